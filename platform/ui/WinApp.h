@@ -1,0 +1,99 @@
+#pragma once
+#include "platform/ui/DocTemplate.h"
+
+#include <QApplication>
+
+#include <exception>
+#include <functional>
+
+class CMDIFrameWnd;
+
+// The toolkit's application object, made first in main. Every event, key, timer tick and posted message
+// of the program passes here, so that no exception leaves the event loop.
+class CGuiApplication : public QApplication
+{
+public:
+    CGuiApplication(int& argc, char** argv);
+    ~CGuiApplication() override;
+    bool notify(QObject* receiver, QEvent* event) override;
+};
+
+// Switches and files of the command line. A switch begins with "-", or with "/" unless a file of
+// that name exists.
+class CCommandLineInfo
+{
+public:
+    enum ShellCommand { FileNew, FileOpen, FilePrint, FilePrintTo, FileNothing };
+
+    virtual ~CCommandLineInfo() = default;
+    // A text that begins with a switch character comes without it.
+    virtual void ParseParam(const std::string& text, bool isFlag, bool isLast);
+
+    ShellCommand m_shellCommand = FileNew;
+    std::string m_fileName, m_printerName, m_driverName, m_portName;
+};
+
+// The program: documents, idle work, recent files, and what happens to an exception that nobody caught.
+// One object exists, from before the event loop until after it.
+class CWinApp : public CCmdTarget
+{
+    COMMAND_TARGET
+public:
+    CWinApp();
+    ~CWinApp() override;
+    static CWinApp* Get();
+
+    // InitInstance, the event loop unless that said no, ExitInstance; the exit status.
+    int Run();
+    virtual bool InitInstance();
+    virtual int ExitInstance();
+
+    void ParseCommandLine(CCommandLineInfo& info) const;
+    // Opens or prints what the command line names; false when that failed.
+    virtual bool ProcessShellCommand(const CCommandLineInfo& info);
+    // -p and -pt: prints without a window.
+    virtual bool PrintFile(const CCommandLineInfo& info);
+
+    CMDIFrameWnd* GetMainWnd() const { return m_mainWnd; }
+    void SetMainWnd(CMDIFrameWnd* frame) { m_mainWnd = frame; }
+
+    // Called when nothing is waiting, with 0, 1, ... as long as it answers true, and from 0 again after
+    // the next event that can have changed something. Never inside a dialog, a menu or a drag. Count 0
+    // updates toolbars and panes.
+    virtual bool OnIdle(int count);
+    // The same inside those, for the little that must go on there. True asks for more.
+    virtual bool OnIdleInside() { return false; }
+    // Something happened outside of the user interface that idle work should look at.
+    void WakeIdle();
+
+    // Runs what an event asks for. An exception ends in ProcessWndProcException, and the program
+    // goes on. False when there was one.
+    enum Occasion { Event, Painting, MenuCommand };
+    bool Guard(Occasion occasion, const std::function<void()>& work);
+    virtual void ProcessWndProcException(const std::exception* exception, Occasion occasion);
+
+    virtual void AddDocTemplate(std::unique_ptr<CDocTemplate> made);
+    CDocManager* GetDocManager() const { return m_docManager.get(); }
+    virtual CDocument* OpenDocumentFile(const std::string& path);
+
+    // Newest first, each once, at most nine.
+    const std::vector<std::string>& GetRecentFiles() const { return m_recentFiles; }
+    virtual void AddToRecentFileList(const std::string& path);
+    static constexpr unsigned FirstRecentFile = 57616;
+
+    virtual void OnFileNew();
+    virtual void OnFileOpen();
+    void OnAppExit();
+
+protected:
+    std::unique_ptr<CDocManager> m_docManager;
+    void LoadRecentFiles();
+    void SaveRecentFiles() const;
+
+private:
+    void OnOpenRecentFile(unsigned id);
+    void OnUpdateRecentFile(CCmdUI& ui);
+
+    CMDIFrameWnd* m_mainWnd = nullptr;
+    std::vector<std::string> m_recentFiles;
+};
