@@ -1,0 +1,30 @@
+#include "Undo/src/Undoatom.h"
+
+#include "Undo/src/Undotrns.h"
+
+#include <utility>
+
+CUndoEntry::CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
+                       std::unique_ptr<CUndoData> data)
+    : object(&object), transaction(&transaction), data(std::move(data)),
+      olderOfObject(object.m_lastEntry), older(transaction.m_last), kind(kind)
+{
+    const bool known = olderOfObject && olderOfObject->transaction == &transaction;
+    createdHere = kind == Created || (known && olderOfObject->createdHere);
+    stateSaved = createdHere || (known && olderOfObject->stateSaved);
+
+    if (olderOfObject)
+        olderOfObject->newerOfObject = this;
+    object.m_lastEntry = this;
+    (older ? older->newer : transaction.m_first) = this;
+    transaction.m_last = this;
+}
+
+CUndoEntry::~CUndoEntry()
+{
+    if (olderOfObject)
+        olderOfObject->newerOfObject = newerOfObject;
+    (newerOfObject ? newerOfObject->olderOfObject : object->m_lastEntry) = olderOfObject;
+    (older ? older->newer : transaction->m_first) = newer;
+    (newer ? newer->older : transaction->m_last) = older;
+}

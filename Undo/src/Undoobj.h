@@ -1,0 +1,162 @@
+#pragma once
+#include "platform/core/Object.h"
+
+#include <cstddef>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+// An object whose making, changes and deletion can be undone. One line lists the members that undo
+// brings back; every setter records first and writes then:
+//
+//     class CTrack : public CUndoObj
+//     {
+//         OBJECT_CLASS(CTrack)
+//         UNDO_STATE(CTrack, CUndoObj, m_name, m_channel, m_mute)
+//         ...
+//     };
+//     CTrack::CTrack(CUndoManager* undo) : CUndoObj(undo) {}
+//     void CTrack::SetName(CUndoManager* undo, std::string name)
+//     {
+//         RecordChange(undo);          // no manager, or no open transaction: records nothing
+//         m_name = std::move(name);
+//     }
+//     track->DeleteUndoable(undo);     // never plain delete, once it belongs to a song
+//
+// The base's own fields come along. A class without new fields needs no UNDO_STATE. Pointers are
+// saved as pointers: what they point at looks after its own state.
+
+class CUndoManager;
+class CUndoObj;
+class CUndoTransaction;
+struct CUndoEntry;
+
+// One recorded step of one object. Apply takes the step back and turns the record into its own
+// inverse, so that the next Apply repeats the step.
+class CUndoData
+{
+public:
+    virtual ~CUndoData() = default;
+    virtual void Apply(CUndoObj& object) = 0;
+};
+
+// The members of an object as one block of bytes: measured, saved or brought back by the same list.
+// Takes plain values, pointers, strings, vectors of these, and members with an UndoFields of
+// their own.
+class CUndoFields
+{
+public:
+    enum Mode { Measure, Save, Restore };
+
+    explicit CUndoFields(Mode mode, std::byte* data = nullptr) : m_mode(mode), m_data(data) {}
+
+    template <class... T>
+    void operator()(T&... fields)
+    {
+        (Field(fields), ...);
+    }
+
+    bool IsRestoring() const { return m_mode == Restore; }
+    std::size_t Size() const { return m_size; }
+
+private:
+    template <class T>
+    void Field(T& field)
+    {
+        if constexpr (requires { field.UndoFields(*this); })
+            field.UndoFields(*this);
+        else {
+            static_assert(std::is_trivially_copyable_v<T>, "give this type an UndoFields method");
+            Bytes(&field, sizeof field);
+        }
+    }
+    void Field(std::string& text)
+    {
+        std::size_t size = text.size();
+        Field(size);
+        if (IsRestoring())
+            text.resize(size);
+        Bytes(text.data(), size);
+    }
+    template <class T>
+    void Field(std::vector<T>& list)
+    {
+        std::size_t size = list.size();
+        Field(size);
+        if (IsRestoring())
+            list.resize(size);
+        for (T& element : list)
+            Field(element);
+    }
+    void Bytes(void* bytes, std::size_t size)
+    {
+        if (size && m_mode == Save)
+            std::memcpy(m_data + m_size, bytes, size);
+        else if (size && m_mode == Restore)
+            std::memcpy(bytes, m_data + m_size, size);
+        m_size += size;
+    }
+
+    Mode m_mode;
+    std::byte* m_data;
+    std::size_t m_size = 0;
+};
+
+#define UNDO_STATE(Class, Base, ...)                                                               \
+public:                                                                                            \
+    void UndoFields(CUndoFields& fields) override                                                  \
+    {                                                                                              \
+        Base::UndoFields(fields);                                                                  \
+        fields(__VA_ARGS__);                                                                       \
+    }
+
+class CUndoObj : public CObject
+{
+    OBJECT_CLASS(CUndoObj)
+
+public:
+    // Without a manager the object is simply there: so it is made by the archive and for scratch.
+    CUndoObj() = default;
+    // Made in the open transaction: undoing it takes the object away again.
+    explicit CUndoObj(CUndoManager* undo);
+    // A copy is an object of its own, without history.
+    CUndoObj(const CUndoObj& other) : CObject(other) {}
+    CUndoObj& operator=(const CUndoObj&) { return *this; }
+    ~CUndoObj() override;
+
+    // Saves the state from before the first change in the open transaction; later calls cost a test.
+    void RecordChange(CUndoManager* undo);
+    // For classes that record single steps (an insertion) in place of their whole state: the step has
+    // been done already. May be mixed with RecordChange for different members.
+    void RecordStep(CUndoManager* undo, std::unique_ptr<CUndoData> step);
+    // The caller has unlinked the object. It stays alive for as long as undo can bring it back.
+    void DeleteUndoable(CUndoManager* undo);
+    // Takes over the fields that undo would restore from an object of the same class.
+    void CopyStateFrom(CUndoObj& source);
+
+    // What UNDO_STATE writes.
+    virtual void UndoFields(CUndoFields&) {}
+
+    // Called before the object is deleted: its owner deletes here what it owns, with DeleteUndoable
+    // and the same manager (null: at once). Destructors leave other undoable objects alone.
+    virtual void OnUndoableDelete(CUndoManager*) {}
+
+    // What undo or redo has just done to the object.
+    enum class UndoneTo { Exists, Gone, Changed };
+    virtual void OnUndoStateChange(UndoneTo) {}
+
+protected:
+    // The object's present state; override only when a list of fields does not do.
+    virtual std::unique_ptr<CUndoData> CreateSnapshot();
+    // The final deletion, when nothing can bring the object back.
+    virtual void DeleteThis() { delete this; }
+
+private:
+    friend class CUndoManager;
+    friend class CUndoTransaction;
+    friend struct CUndoEntry;
+
+    CUndoEntry* m_lastEntry = nullptr; // the newest record about this object
+};
