@@ -1,0 +1,36 @@
+#pragma once
+#include <cstdint>
+
+namespace NE {
+class CEvent;
+class CEventSysEx;
+class CNotation;
+class CTrack;
+
+// What events queue themselves into when a song is played: the playback context is one, a test
+// may be another. Ticks are those of the run, which grow on across repeats.
+class CPlaybackSchedule
+{
+public:
+    // The voice of everything that is no note.
+    static constexpr int AnyVoice = 3;
+
+    // A short message: status | data 1 << 8 | data 2 << 16.
+    virtual void ScheduleEvent(CTrack* track, int tick, const CEvent& event, std::uint32_t message,
+                               int voice) = 0;
+    // Copies the bytes: the timer thread sends them later.
+    virtual void ScheduleSysEx(CTrack* track, int tick, const CEventSysEx& event) = 0;
+    virtual void ScheduleShortNote(CTrack* track, int tick, int pitch) = 0;
+    virtual void ScheduleChannelChange(CTrack* track, int tick, int channel) = 0;
+    virtual void ScheduleHighlight(int tick, CTrack* track, CNotation* notation, bool on) = 0;
+    virtual bool HighlightsNotes() const = 0;
+
+protected:
+    ~CPlaybackSchedule() = default;
+};
+
+constexpr std::uint32_t ShortMessage(int status, int data1, int data2 = 0)
+{
+    return static_cast<std::uint32_t>(status | data1 << 8 | data2 << 16);
+}
+}
