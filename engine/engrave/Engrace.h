@@ -1,0 +1,78 @@
+#pragma once
+#include "engine/engrave/Enornmnt.h"
+
+namespace NE {
+class CSelectedNotationList;
+
+// A few short notes that are written small before a main note. Before the beat, they are played
+// ahead of the main note, which stays on its beat: the group ends at it. On the beat, they take the
+// beat, and the main note, again at the group's end, comes after them.
+class CEngraveGraceNoteGroup : public CEngraveOrnament
+{
+    OBJECT_CLASS(CEngraveGraceNoteGroup)
+
+public:
+    static constexpr int AutomaticStem = 3;
+
+    explicit CEngraveGraceNoteGroup(CUndoManager* undo = nullptr) : CEngraveOrnament(undo) {}
+    CEngraveGraceNoteGroup(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& start,
+                           const CLocation& end, bool onBeat, int stemDirection = AutomaticStem,
+                           bool slash = true);
+
+    int GetOrnamentType() const override
+    {
+        return m_onBeat ? GraceNotesOnBeat : GraceNotesBeforeBeat;
+    }
+    bool IsOnBeat() const { return m_onBeat; }
+    void SetOnBeat(CUndoManager* undo, bool onBeat);
+    int GetStemDirection() const { return m_stemDirection; }
+    void SetStemDirection(CUndoManager* undo, int direction);
+    bool HasSlash() const { return m_slash; }
+    void SetSlash(CUndoManager* undo, bool slash);
+
+    // 1 for one chord, 2 for up to four, 3 for more. Count 0: count them.
+    int GetSizeClass() const { return m_sizeClass; }
+    void SetSizeClass(CUndoManager* undo, int count);
+    int CountGraceChords() const;
+
+    // How a chord of the group is written: see the chord kinds.
+    enum ChordRole { Principal = 2, TrailingGrace = 3, LeadingGrace = 4 };
+    ChordRole GetChordRole(const CLocation& location) const;
+    struct Position
+    {
+        bool atStart;
+        bool nextAttackReachesEnd;
+    };
+    Position GetGraceNotePosition(const CLocation& location) const;
+
+    // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. A
+    // selection is replaced by the moved note heads that were in it.
+    void ConvertType(CUndoManager* undo, bool onBeat, CSelectedNotationList* selection);
+    void ShiftNotes(CUndoManager* undo, int ticks, bool shiftStart, bool shiftEnd,
+                    CSelectedNotationList* selection);
+
+    bool SpanIncludesEnd() const override { return true; }
+    bool IsAwayFromStart() const override { return false; }
+    bool HasCopyInSpan() const override { return false; }
+    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
+                                  const CLocation& endLimit, int ticks) override;
+    bool Revalidate(CUndoManager* undo, bool byRemoval) override;
+    bool DeleteIfCrossesBarline(CUndoManager* undo) override;
+    bool OnNoteHeadDeleted(CUndoManager* undo, CNotation* notation) override;
+    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
+                              CEngraveNote& note) override;
+    Continuation CreateContinuationTie(CNoteHead&, CScore&) override { return Continuation::None; }
+    bool NeedsLayout() const override { return false; }
+
+    void Serialize(CArchive& archive) override;
+
+private:
+    bool m_onBeat = false;
+    bool m_slash = true;
+    std::uint16_t m_sizeClass = 1;
+    std::uint16_t m_stemDirection = AutomaticStem;
+
+    UNDO_STATE(CEngraveGraceNoteGroup, CEngraveOrnament, m_onBeat, m_slash, m_sizeClass,
+               m_stemDirection)
+};
+}
