@@ -5,6 +5,7 @@
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 // Why an archive could not be read or written. A damaged file ends in one of these, never in a
@@ -12,11 +13,37 @@
 class CArchiveException : public std::runtime_error
 {
 public:
-    enum Cause { EndOfFile = 3, BadIndex = 5, BadClass = 6, BadSchema = 7, BadData = 8, TooDeep = 9 };
+    enum Cause {
+        EndOfFile = 3,
+        BadIndex = 5,
+        BadClass = 6,
+        BadSchema = 7,
+        BadData = 8,
+        TooDeep = 9
+    };
 
-    CArchiveException(Cause cause, const std::string& what) : std::runtime_error(what), cause(cause) {}
+    CArchiveException(Cause cause, const std::string& what) : std::runtime_error(what), cause(cause)
+    {
+    }
 
     const Cause cause;
+};
+
+// Sees all that an archive reads, for tools that show what is in a file.
+class CArchiveObserver
+{
+public:
+    virtual ~CArchiveObserver() = default;
+
+    virtual void OnClass(const CRuntimeClass& c, int schema, std::uint32_t number) {}
+    virtual void OnObjectBegin(const CObject& object, std::uint32_t number, std::size_t at) {}
+    virtual void OnObjectEnd(const CObject& object) {}
+    // A reference to none (0) or to an object that was met before.
+    virtual void OnReference(std::uint32_t number, std::size_t at) {}
+    virtual void OnNumber(std::int64_t value, int bytes, std::size_t at) {}
+    virtual void OnCount(std::size_t count, std::size_t at) {}
+    virtual void OnText(const std::string& text, std::size_t at) {}
+    virtual void OnBytes(const std::uint8_t* bytes, std::size_t size, std::size_t at) {}
 };
 
 // A graph of objects in a file: each object is written once, with its class, and named by number
@@ -33,6 +60,10 @@ public:
 //
 // All numbers are little-endian. A wider member may be given to a narrower call: it is cut on
 // writing, and extended as the call's name says on reading.
+//
+// Graphs can be a million links deep, so the objects are written and read on a thread with a large
+// stack of its own while the caller waits: Serialize may not rely on thread-local state, nor take a
+// lock that the caller holds. After an exception the archive is of no further use.
 class CArchive
 {
 public:
@@ -47,8 +78,9 @@ public:
     bool IsStoring() const { return m_storing; }
     bool IsLoading() const { return !m_storing; }
 
-    // The version of the whole file. Loading: the schema of the first object's class record.
-    // Storing: 513 unless set before the first object, for tests that make old files.
+    // The version of the whole file. Loading: the schema of the first class record whose class has
+    // versions at all (schema not 0). Storing: 513 unless set before the first object, for tests
+    // that make old files.
     int Version() const { return m_version; }
     void SetVersion(int version) { m_version = version; }
     bool From(int version) const { return m_version >= version; }
@@ -56,12 +88,36 @@ public:
     // The schema that stands with the class of the object being read or written.
     int ObjectSchema() const { return m_objectSchema; }
 
-    template <class T> void UInt8(T& value) { Number<std::uint8_t>(value); }
-    template <class T> void Int8(T& value) { Number<std::int8_t>(value); }
-    template <class T> void UInt16(T& value) { Number<std::uint16_t>(value); }
-    template <class T> void Int16(T& value) { Number<std::int16_t>(value); }
-    template <class T> void UInt32(T& value) { Number<std::uint32_t>(value); }
-    template <class T> void Int32(T& value) { Number<std::int32_t>(value); }
+    template <class T>
+    void UInt8(T& value)
+    {
+        Number<std::uint8_t>(value);
+    }
+    template <class T>
+    void Int8(T& value)
+    {
+        Number<std::int8_t>(value);
+    }
+    template <class T>
+    void UInt16(T& value)
+    {
+        Number<std::uint16_t>(value);
+    }
+    template <class T>
+    void Int16(T& value)
+    {
+        Number<std::int16_t>(value);
+    }
+    template <class T>
+    void UInt32(T& value)
+    {
+        Number<std::uint32_t>(value);
+    }
+    template <class T>
+    void Int32(T& value)
+    {
+        Number<std::int32_t>(value);
+    }
 
     // Reads and drops, or writes zeros: for fields that only other versions have.
     void Skip(std::size_t bytes);
@@ -70,8 +126,8 @@ public:
     // A length that the caller has read, as bytes: refused when the file has fewer left.
     void Bytes(std::vector<std::uint8_t>& data, std::size_t size);
 
-    // Number of elements of a collection: 16 bits, or FFFF and 32 bits. Never answers more than
-    // the bytes that are left, since each element takes at least one.
+    // Number of elements of a collection: 16 bits, or FFFF and 32 bits. Refused when fewer bytes
+    // are left, since each element takes at least one.
     std::size_t Count(std::size_t count);
 
     // UTF-8 inside; in the file the Western code page where it can hold the text, else 16-bit
@@ -92,9 +148,11 @@ public:
     void WriteObject(const CObject* object);
     CObject* ReadObject(const CRuntimeClass& expected);
 
-    // Every object that this archive made while loading, in order of appearance. After a failed load
-    // the caller deletes them; after a good one it may look for those that nothing owns.
+    // Every object that this archive made while loading, in order of appearance. After a failed
+    // load the caller deletes them; after a good one it may look for those that nothing owns.
     const std::vector<CObject*>& LoadedObjects() const { return m_loaded; }
+
+    void SetObserver(CArchiveObserver* observer) { m_observer = observer; }
 
     std::size_t BytesLeft() const { return m_size - m_position; }
     std::size_t Position() const { return m_storing ? m_out.size() : m_position; }
@@ -104,22 +162,26 @@ private:
     template <class Stored, class T>
     void Number(T& value)
     {
-        std::uint8_t raw[sizeof(Stored)];
-        if (m_storing) {
-            auto bits = static_cast<std::uint64_t>(static_cast<Stored>(value));
-            for (auto& byte : raw) {
-                byte = static_cast<std::uint8_t>(bits);
-                bits >>= 8;
-            }
-            Bytes(raw, sizeof raw);
-        } else {
-            Bytes(raw, sizeof raw);
-            std::uint64_t bits = 0;
-            for (std::size_t i = sizeof raw; i-- > 0;)
-                bits = bits << 8 | raw[i];
-            value = static_cast<T>(static_cast<Stored>(bits));
-        }
+        if (m_storing)
+            WriteNumber(static_cast<std::uint64_t>(static_cast<Stored>(value)), sizeof(Stored));
+        else
+            value = static_cast<T>(
+                static_cast<Stored>(ReadNumber(sizeof(Stored), std::is_signed_v<Stored>)));
     }
+
+    void WriteNumber(std::uint64_t value, int bytes);
+    std::int64_t ReadNumber(int bytes, bool isSigned);
+    std::uint32_t ReadRaw(int bytes);
+    const std::uint8_t* ReadBlock(std::size_t size);
+    void WriteLength(std::size_t length);
+    std::size_t ReadLength();
+
+    void WriteClass(const CRuntimeClass& c);
+    void ReadNewClass();
+    CObject* ReadOldObject(std::uint32_t number, const CRuntimeClass& expected, std::size_t at);
+    CObject* ReadNewObject(std::uint32_t classNumber, const CRuntimeClass& expected,
+                           std::size_t at);
+    void SerializeNested(CObject& object, int schema);
 
     struct Impl;
     std::unique_ptr<Impl> m_impl;
@@ -131,4 +193,5 @@ private:
     std::size_t m_position = 0;
     std::vector<std::uint8_t> m_out;
     std::vector<CObject*> m_loaded;
+    CArchiveObserver* m_observer = nullptr;
 };

@@ -1,0 +1,54 @@
+#include "platform/core/Encoding.h"
+
+#include <gtest/gtest.h>
+
+TEST(Encoding, TellsUtf8)
+{
+    struct
+    {
+        std::string bytes;
+        bool valid;
+    } cases[] = {
+        {"",                         true },
+        { "a\u00E9\u20AC\U0001D11E", true },
+        { "\xE9",                    false}, // the code page's letter
+        { "\xC0\x80",                false}, // longer than needed
+        { "\xED\xA0\x80",            false}, // half of a 16-bit pair
+        { "\xF4\x90\x80\x80",        false}, // beyond the last character
+        { "\xE2\x82",                false}, // cut short
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(IsUtf8(c.bytes), c.valid) << c.bytes;
+}
+
+TEST(Encoding, HoldsEveryByteOfTheWesternCodePage)
+{
+    std::string bytes;
+    for (int i = 0; i < 256; ++i)
+        bytes += static_cast<char>(i);
+    const std::string text = FromWestern(bytes);
+    EXPECT_TRUE(IsUtf8(text));
+    EXPECT_EQ(CharacterCount(text), 256u);
+    EXPECT_EQ(ToWestern(text), bytes);
+    EXPECT_EQ(ToWestern("\u266D"), std::nullopt);
+}
+
+TEST(Encoding, ReadsBackWhatItWritesWithoutAName)
+{
+    for (std::string text : { "Caf\u00E9", "\u00C3\u00A9", "\u041C\u0438\u0440", "plain" })
+        EXPECT_EQ(FromBytes(ToBytes(text)), text);
+    EXPECT_EQ(ToBytes("Caf\u00E9"), "Caf\xE9");
+}
+
+TEST(Encoding, StepsByWholeCharacters)
+{
+    const std::string text = "a\u00E9\u266Dz";
+    std::string steps;
+    for (std::size_t i = 0; i < text.size(); i = NextCharacter(text, i))
+        steps += std::to_string(i);
+    for (std::size_t i = text.size(); i > 0; i = PreviousCharacter(text, i))
+        steps += std::to_string(i);
+    EXPECT_EQ(steps, "01367631");
+    EXPECT_EQ(FirstCharacters(text, 2), "a\u00E9");
+    EXPECT_EQ(FirstCharacters(text, 9), text);
+}
