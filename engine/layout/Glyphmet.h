@@ -51,7 +51,7 @@ struct CGlyphMetrics
     // Where stems meet a black head: x from its left edge, y upwards from its baseline.
     CPoint UpStemPoint, DownStemPoint, CueUpStemPoint, CueDownStemPoint; // pixels
     CPoint CueUpStemShiftPx, CueDownStemShiftPx, CueUpStemShift, CueDownStemShift;
-    int CueNoteHeadWidthPx;
+    int CueNoteHeadWidthPx, CueStemWidthPx;
     int CueTieShift;
 
     int RepeatDotWidthPx, RepeatDotGapPx;

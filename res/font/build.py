@@ -19,7 +19,7 @@ from fontTools.ttLib import TTFont
 
 SPACE = 500  # font units of one staff space: the em holds two
 SOURCE_SPACE = 250
-ASCENT, DESCENT = 2.2, 2.0  # enclose dynamics and the signs for texts
+ASCENT, DESCENT = 2.0, 2.0  # enclose dynamics and the signs for texts
 
 STAFF_LINE, STEM = 0.13, 0.12
 HEAD_SCALE = 0.926  # makes the black head exactly fill its space
