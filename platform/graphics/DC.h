@@ -124,7 +124,6 @@ public:
     // Outline by the pen, inside by the brush.
     void Rectangle(const CRect& rect);
     void Polygon(std::span<const CPoint> points);
-    void Ellipse(const CRect& rect);
     // Without a pen.
     void FillRect(const CRect& rect, COLORREF color);
     void FillPolygon(std::span<const CPoint> points, COLORREF color);
@@ -157,8 +156,8 @@ private:
 
     double ScaleX() const; // device pixels of a logical unit
     double ScaleY() const;
-    void ClipChanged();
-    void DrawText(double x, double baseline, std::string_view text);
+    int PenWidth() const; // device pixels
+    void ApplyClip();
 
     std::unique_ptr<CCanvas> m_canvas;
     State m_state;

@@ -1,0 +1,467 @@
+#include "platform/graphics/DC.h"
+
+#include "platform/graphics/Canvas.h"
+#include "platform/graphics/QtDC.h"
+#include "platform/graphics/Typeface.h"
+
+#include <QPainter>
+#include <QPainterPath>
+
+#include <cmath>
+#include <utility>
+
+namespace {
+
+// a x b / c to the nearest whole number, halves upwards, so that steps are even across 0.
+int Scaled(int a, int b, int c)
+{
+    const double exact = static_cast<double>(a) * b / c;
+    return static_cast<int>(std::floor(exact + 0.5));
+}
+
+int Round(double x) { return static_cast<int>(std::floor(x + 0.5)); }
+
+// The same pixels from a to b, first one included, whichever way it runs.
+std::pair<int, int> Covered(int from, int to)
+{
+    return to >= from ? std::pair{ from, to } : std::pair{ to + 1, from + 1 };
+}
+
+// Calls draw(start, end) for every dash of a line that covers those pixels.
+template <class Draw>
+void ForEachDash(const CPen& pen, int dash, std::pair<int, int> covered, Draw draw)
+{
+    if (pen.style == PS_SOLID)
+        return draw(covered.first, covered.second);
+    const int ink = std::max(1, pen.style == PS_DOT ? dash / 3 : dash);
+    const int gap = std::max(1, pen.style == PS_DOT ? ink : dash / 2);
+    for (int at = covered.first; at < covered.second; at += ink + gap)
+        draw(at, std::min(at + ink, covered.second));
+}
+
+}
+
+CDC::CDC(std::unique_ptr<CCanvas> canvas) : m_canvas(std::move(canvas))
+{
+    if (m_canvas->painter)
+        m_canvas->painter->setRenderHint(QPainter::Antialiasing);
+}
+
+CDC::~CDC() = default;
+
+std::unique_ptr<CDC> CDC::Measuring(int dpi, CSize page)
+{
+    return std::make_unique<CDC>(std::make_unique<CCanvas>(CCanvas{ .dpi = dpi, .size = page }));
+}
+
+std::unique_ptr<CDC> CDC::MeasuringLike(const CDC& other)
+{
+    const CCanvas& canvas = *other.m_canvas;
+    return std::make_unique<CDC>(std::make_unique<CCanvas>(
+        CCanvas{ .dpi = canvas.dpi, .size = canvas.size, .printing = canvas.printing }));
+}
+
+std::unique_ptr<CDC> CDC::VirtualPrinter(CSize paper)
+{
+    constexpr int dpi = 600;
+    return std::make_unique<CDC>(std::make_unique<CCanvas>(
+        CCanvas{ .dpi = dpi,
+                 .size = { MulDiv(paper.cx, dpi, 254), MulDiv(paper.cy, dpi, 254) },
+                 .printing = true }));
+}
+
+int CDC::GetDeviceCaps(DeviceCap cap) const
+{
+    switch (cap) {
+    case HORZRES: return m_canvas->size.cx;
+    case VERTRES: return m_canvas->size.cy;
+    case ASPECTX:
+    case ASPECTY: return 36; // all our devices have square pixels
+    case LOGPIXELSX:
+    case LOGPIXELSY: return m_canvas->dpi;
+    }
+    return 0;
+}
+
+bool CDC::IsPrinting() const { return m_canvas->printing; }
+bool CDC::IsMeasuringOnly() const { return !m_canvas->painter; }
+
+// ---- State -------------------------------------------------------------------------------------
+
+int CDC::SaveDC()
+{
+    m_saved.push_back(m_state);
+    return static_cast<int>(m_saved.size());
+}
+
+void CDC::RestoreDC(int level)
+{
+    if (level < 0)
+        level = static_cast<int>(m_saved.size()) + level + 1;
+    if (level < 1 || level > static_cast<int>(m_saved.size()))
+        return;
+    m_state = m_saved[level - 1];
+    m_saved.resize(level - 1);
+    ApplyClip();
+}
+
+int CDC::SetMapMode(int mode) { return std::exchange(m_state.mapMode, mode); }
+
+CSize CDC::SetWindowExt(CSize extent)
+{
+    return extent.cx && extent.cy ? std::exchange(m_state.windowExt, extent) : m_state.windowExt;
+}
+
+CSize CDC::SetViewportExt(CSize extent)
+{
+    return extent.cx && extent.cy ? std::exchange(m_state.viewportExt, extent)
+                                  : m_state.viewportExt;
+}
+
+CPoint CDC::SetWindowOrg(CPoint origin) { return std::exchange(m_state.windowOrg, origin); }
+CPoint CDC::SetViewportOrg(CPoint origin) { return std::exchange(m_state.viewportOrg, origin); }
+
+CPen CDC::SelectObject(const CPen& pen) { return std::exchange(m_state.pen, pen); }
+CBrush CDC::SelectObject(const CBrush& brush) { return std::exchange(m_state.brush, brush); }
+CFont CDC::SelectObject(const CFont& font) { return std::exchange(m_state.font, font); }
+COLORREF CDC::SetTextColor(COLORREF color) { return std::exchange(m_state.textColor, color); }
+COLORREF CDC::SetBkColor(COLORREF color) { return std::exchange(m_state.bkColor, color); }
+int CDC::SetBkMode(int mode) { return std::exchange(m_state.bkMode, mode); }
+int CDC::SetTextAlign(int align) { return std::exchange(m_state.textAlign, align); }
+
+// ---- Mapping -----------------------------------------------------------------------------------
+
+CPoint CDC::LPtoDP(CPoint p) const
+{
+    p -= m_state.windowOrg;
+    if (m_state.mapMode == MM_ANISOTROPIC)
+        p = { Scaled(p.x, m_state.viewportExt.cx, m_state.windowExt.cx),
+              Scaled(p.y, m_state.viewportExt.cy, m_state.windowExt.cy) };
+    return p + m_state.viewportOrg;
+}
+
+CPoint CDC::DPtoLP(CPoint p) const
+{
+    p -= m_state.viewportOrg;
+    if (m_state.mapMode == MM_ANISOTROPIC)
+        p = { Scaled(p.x, m_state.windowExt.cx, m_state.viewportExt.cx),
+              Scaled(p.y, m_state.windowExt.cy, m_state.viewportExt.cy) };
+    return p + m_state.windowOrg;
+}
+
+CRect CDC::LPtoDP(const CRect& r) const
+{
+    CPoint from = LPtoDP(r.TopLeft()), to = LPtoDP(CPoint{ r.right, r.bottom });
+    return { from.x, from.y, to.x, to.y };
+}
+
+CRect CDC::DPtoLP(const CRect& r) const
+{
+    CPoint from = DPtoLP(r.TopLeft()), to = DPtoLP(CPoint{ r.right, r.bottom });
+    return { from.x, from.y, to.x, to.y };
+}
+
+double CDC::ScaleX() const
+{
+    return m_state.mapMode == MM_ANISOTROPIC
+               ? static_cast<double>(m_state.viewportExt.cx) / m_state.windowExt.cx
+               : 1;
+}
+
+double CDC::ScaleY() const
+{
+    return m_state.mapMode == MM_ANISOTROPIC
+               ? static_cast<double>(m_state.viewportExt.cy) / m_state.windowExt.cy
+               : 1;
+}
+
+// ---- Clip --------------------------------------------------------------------------------------
+
+void CDC::SetClipRect(const CRect& device)
+{
+    m_state.clip = device;
+    ApplyClip();
+}
+
+void CDC::RemoveClip()
+{
+    m_state.clip.reset();
+    ApplyClip();
+}
+
+void CDC::IntersectClipRect(const CRect& logical)
+{
+    CRect device = LPtoDP(logical);
+    device.Normalize();
+    SetClipRect(m_state.clip ? m_state.clip->Intersection(device) : device);
+}
+
+CRect CDC::GetClipBox() const
+{
+    return DPtoLP(m_state.clip.value_or(CRect{ 0, 0, m_canvas->size.cx, m_canvas->size.cy }));
+}
+
+void CDC::ApplyClip()
+{
+    QPainter* painter = m_canvas->painter;
+    if (!painter)
+        return;
+    const std::optional<QRegion>& outer = m_canvas->clip;
+    if (m_state.clip && outer)
+        painter->setClipRegion(*outer & ToQt(*m_state.clip));
+    else if (m_state.clip)
+        painter->setClipRect(ToQt(*m_state.clip));
+    else if (outer)
+        painter->setClipRegion(*outer);
+    else
+        painter->setClipping(false);
+}
+
+// ---- Lines and areas ---------------------------------------------------------------------------
+
+int CDC::PenWidth() const
+{
+    return m_state.pen.width <= 1 ? 1 : std::max(1, Round(m_state.pen.width * ScaleX()));
+}
+
+void CDC::Line(CPoint from, CPoint to)
+{
+    QPainter* painter = m_canvas->painter;
+    const CPen& pen = m_state.pen;
+    if (!painter || pen.style == PS_NULL)
+        return;
+    const int width = PenWidth(), before = (width - 1) / 2;
+    const int dash = pen.dash ? std::max(1, Round(pen.dash * ScaleX()))
+                              : std::max(6 * width, m_canvas->dpi / 16);
+    const QColor color = ToQt(pen.color);
+    from = LPtoDP(from);
+    to = LPtoDP(to);
+    if (from.y == to.y) {
+        ForEachDash(pen, dash, Covered(from.x, to.x), [&](int start, int end) {
+            painter->fillRect(start, from.y - before, end - start, width, color);
+        });
+    } else if (from.x == to.x) {
+        ForEachDash(pen, dash, Covered(from.y, to.y), [&](int start, int end) {
+            painter->fillRect(from.x - before, start, width, end - start, color);
+        });
+    } else {
+        QPen qtPen(color, width, Qt::SolidLine, Qt::FlatCap);
+        if (pen.style != PS_SOLID) {
+            const double ink = static_cast<double>(dash) / width;
+            qtPen.setDashPattern(pen.style == PS_DOT ? QList<qreal>{ ink / 3, ink / 3 }
+                                                     : QList<qreal>{ ink, ink / 2 });
+        }
+        painter->setPen(qtPen);
+        painter->drawLine(QPointF(from.x + 0.5, from.y + 0.5), QPointF(to.x + 0.5, to.y + 0.5));
+    }
+}
+
+void CDC::Polyline(std::span<const CPoint> points)
+{
+    for (std::size_t i = 1; i < points.size(); i++)
+        Line(points[i - 1], points[i]);
+}
+
+void CDC::Rectangle(const CRect& rect)
+{
+    if (!m_state.brush.hollow)
+        FillRect(rect, m_state.brush.color);
+    // The right and bottom edge are drawn on the last pixels inside.
+    CRect device = LPtoDP(rect);
+    CSavedDC pixels(*this);
+    m_state.pen.width = PenWidth();
+    m_state.pen.dash = m_state.pen.dash ? std::max(1, Round(m_state.pen.dash * ScaleX())) : 0;
+    m_state.mapMode = MM_TEXT;
+    m_state.windowOrg = m_state.viewportOrg = {};
+    const int right = device.right - 1, bottom = device.bottom - 1;
+    Line({ device.left, device.top }, { right, device.top });
+    Line({ right, device.top }, { right, bottom });
+    Line({ right, bottom }, { device.left, bottom });
+    Line({ device.left, bottom }, { device.left, device.top });
+}
+
+void CDC::FillRect(const CRect& rect, COLORREF color)
+{
+    if (!m_canvas->painter)
+        return;
+    CRect device = LPtoDP(rect);
+    device.Normalize();
+    m_canvas->painter->fillRect(ToQt(device), ToQt(color));
+}
+
+void CDC::FillPolygon(std::span<const CPoint> points, COLORREF color)
+{
+    if (!m_canvas->painter)
+        return;
+    QPolygonF polygon;
+    for (CPoint p : points) {
+        CPoint device = LPtoDP(p);
+        polygon << QPointF(device.x, device.y);
+    }
+    m_canvas->painter->setPen(Qt::NoPen);
+    m_canvas->painter->setBrush(ToQt(color));
+    m_canvas->painter->drawPolygon(polygon, Qt::OddEvenFill);
+}
+
+void CDC::Polygon(std::span<const CPoint> points)
+{
+    if (points.empty())
+        return;
+    if (!m_state.brush.hollow)
+        FillPolygon(points, m_state.brush.color);
+    Polyline(points);
+    Line(points.back(), points.front());
+}
+
+// ---- Curves ------------------------------------------------------------------------------------
+
+namespace {
+
+// The middle of the pixels that the points stand for.
+QPainterPath CurvePath(const CDC& dc, std::span<const CPoint> points)
+{
+    auto at = [&](std::size_t i) {
+        CPoint device = dc.LPtoDP(points[i]);
+        return QPointF(device.x + 0.5, device.y + 0.5);
+    };
+    QPainterPath path;
+    if (points.empty())
+        return path;
+    path.moveTo(at(0));
+    for (std::size_t i = 3; i < points.size(); i += 3)
+        path.cubicTo(at(i - 2), at(i - 1), at(i));
+    return path;
+}
+
+}
+
+void CDC::PolyBezier(std::span<const CPoint> points)
+{
+    if (!m_canvas->painter || m_state.pen.style == PS_NULL)
+        return;
+    m_canvas->painter->strokePath(CurvePath(*this, points), QPen(ToQt(m_state.pen.color), PenWidth()));
+}
+
+void CDC::FillBezier(std::span<const CPoint> points)
+{
+    if (!m_canvas->painter)
+        return;
+    QPainterPath path = CurvePath(*this, points);
+    path.closeSubpath();
+    if (!m_state.brush.hollow)
+        m_canvas->painter->fillPath(path, ToQt(m_state.brush.color));
+    if (m_state.pen.style != PS_NULL)
+        m_canvas->painter->strokePath(path, QPen(ToQt(m_state.pen.color), PenWidth()));
+}
+
+// ---- Text --------------------------------------------------------------------------------------
+
+namespace {
+
+void AddOutline(QPainterPath& path, const GlyphShape& shape, QPointF pen, double em)
+{
+    const float* p = shape.points.data();
+    auto next = [&] {
+        QPointF point(pen.x() + p[0] * em, pen.y() + p[1] * em);
+        p += 2;
+        return point;
+    };
+    for (char verb : shape.verbs) {
+        if (verb == 'M') {
+            path.closeSubpath();
+            path.moveTo(next());
+        } else if (verb == 'L') {
+            path.lineTo(next());
+        } else {
+            const QPointF first = next(), second = next();
+            path.cubicTo(first, second, next());
+        }
+    }
+    path.closeSubpath();
+}
+
+}
+
+CSize CDC::GetTextExtent(std::string_view text) const
+{
+    const TEXTMETRIC metric = GetTextMetrics();
+    return { Round(m_state.font.TextWidth(text)), metric.tmHeight };
+}
+
+TEXTMETRIC CDC::GetTextMetrics() const
+{
+    const CFont& font = m_state.font;
+    TEXTMETRIC metric;
+    metric.tmAscent = Round(font.Ascent());
+    metric.tmDescent = Round(font.Descent());
+    metric.tmHeight = metric.tmAscent + metric.tmDescent;
+    metric.tmInternalLeading = std::max(0, metric.tmHeight - Round(font.EmSize()));
+    metric.tmExternalLeading = 0;
+    metric.tmAveCharWidth = std::max(1, Round(font.AverageCharWidth()));
+    return metric;
+}
+
+void CDC::TextOut(int x, int y, std::string_view text)
+{
+    QPainter* painter = m_canvas->painter;
+    if (!painter || text.empty())
+        return;
+    const CFont& font = m_state.font;
+    const TEXTMETRIC metric = GetTextMetrics();
+    const int width = GetTextExtent(text).cx;
+    const int align = m_state.textAlign & TA_CENTER;
+    const int left = align == TA_CENTER ? -width / 2 : align == TA_RIGHT ? -width : 0;
+    const int top = (m_state.textAlign & TA_BASELINE) == TA_BASELINE ? -metric.tmAscent : 0;
+
+    // The text lies on a baseline through the origin, which then moves and turns as a whole.
+    const CPoint start = LPtoDP(CPoint{ x, y });
+    const bool turned = font.Escapement() != 0;
+    if (turned) {
+        painter->save();
+        painter->translate(start.x, start.y);
+        painter->rotate(-font.Escapement() / 10.0);
+    }
+    const QPointF pen = turned ? QPointF(left * ScaleX(), (top + metric.tmAscent) * ScaleY())
+                               : [&] {
+                                     CPoint p = LPtoDP(CPoint{ x + left, y + top + metric.tmAscent });
+                                     return QPointF(p.x, p.y);
+                                 }();
+    const double em = font.EmSize() * ScaleY();
+    if (m_state.bkMode == OPAQUE)
+        painter->fillRect(QRectF(pen.x(), pen.y() - metric.tmAscent * ScaleY(), width * ScaleX(),
+                                 metric.tmHeight * ScaleY()),
+                          ToQt(m_state.bkColor));
+
+    if (m_canvas->printing && font.Typeface().SystemFamily()) {
+        // Files and printers get real text, which can be searched and copied.
+        painter->save();
+        painter->translate(pen);
+        painter->scale(em / ShapingSize, em / ShapingSize);
+        painter->setFont(ShapingFont(font.Typeface()));
+        painter->setPen(ToQt(m_state.textColor));
+        painter->drawText(QPointF(0, 0),
+                          QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())));
+        painter->restore();
+    } else {
+        QPainterPath ink;
+        ink.setFillRule(Qt::WindingFill);
+        font.Typeface().ForEachPiece(text, [&](const GlyphShape& shape, double at) {
+            AddOutline(ink, shape, pen + QPointF(at * em, 0), em);
+        });
+        painter->fillPath(ink, ToQt(m_state.textColor));
+    }
+    if (turned)
+        painter->restore();
+}
+
+void CDC::DrawGlyph(int x, int y, char32_t code)
+{
+    if (!m_canvas->painter)
+        return;
+    const CPoint pen = LPtoDP(CPoint{ x, y });
+    QPainterPath ink;
+    ink.setFillRule(Qt::WindingFill);
+    AddOutline(ink, m_state.font.Typeface().Shape(std::u32string(1, code)), QPointF(pen.x, pen.y),
+               m_state.font.EmSize() * ScaleY());
+    m_canvas->painter->fillPath(ink, ToQt(m_state.textColor));
+}
