@@ -7,9 +7,10 @@
 CUndoEntry::CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
                        std::unique_ptr<CUndoData> data)
     : object(&object), transaction(&transaction), data(std::move(data)),
-      olderOfObject(object.m_lastEntry), older(transaction.m_last), kind(kind)
+      olderOfObject(object.m_lastEntry), older(transaction.m_last), kind(kind),
+      part(transaction.m_part)
 {
-    const bool known = olderOfObject && olderOfObject->transaction == &transaction;
+    const bool known = olderOfObject && olderOfObject->IsIn(transaction);
     createdHere = kind == Created || (known && olderOfObject->createdHere);
     stateSaved = createdHere || (known && olderOfObject->stateSaved);
 
@@ -27,4 +28,9 @@ CUndoEntry::~CUndoEntry()
     (newerOfObject ? newerOfObject->olderOfObject : object->m_lastEntry) = olderOfObject;
     (older ? older->newer : transaction->m_first) = newer;
     (newer ? newer->older : transaction->m_last) = older;
+}
+
+bool CUndoEntry::IsIn(const CUndoTransaction& open) const
+{
+    return transaction == &open && part == open.m_part;
 }

@@ -10,6 +10,8 @@ struct CUndoEntry
     CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
                std::unique_ptr<CUndoData> data = nullptr);
     ~CUndoEntry(); // leaves both chains
+    // In the part of the transaction that is open now?
+    bool IsIn(const CUndoTransaction& open) const;
     CUndoEntry(const CUndoEntry&) = delete;
     CUndoEntry& operator=(const CUndoEntry&) = delete;
 
@@ -21,7 +23,8 @@ struct CUndoEntry
     CUndoEntry* older; // in the transaction
     CUndoEntry* newer = nullptr;
     Kind kind;
-    // What this transaction knows about the object up to this entry.
+    unsigned part; // of the transaction, between two seals
+    // What this part of the transaction knows about the object up to this entry.
     bool createdHere;
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;

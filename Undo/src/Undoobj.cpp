@@ -62,7 +62,7 @@ void CUndoObj::RecordChange(CUndoManager* undo)
     if (!undo || !undo->IsOpen())
         return;
     CUndoTransaction& open = *undo->Innermost();
-    if (m_lastEntry && m_lastEntry->transaction == &open && m_lastEntry->stateSaved)
+    if (m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->stateSaved)
         return;
     auto* entry = new CUndoEntry(CUndoEntry::Changed, *this, open, CreateSnapshot());
     entry->isSnapshot = entry->stateSaved = true;
@@ -73,8 +73,7 @@ void CUndoObj::RecordStep(CUndoManager* undo, std::unique_ptr<CUndoData> step)
     if (!undo || !undo->IsOpen())
         return;
     CUndoTransaction& open = *undo->Innermost();
-    const bool madeHere =
-        m_lastEntry && m_lastEntry->transaction == &open && m_lastEntry->createdHere;
+    const bool madeHere = m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->createdHere;
     if (!madeHere)
         new CUndoEntry(CUndoEntry::Changed, *this, open, std::move(step));
 }
@@ -90,7 +89,7 @@ void CUndoObj::DeleteUndoable(CUndoManager* undo)
         undo->m_orphans.push_back(this);
     } else {
         CUndoTransaction& open = *undo->Innermost();
-        if (m_lastEntry && m_lastEntry->transaction == &open && m_lastEntry->createdHere)
+        if (m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->createdHere)
             DeleteThis(); // neither undo nor redo will ever see it
         else
             new CUndoEntry(CUndoEntry::Deleted, *this, open);

@@ -47,7 +47,8 @@ void CUndoTransaction::Absorb(CUndoTransaction& inner)
         CUndoEntry* const next = entry->newer;
         const CUndoEntry* const before = entry->olderOfObject;
         entry->transaction = this;
-        if (before && before->transaction == this) {
+        entry->part += m_part;
+        if (before && before->transaction == this && before->part == entry->part) {
             const bool made = before->createdHere;
             const bool saved = before->stateSaved;
             entry->createdHere |= made;
@@ -62,6 +63,7 @@ void CUndoTransaction::Absorb(CUndoTransaction& inner)
         entry = next;
     }
 
+    m_part += inner.m_part;
     if (inner.m_first) {
         inner.m_first->older = m_last;
         (m_last ? m_last->newer : m_first) = inner.m_first;
@@ -126,6 +128,12 @@ bool CUndoManager::AbortTransaction()
     Innermost()->Apply(true);
     m_open.pop_back();
     return true;
+}
+
+void CUndoManager::Seal()
+{
+    if (IsOpen())
+        ++Innermost()->m_part;
 }
 
 bool CUndoManager::ReopenLastTransaction()

@@ -39,6 +39,7 @@ private:
     CUndoEntry* m_last = nullptr;
     std::string m_description;
     std::uint64_t m_userValue;
+    unsigned m_part = 0; // rises with each seal
     bool m_undone = false;
     bool m_joinsFormer = false; // becomes part of the transaction before it when it ends
 };
@@ -63,6 +64,11 @@ public:
     void EndTransaction(bool keepOwnerOnly = true);
     // Takes back the innermost open transaction; false when none is open.
     bool AbortTransaction();
+
+    // From here on the open transaction records objects afresh that it has recorded already. A step
+    // that changes many objects by rule ("shift all that follow by one measure") stands between two
+    // seals: its undo then finds exactly the state that it left.
+    void Seal();
 
     // Opens an edit that becomes part of the last one when it ends; aborting it leaves the last one as
     // it was. While something is undone it stands for itself. False while a transaction is open.

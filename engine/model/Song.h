@@ -1,0 +1,279 @@
+#pragma once
+#include "Undo/src/Undotrns.h"
+#include "engine/engrave/Durtable.h"
+#include "engine/model/Evtfiltr.h"
+#include "engine/model/Staffarr.h"
+#include "engine/notation/Chrdopts.h"
+
+#include <array>
+#include <climits>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace NE {
+class CConductor;
+class CEngravePageTextList;
+class CMidiDevice;
+class CMidiDeviceConfig;
+class CNamedSysExList;
+class CPickupBeatsOptions;
+class CSongFontManager;
+class CSongHandle;
+class CTrackList;
+
+// The document's part in an edit of its song.
+struct CSongHost
+{
+    std::function<void(CSong&)> beginEdit; // before the edit
+    // After it: shows the song anew from that measure on (-1: all of it). False takes the edit back.
+    std::function<bool(CSong&, int measure)> commit;
+};
+
+// What the open edit has touched, for the host's commit.
+struct CSongChanges
+{
+    static constexpr int Nothing = INT_MAX;
+
+    bool trackList = false;
+    bool trackSetup = false;
+    bool playbackSetup = false;
+    int relayoutFrom = Nothing; // pages from this measure on are laid out again
+    unsigned layoutFlags = 0;
+};
+
+enum class SongText : std::uint8_t {
+    Title,
+    Copyright,
+    MusicAuthor,
+    Arranger,
+    Lyricist,
+    Copyist,
+    OtherInformation,
+    Count
+};
+
+// A whole piece of music as it is kept in a file: tracks, parts, page texts, fonts and options. All that
+// changes it stands between Begin and Commit (or Abort), and takes song->GetUndoManager():
+//
+//     song->BeginTransaction("Delete Track");
+//     try {
+//         song->GetTracks().DeleteTrack(song->GetUndoManager(), track);
+//         song->CommitTransaction();               // false: refused and taken back, see the last warning
+//     } catch (const CNotationException&) {
+//         song->AbortTransaction();
+//     }
+class CSong : public CUndoObj
+{
+    OBJECT_CLASS(CSong)
+
+public:
+    static constexpr int FileVersion = 513; // the one that is written
+    static constexpr int ToTheEnd = INT_MAX;
+
+    CSong(); // for the archive; a loader gives it its host
+    // A new song with an empty conductor track and one part. Without a manager nothing can be undone.
+    CSong(CSongHost host, CUndoManager* undo, bool defaultFonts = true);
+    ~CSong() override;
+
+    // ---- What it holds ----
+    CTrackList& GetTracks() const { return *m_tracks; }
+    CConductor* GetConductor() const;
+    CListStaffArrangement& GetStaffArrangements() { return m_arrangements; }
+    CStaffArrangement* GetCurrentStaffArrangement() const { return m_arrangement; }
+    void SetCurrentStaffArrangement(CUndoManager* undo, CStaffArrangement* arrangement);
+    void SyncWithTracks(CUndoManager* undo); // the parts
+    CNamedSysExList& GetNamedSysExList() const { return *m_sysExList; }
+    CEngravePageTextList& GetPageTexts() const { return *m_pageTexts; }
+    bool HasPageTexts() const;
+    CSongFontManager& GetFonts() const { return *m_fonts; }
+
+    // ---- Edits ----
+    // The manager while undo is on, else null.
+    CUndoManager* GetUndoManager() const { return m_undoEnabled ? m_undo : nullptr; }
+    // Answers the former setting. Turning it off forgets the history.
+    bool SetUndoEnabled(bool enabled);
+    void SetHost(CSongHost host, CUndoManager* undo);
+
+    // The name is that of the undo command. Edits with the same value but 0 that follow each other can be
+    // one undo step.
+    void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
+    void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
+    void ReopenTransaction();
+    bool CommitTransaction(int measure = -1, bool setModified = true);
+    void AbortTransaction(int measure = -1);
+
+    const CSongChanges& GetChanges() const { return m_changes; }
+    void NoteTrackListChanged() { m_changes.trackList = true; }
+    void NoteTrackSetupChanged() { m_changes.trackSetup = true; }
+    void NotePlaybackSetupChanged() { m_changes.playbackSetup = true; }
+    // Stays until the page texts have been built again.
+    bool ArePageTextsChanged() const { return m_pageTextsChanged; }
+    void SetPageTextsChanged(bool changed) { m_pageTextsChanged = changed; }
+    // For undo and redo of the open edit: from where, and what, must be laid out again then.
+    void SetRelayoutStartMeasure(CUndoManager* undo, int measure);
+    void SetUpdateRecordFlag(CUndoManager* undo, unsigned flag);
+
+    // Two marks: for the title bar, and for the automatic save.
+    bool IsModified() const { return m_modified; }
+    void SetModified(bool modified) { m_modified = modified; }
+    bool IsModifiedSinceAutoSave() const { return m_modifiedSinceAutoSave; }
+    void SetModifiedSinceAutoSave(bool modified) { m_modifiedSinceAutoSave = modified; }
+
+    // ---- What must be shown anew ----
+    bool AnyMeasureNeedsEngraving() const;
+    bool AnyConductorMeasureNeedsLayout() const;
+    void MarkAllMeasuresForEngraving(bool needs = true, int firstMeasure = 0);
+    void MarkAllMeasuresForRelayout(CUndoManager* undo);
+    // Every handle of that score looks its object up again.
+    void ForgetResolvedNotationPtrs(const CScore* score);
+    // The furthest measure that a layout was asked for; only rises.
+    int GetLayoutWaitMark() const { return m_layoutWaitMark; }
+    void RaiseLayoutWaitMark(int measure);
+
+    // ---- Texts ----
+    const std::string& GetText(SongText which) const { return m_texts[static_cast<int>(which)]; }
+    void SetText(CUndoManager* undo, SongText which, std::string text);
+    const std::string& GetTitle() const { return GetText(SongText::Title); }
+    void SetTitle(CUndoManager* undo, std::string t) { SetText(undo, SongText::Title, std::move(t)); }
+    // The header of an imported file, the title, or the name of the file.
+    std::string GetDisplayTitle() const;
+    const std::string& GetPathName() const { return m_pathName; }
+    void SetPathName(std::string path, bool stripExtension);
+    std::string GetFileName() const; // the last part of the path
+
+    // Header texts of an imported karaoke file, and the key it names. Not saved.
+    enum { HeaderText1, HeaderText2, LyricsHeaderText1, LyricsHeaderText2, HeaderTexts };
+    std::array<std::string, HeaderTexts> importedTexts;
+    struct FileKey
+    {
+        int accidentals = 0, kind = 0, major = 0;
+    };
+    FileKey importedKey;
+
+    // ---- Options ----
+    struct MeasureNumbering
+    {
+        std::uint8_t mode = 0;
+        std::int16_t interval = 0;
+    };
+    MeasureNumbering GetMeasureNumbering() const { return m_options.numbering; }
+    void SetMeasureNumbering(CUndoManager* undo, int mode, int interval);
+    int GetFirstMeasureNumber() const { return m_options.firstMeasureNumber; }
+    void SetFirstMeasureNumber(CUndoManager* undo, int number);
+    struct Range
+    {
+        int first, last;
+    };
+    Range GetMeasureNumberRange() const; // as shown
+    bool CollapsesMultiMeasureRests() const { return m_options.collapsesRests; }
+    void SetCollapseMultiMeasureRests(CUndoManager* undo, bool collapse);
+    bool HidesEmptyStaves() const { return m_options.hidesEmptyStaves; }
+    void SetHideEmptyStaves(CUndoManager* undo, bool hide);
+    bool HidesAdjustmentBarlines() const { return m_options.hidesAdjustmentBarlines; }
+    void SetHideAdjustmentBarlines(CUndoManager* undo, bool hide);
+    int GetPageTurnAnticipation() const { return m_options.pageTurnAnticipation; }
+    void SetPageTurnAnticipation(CUndoManager* undo, int value);
+    // The measures that are shown; not saved.
+    Range GetViewRange() const { return { m_options.viewStart, m_options.viewEnd }; }
+    void SetViewRangeStart(CUndoManager* undo, int measure);
+    void SetViewRangeEnd(CUndoManager* undo, int measure);
+    Range GetTempoGraphRange() const { return { m_options.tempoLow, m_options.tempoHigh }; }
+    void SetTempoGraphRange(CUndoManager* undo, int low, int high);
+    const CChordNameDisplayOptions& GetChordNameDisplayOptions() const { return m_options.chordNames; }
+    void SetChordNameDisplayOptions(CUndoManager* undo, const CChordNameDisplayOptions& options);
+    bool AreInstrumentSoundChangesHidden() const; // in the current part
+    CPickupBeatsOptions& GetPickupBeatsOptions() const { return *m_pickupBeats; }
+    const CNoteDurationAdjustmentTable& GetNoteDurationAdjustmentTable() const { return m_durations; }
+    int GetAuditionVelocity() const { return m_auditionVelocity; }
+    CEventListFilter eventListFilter;
+
+    // ---- The whole song ----
+    void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
+    void ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig* configuration);
+    void ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig* configuration);
+    void SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name);
+    void ApplyStartVolumes(CUndoManager* undo);
+    // The lowest channel that no track on that device uses; -1 when all are taken. The drum channel is
+    // only given to drums.
+    int FindFreeMidiChannel(const std::string* deviceName, bool forDrums = false) const;
+    void HideStavesOfEmptyTracks(CUndoManager* undo);
+    void SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool transposed);
+    // Puts measures of another song in the place of the conductor's measures first to last.
+    void CopyConductorMeasuresFrom(int first, int last, CSong& source);
+
+    // Fills this new song with the source's music, repeats written out. The source stays as it is.
+    bool CopyContentsFrom(CSong& source);
+    void CopyPageTextsFrom(CUndoManager* undo, const CSong& source);
+    // Keeps the first 16 measures and one empty track.
+    void ConvertToTemplate(CUndoManager* undo);
+
+    std::vector<CMidiDevice*> CollectOutputDevices() const;
+    void SilenceOutputDevices();
+    void ResetOutputDevices(bool shortReset);
+
+    // ---- Files ----
+    // The version of the file that the song was read from.
+    int GetFileVersion() const { return m_fileVersion; }
+    void Serialize(CArchive& archive) override;
+    void OnUndoableDelete(CUndoManager* undo) override;
+    void UndoFields(CUndoFields& fields) override;
+
+private:
+    friend class CSongHandle;
+
+    // What undo brings back as it stands.
+    struct Options
+    {
+        MeasureNumbering numbering;
+        std::uint16_t firstMeasureNumber = 1;
+        std::int16_t pageTurnAnticipation = 0;
+        bool collapsesRests = false;
+        bool hidesEmptyStaves = true;
+        bool hidesAdjustmentBarlines = true;
+        std::uint16_t tempoLow = 20;
+        std::uint16_t tempoHigh = 240;
+        std::int32_t viewStart = 0;
+        std::int32_t viewEnd = ToTheEnd;
+        CChordNameDisplayOptions chordNames;
+    };
+    struct OldSettings; // that only older files hold, on their way into the parts
+
+    void RecordLayoutChange(CUndoManager* undo, int measure, unsigned flags);
+    void ValidateChangedMeasures();
+    void ClearValidationMarks();
+    void NotifyHost(int measure);
+    void SerializeOldPageSetup(CArchive& archive, OldSettings& old);
+    void Upgrade(const OldSettings& old);
+    void DeleteBlankTexts();
+
+    CTrackList* m_tracks = nullptr;
+    CNamedSysExList* m_sysExList = nullptr;
+    CListStaffArrangement m_arrangements;
+    CStaffArrangement* m_arrangement = nullptr;
+    CSongFontManager* m_fonts = nullptr;
+    CEngravePageTextList* m_pageTexts = nullptr;
+    std::unique_ptr<CPickupBeatsOptions> m_pickupBeats;
+    CNoteDurationAdjustmentTable m_durations;
+
+    CSongHost m_host;
+    CUndoManager* m_undo = nullptr;
+    bool m_undoEnabled = false;
+    CSongChanges m_changes;
+    bool m_pageTextsChanged = false;
+    bool m_modified = false;
+    bool m_modifiedSinceAutoSave = false;
+    int m_layoutWaitMark = -1;
+    CSongHandle* m_firstHandle = nullptr;
+
+    std::array<std::string, static_cast<int>(SongText::Count)> m_texts;
+    std::string m_pathName;
+    Options m_options;
+    CInstrumentNames m_oldInstrumentNames; // the parts have their own; kept for older readers
+    std::uint8_t m_auditionVelocity = 64;
+    std::uint8_t m_keptByte = 0;
+    int m_fileVersion = FileVersion;
+};
+}

@@ -1,0 +1,32 @@
+#pragma once
+#include "engine/model/Song.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace NE {
+
+// Song files ("*.qsf"). Loading answers null when there is no song to be had, with the reason in error;
+// everything else stays as it was then.
+//
+//     auto song = LoadSongFile(path, host, &undo, error);
+//     SaveSongFile(*song, path);       the old file stays until the new one is complete
+
+struct SongDeleter
+{
+    void operator()(CSong* song) const { song->DeleteUndoable(nullptr); }
+};
+using SongPtr = std::unique_ptr<CSong, SongDeleter>;
+
+SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo,
+                     std::string& error);
+SongPtr LoadSongFromMemory(const void* data, std::size_t size, CSongHost host, CUndoManager* undo,
+                           std::string& error);
+
+// The bytes of the song's file; an older version only for tests.
+std::vector<std::uint8_t> SongToBytes(CSong& song, int version = CSong::FileVersion);
+bool SaveSongFile(CSong& song, const std::string& path, std::string& error);
+}

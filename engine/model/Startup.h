@@ -1,0 +1,37 @@
+#pragma once
+#include <string>
+
+namespace NE {
+class CStaffArrangement;
+
+// What the engine asks of the program that it works in. The program derives from this and installs its
+// object; until then, and where it does not say otherwise, the answers are those below. Playback and
+// layout workers ask too.
+class CEngineHost
+{
+public:
+    virtual ~CEngineHost() = default;
+
+    virtual std::string GetProductName() const { return "This Application"; }
+    virtual std::string GetEditionName() const { return "Application"; }
+    // Program name and version, for crash reports.
+    virtual std::string GetProgramVersion() const { return {}; }
+
+    // Gives a new part the user's page and hidden kinds of objects.
+    virtual void ApplyPageDefaults(CStaffArrangement&) const {}
+    // Of the current part of the song in front.
+    virtual bool AreSoundChangesHidden() const { return false; }
+    virtual bool ShowsAdjustmentBarlines() const { return false; }
+    // Grid in ticks for a range that is transcribed again after attacks or durations changed.
+    virtual int GetRetranscriptionStep() const { return 60; }
+    // The verse that the lyric tool is editing; -1 when it is not.
+    virtual int GetEditedLyricVerse() const { return -1; }
+};
+
+CEngineHost& GetEngineHost();
+void SetEngineHost(CEngineHost* host); // null: none; set while no engine work runs
+
+// Crashes (memory faults and their like) leave a report file, and the program ends: nothing can be
+// trusted after them. The folder must exist.
+void InstallCrashReporter(const std::string& folder);
+}
