@@ -25,6 +25,7 @@ public:
 
     std::size_t Size() const { return m_elements.size(); }
     bool IsEmpty() const { return m_elements.empty(); }
+    const std::vector<CObject*>& GetElements() const { return m_elements; }
     std::size_t Find(const CObject* element) const; // NotFound when it is not in
 
     void Add(CUndoManager* undo, CObject* element) { InsertAt(undo, Size(), element); }

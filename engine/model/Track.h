@@ -1,0 +1,426 @@
+#pragma once
+#include "engine/model/Trckmeas.h"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace NE {
+class CConductor;
+class CEngraveBeamGroup;
+class CEventNoteOn;
+class CEventStream;
+class CMidiDeviceConfig;
+class CMidiDevice;
+class CMidiProgram;
+class CStaffDescription;
+class CTrackList;
+struct TranscriptionOptions;
+
+// Which performed events a range edit takes along.
+struct EventSelection
+{
+    enum Kind { None, All, Lane } kind = None; // None: notation only
+    const CRuntimeClass* laneClass = nullptr;  // of a lane
+    int laneNumber = 0;                        // its controller number
+};
+
+// How bank, program and channels of a track are given to a device.
+struct InstrumentSettings
+{
+    static constexpr int AutomaticChannel = 16;
+
+    std::string deviceName;
+    int channel = AutomaticChannel;
+    int secondChannel = AutomaticChannel;
+    int thirdChannel = AutomaticChannel;
+    int bank = 0;
+    int program = 0;
+
+    void UndoFields(CUndoFields& fields)
+    {
+        fields(deviceName, channel, secondChannel, thirdChannel, bank, program);
+    }
+};
+
+// One part of the song: its names and its sound, what it plays (an event stream) and what is
+// written for it (one track measure for each measure of the conductor).
+//
+//     for (CEvent* event = track->GetEventStream()->GetFirst(); event; event = event->GetNext())
+//     ... for (int i = 0; i < track->GetMeasureCount(); ++i)
+//         if (CTrackMeasure* measure = track->FindTrackMeasure(i)) ...      where something is
+//         written
+//     track->GetSlice(measure, position, undo, true)                        to write there
+//
+// Ticks and locations are converted by the conductor: track->GetConductor()->LocationToTicks(...).
+class CTrack : public CUndoObj
+{
+    OBJECT_CLASS(CTrack)
+
+public:
+    CTrack() = default; // for the archive
+    // Set up, it starts with a volume and a pan event.
+    CTrack(CUndoManager* undo, CTrackList* list, bool setUp = false);
+    ~CTrack() override;
+    void Serialize(CArchive& archive) override;
+
+    virtual bool IsConductor() const { return false; }
+    CTrackList* GetTrackList() const { return m_list; }
+    CConductor* GetConductor() const; // null without one, as the next two
+    CSong* GetSong() const;
+    CUndoManager* GetUndoManager() const; // the song's, while it records
+    CEventStream* GetEventStream() const { return m_stream; }
+    CTrackMeasureArray& GetMeasures() const { return *m_measures; }
+
+    // ---- Names and settings ---------------------------------------------------------------------
+    const std::string& GetName() const { return m_name; }
+    const std::string& GetShortName() const { return m_shortName; }
+    const std::string& GetThirdName() const { return m_thirdName; }
+    void SetName(CUndoManager* undo, std::string name);
+    void SetShortName(CUndoManager* undo, std::string name);
+    void SetThirdName(CUndoManager* undo, std::string name);
+
+    enum StaffKind { OneLineStaff = 1, NormalStaff = 5 };
+    int GetStaffKind() const { return m_staffKind; }
+    void SetStaffKind(CUndoManager* undo, int kind);
+    int GetTransposition() const { return m_transposition; } // semitones from written to sounding
+    void SetTransposition(CUndoManager* undo, int semitones);
+    bool GetPlaysHidden() const { return m_playsHidden; }
+    void SetPlaysHidden(CUndoManager* undo, bool plays);
+    bool IsMuted() const { return m_mute; } // not brought back by undo: the part derives it again
+    void SetMute(bool mute);
+    bool HasDefaultSettings() const { return m_defaultSettings; }
+    void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults);
+
+    bool IsPercussion() const { return m_percussion; }
+    bool KeepsPercussionPitches() const { return m_keepPercussionPitches; }
+    static constexpr int NoDisplayPitch = 128;
+    int GetPercussionDisplayPitch() const { return m_percussionDisplayPitch; }
+    static constexpr int DefaultPercussionNotehead = 220;
+    int GetPercussionNotehead() const { return m_percussionNotehead; }
+    void SetPercussionNotehead(CUndoManager* undo, int notehead);
+    bool IsNoteheadFromDrumMap() const { return m_noteheadFromDrumMap; }
+    void SetNoteheadFromDrumMap(CUndoManager* undo, bool fromMap);
+    void UpdatePercussionNotehead(CUndoManager* undo);
+    void InitPercussionFromChannel(CUndoManager* undo);
+    // A one-line staff shows all sounds at one pitch, unless they are kept.
+    void SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKind, bool keepPitches,
+                            int displayPitch);
+
+    // ---- Instrument -----------------------------------------------------------------------------
+    const InstrumentSettings& GetInstrument() const { return m_instrument; }
+    const std::string& GetMidiDeviceName() const { return m_instrument.deviceName; }
+    int GetMidiChannel() const { return m_instrument.channel; }
+    int GetBank() const { return m_instrument.bank; }
+    int GetProgram() const { return m_instrument.program; }
+    void SetMidiDeviceName(CUndoManager* undo, std::string name);
+    void SetMidiChannel(CUndoManager* undo, int channel);
+    void SetMidiChannels(CUndoManager* undo, int channel, int second, int third);
+    // With the flag, sound changes at the track's start that say the same are deleted.
+    void SetMidiProgram(CUndoManager* undo, const CMidiDevice* device, int bank, int program,
+                        bool deleteSameAtStart);
+    void CopyInstrumentSettingsFrom(CUndoManager* undo, const CTrack& track, bool resetChannels);
+    void CopyTrackSettingsFrom(CUndoManager* undo, const CTrack& track, bool resetChannels);
+
+    // ---- Measures -------------------------------------------------------------------------------
+    int GetMeasureCount() const { return m_measures->Size(); }
+    void EnsureMeasureCount(CUndoManager* undo, int count);
+    // The measure if anything was ever written there; null for blank ones and beyond the end.
+    CTrackMeasure* FindTrackMeasure(int index) const { return m_measures->Find(index); }
+    // Any measure up to the end; beyond it, with create, the missing ones are made.
+    virtual CTrackMeasure* GetTrackMeasure(int index, CUndoManager* undo = nullptr,
+                                           bool create = false);
+    CMeasureStart GetMeasureStart(int index) const { return m_measures->GetStart(index); }
+    CLocation GetEndLocation() const;
+    CLocation GetLatestNotatedEnd() const;
+    int GetLastEventTick() const;
+    bool HasSameMeters(const CTrack& other) const;
+
+    // ---- Slices ---------------------------------------------------------------------------------
+    // Null when nothing is there, unless it is to be made; set up, it continues what sounds there.
+    CTrackMeasureSlice* GetSlice(int measure, const CSlice& position, CUndoManager* undo = nullptr,
+                                 bool create = false, bool setUp = true);
+    CTrackMeasureSlice* GetSliceAtLocation(const CLocation& location, CUndoManager* undo = nullptr,
+                                           bool create = false, bool setUp = true)
+    {
+        return GetSlice(location.measure, location.slice, undo, create, setUp);
+    }
+    CTrackMeasureSlice* GetFirstSlice() const { return GetSliceAtOrAfter(CLocation()); }
+    CTrackMeasureSlice* GetNextSlice(const CTrackMeasureSlice* slice) const; // across measures
+    CTrackMeasureSlice* GetPrevSlice(const CTrackMeasureSlice* slice) const;
+    CTrackMeasureSlice* GetSliceAtOrBefore(const CLocation& location) const;
+    CTrackMeasureSlice* GetSliceAtOrAfter(const CLocation& location) const;
+    CTrackMeasureSliceVoice* GetSliceVoice(const CLocation& location, int voice,
+                                           CUndoManager* undo = nullptr, bool create = false,
+                                           bool setUp = true);
+    CEngraveNote* FindNoteAt(const CLocation& location, int pitch, int voice) const;
+    CEngraveNote* FindNoteEndingAt(const CLocation& location, int pitch, int voice) const;
+    bool HasNoteInRange(const CLocation& from, const CLocation& to, int voice) const;
+    bool HasLyrics() const;
+    bool HasLyricsOnlyAtStart(bool* hasLyrics = nullptr) const;
+    void MoveStartLyricsToOtherInformation(CUndoManager* undo);
+    struct Range
+    {
+        CLocation start, end;
+    };
+    // What sounds across a location, widened to whole notes and ornaments.
+    Range GetSoundingRangeAt(const CLocation& location) const;
+
+    // ---- Events ---------------------------------------------------------------------------------
+    bool ContainsNotes() const;
+    struct Pitches
+    {
+        bool several;
+        int first; // 200 without notes
+    };
+    Pitches HasSeveralPitches() const;
+    // The note-on with its note-off, searched from the end of the stream.
+    CEventNoteOn* AddNoteEvents(CUndoManager* undo, int pitch, int attackTick, int velocity,
+                                int releaseTick, int releaseVelocity);
+    // The value in force at a location, and the event that set it (null: the default).
+    struct ContinuousValue
+    {
+        CEvent* event;
+        int value;
+    };
+    ContinuousValue FindContinuousValueAt(const CRuntimeClass& eventClass, int number,
+                                          const CLocation& location) const;
+    struct StartValue
+    {
+        int value;
+        bool found;    // an event sets it
+        bool constant; // and no later one sets another value
+    };
+    StartValue GetStartVolume() const;
+    StartValue GetStartPan() const;
+    void SetStartVolume(CUndoManager* undo, int value);
+    void SetStartPan(CUndoManager* undo, int value);
+    void EnsureStartVolume(CUndoManager* undo, int value);
+    void EnsureStartPan(CUndoManager* undo);
+    void EnsureStartController(CUndoManager* undo, int controller);
+
+    // ---- What is to be done ---------------------------------------------------------------------
+    void MarkMeasuresForEngraving(CUndoManager* undo, int first, int last);
+    void MarkAllMeasuresForEngraving(CUndoManager* undo);
+    void MarkMeasuresChanged(int first, int last);
+    bool HasChangedMeasures() const { return m_measures->Changed().Any(); }
+    bool AnyMeasureNeedsEngraving() const { return m_measures->NeedEngraving().Any(); }
+    // For the commit: validates the changed measures (it may throw), or forgets about them.
+    void ValidateChangedMeasures();
+    void ClearChangedFlags() { m_measures->Changed().ClearAll(); }
+    int ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocation& from,
+                                const CLocation& to);
+
+    // ---- Range edits ----------------------------------------------------------------------------
+    // Empties the stream, the measures, or both.
+    virtual void Reset(CUndoManager* undo, bool newEvents, bool newMeasures);
+    void ClearRange(CUndoManager* undo, const EventSelection& events, const CLocation& from,
+                    const CLocation& to, bool skipNotes = false);
+    struct RangeCopy
+    {
+        EventSelection events;
+        bool copyKeys = false;         // clef and keys, where a measure's start is copied to one
+        bool copyKeysAnywhere = false; // or to any place in a measure
+        int verse = -1;                // of lyrics; -1: all
+        int fallbackVerses = 0;
+        CLocation from, to;
+        CLocation destination;
+    };
+    void CopyRangeFrom(CUndoManager* undo, CTrack& source, const RangeCopy& range);
+    void CopyTrackFrom(CUndoManager* undo, CTrack& other);
+    // Notes that sound across the location become two notes each; the pairs join them again.
+    void SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePairs* pairs = nullptr,
+                      CListTieReConnect* ties = nullptr);
+    void JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs);
+    void CopyOrnamentsInRange(CUndoManager* undo, CTrack& source, const CLocation& from,
+                              const CLocation& to, const CLocation& destination);
+    void RetieOrnamentsInMeasures(CUndoManager* undo, int first, int last);
+
+    // For the conductor, which sees to the events.
+    void InsertMeasures(CUndoManager* undo, int index, int count);
+    void DeleteMeasures(CUndoManager* undo, int index, int count);
+    void ShiftMeasureIndices(CUndoManager* undo, int index, int delta);
+    void ShiftNoteEventsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                                int delta);
+
+    virtual void Transpose(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
+    void SetKeySignatureForMeasures(CUndoManager* undo, int first, int last, const CKeyDef& key,
+                                    bool concert, bool showsKey);
+    void SetKeySignatureForAllMeasures(CUndoManager* undo, const CKeyDef& key, bool concert,
+                                       bool showsKey);
+    void ReplaceKeyInRange(CUndoManager* undo, const CKeyDef& oldKey, const CKeyDef& newKey,
+                           int first, int last, bool showsKey);
+    void CopyKeySignaturesFrom(CUndoManager* undo, const CTrack& other);
+    void SetClefForMeasures(CUndoManager* undo, int first, int last, ClefCode clef);
+
+    // ---- Notes ----------------------------------------------------------------------------------
+    struct TupletRequest
+    {
+        int measure;
+        CLocation start, end;
+        int count; // 3 or 5
+        int voice;
+        bool adjustLengths = true;
+        bool useAverageAttack = false;
+    };
+    void ConvertToTuplet(CUndoManager* undo, const TupletRequest& request);
+    // The tuplet kind that all zones of the range share; none when they differ.
+    std::optional<int> HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const;
+    std::optional<int> FindShortestTupletInRange(const CLocation& from, const CLocation& to) const;
+    void AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                                     int voice, bool adjust, bool endEarlierPieces, int maximumGap);
+    void RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                                std::optional<int> minimumLength,
+                                std::optional<int> minimumVelocity);
+    std::vector<CEngraveNote*> CollectNotesInRange(const CLocation& from,
+                                                   const CLocation& to) const;
+    CLocation FindNextAttackInVoice(const CLocation& location, bool inclusive,
+                                    const CLocation& limit, int voice) const;
+    CLocation FindPrevAttackInVoice(const CLocation& location, bool inclusive,
+                                    const CLocation& limit, int voice) const;
+    CLocation FindNearestAttack(const CLocation& location, const CLocation& previousLimit,
+                                const CLocation& nextLimit, int voice) const;
+    CLocation AdvanceLocToNextOrPrevAttackOrRelease(const CLocation& location, int step, int voice,
+                                                    bool forward);
+
+    // ---- Lyrics ---------------------------------------------------------------------------------
+    void MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, int toleranceAfter);
+    std::string ExportLyricsText(const CLocation& from, const CLocation& to) const;
+    CTrack* FindBestLyricMatch(int tolerance); // the track whose notes the lyrics fit best
+    int GetMaxLyricVerseIndex(const CLocation& start, const CLocation& end) const;
+    bool CopyLyricsFromTrack(CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
+                             const CLocation& start, const CLocation& end);
+    void ShiftLyricsOfVerse(CUndoManager* undo, bool rightwards, CLocation& start, CLocation& end,
+                            int verse);
+    void PasteLyricsText(CUndoManager* undo, CScore* score, const std::string& text,
+                         const CLocation& start, const CLocation& end);
+    void ConvertLyricsToLyricEvents(CUndoManager* undo);
+    void ConvertLyricEventsToLyrics(CUndoManager* undo);
+    void ConvertChordNameEventsToChordNames(CUndoManager* undo);
+
+    // ---- Splitting and merging tracks -----------------------------------------------------------
+    struct TrackPair
+    {
+        CTrack* first = nullptr;
+        CTrack* last = nullptr;
+    };
+    // One track for each sound; existing one-line tracks of that sound are used. None without a
+    // device.
+    std::optional<TrackPair> SplitDrumTrack(CUndoManager* undo, CMidiDeviceConfig* config,
+                                            const TranscriptionOptions& options,
+                                            const std::vector<CTrack*>* existing);
+    // Melody first; no accompaniment when the melody is all there is and empty tracks are dropped.
+    TrackPair SplitMelodyAndNonMelody(CUndoManager* undo, bool dropEmpty);
+    void MergeTracks(CUndoManager* undo, const TranscriptionOptions& options,
+                     const std::vector<CTrack*>& tracks); // into this empty one
+
+    // ---- Marks at a place (engine/engrave): null when there is none and none is to be made
+    // ---------
+    CEngraveLyric* GetEngraveLyric(int measure, const CSlice& position, CUndoManager* undo,
+                                   bool create);
+    CEngraveSpelling* GetEngraveSpelling(int measure, const CSlice& position, CUndoManager* undo,
+                                         bool create);
+    CEngraveChordName* GetEngraveChordName(int measure, const CSlice& position, CUndoManager* undo,
+                                           bool create);
+    CEngraveTempo* GetEngraveTempo(int measure, const CSlice& position, CUndoManager* undo,
+                                   bool create);
+    CEngraveDynamicMark* GetEngraveDynamicMark(int measure, const CSlice& position,
+                                               CUndoManager* undo, bool create);
+    CEngraveRehearsalMark* GetRehearsalMark(int measure, const CSlice& position, CUndoManager* undo,
+                                            bool create);
+    CEngraveFingering* GetEngraveFingering(int measure, const CSlice& position, CUndoManager* undo,
+                                           bool create);
+    CEngraveInstrumentSoundChange* GetEngraveInstrumentSoundChange(int measure,
+                                                                   const CSlice& position,
+                                                                   CUndoManager* undo, bool create);
+    CEngraveTie* GetEngraveTie(int measure, const CSlice& position, CUndoManager* undo,
+                               bool create);
+    CEngraveBeamGroup* GetEngraveBeamGroup(int measure, const CSlice& position, int voice,
+                                           CUndoManager* undo, bool create);
+    CEngraveArticulation* GetEngraveArticulation(int measure, const CSlice& position, int voice,
+                                                 CUndoManager* undo, bool create);
+
+    // ---- Spans and ornaments (engine/engrave)
+    // -----------------------------------------------------
+    CEngraveSlur* AddEngraveSlur(CUndoManager* undo, int measure, const CSlice& position,
+                                 int startHeight);
+    CEngraveCrescendo* AddEngraveCrescendo(CUndoManager* undo, int measure, const CSlice& position,
+                                           int startHeight);
+    CEngraveShape* AddEngraveShape(CUndoManager* undo, int measure, const CSlice& position,
+                                   int startHeight);
+    CEngraveOctave* AddEngraveOctave(CUndoManager* undo, int measure, const CSlice& position,
+                                     int startHeight);
+    CEngravePedal* GetEngravePedal(int measure, const CSlice& position, CUndoManager* undo,
+                                   bool create);
+    CEngraveSpanningObject* FindOctaveLineAt(const CRuntimeClass& spanClass, int measure) const;
+    CEngraveSpanningObject* FindEarlierSpanningEngrave(const CRuntimeClass& spanClass,
+                                                       int measure) const;
+    void CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, int lastMeasure,
+                              const CRuntimeClass* spanClass) const;
+    void CopySpansInRange(CUndoManager* undo, CTrack& destination, CTrack& source,
+                          const CLocation& start, const CLocation& end, int tickOffset);
+    CEngraveOrnament* FindEngraveOrnamentAt(const CLocation& location, bool exactStart,
+                                            const CRuntimeClass* ornamentClass = nullptr) const;
+    CEngraveOrnament*
+    FindOverlappingEngraveOrnament(const CLocation& start, const CLocation& end, bool countTouching,
+                                   const CRuntimeClass* ornamentClass = nullptr) const;
+    CEngraveOrnament* FindEngraveOrnamentStartingAt(const CLocation& location,
+                                                    const CRuntimeClass* ornamentClass) const;
+    CEngraveOrnament* FindEngraveOrnamentEndingAt(const CLocation& location,
+                                                  const CRuntimeClass* ornamentClass) const;
+    void RemoveEngraveOrnamentsInRange(CUndoManager* undo, const CLocation& from,
+                                       const CLocation& to, bool revalidateOnly, bool restoreNotes,
+                                       bool removePrincipal);
+    bool GetOrnamentPitchRange(const CLocation& from, const CLocation& to, int& lowest,
+                               int& highest) const;
+    bool CreateGraceNoteGroup(CUndoManager* undo, const CLocation& start, const CLocation& end,
+                              bool onBeat, int stemDirection, bool slash);
+    bool ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start, CLocation& end);
+    void PrepareSoundChangesForExport(CUndoManager* undo);
+    void CreateNotationObjects(CUndoManager* undo, CScore* score, CStaffDescription* staff);
+
+    // ---- Playback -------------------------------------------------------------------------------
+    // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
+    std::array<int, 128>& GetNoteEndTable();
+    void ClearNoteEndTable() { m_noteEnds.reset(); }
+    const CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
+    const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
+    void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
+    bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);
+    void RepairMidiSettings(CUndoManager* undo, CMidiDeviceConfig& config);
+    bool PrepareForPlayback(CMidiDeviceConfig& config);
+
+protected:
+    // The conductor brings its own kind of array.
+    CTrack(CUndoManager* undo, CTrackList* list, CTrackMeasureArray* measures);
+
+private:
+    void DeleteContentsOfMeasures(CUndoManager* undo, int first, int last);
+
+    std::string m_name, m_shortName, m_thirdName;
+    InstrumentSettings m_instrument;
+    // Both live as long as the track, and are emptied rather than replaced.
+    CEventStream* m_stream = nullptr;
+    CTrackMeasureArray* m_measures = nullptr;
+    CTrackList* m_list = nullptr;
+    int m_transposition = 0;
+    std::int16_t m_staffKind = NormalStaff;
+    std::uint16_t m_percussionNotehead = DefaultPercussionNotehead;
+    std::uint8_t m_percussionDisplayPitch = 60;
+    bool m_playsHidden = false;
+    bool m_mute = false;
+    bool m_defaultSettings = true;
+    bool m_percussion = false;
+    bool m_keepPercussionPitches = false;
+    bool m_noteheadFromDrumMap = true;
+    const CMidiDevice* m_attachedDevice = nullptr;
+    std::unique_ptr<std::array<int, 128>> m_noteEnds;
+
+    UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_list,
+               m_transposition, m_staffKind, m_percussionNotehead, m_percussionDisplayPitch,
+               m_playsHidden, m_defaultSettings, m_percussion, m_keepPercussionPitches,
+               m_noteheadFromDrumMap)
+};
+}
