@@ -6,7 +6,10 @@
 #include <string>
 
 struct CResourceLine;
-class QLabel;
+class QBoxLayout;
+
+// The dialog that is open, else the main window.
+QWidget* DefaultDialogParent();
 
 // A dialog laid out by the resource "[dialog NUMBER]", whose lines are controls by kind:
 //
@@ -61,8 +64,7 @@ protected:
 
 private:
     QWidget* FindItem(unsigned id) const;
-    void Build(const CResourceLine& container, QLayout& layout);
-    QWidget* MakeItem(const CResourceLine& line);
+    void Build(const CResourceLine& container, QBoxLayout& layout);
 
     const unsigned m_resource;
 };

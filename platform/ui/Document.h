@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/ui/CmdTarget.h"
 
+#include <exception>
 #include <vector>
 
 class CDocTemplate;
@@ -44,13 +45,16 @@ public:
     // Before a frame closes: asks when it is the document's last.
     virtual bool CanCloseFrame(CFrameWnd* frame);
 
-    // 57603. A file that is missing or may not be written becomes a Save As.
-    virtual void OnFileSave();
-    // 57604.
-    virtual void OnFileSaveAs();
+    virtual void OnFileSave();   // 57603
+    virtual void OnFileSaveAs(); // 57604
+    void OnFileClose();          // 57602
+    // Writes without asking, unless the file is missing or may not be written: then as Save As.
+    virtual bool DoFileSave();
     // Asks for a name when the path is empty, writes the file, and takes over its name when
     // replacePath says so. False when cancelled or failed.
     virtual bool DoSave(const std::string& path, bool replacePath = true);
+    // A path whose format is not the document's own: it is written, but the document keeps its name.
+    virtual bool IsExport(const std::string&) const { return false; }
 
     const std::vector<CView*>& GetViews() const { return m_views; }
     void AddView(CView* view);

@@ -3,7 +3,9 @@
 
 #include <QMainWindow>
 #include <QMdiSubWindow>
-#include <QPointer>
+
+#include <map>
+#include <vector>
 
 class CDocument;
 class CStatusBar;
@@ -53,7 +55,6 @@ protected:
 private:
     bool m_closing = false;
     bool m_destroyed = false;
-    void Destroy(QCloseEvent* event);
 };
 
 // The main window, with documents inside, a menu bar that follows the active document's kind, toolbars
@@ -76,6 +77,7 @@ public:
     void MDIMaximize(CMDIChildWnd* child);
     // Side by side or one above the other.
     void MDITile(bool sideBySide);
+    void MDICascade();
 
     // Toolbar of that resource number; its buttons follow their commands' update handlers.
     QToolBar* LoadToolBar(unsigned resource, const char* name);
@@ -117,11 +119,10 @@ protected:
 private:
     void ShowMenuBar(unsigned resource);
     void FollowMenu(QMenu* menu);
-    void OnCommandCloseActive();
 
     unsigned m_resource = 0;
     unsigned m_menuBar = 0;
     QMdiArea* m_client;
     CStatusBar* m_statusBar = nullptr;
-    QPointer<QMdiSubWindow> m_lastActive;
+    std::map<unsigned, QList<QMenu*>> m_menus; // of the menu bars shown so far
 };

@@ -1,0 +1,155 @@
+#include "platform/ui/Keys.h"
+
+#include <QKeyEvent>
+
+#include <bitset>
+#include <string_view>
+
+static std::bitset<256> s_down;
+
+struct CKeyRow
+{
+    int toolkit, key;
+    const char* name;
+};
+
+static const CKeyRow s_keys[] = {
+    { Qt::Key_Backspace, VK_BACK,     "Backspace" },
+    { Qt::Key_Tab,       VK_TAB,      "Tab"       },
+    { Qt::Key_Backtab,   VK_TAB,      ""          },
+    { Qt::Key_Return,    VK_RETURN,   "Enter"     },
+    { Qt::Key_Enter,     VK_RETURN,   ""          },
+    { Qt::Key_Shift,     VK_SHIFT,    ""          },
+    { Qt::Key_Control,   VK_CONTROL,  ""          },
+    { Qt::Key_Alt,       VK_MENU,     ""          },
+    { Qt::Key_Escape,    VK_ESCAPE,   "Esc"       },
+    { Qt::Key_Space,     VK_SPACE,    "Space"     },
+    { Qt::Key_PageUp,    VK_PRIOR,    "PageUp"    },
+    { Qt::Key_PageDown,  VK_NEXT,     "PageDown"  },
+    { Qt::Key_End,       VK_END,      "End"       },
+    { Qt::Key_Home,      VK_HOME,     "Home"      },
+    { Qt::Key_Left,      VK_LEFT,     "Left"      },
+    { Qt::Key_Up,        VK_UP,       "Up"        },
+    { Qt::Key_Right,     VK_RIGHT,    "Right"     },
+    { Qt::Key_Down,      VK_DOWN,     "Down"      },
+    { Qt::Key_Insert,    VK_INSERT,   "Insert"    },
+    { Qt::Key_Delete,    VK_DELETE,   "Del"       },
+};
+
+static const CKeyRow s_keypad[] = {
+    { Qt::Key_Asterisk, VK_MULTIPLY, "KeypadTimes" },
+    { Qt::Key_Plus,     VK_ADD,      "KeypadPlus"  },
+    { Qt::Key_Minus,    VK_SUBTRACT, "KeypadMinus" },
+    { Qt::Key_Period,   VK_DECIMAL,  ""            },
+    { Qt::Key_Comma,    VK_DECIMAL,  ""            },
+    { Qt::Key_Slash,    VK_DIVIDE,   ""            },
+};
+
+// Keys that carry signs, by either of the signs.
+static const CKeyRow s_signs[] = {
+    { ';', VK_OEM_1,      "" }, { ':', VK_OEM_1,      "" }, { '=', VK_OEM_PLUS,  "" },
+    { '+', VK_OEM_PLUS,   "" }, { ',', VK_OEM_COMMA,  "" }, { '<', VK_OEM_COMMA, "" },
+    { '-', VK_OEM_MINUS,  "" }, { '_', VK_OEM_MINUS,  "" }, { '.', VK_OEM_PERIOD, "" },
+    { '>', VK_OEM_PERIOD, "" }, { '/', VK_OEM_2,      "" }, { '?', VK_OEM_2,     "" },
+    { '`', VK_OEM_3,      "" }, { '~', VK_OEM_3,      "" }, { '[', VK_OEM_4,     "" },
+    { '{', VK_OEM_4,      "" }, { '\\', VK_OEM_5,     "" }, { '|', VK_OEM_5,     "" },
+    { ']', VK_OEM_6,      "" }, { '}', VK_OEM_6,      "" }, { '\'', VK_OEM_7,    "" },
+    { '"', VK_OEM_7,      "" },
+};
+
+template <std::size_t N>
+static int Find(const CKeyRow (&rows)[N], int toolkit)
+{
+    for (const CKeyRow& row : rows) {
+        if (row.toolkit == toolkit)
+            return row.key;
+    }
+    return 0;
+}
+
+static int VirtualKeyOf(const QKeyEvent& event)
+{
+    int key = event.key();
+    if (event.modifiers() & Qt::KeypadModifier) {
+        if (key >= Qt::Key_0 && key <= Qt::Key_9)
+            return VK_NUMPAD0 + key - Qt::Key_0;
+        if (int found = Find(s_keypad, key))
+            return found;
+    }
+    if ((key >= Qt::Key_A && key <= Qt::Key_Z) || (key >= Qt::Key_0 && key <= Qt::Key_9))
+        return key;
+    if (key >= Qt::Key_F1 && key <= Qt::Key_F12)
+        return VK_F1 + key - Qt::Key_F1;
+    int found = Find(s_keys, key);
+    return found ? found : Find(s_signs, key);
+}
+
+CKeyMessage KeyDownOf(const QKeyEvent& event)
+{
+    CKeyMessage message;
+    message.key = VirtualKeyOf(event);
+    message.repeat = event.count();
+    message.shift = event.modifiers() & Qt::ShiftModifier;
+    message.control = event.modifiers() & Qt::ControlModifier;
+    message.alt = event.modifiers() & Qt::AltModifier;
+    return message;
+}
+
+std::optional<CKeyMessage> CharOf(const QKeyEvent& event)
+{
+    auto characters = event.text().toUcs4();
+    CKeyMessage message = KeyDownOf(event);
+    if (characters.isEmpty() || message.key == VK_DELETE || (message.alt && !message.control))
+        return std::nullopt;
+    message.isChar = true;
+    message.character = characters[0];
+    return message;
+}
+
+void NoteKeyState(const QKeyEvent& event)
+{
+    // The pairs of release and press that a held key repeats say nothing.
+    if (event.isAutoRepeat())
+        return;
+    if (int key = VirtualKeyOf(event))
+        s_down[key] = event.type() != QEvent::KeyRelease;
+}
+
+void ForgetKeyState()
+{
+    s_down.reset();
+}
+
+bool IsKeyDown(int virtualKey)
+{
+    return virtualKey > 0 && virtualKey < 256 && s_down[virtualKey];
+}
+
+static int KeyNamed(std::string_view name)
+{
+    if (name.size() == 1)
+        return name[0];
+    if (name[0] == 'F' && name.size() <= 3)
+        return VK_F1 - 1 + std::atoi(name.data() + 1);
+    for (const CKeyRow& row : s_keys) {
+        if (name == row.name)
+            return row.key;
+    }
+    for (const CKeyRow& row : s_keypad) {
+        if (name == row.name)
+            return row.key;
+    }
+    return 0;
+}
+
+bool IsKey(const CKeyMessage& key, const std::string& name)
+{
+    CKeyMessage wanted;
+    std::string_view rest = name;
+    for (std::size_t plus; (plus = rest.find('+')) != rest.npos; rest.remove_prefix(plus + 1)) {
+        std::string_view modifier = rest.substr(0, plus);
+        (modifier == "Ctrl" ? wanted.control : modifier == "Shift" ? wanted.shift : wanted.alt) = true;
+    }
+    return key.key && key.key == KeyNamed(rest) && key.shift == wanted.shift &&
+           key.control == wanted.control && key.alt == wanted.alt;
+}

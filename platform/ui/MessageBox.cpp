@@ -1,0 +1,49 @@
+#include "platform/ui/MessageBox.h"
+
+#include "platform/ui/Dialog.h"
+
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+
+std::function<int(const std::string& text, int style)> g_messageBoxAnswer;
+
+static QMessageBox::Icon IconOf(int style)
+{
+    switch (style & 0xF0) {
+    case MB_ICONSTOP: return QMessageBox::Critical;
+    case MB_ICONQUESTION: return QMessageBox::Question;
+    case MB_ICONINFORMATION: return QMessageBox::Information;
+    default: return QMessageBox::Warning;
+    }
+}
+
+static QMessageBox::StandardButtons ButtonsOf(int style)
+{
+    switch (style & 0xF) {
+    case MB_OKCANCEL: return QMessageBox::Ok | QMessageBox::Cancel;
+    case MB_YESNO: return QMessageBox::Yes | QMessageBox::No;
+    case MB_YESNOCANCEL: return QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel;
+    default: return QMessageBox::Ok;
+    }
+}
+
+int AfxMessageBox(const std::string& text, int style)
+{
+    if (g_messageBoxAnswer)
+        return g_messageBoxAnswer(text, style);
+
+    QMessageBox box(IconOf(style), QApplication::applicationDisplayName(),
+                    QString::fromStdString(text), ButtonsOf(style), DefaultDialogParent());
+    box.setTextFormat(Qt::PlainText); // file names may hold anything
+    if (style & MB_DEFBUTTON2)
+        box.setDefaultButton(box.buttons().contains(box.button(QMessageBox::No))
+                                 ? QMessageBox::No
+                                 : QMessageBox::Cancel);
+    switch (box.exec()) {
+    case QMessageBox::Ok: return IDOK;
+    case QMessageBox::Yes: return IDYES;
+    case QMessageBox::No: return IDNO;
+    default: return (style & 0xF) == MB_YESNO ? IDNO : IDCANCEL;
+    }
+}

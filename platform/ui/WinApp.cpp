@@ -1,0 +1,287 @@
+#include "platform/ui/WinApp.h"
+
+#include "platform/ui/Document.h"
+#include "platform/ui/Frame.h"
+#include "platform/ui/Idle.h"
+#include "platform/ui/Keys.h"
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/Messages.h"
+#include "platform/ui/Resources.h"
+
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QPointer>
+
+#include <clocale>
+
+static CWinApp* s_app;
+static CIdleWork* s_idle;
+
+// -- The way of every event -------------------------------------------------------------------
+
+static void DispatchPostedMessages()
+{
+    // One at a time, so that a failing one does not take the others with it.
+    for (bool more = true; more && s_app;) {
+        more = false;
+        bool good = s_app->Guard(CWinApp::Event, [&] { more = DispatchPostedMessage(); });
+        more = more || !good;
+    }
+    if (s_idle)
+        s_idle->Wake();
+}
+
+CGuiApplication::CGuiApplication(int& argc, char** argv) : QApplication(argc, argv)
+{
+    // Numbers in files have a point, whatever the user's language.
+    std::setlocale(LC_NUMERIC, "C");
+    s_idle = new CIdleWork;
+    SetMessageWaker([] {
+        QMetaObject::invokeMethod(qApp, DispatchPostedMessages, Qt::QueuedConnection);
+    });
+    connect(this, &QGuiApplication::applicationStateChanged, [] { ForgetKeyState(); });
+}
+
+CGuiApplication::~CGuiApplication()
+{
+    SetMessageWaker(nullptr);
+    delete std::exchange(s_idle, nullptr);
+}
+
+static bool PreTranslate(QWidget* focus, const CKeyMessage& message)
+{
+    for (QWidget* widget = focus; widget; widget = ParentOf(widget)) {
+        if (CWnd* window = CWnd::FromWidget(widget); window && window->PreTranslateMessage(message))
+            return true;
+    }
+    return false;
+}
+
+// Accelerators first, then the windows from the focus outwards, then the focus window: for the key, and
+// again for its character. True when the toolkit's widget is not to see the event any more.
+static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
+{
+    QPointer<QWidget> alive(focus);
+    CKeyMessage key = KeyDownOf(event);
+    auto* main = CWnd::FindAround<CMDIFrameWnd>(focus);
+    if (main && main->TranslateAccelerator(key))
+        return true;
+    if (PreTranslate(focus, key) || !alive)
+        return true;
+    CWnd* window = CWnd::FromWidget(focus);
+    bool handled = window && window->OnKeyDown(key);
+    if (!alive)
+        return true;
+    if (auto character = CharOf(event))
+        handled = PreTranslate(focus, *character) || !alive || (window && window->OnChar(*character)) || handled;
+    return handled;
+}
+
+bool CGuiApplication::notify(QObject* receiver, QEvent* event)
+{
+    if (!s_app || thread() != QThread::currentThread())
+        return QApplication::notify(receiver, event);
+
+    QEvent::Type type = event->type();
+    bool isPaint = type == QEvent::Paint || type == QEvent::UpdateRequest;
+    bool result = true;
+    s_app->Guard(isPaint ? CWinApp::Painting : CWinApp::Event, [&] {
+        auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
+        if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))
+            NoteKeyState(*static_cast<QKeyEvent*>(event));
+        if (widget && type == QEvent::KeyPress && DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
+            event->accept();
+        else
+            result = QApplication::notify(receiver, event);
+    });
+    if (s_idle)
+        s_idle->Note(*event);
+    return result;
+}
+
+// -- Command line -----------------------------------------------------------------------------
+
+void CCommandLineInfo::ParseParam(const std::string& text, bool isFlag, bool)
+{
+    if (isFlag) {
+        if (text == "p")
+            m_shellCommand = FilePrint;
+        else if (text == "pt")
+            m_shellCommand = FilePrintTo;
+        return;
+    }
+    if (m_fileName.empty())
+        m_fileName = text;
+    else if (m_shellCommand == FilePrintTo && m_printerName.empty())
+        m_printerName = text;
+    else if (m_shellCommand == FilePrintTo && m_driverName.empty())
+        m_driverName = text;
+    else if (m_shellCommand == FilePrintTo && m_portName.empty())
+        m_portName = text;
+    if (m_shellCommand == FileNew)
+        m_shellCommand = FileOpen;
+}
+
+void CWinApp::ParseCommandLine(CCommandLineInfo& info) const
+{
+    QStringList arguments = QCoreApplication::arguments();
+    for (qsizetype i = 1; i < arguments.size(); ++i) {
+        QString argument = arguments[i];
+        // Paths begin with "/" here.
+        bool isFlag = argument.size() > 1 && (argument[0] == '-' || (argument[0] == '/' && !argument.mid(1).contains('/') && !QFileInfo::exists(argument)));
+        info.ParseParam(argument.mid(isFlag).toStdString(), isFlag, i + 1 == arguments.size());
+    }
+}
+
+bool CWinApp::ProcessShellCommand(const CCommandLineInfo& info)
+{
+    switch (info.m_shellCommand) {
+    case CCommandLineInfo::FileNew: OnFileNew(); return true;
+    case CCommandLineInfo::FileOpen: return OpenDocumentFile(info.m_fileName) != nullptr;
+    case CCommandLineInfo::FilePrint:
+    case CCommandLineInfo::FilePrintTo: return PrintFile(info);
+    case CCommandLineInfo::FileNothing: return true;
+    }
+    return false;
+}
+
+bool CWinApp::PrintFile(const CCommandLineInfo&)
+{
+    return false;
+}
+
+// -- The application --------------------------------------------------------------------------
+
+COMMAND_TABLE(CWinApp, CCmdTarget,
+    { 57600, &CWinApp::OnFileNew },
+    { 57601, &CWinApp::OnFileOpen },
+    { { FirstRecentFile, FirstRecentFile + 8 }, &CWinApp::OnOpenRecentFile, &CWinApp::OnUpdateRecentFile },
+    { 57665, &CWinApp::OnAppExit })
+
+CWinApp::CWinApp()
+{
+    s_app = this;
+}
+
+CWinApp::~CWinApp()
+{
+    s_app = nullptr;
+}
+
+CWinApp* CWinApp::Get()
+{
+    return s_app;
+}
+
+int CWinApp::Run()
+{
+    bool started = false;
+    bool good = Guard(Event, [&] { started = InitInstance(); });
+    if (started && good)
+        QApplication::exec();
+    return ExitInstance();
+}
+
+bool CWinApp::InitInstance()
+{
+    return true;
+}
+
+int CWinApp::ExitInstance()
+{
+    return 0;
+}
+
+bool CWinApp::OnIdle(int count)
+{
+    if (count == 0 && m_mainWnd)
+        m_mainWnd->OnIdleUpdateCmdUI();
+    return count == 0;
+}
+
+void CWinApp::WakeIdle()
+{
+    if (s_idle)
+        s_idle->Wake();
+}
+
+bool CWinApp::Guard(Occasion occasion, const std::function<void()>& work)
+{
+    try {
+        work();
+        return true;
+    } catch (const std::exception& exception) {
+        ProcessWndProcException(&exception, occasion);
+    } catch (...) {
+        ProcessWndProcException(nullptr, occasion);
+    }
+    return false;
+}
+
+void CWinApp::ProcessWndProcException(const std::exception* exception, Occasion occasion)
+{
+    if (occasion != Painting)
+        AfxMessageBox(exception ? exception->what() : "Internal application error.", MB_ICONSTOP);
+}
+
+void CWinApp::AddDocTemplate(std::unique_ptr<CDocTemplate> made)
+{
+    if (!m_docManager)
+        m_docManager = std::make_unique<CDocManager>();
+    m_docManager->AddDocTemplate(std::move(made));
+}
+
+CDocument* CWinApp::OpenDocumentFile(const std::string& path)
+{
+    return m_docManager ? m_docManager->OpenDocumentFile(path) : nullptr;
+}
+
+void CWinApp::OnFileNew()
+{
+    if (m_docManager)
+        m_docManager->OnFileNew();
+}
+
+void CWinApp::OnFileOpen()
+{
+    if (m_docManager)
+        m_docManager->OnFileOpen();
+}
+
+void CWinApp::OnAppExit()
+{
+    if (m_mainWnd)
+        m_mainWnd->close();
+}
+
+// -- Recent files -----------------------------------------------------------------------------
+
+void CWinApp::AddToRecentFileList(const std::string& path)
+{
+    std::erase(m_recentFiles, path);
+    m_recentFiles.insert(m_recentFiles.begin(), path);
+    if (m_recentFiles.size() > 9)
+        m_recentFiles.pop_back();
+    SaveRecentFiles();
+}
+
+void CWinApp::OnOpenRecentFile(unsigned id)
+{
+    std::string path = m_recentFiles.at(id - FirstRecentFile);
+    if (!OpenDocumentFile(path)) {
+        std::erase(m_recentFiles, path);
+        SaveRecentFiles();
+    }
+}
+
+void CWinApp::OnUpdateRecentFile(CCmdUI& ui)
+{
+    std::size_t place = ui.id - FirstRecentFile;
+    if (place >= m_recentFiles.size()) {
+        ui.SetText(place ? "" : "Recent File");
+        ui.Enable(false);
+        return;
+    }
+    QString name = QString::fromStdString(m_recentFiles[place]).replace('&', "&&");
+    ui.SetText("&" + std::to_string(place + 1) + " " + name.toStdString());
+}
