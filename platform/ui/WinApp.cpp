@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QThread>
 
 #include <clocale>
 
@@ -285,3 +286,6 @@ void CWinApp::OnUpdateRecentFile(CCmdUI& ui)
     QString name = QString::fromStdString(m_recentFiles[place]).replace('&', "&&");
     ui.SetText("&" + std::to_string(place + 1) + " " + name.toStdString());
 }
+
+void CWinApp::LoadRecentFiles() {}
+void CWinApp::SaveRecentFiles() const {}

@@ -1,4 +1,4 @@
-#include <QApplication>
+#include "platform/ui/WinApp.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +7,6 @@ int main(int argc, char** argv)
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     testing::InitGoogleTest(&argc, argv);
-    QApplication application(argc, argv);
+    CGuiApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

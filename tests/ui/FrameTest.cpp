@@ -1,0 +1,339 @@
+#include "platform/core/Archive.h"
+#include "platform/ui/Dialog.h"
+#include "platform/ui/Document.h"
+#include "platform/ui/Frame.h"
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/Resources.h"
+#include "platform/ui/StatusBar.h"
+#include "platform/ui/View.h"
+#include "platform/ui/WinApp.h"
+
+#include <gtest/gtest.h>
+
+#include <QMdiArea>
+#include <QMenuBar>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <QToolBar>
+
+#include <ctime>
+
+namespace {
+
+// Commands 1 to 4 are answered from the view, the document, the application and the main frame on; 5
+// by nobody, 6 throws, 7 is disabled.
+const char resources[] = R"(
+[menu 900]
+&Test
+    &View        1
+    &Nobody      5
+    &Disabled    7
+[menu 901]
+&File
+    Close\tCtrl+F4    57602
+[toolbar 900]
+View        1
+Disabled    7
+[keys 900]
+Ctrl+D    7
+Ctrl+E    6
+Ctrl+K    1
+[texts]
+900    Test
+901    \nPaper\nPaper\nPaper\n.paper
+1      Tells the view\nView
+57345  Ready
+[dialog 900]
+title   Minutes
+row
+    label   Every
+    spin    10    1    30
+radio   11    Red
+radio   12    Blue
+check   13    Now
+edit    14
+buttons    ok    cancel
+)";
+
+std::string heard;
+
+class CPaper : public CDocument
+{
+    COMMAND_TARGET
+public:
+    void Serialize(CArchive& archive) override
+    {
+        archive.Text(text);
+        if (text == "broken")
+            throw std::runtime_error("no good");
+    }
+    void Hear() { heard += 'D'; }
+    std::string text;
+};
+
+COMMAND_TABLE(CPaper, CDocument, { { 1, 2 }, &CPaper::Hear })
+
+class CPaperView : public QWidget, public CView
+{
+    COMMAND_TARGET
+public:
+    CPaperView() : CView(this) { setFocusPolicy(Qt::StrongFocus); }
+    void Hear() { heard += 'V'; }
+    void Fail() { throw std::runtime_error("failed"); }
+    void Disable(CCmdUI& ui) { ui.Enable(false); }
+    void OnUpdate(CView*, long hint, CObject*) override { heard += "update " + std::to_string(hint) + ' '; }
+    bool OnKeyDown(const CKeyMessage& message) override
+    {
+        if (message.key != VK_CONTROL)
+            heard += "key " + std::to_string(message.key) + ' ';
+        return message.key == 'A';
+    }
+    bool OnChar(const CKeyMessage& message) override
+    {
+        heard += std::string("char ") + char(message.character) + ' ';
+        return true;
+    }
+    void OnTimer(int id) override
+    {
+        heard += "timer " + std::to_string(id) + ' ';
+        KillTimer(id);
+    }
+    std::intptr_t OnMessage(unsigned message, std::intptr_t, std::intptr_t) override
+    {
+        heard += "message " + std::to_string(message) + ' ';
+        return 0;
+    }
+};
+
+COMMAND_TABLE(CPaperView, CView,
+    { 1, &CPaperView::Hear },
+    { 6, &CPaperView::Fail },
+    { 7, &CPaperView::Hear, &CPaperView::Disable })
+
+class CTestFrame : public CMDIFrameWnd
+{
+    COMMAND_TARGET
+public:
+    bool OnCreate() override
+    {
+        auto* bar = new CStatusBar;
+        bar->AddPane(8, 10);
+        SetStatusBar(bar);
+        return LoadToolBar(900, "test");
+    }
+    void Hear() { heard += 'F'; }
+    void ShowPane(CCmdUI& ui) { ui.SetText("pane"); }
+};
+
+COMMAND_TABLE(CTestFrame, CMDIFrameWnd,
+    { { 1, 4 }, &CTestFrame::Hear },
+    { 8, nullptr, &CTestFrame::ShowPane })
+
+class CTestApp : public CWinApp
+{
+    COMMAND_TARGET
+public:
+    void Hear() { heard += 'A'; }
+    bool OnIdle(int count) override
+    {
+        ++idle;
+        return CWinApp::OnIdle(count);
+    }
+    bool OnIdleInside() override
+    {
+        ++idleInside;
+        return false;
+    }
+    void ProcessWndProcException(const std::exception* exception, Occasion) override
+    {
+        heard += std::string("caught ") + exception->what() + ' ';
+    }
+    int idle = 0, idleInside = 0;
+};
+
+COMMAND_TABLE(CTestApp, CWinApp, { { 1, 3 }, &CTestApp::Hear })
+
+class Frames : public testing::Test
+{
+protected:
+    Frames()
+    {
+        AddResources(resources);
+        app.AddDocTemplate(CDocTemplate::Of<CPaper, CMDIChildWnd, CPaperView>(901));
+        app.SetMainWnd(&frame);
+        frame.LoadFrame(900);
+        frame.resize(600, 400);
+        frame.show();
+        app.OnFileNew();
+        app.OnFileNew();
+        QTest::qWait(20);
+        heard.clear();
+    }
+    ~Frames() override { g_messageBoxAnswer = nullptr; }
+
+    std::vector<CDocument*> Documents() { return app.GetDocManager()->GetTemplates()[0]->GetDocuments(); }
+    CPaperView* View() { return dynamic_cast<CPaperView*>(frame.MDIGetActive()->GetActiveView()); }
+    std::string Heard()
+    {
+        QTest::qWait(20);
+        return std::exchange(heard, {});
+    }
+
+    CTestApp app;
+    CTestFrame frame;
+};
+
+TEST_F(Frames, CommandsGoFromTheViewOutwards)
+{
+    const std::pair<unsigned, const char*> cases[] = {
+        { 1, "V" }, { 2, "D" }, { 3, "A" }, { 4, "F" }, { 5, "" }
+    };
+    for (auto& [id, first] : cases) {
+        frame.SendCommand(id);
+        EXPECT_EQ(Heard(), first) << id;
+    }
+    View()->SendCommand(4); // a command to the view stays in view and document
+    EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(Frames, DisabledCommandsDoNothingFromAnyWayIn)
+{
+    QMenu* menu = frame.LoadMenu(900)->findChild<QMenu*>();
+    menu->popup({ 0, 0 });
+    QTest::qWait(5);
+    heard.clear();
+    EXPECT_TRUE(menu->actions()[0]->isEnabled());
+    EXPECT_FALSE(menu->actions()[1]->isEnabled()) << "nobody answers";
+    EXPECT_FALSE(menu->actions()[2]->isEnabled());
+    menu->actions()[0]->trigger();
+    menu->hide();
+    EXPECT_EQ(Heard(), "V");
+
+    auto buttons = frame.findChild<QToolBar*>("test")->actions();
+    EXPECT_FALSE(buttons[1]->isEnabled());
+    buttons[1]->setEnabled(true); // as if pressed before the update
+    buttons[1]->trigger();
+    frame.PostCommand(7);
+    QTest::keyClick(View(), Qt::Key_D, Qt::ControlModifier);
+    EXPECT_EQ(Heard(), "");
+    QTest::keyClick(View(), Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(Heard(), "V");
+}
+
+TEST_F(Frames, ExceptionsEndAtTheirEvent)
+{
+    QTest::keyClick(View(), Qt::Key_E, Qt::ControlModifier);
+    EXPECT_EQ(Heard(), "caught failed ");
+    frame.PostCommand(6);
+    frame.PostCommand(1);
+    EXPECT_EQ(Heard(), "caught failed V");
+}
+
+TEST_F(Frames, KeysComeInTwoSteps)
+{
+    QTest::keyClick(View(), Qt::Key_A, Qt::NoModifier);
+    QTest::keyClick(View(), Qt::Key_Escape);
+    QTest::keyClick(View(), Qt::Key_Left);
+    EXPECT_EQ(Heard(), "key 65 char a key 27 char \x1b key 37 ");
+    QTest::keyPress(View(), Qt::Key_A);
+    EXPECT_TRUE(IsKeyDown('A'));
+    QTest::keyRelease(View(), Qt::Key_A);
+    EXPECT_FALSE(IsKeyDown('A'));
+}
+
+TEST_F(Frames, MessagesToClosedWindowsAreLost)
+{
+    View()->PostMessage(1024);
+    View()->SetTimer(3, 1);
+    EXPECT_EQ(Heard(), "message 1024 timer 3 ");
+    View()->PostMessage(1024);
+    View()->SetTimer(3, 1);
+    frame.MDIGetActive()->DestroyWindow();
+    EXPECT_EQ(Documents().size(), 2u) << "a window may close itself from a handler of its own";
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(Documents().size(), 1u);
+    EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(Frames, IdleWorkRestsWhenNothingHappens)
+{
+    QTest::qWait(50);
+    int before = app.idle;
+    std::clock_t used = std::clock();
+    QTest::qWait(300);
+    EXPECT_EQ(app.idle, before);
+    EXPECT_LT(std::clock() - used, CLOCKS_PER_SEC / 20);
+
+    View()->PostMessage(1024);
+    QTest::qWait(20);
+    EXPECT_EQ(app.idle, before + 2) << "once for the windows, once for the rest";
+    EXPECT_EQ(frame.GetStatusBar()->GetPaneText(8), "pane");
+
+    QDialog dialog(&frame);
+    dialog.setModal(true);
+    dialog.show();
+    QTest::qWait(20);
+    before = app.idle;
+    View()->PostMessage(1024);
+    QTest::qWait(20);
+    EXPECT_EQ(app.idle, before);
+    EXPECT_GT(app.idleInside, 0);
+}
+
+TEST_F(Frames, DocumentsAreSavedAndOpenedAgain)
+{
+    QTemporaryDir folder;
+    std::string path = folder.filePath("one.paper").toStdString();
+    auto* paper = static_cast<CPaper*>(Documents()[1]);
+    EXPECT_EQ(paper->GetTitle(), "Paper2");
+    paper->text = "written";
+    ASSERT_TRUE(paper->DoSave(path));
+    EXPECT_EQ(paper->GetTitle(), "one.paper");
+    EXPECT_EQ(app.OpenDocumentFile(path), paper) << "already open";
+    EXPECT_EQ(app.GetRecentFiles(), std::vector{ path });
+    paper->OnCloseDocument();
+    Heard();
+    auto* again = static_cast<CPaper*>(app.OpenDocumentFile(path));
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->text, "written");
+
+    // A failed save leaves the file, its name and the question whether to save.
+    std::string messages;
+    g_messageBoxAnswer = [&](const std::string& text, int) { messages += text; return int(IDYES); };
+    again->text = "broken";
+    again->SetModifiedFlag();
+    EXPECT_FALSE(again->SaveModified());
+    EXPECT_NE(messages.find("Save changes to one.paper?"), std::string::npos);
+    EXPECT_NE(messages.find("no good"), std::string::npos);
+    EXPECT_TRUE(again->IsModified());
+    g_messageBoxAnswer = [&](const std::string&, int) { return int(IDCANCEL); };
+    EXPECT_FALSE(frame.close());
+    g_messageBoxAnswer = [&](const std::string&, int) { return int(IDNO); };
+    EXPECT_TRUE(frame.close());
+    EXPECT_TRUE(Documents().empty());
+
+    EXPECT_EQ(app.OpenDocumentFile(folder.filePath("missing.paper").toStdString()), nullptr);
+    EXPECT_TRUE(Documents().empty());
+    EXPECT_EQ(static_cast<CPaper*>(app.OpenDocumentFile(path))->text, "written");
+}
+
+TEST_F(Frames, DialogsAreLaidOutByTheirResource)
+{
+    CDialog dialog(900);
+    dialog.SetNumber(10, 99);
+    dialog.SetChecked(11);
+    dialog.SetChecked(12);
+    dialog.SetText(14, "Grüße");
+    EXPECT_EQ(dialog.windowTitle(), "Minutes");
+    EXPECT_EQ(dialog.GetNumber(10), 30);
+    EXPECT_FALSE(dialog.IsChecked(11)) << "one of two";
+    EXPECT_TRUE(dialog.IsChecked(12));
+    EXPECT_EQ(dialog.GetText(14), "Grüße");
+    QTimer::singleShot(0, &dialog, [&] { QTest::keyClick(&dialog, Qt::Key_Escape); });
+    EXPECT_EQ(dialog.DoModal(), IDCANCEL);
+    QTimer::singleShot(0, &dialog, [&] { QTest::keyClick(&dialog, Qt::Key_Return); });
+    EXPECT_EQ(dialog.DoModal(), IDOK);
+}
+
+}
