@@ -5,7 +5,6 @@
 namespace NE {
 class CConductor;
 class CEventOneToManyEngrave;
-class CFontDescription;
 class CNotation;
 class CScore;
 class CSong;
@@ -47,7 +46,7 @@ public:
 
     // Call before a change: the measure is engraved anew, and the present state recorded.
     virtual void PrepareToModify(CUndoManager* undo);
-    void InvalidateTrackMeasure();
+    void InvalidateTrackMeasure(CUndoManager* undo = nullptr);
 
     // The measure becomes b / a times as long, and so do positions in it.
     virtual void ScaleMeasurePosition(CUndoManager* undo, int a, int b) {}
@@ -56,11 +55,9 @@ public:
     CNotation* GetNotation() const { return m_notation; }
     void SetNotation(CNotation* notation) { m_notation = notation; }
 
-    // For texts copied from another song: the font there, found or added here. Null stays null.
-    CFontDescription* TranslateFontDescription(CUndoManager* undo, const CEngrave& source,
-                                               CFontDescription* description) const;
-    // The same for an index into the songs' font tables; 0, the default font, stays 0.
-    int TranslateFontIndex(CUndoManager* undo, const CEngrave& source, int index) const;
+    // For texts copied from another song: the index of the same font in this song's table, where it
+    // is added when missing. 0, the default font, stays 0.
+    int TranslateFontIndex(const CEngrave& source, int index) const;
 
     void Serialize(CArchive& archive) override;
 
@@ -77,6 +74,10 @@ private:
 
     UNDO_STATE(CEngrave, CUndoObj, m_parent)
 };
+
+// Written by engine/notation: the notation object, and the others that show the same, forget the
+// engraved object that they draw.
+void UnlinkFromEngrave(CNotation& notation);
 
 // A piece of notation that shows an event. One event may be shown by several pieces, as a note is
 // that was written as tied notes; the event knows the first, each piece its neighbours.
