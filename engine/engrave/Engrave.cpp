@@ -101,7 +101,7 @@ int CEngrave::TranslateFontIndex(const CEngrave& source, int index) const
     CSong* from = source.GetSong();
     if (index == 0 || to == from || !to || !from)
         return index;
-    return to->GetFontManager()->CopyFontIndexFrom(index, *from->GetFontManager());
+    return to->GetFonts().CopyFontIndexFrom(index, from->GetFonts());
 }
 
 void CEngrave::Serialize(CArchive& ar)

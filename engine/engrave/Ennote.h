@@ -77,7 +77,6 @@ public:
     CEngraveNote* GetFirstPieceOfEvent() const;
     CEngraveNote* GetLastPieceOfEvent() const;
     CEngraveNote* FindPieceAt(const CLocation& location) const;
-    bool IsPieceBefore(const CLocation& location) const { return GetLocation() < location; }
     // Begins its event here; the other pieces continue it.
     bool IsAttack() const { return !m_previousPiece; }
     CNotation* GetFirstNoteHead() const;
@@ -104,6 +103,9 @@ public:
     void SetNotatedDuration(CUndoManager* undo, int ticks, Release release);
     // Continues the note with a tied piece at each slice and measure start that it crosses.
     void SplitAtSlices(CUndoManager* undo);
+    // Continues the note with one tied piece in that later slice.
+    CEngraveNote* ContinueInSlice(CUndoManager* undo, CTrackMeasureSlice* slice, int voice,
+                                  bool checkOverlap = false);
 
     // ---- Joining and cutting --------------------------------------------------------------------
     // Makes one note of this note and the one before it, when that ends here on the same pitch.
@@ -115,6 +117,7 @@ public:
                          int releaseTickBefore);
     void AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following);
     void DeleteNote(CUndoManager* undo); // with its event and all pieces
+    // Keeps its slices in order of pitch: collect the notes of a slice before changing several.
     void SetPitch(CUndoManager* undo, int pitch);
 
     // As-performed notes keep their played attack and release when notation changes.
@@ -148,12 +151,17 @@ public:
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
+    CEventNoteOn& GetRequiredEvent() const;
+    void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap);
     CEngraveNoteHead& EnsureNoteHead(CUndoManager* undo);
     void DeleteNoteHeadIfEmpty(CUndoManager* undo);
-    void SetPitchOfPiece(CUndoManager* undo, int pitch);
-    CEventNoteOn& GetRequiredEvent(int line) const;
-    CEventNoteOn* CreateEventForLaterPart(CUndoManager* undo, int attackTick);
-    CLocation ExtendTo(CUndoManager* undo, const CLocation& end);
+    void FollowSpellingOfPreviousPiece(CUndoManager* undo);
+    void KeepSliceOrder(CUndoManager* undo);
+    CEngraveNote* ContinueThroughMeasure(CUndoManager* undo);
+    CEngraveNote* ContinueAtMeasureStart(CUndoManager* undo, int measure);
+    void ExtendTo(CUndoManager* undo, const CLocation& end);
+    CEventNoteOn* CreateLaterNote(CUndoManager* undo, int attackTick, int releaseTickBefore);
+    void MovePiecesTo(CUndoManager* undo, CEventNoteOn* event, CEngraveNote* after);
 
     CLocation m_notatedEnd;
     CEngraveNote* m_previousInSlice = nullptr;

@@ -1,0 +1,407 @@
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Enornmnt.h"
+#include "engine/engrave/Zone.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Track.h"
+
+#include <algorithm>
+#include <bit>
+#include <set>
+
+// Tuplets: zones whose length is divided into three or five. Their notes begin, and normally end, on
+// quarters of a division; all other notes stand on multiples of 15 units, a 128th note.
+
+namespace NE {
+namespace {
+
+template <class Function>
+void ForEachSlice(const CTrackMeasureZone& zone, Function function)
+{
+    const CSlice end = zone.GetEnd();
+    for (CTrackMeasureSlice* slice = zone.FindStartSlice(); slice && slice->GetPosition() < end;) {
+        CTrackMeasureSlice* next = slice->GetNext();
+        function(*slice);
+        slice = next;
+    }
+}
+
+template <class Function>
+void ForEachNote(const CTrackMeasureZone& zone, Function function)
+{
+    ForEachSlice(zone, [&](CTrackMeasureSlice& slice) {
+        for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->GetVoice() == zone.GetVoiceKind())
+                function(*note);
+    });
+}
+
+bool Warn(int number, std::string text)
+{
+    SetLastWarning(number, std::move(text));
+    return false;
+}
+
+// A note may end where the next one of its pitch begins, but not later.
+CSlice LimitByNextNote(const CEngraveNote& note, const CSlice& end)
+{
+    const auto* next = note.GetSlice()->FindNextSliceWithNote(note.GetPitch(), note.GetVoice());
+    return next && next->GetPosition() < end ? next->GetPosition() : end;
+}
+}
+
+// ---- The grid ----------------------------------------------------------------------------------
+
+int CTrackMeasureZone::GetTupletDivision() const
+{
+    return IsTuplet() ? (GetEnd().ToUnits() - m_start.ToUnits()) / m_tupletKind : 0;
+}
+
+bool CTrackMeasureZone::IsOnTupletGrid(const CSlice& position, int subdivision) const
+{
+    ENGINE_ASSERT(IsTuplet(), "Zone");
+    if (position.denominator != CSlice::Whole)
+        return false;
+    const int division = GetTupletDivision();
+    const int step = division / subdivision;
+    const int offset = position.numerator - m_start.ToUnits();
+    return division > 0 && offset % division % std::max(step, 1) == 0;
+}
+
+bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& position,
+                                 const CLocation& zoneEnd, bool checkEnd, bool checkChain) const
+{
+    ENGINE_ASSERT(m_voice == (zone ? zone->GetVoiceKind() : 0), "Zone");
+    if (zone && zone->IsTuplet()) {
+        if (!zone->IsOnTupletGrid(position))
+            return Warn(11001, "Note does not lie within proper division of tuplet.");
+        const CLocation end = GetConductor()->MoveMeasureStartToPreviousEnd(m_notatedEnd);
+        if (end > zoneEnd) {
+            const CLocation next(zoneEnd.measure, zoneEnd.slice, GetTrackMeasure()->GetMeter());
+            ENGINE_ASSERT(!checkChain || FindPieceAt(next), "Zone");
+        } else if (checkEnd && !zone->IsOnTupletGrid(end.slice))
+            return Warn(11002, "End of note does not lie within proper division of tuplet.");
+        return true;
+    }
+    if (!position.IsOn128thNoteGrid())
+        return Warn(11003, "Attempt to add tuplet note without enclosing tuplet.");
+    if (checkEnd && !m_nextPiece && m_notatedEnd < zoneEnd && !m_notatedEnd.slice.IsOn128thNoteGrid())
+        return Warn(11004, "Action would result in misalignment of tuplet at " + m_notatedEnd.Format(true) +
+                               " in track: " + GetTrack()->GetName());
+    return true;
+}
+
+bool CTrackMeasureZone::CheckNotesFitTuplet(bool checkEnd, bool checkChain) const
+{
+    const CTrackMeasure* measure = GetTrackMeasure();
+    const CSlice end = GetEnd();
+    if (IsTuplet() && measure->GetMeter().IsIrregularSpan(m_start, end))
+        return Warn(11005, "Tuplet note would extend beyond end of tuplet.");
+    bool fits = true;
+    ForEachNote(*this, [&](const CEngraveNote& note) {
+        fits = fits && note.CheckFitsZone(this, note.GetSlice()->GetPosition(), measure->GetLocation(end),
+                                          checkEnd, checkChain);
+    });
+    return fits;
+}
+
+bool CTrackMeasure::CheckAllZones(bool checkEnd, bool checkChain)
+{
+    for (CTrackMeasureZone* zone = m_firstZone; zone; zone = zone->GetNext())
+        if (!zone->CheckNotesFitTuplet(checkEnd, checkChain))
+            return false;
+    return true;
+}
+
+// ---- Fitting notes to the grid -----------------------------------------------------------------
+
+void CTrackMeasureZone::FitNotesToTuplet(CUndoManager* undo, int subdivision)
+{
+    const CTrackMeasure* measure = GetTrackMeasure();
+    const CSlice zoneEnd = GetEnd();
+    const int division = GetTupletDivision();
+    ForEachNote(*this, [&](CEngraveNote& note) {
+        const CLocation& end = note.GetNotatedEnd();
+        if (note.GetNextPiece() || !note.HasNotatedEnd() || end >= measure->GetLocation(zoneEnd))
+            return;
+        CSlice fitted = zoneEnd;
+        if (division > 0) {
+            if (IsOnTupletGrid(end.slice, subdivision))
+                return;
+            // The nearest division.
+            const int start = m_start.ToUnits();
+            fitted = CSlice(start + (end.slice.ToUnits() - start + division / 2 - 1) / division * division);
+            if (fitted <= note.GetSlice()->GetPosition())
+                fitted = fitted.AddUnits(division);
+        } else if (end.slice.IsOn128thNoteGrid())
+            return;
+        note.SetNotatedEnd(undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
+                           false);
+    });
+}
+
+void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice& first, const CSlice& last)
+{
+    const CTrackMeasure* measure = GetTrackMeasure();
+    const CSlice rangeStart = std::max(first, m_start);
+    const CSlice rangeEnd = std::min(last, GetEnd());
+    const int division = GetTupletDivision();
+    ForEachNote(*this, [&](CEngraveNote& note) {
+        const CSlice position = note.GetSlice()->GetPosition();
+        const CLocation& end = note.GetNotatedEnd();
+        if (position < rangeStart || position >= rangeEnd || note.GetNextPiece() || !note.HasNotatedEnd() ||
+            end >= measure->GetLocation(rangeEnd))
+            return;
+        CSlice fitted;
+        if (division > 0) {
+            if (IsOnTupletGrid(end.slice))
+                return;
+            // The next division.
+            const int start = m_start.ToUnits();
+            fitted = CSlice(start + (end.slice.ToUnits() - start + division - 1) / division * division);
+        } else {
+            if (end.slice.IsOn128thNoteGrid())
+                return;
+            // The shortest plain value that lasts to the old end.
+            const int from = rangeStart.ToUnits();
+            const auto span = measure->GetMeter().GetEnclosingMetricSpan(
+                { position.ToUnits() - from, end.slice.ToUnits() - from });
+            int length = (span.end - span.start) / 8;
+            while (length < span.end - span.start && position.AddUnits(length) < end.slice)
+                length *= 2;
+            fitted = std::min(position.AddUnits(std::max(length, 15)), rangeEnd);
+        }
+        note.SetNotatedEnd(undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
+                           false);
+    });
+}
+
+void CTrackMeasure::FitAllNotesToTuplets(CUndoManager* undo)
+{
+    for (CTrackMeasureZone* zone = m_firstZone; zone; zone = zone->GetNext())
+        zone->FitNotesToTuplet(undo);
+}
+
+void CTrackMeasure::FitNotesToTupletZones(CUndoManager* undo, const CSlice& first, const CSlice& last,
+                                          int voiceKind)
+{
+    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() < last; zone = zone->GetNext())
+        if ((voiceKind == AnyVoice || zone->GetVoiceKind() == voiceKind) && zone->GetEnd() > first)
+            zone->FitNotesToTupletInRange(undo, first, last);
+}
+
+// ---- Making and changing tuplets ---------------------------------------------------------------
+
+CTrackMeasureZone* CTrackMeasure::SetZoneTuplet(CUndoManager* undo, int voiceKind, int tupletKind,
+                                                const CSlice& start, const CSlice& end, bool tidy,
+                                                bool refitAll)
+{
+    for (const CSlice& edge : { start, end })
+        if (CTrackMeasureZone* zone = edge < GetLength() ? FindZone(voiceKind, edge) : nullptr)
+            zone->SplitAt(undo, edge);
+    CTrackMeasureZone* zone = FindZone(voiceKind, start);
+    ENGINE_ASSERT(zone && zone->GetStart() == start, "Zone");
+    zone->SetTupletKind(undo, tupletKind);
+    for (CTrackMeasureZone* later = zone->GetNext(); later && later->GetStart() < end;) {
+        CTrackMeasureZone* next = later->GetNext();
+        if (later->GetVoiceKind() == voiceKind)
+            later->DeletePosition(undo);
+        later = next;
+    }
+    if (refitAll)
+        FitAllNotesToTuplets(undo);
+    if (tidy)
+        EnsureZoneSlices(undo, *zone);
+    SetNeedsEngraving(undo);
+    return zone;
+}
+
+void CTrackMeasureZone::DivideTuplet(CUndoManager* undo)
+{
+    if (!IsTuplet())
+        return;
+    CTrackMeasure* measure = GetTrackMeasure();
+    const int half = (GetEnd().ToUnits() - m_start.ToUnits()) / 2;
+    new CTrackMeasureZone(undo, measure, m_start.AddUnits(half), m_voiceKind, m_tupletKind);
+    measure->SetNeedsEngraving(undo);
+}
+
+void CTrackMeasure::CombineTuplets(CUndoManager* undo, CTrackMeasureZone* first, CTrackMeasureZone* second)
+{
+    const auto length = [](const CTrackMeasureZone& z) { return z.GetEnd().ToUnits() - z.GetStart().ToUnits(); };
+    if (!first || !second || !first->IsTuplet() || first->GetTupletKind() != second->GetTupletKind() ||
+        first->GetVoiceKind() != second->GetVoiceKind() || first->GetEnd() != second->GetStart() ||
+        length(*first) != length(*second))
+        ThrowNotationWarning(10220, "Cannot combine tuplets that are not adjacent, or of same voice, or of "
+                                    "different lengths.");
+    if (!first->GetStart().FitsMetricGrid(2 * length(*first), GetMeter()))
+        ThrowNotationWarning(10221, "Cannot combine tuplet because it would be misaligned in measure.");
+    second->DeletePosition(undo);
+    SetNeedsEngraving(undo);
+}
+
+// ---- Dissolving a tuplet -----------------------------------------------------------------------
+namespace {
+
+// A chord of a tuplet on its way to a plain position.
+struct Member
+{
+    CTrackMeasureSlice* slice;
+    int offset; // from the zone's start
+    std::vector<CEngraveNote*> notes;
+    int target = -1;
+};
+
+std::vector<Member> CollectMembers(CUndoManager* undo, const CTrackMeasureZone& zone, bool useAverageAttack)
+{
+    std::vector<Member> members;
+    ForEachSlice(zone, [&](CTrackMeasureSlice& slice) {
+        Member member{ &slice, 0, {} };
+        for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->GetVoice() == zone.GetVoiceKind())
+                member.notes.push_back(note);
+        if (!member.notes.empty()) {
+            const CSlice at = useAverageAttack ? slice.GetAverageAttackSlice() : slice.GetPosition();
+            member.offset = at.ToUnits() - zone.GetStart().ToUnits();
+            members.push_back(std::move(member));
+        } else if (!slice.GetPosition().IsOn128thNoteGrid() && slice.IsEmpty())
+            slice.DeletePosition(undo);
+    });
+    return members;
+}
+
+// Half the tuplet's length for a triplet, a quarter of it for a quintuplet: chords take the nearest
+// free place on that grid, and those left over one on a finer grid.
+void ChooseTargets(std::vector<Member>& members, int length, int tupletKind)
+{
+    std::set<int> taken;
+    for (int grid = length >> (std::bit_width(unsigned(tupletKind)) - 1); grid >= 15; grid /= 2)
+        for (Member& member : members) {
+            if (member.target >= 0)
+                continue;
+            const int nearest = (std::max(member.offset, 0) + (grid - 1) / 2) / grid * grid;
+            const int target = nearest >= length ? length - grid : nearest;
+            if (taken.insert(target).second)
+                member.target = target;
+        }
+    // Chords that found no place stay; all others keep their order.
+    auto target = taken.begin();
+    for (Member& member : members)
+        if (member.target >= 0)
+            member.target = *target++;
+}
+
+void MoveMarks(CUndoManager* undo, CTrackMeasureSlice& from, CTrackMeasureSlice& to)
+{
+    const std::vector<CTrackMeasureSliceEngrave*> marks(from.GetMarks().begin(), from.GetMarks().end());
+    for (CTrackMeasureSliceEngrave* mark : marks)
+        if (!to.FindEngraveOfClass(mark->GetRuntimeClass()))
+            mark->SetParent(undo, &to);
+    if (from.IsEmpty())
+        from.DeletePosition(undo);
+}
+}
+
+bool CTrackMeasureZone::DissolveTuplet(CUndoManager* undo, bool useAverageAttack)
+{
+    CTrackMeasure* measure = GetTrackMeasure();
+    const CSlice end = GetEnd();
+    std::vector<Member> members = CollectMembers(undo, *this, useAverageAttack);
+    if (members.empty())
+        return false;
+    ChooseTargets(members, end.ToUnits() - m_start.ToUnits(), m_tupletKind);
+    SetTupletKind(undo, 0);
+
+    struct End
+    {
+        CEngraveNote* note;
+        CSlice end;
+    };
+    std::vector<End> ends; // notes that end with the attack of another go on doing so
+    for (const Member& ending : members)
+        for (CEngraveNote* note : ending.notes)
+            for (const Member& next : members)
+                if (next.target >= 0 && note->GetNotatedEnd() == next.slice->GetLocation())
+                    ends.push_back({ note, m_start.AddUnits(next.target) });
+
+    for (Member& member : members) {
+        const CSlice target = m_start.AddUnits(member.target);
+        if (member.target < 0 || target == member.slice->GetPosition())
+            continue;
+        CTrackMeasureSlice* slice = measure->GetSliceAt(target, undo, true, false);
+        for (CEngraveNote* note : member.notes)
+            note->MoveToSlice(undo, slice, false);
+        if (!member.slice->GetFirstNote())
+            MoveMarks(undo, *member.slice, *slice);
+    }
+    for (const End& e : ends)
+        e.note->SetNotatedEnd(undo, measure->GetLocation(e.end), false);
+    measure->FitNotesToTupletZones(undo, m_start, end, m_voiceKind);
+    measure->RefreshRange(undo, m_start, end);
+    measure->SetNeedsEngraving(undo);
+    return true;
+}
+
+void CTrackMeasureZone::RemoveTuplet(CUndoManager* undo, bool useAverageAttack)
+{
+    CTrackMeasure* measure = GetTrackMeasure();
+    if (IsTuplet() && DissolveTuplet(undo, useAverageAttack))
+        measure->RemoveRedundantZones(undo);
+}
+
+// ---- Tuplets that nothing uses -----------------------------------------------------------------
+namespace {
+
+bool BeginsInVoice(const CEngraveNote& note)
+{
+    return note.IsAttack() || note.GetPreviousPiece()->GetVoice() != note.GetVoice();
+}
+}
+
+bool CTrackMeasureZone::CheckTupletZone(CUndoManager* undo, bool checkOccupied)
+{
+    if (RevertIfIdle(undo, checkOccupied))
+        return true;
+    UpdateIdleFlag(undo);
+    return false;
+}
+
+bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo, bool checkOccupied)
+{
+    CTrackMeasure* measure = GetTrackMeasure();
+    const CLocation zoneEnd = measure->GetLocation(GetEnd());
+    bool used = false;
+    ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
+        const bool occupied = slice.GetVoiceOccupied(m_voiceKind) != 0;
+        used |= occupied && (checkOccupied || !slice.GetPosition().IsOn128thNoteGrid());
+    });
+    ForEachNote(*this, [&](const CEngraveNote& note) {
+        used |= BeginsInVoice(note) && note.GetSlice()->GetPosition() > m_start;
+        const CLocation end = note.GetEndInSameVoice();
+        used |= end < zoneEnd && end > measure->GetLocation(m_start);
+    });
+    if (used)
+        return false;
+    SetTupletKind(undo, 0);
+    m_idle = false;
+    measure->RemoveRedundantZones(undo); // may delete this zone
+    return true;
+}
+
+void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
+{
+    const CTrack* track = GetTrack();
+    bool used = false;
+    ForEachSlice(*this, [&](CTrackMeasureSlice& slice) { used |= slice.GetVoiceOccupied(m_voiceKind) != 0; });
+    ForEachNote(*this, [&](const CEngraveNote& note) {
+        if (used || !BeginsInVoice(note))
+            return;
+        const CEngraveOrnament* ornament = track->FindEngraveOrnamentAt(note.GetLocation(), false);
+        used = !ornament || !ornament->OwnsNote(note);
+    });
+    if (m_idle == used) {
+        RecordChange(undo);
+        m_idle = !used;
+    }
+}
+}
