@@ -104,10 +104,7 @@ int CEngrave::TranslateFontIndex(const CEngrave& source, int index) const
     return to->GetFonts().CopyFontIndexFrom(index, from->GetFonts());
 }
 
-void CEngrave::Serialize(CArchive& ar)
-{
-    ar.Ref(m_parent);
-}
+void CEngrave::Serialize(CArchive& ar) { ar.Ref(m_parent); }
 
 // ---- CEngraveManyToOneEvent --------------------------------------------------------------------
 
@@ -192,15 +189,13 @@ CTrackMeasureSlice* CTrackMeasureSliceEngrave::GetSlice() const
     return As<CTrackMeasureSlice>(m_parent);
 }
 
-CTrackMeasureSliceEngrave* CTrackMeasureSliceEngrave::CloneToSlice(CUndoManager*, CTrackMeasureSlice*)
+CTrackMeasureSliceEngrave* CTrackMeasureSliceEngrave::CloneToSlice(CUndoManager*,
+                                                                   CTrackMeasureSlice*)
 {
     ENGINE_FAIL("engrave");
 }
 
-void CTrackMeasureSliceEngrave::CreateNotation(CUndoManager*, CScore*)
-{
-    ENGINE_FAIL("engrave");
-}
+void CTrackMeasureSliceEngrave::CreateNotation(CUndoManager*, CScore*) { ENGINE_FAIL("engrave"); }
 
 void CTrackMeasureSliceEngrave::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
 {

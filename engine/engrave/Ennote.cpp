@@ -16,8 +16,8 @@ PERSISTENT_CLASS(CEngraveNote, CEngraveManyToOneEvent, 513)
 
 // ---- Making notes ------------------------------------------------------------------------------
 
-CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& notatedEnd,
-                           CEventNoteOn* event, int voice)
+CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice,
+                           const CLocation& notatedEnd, CEventNoteOn* event, int voice)
     : CEngraveManyToOneEvent(undo), m_notatedEnd(notatedEnd), m_voice(voice)
 {
     m_event = event; // the slice orders notes by pitch
@@ -25,8 +25,8 @@ CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const 
     CEngraveNote::AttachToEvent(undo, event);
 }
 
-CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& notatedEnd,
-                           int voice, const Performance& played)
+CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice,
+                           const CLocation& notatedEnd, int voice, const Performance& played)
     : CEngraveManyToOneEvent(undo), m_notatedEnd(notatedEnd), m_voice(voice)
 {
     CTrack* track = slice->GetTrack();
@@ -44,8 +44,9 @@ CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const 
     }
 }
 
-CEngraveNote::CEngraveNote(CUndoManager* undo, const CEngraveNote& source, CTrackMeasureSlice* slice,
-                           std::optional<int> tickOffset, CEventNoteOn* event)
+CEngraveNote::CEngraveNote(CUndoManager* undo, const CEngraveNote& source,
+                           CTrackMeasureSlice* slice, std::optional<int> tickOffset,
+                           CEventNoteOn* event)
     : CEngraveManyToOneEvent(undo), m_notatedEnd(source.m_notatedEnd), m_voice(source.m_voice),
       m_asPerformed(source.m_asPerformed)
 {
@@ -99,10 +100,7 @@ void CEngraveNote::OnUndoableDelete(CUndoManager* undo)
 
 // ---- The performance ---------------------------------------------------------------------------
 
-CEventNoteOn* CEngraveNote::GetEventNoteOn() const
-{
-    return static_cast<CEventNoteOn*>(m_event);
-}
+CEventNoteOn* CEngraveNote::GetEventNoteOn() const { return static_cast<CEventNoteOn*>(m_event); }
 
 CEventNoteOn& CEngraveNote::GetRequiredEvent() const
 {
@@ -197,10 +195,7 @@ void CEngraveNote::SetVoiceInZone(CUndoManager* undo, int voice)
         piece->SetVoice(undo, voice);
 }
 
-CTrackMeasureZone* CEngraveNote::GetZone() const
-{
-    return GetSlice()->FindZoneOfVoice(m_voice);
-}
+CTrackMeasureZone* CEngraveNote::GetZone() const { return GetSlice()->FindZoneOfVoice(m_voice); }
 
 void CEngraveNote::MoveToSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap)
 {
@@ -296,8 +291,8 @@ void CEngraveNote::PrepareToModify(CUndoManager* undo)
     }
 }
 
-CEngraveNote* CEngraveNote::ContinueInSlice(CUndoManager* undo, CTrackMeasureSlice* slice, int voice,
-                                            bool checkOverlap)
+CEngraveNote* CEngraveNote::ContinueInSlice(CUndoManager* undo, CTrackMeasureSlice* slice,
+                                            int voice, bool checkOverlap)
 {
     const CLocation location = slice->GetLocation();
     CEngraveNote* previous = this;
@@ -346,9 +341,11 @@ CEngraveNote* CEngraveNote::ContinueThroughMeasure(CUndoManager* undo)
     ENGINE_ASSERT(m_notatedEnd.measure >= index, "Ennote2");
 
     const CSlice length = measure->GetLength();
-    const CSlice end = m_notatedEnd.measure == index ? std::min(m_notatedEnd.slice, length) : length;
+    const CSlice end =
+        m_notatedEnd.measure == index ? std::min(m_notatedEnd.slice, length) : length;
     CEngraveNote* last = this;
-    for (auto* slice = GetSlice()->GetNext(); slice && slice->GetPosition() < end; slice = slice->GetNext())
+    for (auto* slice = GetSlice()->GetNext(); slice && slice->GetPosition() < end;
+         slice = slice->GetNext())
         last = last->ContinueInSlice(undo, slice, m_voice);
     return m_notatedEnd.measure == index ? nullptr : last->ContinueAtMeasureStart(undo, index + 1);
 }
@@ -395,7 +392,8 @@ void CEngraveNote::SetNotatedEnd(CUndoManager* undo, const CLocation& wantedEnd,
 void CEngraveNote::ExtendTo(CUndoManager* undo, const CLocation& end)
 {
     CEngraveNote* last = GetLastPieceOfEvent();
-    const CLocation from = last->HasNotatedEnd() ? last->m_notatedEnd : CLocation(last->GetLocation().measure, 1);
+    const CLocation from =
+        last->HasNotatedEnd() ? last->m_notatedEnd : CLocation(last->GetLocation().measure, 1);
     if (from >= end)
         return;
     const int firstMeasure = from.slice.IsZero() ? from.measure : from.measure + 1;
@@ -422,14 +420,16 @@ int CEngraveNote::GetNotatedDurationTicks(bool fromThisPiece) const
 {
     const CConductor* conductor = GetConductor();
     const CEngraveNote* from = fromThisPiece ? this : GetFirstPieceOfEvent();
-    return conductor->LocationToTicks(m_notatedEnd) - conductor->LocationToTicks(from->GetLocation());
+    return conductor->LocationToTicks(m_notatedEnd) -
+           conductor->LocationToTicks(from->GetLocation());
 }
 
 int CEngraveNote::GetPieceLength() const
 {
     const CLocation start = GetLocation();
     const CLocation end = m_nextPiece ? GetNextPiece()->GetLocation() : m_notatedEnd;
-    const CSlice endInMeasure = end.measure == start.measure ? end.slice : GetTrackMeasure()->GetLength();
+    const CSlice endInMeasure =
+        end.measure == start.measure ? end.slice : GetTrackMeasure()->GetLength();
     return endInMeasure.ToUnits() - start.slice.ToUnits();
 }
 
@@ -494,11 +494,12 @@ void CEngraveNote::TieToPreviousNote(CUndoManager* undo, CEngraveNote* before, b
 
 // The event for the part of this note that is cut off. It takes over the release; what stays gets
 // an earlier one.
-CEventNoteOn* CEngraveNote::CreateLaterNote(CUndoManager* undo, int attackTick, int releaseTickBefore)
+CEventNoteOn* CEngraveNote::CreateLaterNote(CUndoManager* undo, int attackTick,
+                                            int releaseTickBefore)
 {
     CEventNoteOn& event = GetRequiredEvent();
-    auto* later = new CEventNoteOn(undo, event.GetStream(), nullptr, event.GetTrack(), event.GetPitch(),
-                                   attackTick, event.GetVelocity());
+    auto* later = new CEventNoteOn(undo, event.GetStream(), nullptr, event.GetTrack(),
+                                   event.GetPitch(), attackTick, event.GetVelocity());
     new CEventNoteOff(undo, later, event.GetStream(), event.GetEndTime(), SearchFromLast,
                       event.GetReleaseVelocity());
     event.SetNoteOffTime(undo, releaseTickBefore);

@@ -5,7 +5,8 @@
 namespace NE {
 PERSISTENT_CLASS(CEngraveNoteHead, CUndoObj, 513)
 
-CEngraveNoteHead::CEngraveNoteHead(CUndoManager* undo, const CEngraveNoteHead& source) : CUndoObj(undo)
+CEngraveNoteHead::CEngraveNoteHead(CUndoManager* undo, const CEngraveNoteHead& source)
+    : CUndoObj(undo)
 {
     CopyStateFrom(const_cast<CEngraveNoteHead&>(source)); // its fields are only read
 }

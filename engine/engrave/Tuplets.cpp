@@ -9,8 +9,8 @@
 #include <bit>
 #include <set>
 
-// Tuplets: zones whose length is divided into three or five. Their notes begin, and normally end, on
-// quarters of a division; all other notes stand on multiples of 15 units, a 128th note.
+// Tuplets: zones whose length is divided into three or five. Their notes begin, and normally end,
+// on quarters of a division; all other notes stand on multiples of 15 units, a 128th note.
 
 namespace NE {
 namespace {
@@ -85,9 +85,10 @@ bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& po
     }
     if (!position.IsOn128thNoteGrid())
         return Warn(11003, "Attempt to add tuplet note without enclosing tuplet.");
-    if (checkEnd && !m_nextPiece && m_notatedEnd < zoneEnd && !m_notatedEnd.slice.IsOn128thNoteGrid())
-        return Warn(11004, "Action would result in misalignment of tuplet at " + m_notatedEnd.Format(true) +
-                               " in track: " + GetTrack()->GetName());
+    if (checkEnd && !m_nextPiece && m_notatedEnd < zoneEnd &&
+        !m_notatedEnd.slice.IsOn128thNoteGrid())
+        return Warn(11004, "Action would result in misalignment of tuplet at " +
+                               m_notatedEnd.Format(true) + " in track: " + GetTrack()->GetName());
     return true;
 }
 
@@ -99,8 +100,8 @@ bool CTrackMeasureZone::CheckNotesFitTuplet(bool checkEnd, bool checkChain) cons
         return Warn(11005, "Tuplet note would extend beyond end of tuplet.");
     bool fits = true;
     ForEachNote(*this, [&](const CEngraveNote& note) {
-        fits = fits && note.CheckFitsZone(this, note.GetSlice()->GetPosition(), measure->GetLocation(end),
-                                          checkEnd, checkChain);
+        fits = fits && note.CheckFitsZone(this, note.GetSlice()->GetPosition(),
+                                          measure->GetLocation(end), checkEnd, checkChain);
     });
     return fits;
 }
@@ -130,17 +131,20 @@ void CTrackMeasureZone::FitNotesToTuplet(CUndoManager* undo, int subdivision)
                 return;
             // The nearest division.
             const int start = m_start.ToUnits();
-            fitted = CSlice(start + (end.slice.ToUnits() - start + division / 2 - 1) / division * division);
+            fitted = CSlice(start +
+                            (end.slice.ToUnits() - start + division / 2 - 1) / division * division);
             if (fitted <= note.GetSlice()->GetPosition())
                 fitted = fitted.AddUnits(division);
         } else if (end.slice.IsOn128thNoteGrid())
             return;
-        note.SetNotatedEnd(undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
-                           false);
+        note.SetNotatedEnd(
+            undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
+            false);
     });
 }
 
-void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice& first, const CSlice& last)
+void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice& first,
+                                                const CSlice& last)
 {
     const CTrackMeasure* measure = GetTrackMeasure();
     const CSlice rangeStart = std::max(first, m_start);
@@ -149,8 +153,8 @@ void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice
     ForEachNote(*this, [&](CEngraveNote& note) {
         const CSlice position = note.GetSlice()->GetPosition();
         const CLocation& end = note.GetNotatedEnd();
-        if (position < rangeStart || position >= rangeEnd || note.GetNextPiece() || !note.HasNotatedEnd() ||
-            end >= measure->GetLocation(rangeEnd))
+        if (position < rangeStart || position >= rangeEnd || note.GetNextPiece() ||
+            !note.HasNotatedEnd() || end >= measure->GetLocation(rangeEnd))
             return;
         CSlice fitted;
         if (division > 0) {
@@ -158,7 +162,8 @@ void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice
                 return;
             // The next division.
             const int start = m_start.ToUnits();
-            fitted = CSlice(start + (end.slice.ToUnits() - start + division - 1) / division * division);
+            fitted =
+                CSlice(start + (end.slice.ToUnits() - start + division - 1) / division * division);
         } else {
             if (end.slice.IsOn128thNoteGrid())
                 return;
@@ -171,8 +176,9 @@ void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice
                 length *= 2;
             fitted = std::min(position.AddUnits(std::max(length, 15)), rangeEnd);
         }
-        note.SetNotatedEnd(undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
-                           false);
+        note.SetNotatedEnd(
+            undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
+            false);
     });
 }
 
@@ -182,10 +188,11 @@ void CTrackMeasure::FitAllNotesToTuplets(CUndoManager* undo)
         zone->FitNotesToTuplet(undo);
 }
 
-void CTrackMeasure::FitNotesToTupletZones(CUndoManager* undo, const CSlice& first, const CSlice& last,
-                                          int voiceKind)
+void CTrackMeasure::FitNotesToTupletZones(CUndoManager* undo, const CSlice& first,
+                                          const CSlice& last, int voiceKind)
 {
-    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() < last; zone = zone->GetNext())
+    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() < last;
+         zone = zone->GetNext())
         if ((voiceKind == AnyVoice || zone->GetVoiceKind() == voiceKind) && zone->GetEnd() > first)
             zone->FitNotesToTupletInRange(undo, first, last);
 }
@@ -226,16 +233,22 @@ void CTrackMeasureZone::DivideTuplet(CUndoManager* undo)
     measure->SetNeedsEngraving(undo);
 }
 
-void CTrackMeasure::CombineTuplets(CUndoManager* undo, CTrackMeasureZone* first, CTrackMeasureZone* second)
+void CTrackMeasure::CombineTuplets(CUndoManager* undo, CTrackMeasureZone* first,
+                                   CTrackMeasureZone* second)
 {
-    const auto length = [](const CTrackMeasureZone& z) { return z.GetEnd().ToUnits() - z.GetStart().ToUnits(); };
-    if (!first || !second || !first->IsTuplet() || first->GetTupletKind() != second->GetTupletKind() ||
+    const auto length = [](const CTrackMeasureZone& z) {
+        return z.GetEnd().ToUnits() - z.GetStart().ToUnits();
+    };
+    if (!first || !second || !first->IsTuplet() ||
+        first->GetTupletKind() != second->GetTupletKind() ||
         first->GetVoiceKind() != second->GetVoiceKind() || first->GetEnd() != second->GetStart() ||
         length(*first) != length(*second))
-        ThrowNotationWarning(10220, "Cannot combine tuplets that are not adjacent, or of same voice, or of "
-                                    "different lengths.");
+        ThrowNotationWarning(
+            10220, "Cannot combine tuplets that are not adjacent, or of same voice, or of "
+                   "different lengths.");
     if (!first->GetStart().FitsMetricGrid(2 * length(*first), GetMeter()))
-        ThrowNotationWarning(10221, "Cannot combine tuplet because it would be misaligned in measure.");
+        ThrowNotationWarning(10221,
+                             "Cannot combine tuplet because it would be misaligned in measure.");
     second->DeletePosition(undo);
     SetNeedsEngraving(undo);
 }
@@ -252,7 +265,8 @@ struct Member
     int target = -1;
 };
 
-std::vector<Member> CollectMembers(CUndoManager* undo, const CTrackMeasureZone& zone, bool useAverageAttack)
+std::vector<Member> CollectMembers(CUndoManager* undo, const CTrackMeasureZone& zone,
+                                   bool useAverageAttack)
 {
     std::vector<Member> members;
     ForEachSlice(zone, [&](CTrackMeasureSlice& slice) {
@@ -261,7 +275,8 @@ std::vector<Member> CollectMembers(CUndoManager* undo, const CTrackMeasureZone& 
             if (note->GetVoice() == zone.GetVoiceKind())
                 member.notes.push_back(note);
         if (!member.notes.empty()) {
-            const CSlice at = useAverageAttack ? slice.GetAverageAttackSlice() : slice.GetPosition();
+            const CSlice at =
+                useAverageAttack ? slice.GetAverageAttackSlice() : slice.GetPosition();
             member.offset = at.ToUnits() - zone.GetStart().ToUnits();
             members.push_back(std::move(member));
         } else if (!slice.GetPosition().IsOn128thNoteGrid() && slice.IsEmpty())
@@ -293,7 +308,9 @@ void ChooseTargets(std::vector<Member>& members, int length, int tupletKind)
 
 void MoveMarks(CUndoManager* undo, CTrackMeasureSlice& from, CTrackMeasureSlice& to)
 {
-    const std::vector<CTrackMeasureSliceEngrave*> marks(from.GetMarks().begin(), from.GetMarks().end());
+    std::vector<CTrackMeasureSliceEngrave*> marks;
+    for (CTrackMeasureSliceEngrave* mark : from.GetMarks())
+        marks.push_back(mark);
     for (CTrackMeasureSliceEngrave* mark : marks)
         if (!to.FindEngraveOfClass(mark->GetRuntimeClass()))
             mark->SetParent(undo, &to);
@@ -392,7 +409,9 @@ void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
 {
     const CTrack* track = GetTrack();
     bool used = false;
-    ForEachSlice(*this, [&](CTrackMeasureSlice& slice) { used |= slice.GetVoiceOccupied(m_voiceKind) != 0; });
+    ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
+        used |= slice.GetVoiceOccupied(m_voiceKind) != 0;
+    });
     ForEachNote(*this, [&](const CEngraveNote& note) {
         if (used || !BeginsInVoice(note))
             return;

@@ -11,9 +11,10 @@
 namespace NE {
 PERSISTENT_CLASS(CTrackMeasureZone, CTrackPosition, 513)
 
-CTrackMeasureZone::CTrackMeasureZone(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
-                                     int voiceKind, int tupletKind)
-    : CTrackPosition(undo, measure), m_start(start), m_voiceKind(voiceKind), m_tupletKind(tupletKind)
+CTrackMeasureZone::CTrackMeasureZone(CUndoManager* undo, CTrackMeasure* measure,
+                                     const CSlice& start, int voiceKind, int tupletKind)
+    : CTrackPosition(undo, measure), m_start(start), m_voiceKind(voiceKind),
+      m_tupletKind(tupletKind)
 {
     if (measure)
         measure->AddChild(undo, this);
@@ -43,7 +44,8 @@ void CTrackMeasureZone::SetTupletKind(CUndoManager* undo, int tupletKind)
 CSlice CTrackMeasureZone::GetEnd() const
 {
     for (CTrackMeasureZone* zone = m_next; zone; zone = zone->m_next)
-        if (m_voiceKind == BothVoices || zone->m_voiceKind == BothVoices || zone->m_voiceKind == m_voiceKind)
+        if (m_voiceKind == BothVoices || zone->m_voiceKind == BothVoices ||
+            zone->m_voiceKind == m_voiceKind)
             return zone->m_start;
     return GetTrackMeasure()->GetLength();
 }
@@ -92,7 +94,8 @@ void CTrackMeasureZone::SplitAt(CUndoManager* undo, const CSlice& position)
 {
     if (position == m_start)
         return;
-    auto* second = new CTrackMeasureZone(undo, GetTrackMeasure(), position, m_voiceKind, m_tupletKind);
+    auto* second =
+        new CTrackMeasureZone(undo, GetTrackMeasure(), position, m_voiceKind, m_tupletKind);
     if (!IsTuplet())
         return;
     for (CTrackMeasureZone* part : { second, this })
@@ -113,7 +116,8 @@ bool CTrackMeasureZone::UpdateNoAttackFlag(CUndoManager* undo)
 {
     bool noAttack = true;
     const CSlice end = GetEnd();
-    for (auto* slice = FindStartSlice(); noAttack && slice && slice->GetPosition() < end; slice = slice->GetNext())
+    for (auto* slice = FindStartSlice(); noAttack && slice && slice->GetPosition() < end;
+         slice = slice->GetNext())
         noAttack = !slice->HasNoteInVoice(m_voiceKind, true);
     if (noAttack != m_noAttack) {
         RecordChange(undo);
@@ -129,8 +133,8 @@ bool CTrackMeasureZone::VoicesDifferOnlyByGraceNotes() const
     const CTrackMeasure* measure = GetTrackMeasure();
     const CSlice end = GetEnd();
     bool graceNotes = false;
-    for (auto* slice = measure->FindLastSliceAtOrBefore(m_start); slice && slice->GetPosition() < end;
-         slice = slice->GetNext()) {
+    for (auto* slice = measure->FindLastSliceAtOrBefore(m_start);
+         slice && slice->GetPosition() < end; slice = slice->GetNext()) {
         const CEngraveOrnament* group =
             measure->FindOrnamentAt(slice->GetPosition(), false, &CEngraveGraceNoteGroup::Class);
         if (group && group->GetEndLocation() == slice->GetLocation()) {
@@ -223,7 +227,8 @@ CTrackMeasureZone* CTrackMeasure::FindZone(int voiceKind, const CSlice& position
     CTrackMeasureZone* last = nullptr;
     for (CTrackMeasureZone* zone = m_firstZone; zone; zone = zone->GetNext()) {
         last = zone;
-        if ((voiceKind == AnyVoice || zone->GetVoiceKind() == voiceKind) && zone->Contains(position))
+        if ((voiceKind == AnyVoice || zone->GetVoiceKind() == voiceKind) &&
+            zone->Contains(position))
             return zone;
     }
     return last && position == GetLength() ? last : nullptr;
@@ -233,8 +238,10 @@ CZonesAt CTrackMeasure::FindZonesAt(const CSlice& position) const
 {
     CZonesAt found;
     CTrackMeasureZone** const kinds[] = { &found.both, &found.upper, &found.lower };
-    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position; zone = zone->GetNext())
-        if (CTrackMeasureZone*& kind = *kinds[zone->GetVoiceKind()]; !kind && zone->Contains(position))
+    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position;
+         zone = zone->GetNext())
+        if (CTrackMeasureZone*& kind = *kinds[zone->GetVoiceKind()];
+            !kind && zone->Contains(position))
             kind = zone;
     return found;
 }
@@ -242,17 +249,20 @@ CZonesAt CTrackMeasure::FindZonesAt(const CSlice& position) const
 bool CTrackMeasure::IsVoiceSplitAt(const CSlice& position) const
 {
     bool split = false;
-    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position; zone = zone->GetNext())
+    for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position;
+         zone = zone->GetNext())
         split = zone->GetVoiceKind() != CTrackMeasureZone::BothVoices;
     return split;
 }
 
-CTrackMeasureZone* CTrackMeasure::ChooseVoiceZoneForPitch(int pitch, const CSlice& position, bool forward) const
+CTrackMeasureZone* CTrackMeasure::ChooseVoiceZoneForPitch(int pitch, const CSlice& position,
+                                                          bool forward) const
 {
     const CZonesAt zones = FindZonesAt(position);
     if (!zones.upper || !zones.lower)
         return nullptr;
-    CTrackMeasureSlice* const nearest[] = { FindFirstSliceAtOrAfter(position), FindLastSliceAtOrBefore(position) };
+    CTrackMeasureSlice* const nearest[] = { FindFirstSliceAtOrAfter(position),
+                                            FindLastSliceAtOrBefore(position) };
     for (CTrackMeasureSlice* slice : { nearest[forward ? 0 : 1], nearest[forward ? 1 : 0] })
         if (slice && zones.upper->Contains(slice->GetPosition()))
             return slice->GetSplitPitch(true, true) < pitch ? zones.upper : zones.lower;
@@ -287,8 +297,8 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
             if (Zone* zone = edge < GetLength() ? FindZone(kind, edge) : nullptr)
                 zone->SplitAt(undo, edge);
 
-    Zone* combined = nullptr;         // the last zone made for both voices
-    bool fromLowerTuplet = false;     // which only the lower voice's next zone ends
+    Zone* combined = nullptr;     // the last zone made for both voices
+    bool fromLowerTuplet = false; // which only the lower voice's next zone ends
     for (Zone* zone = m_firstZone; zone && zone->GetStart() < end;) {
         Zone* next = zone->GetNext();
         const bool sameStart = combined && combined->GetStart() == zone->GetStart();
@@ -313,7 +323,8 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
     RemoveRedundantZones(undo);
     RefreshZoneBoundarySlices(undo, false, start, end);
     if (resetVoices)
-        for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end; slice = slice->GetNext())
+        for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
+             slice = slice->GetNext())
             slice->SetVoiceOfAllNotes(undo, 0);
     SetNeedsEngraving(undo);
 }
@@ -321,7 +332,8 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
 namespace {
 
 // From the highest note down: the upper voice, until a note lies at the split pitch or below.
-void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, int splitPitch, bool upperGetsSplitPitch)
+void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, int splitPitch,
+                  bool upperGetsSplitPitch)
 {
     int voice = 1;
     for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
@@ -369,7 +381,8 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
         zone = next;
     }
     if (assignVoices)
-        for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end; slice = slice->GetNext())
+        for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
+             slice = slice->GetNext())
             AssignVoices(undo, *slice, splitPitch, upperGetsSplitPitch);
     DeleteRedundantTiePieces(undo);
     if (ensureZones)
