@@ -132,7 +132,7 @@ void MeasureLines(CGlyphMetrics& m)
 
     m.StemWidthPx = m.GlyphRects[StemGlyph].Width();
     m.StemWidth = logicalX(m.StemWidthPx);
-    m.CueStemWidthPx = std::max(1, m.StemWidthPx * 60 / 100);
+    m.CueStemWidthPx = std::max(1, (m.StemWidthPx * 60 + 50) / 100);
     m.TupletLinePx = m.StemWidthPx;
     m.ThinLinePx = m.GlyphRects[ThinLineGlyph].Width();
     m.ThinLine = logicalX(m.ThinLinePx);

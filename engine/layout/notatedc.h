@@ -12,6 +12,7 @@ namespace NE {
 
 class CBlockRegion;
 class CFontDescription;
+class CPixelScope;
 
 // The drawing context through which every object of a score draws, measures and is hit: a device
 // context with the music font, a zoom and a logical unit of 1/64 staff space.
@@ -40,7 +41,7 @@ public:
     CNotateDC(const CNotateDC&) = delete;
     CNotateDC& operator=(const CNotateDC&) = delete;
 
-    CDC* DC;
+    CDC* DC; // with it a caller draws what has no operation here
     const int MusicFontSize; // tenths of a point
     const int Zoom;
     int OriginX, OriginY; // the viewport origin that the page starts from, in pixels
@@ -72,8 +73,8 @@ public:
     CFont GetTextFont(int globalFontIndex) const;
     int GetTextFontIndex() const { return m_textFontIndex; }
 
-    // Cue size: 60 %, with the ascent of the small font when glyphs are placed by their cell.
-    void BeginSmallFont(bool useCueAscent = false);
+    // Cue size, 60 %: for glyphs, and for the widths of stems and beams.
+    void BeginSmallFont();
     void EndSmallFont();
     bool IsSmallFontActive() const { return m_smallFont; }
 
@@ -86,7 +87,7 @@ public:
     CRect DeviceToLogicalRect(const CRect& pixels) const; // at least 1 x 1
     CRect LogicalToDeviceRect(const CRect& logical) const;
     int StepToLogicalY(int step) const { return (step + 1) * 32; } // the baseline of its glyphs
-    int StepToDeviceY(int step, bool cellTop = false) const;
+    int StepToDeviceY(int step) const;
     // Thousandths of an inch to logical units.
     int LengthToLogical(int thousandths, bool horizontal) const;
 
@@ -128,7 +129,6 @@ public:
     CRect GetGlyphRectOnStaff(int code, bool cue, int x, int step) const;
     // A string of music-font characters ("mf", "12"), the baseline at a pixel y or on a step.
     void DrawMusicText(int xPx, int baselinePx, std::string_view text, int state = 0);
-    void DrawMusicTextOnStep(int xPx, int step, std::string_view text, int state = 0);
     CSize GetMusicTextExtent(std::string_view text) const; // logical
     // A short text centred on x and on a staff step: the count of a multi-measure rest.
     void DrawTextAtStep(int x, int step, std::string_view text, int state = 0);
@@ -325,6 +325,13 @@ public:
 
 private:
     friend class CDrawModeGuard;
+    friend class CPixelScope;
+
+    CRect MovedGlyph(int code, bool cue, int x, int baseline) const;
+    int StemNearY(bool up, bool cue, int step) const; // pixels
+    int GetClefGlyphStepOnStaff(ClefCode clef, int lines) const;
+    void PutGlyph(int xPx, int baselinePx, int code) const;
+    void Stroke(CPoint from, CPoint to, int width, COLORREF color) const;
 
     std::unique_ptr<CDC> m_ownedDC;
     int m_savedState;

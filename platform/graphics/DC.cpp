@@ -100,9 +100,11 @@ void CDC::RestoreDC(int level)
         level = static_cast<int>(m_saved.size()) + level + 1;
     if (level < 1 || level > static_cast<int>(m_saved.size()))
         return;
+    const std::optional<CRect> clip = m_state.clip;
     m_state = m_saved[level - 1];
     m_saved.resize(level - 1);
-    ApplyClip();
+    if (m_state.clip != clip)
+        ApplyClip();
 }
 
 int CDC::SetMapMode(int mode) { return std::exchange(m_state.mapMode, mode); }
