@@ -12,7 +12,6 @@ namespace NE {
 
 class CBlockRegion;
 class CFontDescription;
-class CPixelScope;
 
 // The drawing context through which every object of a score draws, measures and is hit: a device
 // context with the music font, a zoom and a logical unit of 1/64 staff space.
@@ -286,18 +285,22 @@ public:
                          CBlockRegion& region) const;
 
     // ---- Texts (Textprim.cpp) ------------------------------------------------------------------
-    // Mixed text: a backslash and three digits stand for the music symbol of that code.
+    // Mixed text: a backslash and three digits stand for the music symbol of that code. All in
+    // logical units, so that a text is equally wide at every zoom.
+    //
+    // `musicSize` is the size that symbols have beside music, in tenths of a point: that of the
+    // text. They are written at 3/4 of it.
     static constexpr int TextSymbolZoom = 48;
-    void DrawMixedText(std::string_view text, int xPx, int baselinePx, int globalFontIndex,
+    void DrawMixedText(std::string_view text, int x, int baseline, int globalFontIndex,
                        int musicSize, int symbolZoom = TextSymbolZoom, int state = 0);
-    // Pixels, from the start of the baseline.
     CRect GetMixedTextRect(std::string_view text, int globalFontIndex, int musicSize,
-                           int symbolZoom = TextSymbolZoom) const;
-    // Lines of mixed text, from the top left corner (x, y); logical.
-    void DrawMultiLineText(int x, int y, std::string_view text, int globalFontIndex, int musicSize,
-                           int state = 0);
+                           int symbolZoom = TextSymbolZoom) const; // baseline from (0, 0)
+    // Lines of mixed text. The rectangle is that of a text whose first baseline starts at (x, y);
+    // it is drawn from the top left corner of that rectangle.
     CRect GetMultiLineTextRect(int x, int y, std::string_view text, int globalFontIndex,
                                int musicSize) const;
+    void DrawMultiLineText(int left, int top, std::string_view text, int globalFontIndex,
+                           int musicSize, int state = 0);
 
     // Types 1 to 15 are letters from pppp to fp, 16 to 19 words.
     static std::string GetDynamicMarkText(int type);
@@ -325,7 +328,7 @@ public:
 
 private:
     friend class CDrawModeGuard;
-    friend class CPixelScope;
+    CFont GetSymbolFont(int musicSize, int symbolZoom) const;
 
     CRect MovedGlyph(int code, bool cue, int x, int baseline) const;
     int StemNearY(bool up, bool cue, int step) const; // pixels
