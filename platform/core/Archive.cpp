@@ -22,7 +22,11 @@ constexpr std::uint32_t k_greatestNumber = 0x3FFFFFFE;
 // In place of a text's length, which follows: the text has 16-bit characters.
 constexpr std::uint32_t k_wideText = 0xFFFE;
 
-constexpr std::size_t k_stackSize = std::size_t(256) << 20;  // reserved, not used up
+#if defined(__SANITIZE_THREAD__) // which follows 65,535 nested calls at most
+constexpr std::size_t k_stackSize = std::size_t(4) << 20;
+#else
+constexpr std::size_t k_stackSize = std::size_t(256) << 20; // reserved, not used up
+#endif
 constexpr std::size_t k_stackReserve = std::size_t(1) << 20; // for what one record itself calls
 constexpr int k_greatestDepth = 4'000'000;
 constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with each object

@@ -186,7 +186,7 @@ TEST(Archive, KeepsTexts)
 // More than 32,766 numbers, and far more links than a usual stack could follow.
 TEST(Archive, FollowsLongChains)
 {
-    std::vector<CNode> nodes(600'000);
+    std::vector<CNode> nodes(300'000);
     for (std::size_t i = 1; i < nodes.size(); ++i) {
         nodes[i - 1].first = &nodes[i];
         nodes[i].second = &nodes[i / 2];

@@ -1,0 +1,57 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+class CFileException : public std::runtime_error
+{
+public:
+    enum Cause { NotFound, AccessDenied, DiskFull, EndOfFile, BadSeek, Other };
+
+    CFileException(Cause cause, const std::string& what) : std::runtime_error(what), cause(cause) {}
+
+    const Cause cause;
+};
+
+// Whole files. Writing goes beside the old file, which is replaced only when the new one is
+// complete: after a failure the old one is as it was.
+std::vector<std::uint8_t> ReadFile(const std::string& path);
+enum class WriteSpeed {
+    Safe, // returns when the bytes are on the disk: for what the user has made
+    Quick // leaves that to the system: for settings
+};
+void WriteFile(const std::string& path, const void* data, std::size_t size,
+               WriteSpeed speed = WriteSpeed::Safe);
+
+// A file that is read or written byte by byte. All of it is held in memory, so a call costs next to
+// nothing, and a new file appears only with Commit.
+class CFile
+{
+public:
+    enum Mode { ForReading, ForWriting };
+
+    CFile(const std::string& path, Mode mode);
+
+    const std::string& GetPath() const { return m_path; }
+    std::size_t GetLength() const { return m_data.size(); }
+    std::size_t GetPosition() const { return m_position; }
+    // Answers where it landed: at the end at most when reading. A new file is filled with zeros.
+    std::size_t Seek(std::int64_t position);
+
+    // -1 when there are no more bytes.
+    int ReadByte() { return m_position < m_data.size() ? m_data[m_position++] : -1; }
+    // Exactly so many bytes, else EndOfFile.
+    void Read(void* data, std::size_t size);
+
+    void WriteByte(std::uint8_t byte) { Write(&byte, 1); }
+    void Write(const void* data, std::size_t size);
+    void Commit();
+
+private:
+    const std::string m_path;
+    const Mode m_mode;
+    std::vector<std::uint8_t> m_data;
+    std::size_t m_position = 0;
+};

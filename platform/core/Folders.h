@@ -1,0 +1,12 @@
+#pragma once
+#include <string>
+
+// Where the program keeps what it writes for itself: the user's own folders, never beside the
+// program. The environment variable SOLVIO_HOME moves all of it, for tests and for a portable copy.
+// Paths have no separator at the end; the folders are made when they are first asked for.
+
+std::string ConfigFolder(); // settings
+std::string DataFolder();   // devices, bookmarks, songs to recover
+
+// Where the running program lies; only to be read.
+std::string ProgramFolder();

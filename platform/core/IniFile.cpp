@@ -1,0 +1,172 @@
+#include "platform/core/IniFile.h"
+
+#include "platform/core/Encoding.h"
+#include "platform/core/File.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <charconv>
+
+static std::string_view Trimmed(std::string_view text)
+{
+    constexpr const char* blanks = " \t\r\n";
+    const std::size_t first = text.find_first_not_of(blanks);
+    if (first == text.npos)
+        return {};
+    return text.substr(first, text.find_last_not_of(blanks) - first + 1);
+}
+
+static std::string_view WithoutQuotes(std::string_view text)
+{
+    const bool quoted = text.size() >= 2 && text.front() == text.back() &&
+                        (text.front() == '"' || text.front() == '\'');
+    return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+static bool SameName(std::string_view a, std::string_view b)
+{
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; };
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [&](char x, char y) { return lower(x) == lower(y); });
+}
+
+// Reads the file anew when someone has written it since. False when it is there but cannot be read:
+// it must not be written then, or all that it holds would be lost.
+bool CIniFile::Refresh()
+{
+    struct stat status = {};
+    if (stat(m_path.c_str(), &status) != 0) {
+        m_lines.clear();
+        m_size = -1;
+        return true;
+    }
+    if (status.st_size == m_size && status.st_ino == m_inode &&
+        status.st_mtim.tv_sec == m_time.tv_sec && status.st_mtim.tv_nsec == m_time.tv_nsec)
+        return true;
+    m_lines.clear();
+    m_size = -1;
+    std::vector<std::uint8_t> bytes;
+    try {
+        bytes = ReadFile(m_path);
+    } catch (const CFileException&) {
+        return false;
+    }
+    for (auto at = bytes.begin(); at != bytes.end();) {
+        auto end = std::find(at, bytes.end(), '\n');
+        end += end != bytes.end();
+        m_lines.emplace_back(at, end);
+        at = end;
+    }
+    m_size = status.st_size;
+    m_inode = status.st_ino;
+    m_time = status.st_mtim;
+    return true;
+}
+
+CIniFile::Place CIniFile::Locate(std::string_view section, std::string_view key) const
+{
+    Place place;
+    place.line = m_lines.size();
+    for (std::size_t i = 0; i < m_lines.size(); ++i) {
+        const std::string_view line = Trimmed(m_lines[i]);
+        if (line.empty() || line.front() == ';')
+            continue;
+        if (line.front() == '[') {
+            if (place.inSection)
+                break; // only the first section of a name counts
+            place.inSection = SameName(Trimmed(line.substr(1, line.find(']') - 1)), section);
+            if (place.inSection)
+                place.line = i + 1;
+        } else if (place.inSection) {
+            place.line = i + 1;
+            if (SameName(Trimmed(line.substr(0, line.find('='))), key))
+                return { true, true, i };
+        }
+    }
+    return place;
+}
+
+std::optional<std::string> CIniFile::Find(std::string_view section, std::string_view key)
+{
+    std::lock_guard lock(m_lock);
+    Refresh();
+    const Place place = Locate(section, key);
+    if (!place.found)
+        return std::nullopt;
+    const std::string_view line = m_lines[place.line];
+    const std::size_t equals = line.find('=');
+    return equals == line.npos ? "" : FromBytes(WithoutQuotes(Trimmed(line.substr(equals + 1))));
+}
+
+std::string CIniFile::GetText(std::string_view section, std::string_view key,
+                              std::string_view absent)
+{
+    return Find(section, key).value_or(std::string(absent));
+}
+
+int CIniFile::GetInt(std::string_view section, std::string_view key, int absent)
+{
+    const auto text = Find(section, key);
+    if (!text)
+        return absent;
+    const char* first = text->data() + (text->starts_with('+') ? 1 : 0);
+    long long value = 0;
+    std::from_chars(first, text->data() + text->size(), value);
+    return static_cast<int>(value);
+}
+
+bool CIniFile::SetText(std::string_view section, std::string_view key, std::string_view value)
+{
+    std::lock_guard lock(m_lock);
+    if (!Refresh())
+        return false;
+    const std::string end = !m_lines.empty() && m_lines[0].ends_with("\r\n") ? "\r\n" : "\n";
+    if (!m_lines.empty() && !m_lines.back().ends_with('\n'))
+        m_lines.back() += end;
+
+    std::string line = std::string(key) + "=" + std::string(value);
+    std::replace_if(
+        line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
+    line += end;
+    Place place = Locate(section, key);
+    if (place.found) {
+        m_lines[place.line] = line;
+    } else {
+        if (!place.inSection)
+            m_lines.insert(m_lines.begin() + place.line++, "[" + std::string(section) + "]" + end);
+        m_lines.insert(m_lines.begin() + place.line, line);
+    }
+    return Save();
+}
+
+bool CIniFile::SetInt(std::string_view section, std::string_view key, int value)
+{
+    return SetText(section, key, std::to_string(value));
+}
+
+bool CIniFile::Remove(std::string_view section, std::string_view key)
+{
+    std::lock_guard lock(m_lock);
+    if (!Refresh())
+        return false;
+    const Place place = Locate(section, key);
+    if (!place.found)
+        return true;
+    m_lines.erase(m_lines.begin() + place.line);
+    return Save();
+}
+
+bool CIniFile::Save()
+{
+    std::string text;
+    for (const std::string& line : m_lines)
+        text += line;
+    m_size = -1; // the next look reads what is really there
+    try {
+        WriteFile(m_path, text.data(), text.size(), WriteSpeed::Quick);
+        return true;
+    } catch (const CFileException&) {
+        return false;
+    }
+}

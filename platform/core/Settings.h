@@ -1,0 +1,21 @@
+#pragma once
+#include "platform/core/IniFile.h"
+
+// What the user has chosen, by section and key: numbers and texts of any content. Absent values
+// give the default that the caller names; nothing is written by reading. It lives in the user's
+// configuration folder (see Folders.h), and a change is in the file at once.
+class CSettings
+{
+public:
+    CSettings();
+
+    int GetInt(std::string_view section, std::string_view key, int absent);
+    std::string GetText(std::string_view section, std::string_view key, std::string_view absent);
+
+    void SetInt(std::string_view section, std::string_view key, int value);
+    void SetText(std::string_view section, std::string_view key, std::string_view value);
+    void Remove(std::string_view section, std::string_view key);
+
+private:
+    CIniFile m_file;
+};

@@ -1,0 +1,139 @@
+#include "platform/core/File.h"
+
+#include "platform/core/Folders.h"
+#include "platform/core/Settings.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A folder of its own for each test, which also takes what the program writes for itself.
+class Files : public testing::Test
+{
+protected:
+    Files()
+    {
+        std::string name = (fs::temp_directory_path() / "solvio-test-XXXXXX").string();
+        folder = mkdtemp(name.data());
+        setenv("SOLVIO_HOME", folder.c_str(), 1);
+    }
+    ~Files() override
+    {
+        unsetenv("SOLVIO_HOME");
+        fs::remove_all(folder);
+    }
+
+    std::string Path(const char* name) const { return folder + "/" + name; }
+    static void Put(const std::string& path, std::string_view text)
+    {
+        WriteFile(path, text.data(), text.size());
+    }
+    static std::string Text(const std::string& path)
+    {
+        const auto bytes = ReadFile(path);
+        return { bytes.begin(), bytes.end() };
+    }
+
+    std::string folder;
+};
+
+int CauseOf(const std::function<void()>& action)
+{
+    try {
+        action();
+    } catch (const CFileException& e) {
+        return e.cause;
+    }
+    return -1;
+}
+
+} // namespace
+
+TEST_F(Files, AppearOnlyWhenComplete)
+{
+    Put(Path("song"), "old");
+    fs::permissions(Path("song"), fs::perms::owner_read | fs::perms::owner_write);
+    fs::create_symlink("song", Path("link"));
+
+    CFile file(Path("link"), CFile::ForWriting);
+    file.Write("new song", 8);
+    EXPECT_EQ(Text(Path("song")), "old");
+    file.Commit();
+    EXPECT_EQ(Text(Path("song")), "new song");
+    EXPECT_TRUE(fs::is_symlink(Path("link")));
+    EXPECT_EQ(fs::status(Path("song")).permissions(),
+              fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "something was left behind";
+}
+
+TEST_F(Files, AreReadAndWrittenByteByByte)
+{
+    CFile out(Path("f"), CFile::ForWriting);
+    out.Write("abc", 3);
+    EXPECT_EQ(out.Seek(1), 1u);
+    out.WriteByte('X');
+    EXPECT_EQ(out.Seek(5), 5u);
+    out.WriteByte('e');
+    out.Commit();
+
+    CFile in(Path("f"), CFile::ForReading);
+    std::string text;
+    for (int byte; (byte = in.ReadByte()) >= 0;)
+        text += byte ? static_cast<char>(byte) : '0';
+    EXPECT_EQ(text, "aXc00e");
+    EXPECT_EQ(in.Seek(100), 6u);
+    EXPECT_EQ(in.Seek(4), 4u);
+    char three[3];
+    EXPECT_EQ(CauseOf([&] { in.Read(three, 3); }), CFileException::EndOfFile);
+    EXPECT_EQ(CauseOf([&] { in.Seek(-1); }), CFileException::BadSeek);
+}
+
+TEST_F(Files, TellWhyTheyFail)
+{
+    EXPECT_EQ(CauseOf([&] { ReadFile(Path("none")); }), CFileException::NotFound);
+    EXPECT_EQ(CauseOf([&] { ReadFile(folder); }), CFileException::Other);
+    EXPECT_EQ(CauseOf([&] { Put(Path("none/f"), ""); }), CFileException::NotFound);
+    EXPECT_EQ(CauseOf([&] { ReadFile("/dev/zero"); }), CFileException::Other);
+}
+
+TEST_F(Files, HoldValuesBySectionAndKey)
+{
+    Put(Path("a.ini"), "; notes\r\n[Browse]\r\nPage = \" x \" \r\nStyle=a,#(b)\r\n\r\n"
+                       "[notationfont]\r\ncharset=12 ;\r\nEmpty=\r\nCafe=\xE9");
+    CIniFile ini(Path("a.ini"));
+    EXPECT_EQ(ini.GetText("browse", "PAGE"), " x ");
+    EXPECT_EQ(ini.GetText("Browse", "Style"), "a,#(b)");
+    EXPECT_EQ(ini.GetText("Browse", "CharSet", "?"), "?");
+    EXPECT_EQ(ini.GetText("NotationFont", "Empty", "?"), "");
+    EXPECT_EQ(ini.GetText("NotationFont", "Cafe"), "\u00E9");
+    EXPECT_EQ(ini.GetInt("NotationFont", "CharSet"), 12);
+    EXPECT_EQ(ini.GetInt("NotationFont", "None", 7), 7);
+
+    CIniFile other(Path("a.ini"));
+    other.SetInt("Browse", "Count", 3);
+    other.SetText("BROWSE", "page", "y");
+    other.SetText("New", "Key", "1\n2");
+    other.Remove("NotationFont", "Empty");
+    EXPECT_EQ(ini.GetInt("Browse", "Count"), 3) << "written by someone else";
+    EXPECT_EQ(Text(Path("a.ini")),
+              "; notes\r\n[Browse]\r\npage=y\r\nStyle=a,#(b)\r\nCount=3\r\n\r\n"
+              "[notationfont]\r\ncharset=12 ;\r\nCafe=\xE9\r\n[New]\r\nKey=1 2\r\n");
+}
+
+TEST_F(Files, KeepSettingsOfAnyContent)
+{
+    CSettings settings;
+    EXPECT_EQ(settings.GetInt("Songs", "EnableAutoSave", 1), 1);
+    for (std::string text : { "", " a ", "\"q\"", "'", "two\nlines\\n", "\u266D = ; [x]" }) {
+        settings.SetText("Songs", "Directory", text);
+        EXPECT_EQ(CSettings().GetText("songs", "directory", "?"), text);
+    }
+    settings.SetInt("Setup", "Color", -16711681);
+    EXPECT_EQ(CSettings().GetInt("Setup", "Color", 0), -16711681);
+    EXPECT_EQ(ConfigFolder(), folder + "/config");
+}
