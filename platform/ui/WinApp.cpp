@@ -5,7 +5,7 @@
 #include "platform/ui/Idle.h"
 #include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
-#include "platform/ui/Messages.h"
+#include "platform/core/Messages.h"
 #include "platform/ui/Resources.h"
 
 #include <QFileInfo>

@@ -1,6 +1,6 @@
 #include "platform/ui/Wnd.h"
 
-#include "platform/ui/Messages.h"
+#include "platform/core/Messages.h"
 
 #include <QApplication>
 #include <QDialog>
