@@ -44,8 +44,8 @@ class CConductorMeasure : public CTrackMeasure
 
 public:
     CConductorMeasure() = default;
-    CConductorMeasure(CTrackMeasureArray* array, int index, const CMeterDef& meter,
-                      const CMeterDef& grouping);
+    CConductorMeasure(CTrackMeasureArray* array, int index, const CMeasureStart& start,
+                      const CMeterDef& meter, const CMeterDef& grouping);
     void Serialize(CArchive& archive) override;
 
     CConductor* GetConductor() const;
@@ -223,7 +223,13 @@ public:
 
     CMeasureMarks& NeedLayout() { return m_needLayout; }
     const CMeasureMarks& NeedLayout() const { return m_needLayout; }
-    // A meter from there on is no longer what it was.
+    void MarkForRelayout(CUndoManager* undo, int first, int last); // also when undone
+    // The lengths from there on are no longer what they were.
+    void OnLengthChanged(int from);
+
+protected:
+    const CRuntimeClass& GetElementClass() const override { return CConductorMeasure::Class; }
+    bool CanBeBlank() const override { return false; }
     void OnMeasuresMoved(int from) override;
 
 private:

@@ -180,10 +180,12 @@ public:
 
 private:
     int LimitIndex(int index) const;
+    int GetFirstMeasureNumber() const;
     void ShiftViewRange(CUndoManager* undo, int index, int inserted);
     const std::vector<CEventTempo*>& GetTempoEvents() const;
 
     mutable std::vector<CEventTempo*> m_tempos; // in order of time
     mutable unsigned m_tempoRevision = 0;       // of the stream, when they were collected
+    mutable bool m_temposKnown = false;
 };
 }

@@ -63,8 +63,10 @@ public:
     CTrack() = default; // for the archive
     // Set up, it starts with a volume and a pan event.
     CTrack(CUndoManager* undo, CTrackList* list, bool setUp = false);
-    ~CTrack() override;
     void Serialize(CArchive& archive) override;
+
+    // After the whole song was read: throws when the track does not hang together.
+    void FinishLoading(int version);
 
     virtual bool IsConductor() const { return false; }
     CTrackList* GetTrackList() const { return m_list; }
@@ -193,6 +195,7 @@ public:
         bool found;    // an event sets it
         bool constant; // and no later one sets another value
     };
+    static constexpr int DefaultVolume = 96;
     StartValue GetStartVolume() const;
     StartValue GetStartPan() const;
     void SetStartVolume(CUndoManager* undo, int value);
@@ -393,11 +396,24 @@ public:
     bool PrepareForPlayback(CMidiDeviceConfig& config);
 
 protected:
+    void DeleteThis() override;
     // The conductor brings its own kind of array.
     CTrack(CUndoManager* undo, CTrackList* list, CTrackMeasureArray* measures);
 
 private:
-    void DeleteContentsOfMeasures(CUndoManager* undo, int first, int last);
+    // Changes clefs or keys of a range of measures; blank ones stay blank.
+    template <class Change>
+    void ChangeMeasureStarts(CUndoManager* undo, int first, int last, Change change)
+    {
+        m_measures->ChangeBlankStarts(undo, first, last, change);
+        for (int i = first; i <= last; ++i)
+            if (CTrackMeasure* measure = FindTrackMeasure(i)) {
+                CMeasureStart start = measure->GetStart();
+                change(start);
+                measure->CopyClefAndKeysFrom(undo, start);
+            }
+    }
+    void DeriveWrittenKeys(CUndoManager* undo);
 
     std::string m_name, m_shortName, m_thirdName;
     InstrumentSettings m_instrument;

@@ -196,6 +196,9 @@ public:
 
 protected:
     friend class CTrackMeasureArray;
+    friend class CBlankStartStep;
+    // Throws when what was read does not hang together.
+    void CheckLoaded() const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     void InsertClef(CUndoManager* undo, CTrackMidMeasureClef* clef);
     void DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);

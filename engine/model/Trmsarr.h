@@ -19,6 +19,10 @@ struct CMeasureStart
 
     CKeyDef GetConcertKey() const { return CKeyDef::FromFifths(concertFifths); }
     CKeyDef GetWrittenKey() const { return CKeyDef::FromFifths(writtenFifths); }
+    void SetKeys(const CKeyDef& concert, const CKeyDef& written);
+    // A new concert key brings the written one with it, unless it only spells the same scale anew.
+    // A written key changes nothing else.
+    void SetKey(const CKeyDef& key, bool concert, int transposition);
     friend bool operator==(const CMeasureStart&, const CMeasureStart&) = default;
 };
 
@@ -26,7 +30,9 @@ struct CMeasureStart
 class CMeasureMarks
 {
 public:
-    void Resize(int size); // new measures are unmarked
+    void Insert(int index, int count); // unmarked
+    void Remove(int index, int count);
+    void ResizeTo(int size);
     void Set(int index);
     void Clear(int index);
     void SetRange(int first, int last); // cut to the measures there are
@@ -57,7 +63,6 @@ class CTrackMeasureArray : public CUndoObj
 public:
     CTrackMeasureArray() = default;
     explicit CTrackMeasureArray(CTrack* track) : m_track(track) {}
-    ~CTrackMeasureArray() override;
     void Serialize(CArchive& archive) override;
 
     CTrack* GetTrack() const { return m_track; }
@@ -68,6 +73,8 @@ public:
     // Null outside the array only.
     CTrackMeasure* GetAt(int index);
     CMeasureStart GetStart(int index) const;
+    // What a new measure behind that one starts with.
+    CMeasureStart GetStartAfter(int index) const;
 
     // Changes the start of the blank measures of a range, which stay blank.
     template <class Change>
@@ -100,6 +107,8 @@ public:
     void PackAfterSave();
 
 protected:
+    void DeleteThis() override;
+
     // One measure: a pointer to its object, or its start.
     class Slot
     {
@@ -123,8 +132,11 @@ protected:
     friend class CBlankStartStep;
     friend class CMarkStep;
 
+    virtual const CRuntimeClass& GetElementClass() const; // in files
+    virtual bool CanBeBlank() const { return true; }
     void InsertSlots(int index, std::vector<Slot> slots);
     std::vector<Slot> TakeSlots(int index, int count);
+    void RecordInsertion(CUndoManager* undo, int index, int count);
     static void Destroy(const std::vector<Slot>& slots);
     void BeginBlankChange(CUndoManager* undo, int first, int last);
     void Renumber(int from);

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/model/Slice.h"
 #include "engine/model/Trackpos.h"
 
 #include <cstdint>
