@@ -1,6 +1,7 @@
 #pragma once
 #include "Undo/src/Undoobj.h"
 
+#include <iterator>
 #include <vector>
 
 // Lists and arrays of objects whose insertions and removals can be undone one by one. The elements
@@ -69,9 +70,16 @@ public:
     class Iterator
     {
     public:
-        explicit Iterator(CObject* const* at) : m_at(at) {}
+        using iterator_category = std::forward_iterator_tag;
+        using value_type = T*;
+        using difference_type = std::ptrdiff_t;
+        using pointer = void;
+        using reference = T*;
+
+        explicit Iterator(CObject* const* at = nullptr) : m_at(at) {}
         T* operator*() const { return static_cast<T*>(*m_at); }
         Iterator& operator++() { return ++m_at, *this; }
+        Iterator operator++(int) { return Iterator(m_at++); }
         bool operator==(const Iterator&) const = default;
 
     private:

@@ -12,7 +12,6 @@ namespace NE {
 class CConductor;
 class CListStaffArrangement;
 class CNotateDC;
-class CScore;
 class CSong;
 class CSongFontManager;
 class CTrackList;
@@ -53,10 +52,9 @@ class CStaffArrangement : public CUndoObj
 public:
     static constexpr int FontRoles = 19;
 
-    CStaffArrangement();
+    CStaffArrangement() = default;
     // Joins the end of the list, if there is one, with the host's defaults for the page.
     CStaffArrangement(CUndoManager* undo, CListStaffArrangement* list);
-    ~CStaffArrangement() override;
 
     CStaffArrangement* Duplicate(CUndoManager* undo, CListStaffArrangement* list);
     // Everything but name and staves. Fonts are found or added in this song's table when the source has
@@ -68,12 +66,9 @@ public:
 
     CListStaffArrangement* GetList() const { return m_list; }
     CSong* GetSong() const;
-    // The score that shows it at present; nobody's property.
-    CScore* GetScore() const { return m_score; }
-    void SetScore(CScore* score) { m_score = score; }
 
     // ---- Staves ----
-    const CUndoableList<CStaffDescription>& GetStaves() const { return *m_staves; }
+    const CUndoableList<CStaffDescription>& GetStaves() const { return m_staves; }
     CStaffDescription* AddStaff(CUndoManager* undo, CTrack* track, bool after = true,
                                 CStaffDescription* neighbour = nullptr);
     void AddStavesForAllTracks(CUndoManager* undo, CTrackList& tracks);
@@ -96,7 +91,7 @@ public:
     CStaffDescription* GetPlayAlongStaff() const;
     int GetStaffCount(bool withoutHidden = false, bool withoutConductor = false) const;
     bool HasVisibleTrackStaff() const; // not counting the conductor's
-    bool HasPlayableStaff() const;
+    bool HasPlayableStaff() const { return HasVisibleTrackStaff(); }
     CTrack* GetNeighbourTrack(const CTrack* track, bool below, bool skipHidden,
                               bool skipEmpty) const;
     bool IsTrackAbove(const CTrack* track, const CTrack* other) const;
@@ -105,7 +100,10 @@ public:
     std::set<const CTrack*> GetVisibleTracks() const; // without the conductor
     void SetStaffVisibilityForTracks(CUndoManager* undo, const std::set<const CTrack*>& tracks,
                                      bool keepConductor);
-    void ClearStaffReferences(CUndoManager* undo);
+    // Are there staves of new tracks about which the user should be asked? A part that does not track
+    // them hides them and says no.
+    bool CheckNewStaves();
+    void ClearStaffReferences();
 
     // ---- Playback ----
     bool IsStaffSilent(const CStaffDescription* staff) const;
@@ -206,11 +204,11 @@ private:
     template <class T>
     void Set(CUndoManager* undo, T& member, T value); // and lays the score out anew
     void Relayout(CUndoManager* undo);
-    std::size_t IndexOf(const CStaffDescription* staff, int line) const;
+    void OnStaffChange(); // for the song's host
+    CStaffDescription* Step(std::size_t index, int step, bool skipHidden) const;
 
     CListStaffArrangement* m_list = nullptr;
-    CUndoableList<CStaffDescription>* m_staves;
-    CScore* m_score = nullptr;
+    CUndoableList<CStaffDescription> m_staves;
     Settings m_settings;
 
     UNDO_STATE(CStaffArrangement, CUndoObj, m_list, m_settings)
@@ -228,7 +226,8 @@ public:
     // parts that show nothing any more go too, but never the last one.
     void SyncWithTracks(CUndoManager* undo, CTrackList& tracks);
 
-    CStaffArrangement* FindByName(const std::string& name) const;
+    CStaffArrangement* FindByName(const std::string& name,
+                                  const CStaffArrangement* skip = nullptr) const;
     // The first other part that shows exactly these tracks.
     CStaffArrangement* FindArrangementForTracks(const std::set<const CTrack*>& tracks,
                                                 const CStaffArrangement* skip = nullptr) const;
@@ -246,6 +245,9 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
+    template <class Setter>
+    void ForEach(CStaffArrangement* only, Setter set);
+
     CSong* m_song;
 };
 }

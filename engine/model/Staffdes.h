@@ -51,11 +51,12 @@ public:
     void SetReferenceValue(CUndoManager* undo, int value);
 
     void Serialize(CArchive& archive) override;
+    // What older files leave to be taken from the track.
+    void FinishLoading(int version);
 
 private:
     template <class T>
     bool Change(CUndoManager* undo, T& member, T value);
-    void MarkTrackForEngraving();
 
     CStaffArrangement* m_arrangement = nullptr;
     CTrack* m_track = nullptr;

@@ -1,0 +1,208 @@
+#include "engine/model/Trcklist.h"
+
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+namespace NE {
+
+PERSISTENT_CLASS(CTrackList, CUndoableObList, 513)
+
+static std::string s_defaultTrackName = "Unnamed";
+
+void CTrackList::SetDefaultTrackName(std::string name) { s_defaultTrackName = std::move(name); }
+
+CTrackList::CTrackList() = default;
+
+CTrackList::CTrackList(CUndoManager* undo, CSong* song, bool withConductor)
+    : CUndoableTyped(undo), m_song(song)
+{
+    if (!withConductor)
+        return;
+    auto* conductor = new CConductor(undo, this);
+    Add(undo, conductor);
+    conductor->SetName(undo, " ");
+    conductor->SetStaffKind(undo, 0);
+}
+
+CConductor* CTrackList::GetConductor() const
+{
+    CTrack* const first = First();
+    return first && first->IsConductor() ? static_cast<CConductor*>(first) : nullptr;
+}
+
+CTrack* CTrackList::GetFirstTrack() const { return First(); }
+CTrack* CTrackList::GetLastTrack() const { return Last(); }
+
+CTrack* CTrackList::GetNextTrack(const CTrack* track) const
+{
+    const std::size_t index = Find(track);
+    return index < Size() && index + 1 < Size() ? (*this)[index + 1] : nullptr;
+}
+
+namespace {
+
+int CountLyrics(const CTrack& track)
+{
+    int lyrics = 0;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext())
+            lyrics += slice->GetEngraveLyric(nullptr, false) != nullptr;
+    }
+    return lyrics;
+}
+
+}
+
+CTrack* CTrackList::FindTrackWithMostLyrics() const
+{
+    CTrack* best = nullptr;
+    int most = 0;
+    for (CTrack* track : *this) {
+        const int lyrics = track->IsConductor() ? 0 : CountLyrics(*track);
+        if (lyrics > most) {
+            best = track;
+            most = lyrics;
+        }
+    }
+    return best;
+}
+
+namespace {
+
+// An edit inside the caller's: what it did is taken back when it is refused.
+class CInnerEdit
+{
+public:
+    CInnerEdit(CUndoManager* undo, const char* name) : m_undo(undo)
+    {
+        if (undo)
+            undo->BeginTransaction(name);
+    }
+    ~CInnerEdit()
+    {
+        if (m_undo)
+            m_undo->AbortTransaction();
+    }
+    void Commit()
+    {
+        if (m_undo)
+            std::exchange(m_undo, nullptr)->EndTransaction();
+    }
+
+private:
+    CUndoManager* m_undo;
+};
+
+}
+
+CTrack* CTrackList::AddTrack(CUndoManager* undo, bool after, CTrack* neighbour, bool setUp)
+try {
+    CInnerEdit edit(undo, "Add Track");
+    // Nothing stands before the conductor.
+    std::size_t index = after ? Size() : GetConductor() ? 1 : 0;
+    if (neighbour) {
+        index = Find(neighbour);
+        ENGINE_ASSERT(index != NotFound, "Trcklist");
+        if (after || neighbour->IsConductor())
+            ++index;
+    }
+    auto* track = new CTrack(undo, this, setUp);
+    InsertAt(undo, index, track);
+    track->SetName(undo, s_defaultTrackName);
+    if (m_song)
+        m_song->NoteTrackListChanged();
+    edit.Commit();
+    return track;
+} catch (const CNotationException&) {
+    return nullptr;
+}
+
+// "Piano" and "Piano Copy 2" both give "Piano".
+static std::string BaseOfCopyName(const std::string& name)
+{
+    std::string base = name;
+    const std::size_t at = name.rfind("Copy");
+    if (at != std::string::npos && at > 0) {
+        const std::string after = name.substr(at + 4);
+        const std::size_t digits = after.find_first_not_of(' ');
+        int number;
+        const bool numbered =
+            digits != std::string::npos &&
+            std::from_chars(after.data() + digits, after.data() + after.size(), number).ec ==
+                std::errc();
+        if (after.empty() || numbered)
+            base.resize(at);
+    }
+    base.resize(base.find_last_not_of(' ') + 1);
+    return base;
+}
+
+std::string CTrackList::NameForCopyOf(const std::string& name) const
+{
+    const std::string base = BaseOfCopyName(name);
+    for (int n = 2;; ++n) {
+        std::string copy = base + " Copy " + std::to_string(n);
+        if (std::none_of(begin(), end(), [&](const CTrack* t) { return t->GetName() == copy; }))
+            return copy;
+    }
+}
+
+CTrack* CTrackList::DuplicateTrack(CUndoManager* undo, CTrack* source)
+try {
+    CInnerEdit edit(undo, "Duplicate Track");
+    CTrack* const copy = AddTrack(undo, true, source, false);
+    if (!copy)
+        return nullptr;
+    copy->CopyTrackFrom(undo, *source);
+    copy->CopyInstrumentSettingsFrom(undo, *source, true);
+    copy->MarkAllMeasuresForEngraving(undo);
+    copy->SetName(undo, NameForCopyOf(source->GetName()));
+    if (CStaffArrangement* part = m_song ? m_song->GetCurrentStaffArrangement() : nullptr)
+        part->AddStaff(undo, copy, true, part->FindStaffOfTrack(source))->SetHidden(undo, false);
+    edit.Commit();
+    return copy;
+} catch (const CNotationException&) {
+    return nullptr;
+}
+
+bool CTrackList::DeleteTrack(CUndoManager* undo, CTrack* track)
+try {
+    CInnerEdit edit(undo, "Delete Track");
+    ENGINE_ASSERT(Remove(undo, track), "Trcklist");
+    track->DeleteUndoable(undo);
+    if (m_song) {
+        m_song->NoteTrackListChanged();
+        m_song->MarkAllMeasuresForRelayout(undo);
+    }
+    edit.Commit();
+    return true;
+} catch (const CNotationException&) {
+    return false;
+}
+
+void CTrackList::DeleteAllTracks(CUndoManager* undo, bool keepConductor)
+{
+    for (std::size_t i = Size(); i-- > 0;) {
+        CTrack* const track = (*this)[i];
+        if (keepConductor && track->IsConductor())
+            continue;
+        RemoveAt(undo, i);
+        track->DeleteUndoable(undo);
+    }
+}
+
+void CTrackList::Serialize(CArchive& ar)
+{
+    CUndoableTyped::Serialize(ar);
+    ar.Ref(m_song);
+}
+
+}
