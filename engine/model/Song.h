@@ -20,6 +20,7 @@ class CMidiDevice;
 class CMidiDeviceConfig;
 class CNamedSysExList;
 class CPickupBeatsOptions;
+class CScore;
 class CSongFontManager;
 class CSongHandle;
 class CTrackList;
@@ -125,7 +126,9 @@ public:
     // ---- What must be shown anew ----
     bool AnyMeasureNeedsEngraving() const;
     bool AnyConductorMeasureNeedsLayout() const;
-    void MarkAllMeasuresForEngraving(bool needs = true, int firstMeasure = 0);
+    // Also when undone, as the next.
+    void MarkAllMeasuresForEngraving(CUndoManager* undo, int firstMeasure = 0);
+    void ClearEngravingMarks();
     void MarkAllMeasuresForRelayout(CUndoManager* undo);
     // Every handle of that score looks its object up again.
     void ForgetResolvedNotationPtrs(const CScore* score);
@@ -158,6 +161,7 @@ public:
     {
         std::uint8_t mode = 0;
         std::int16_t interval = 0;
+        bool operator==(const MeasureNumbering&) const = default;
     };
     MeasureNumbering GetMeasureNumbering() const { return m_options.numbering; }
     void SetMeasureNumbering(CUndoManager* undo, int mode, int interval);
@@ -219,6 +223,7 @@ public:
     int GetFileVersion() const { return m_fileVersion; }
     void Serialize(CArchive& archive) override;
     void OnUndoableDelete(CUndoManager* undo) override;
+    void ForgetOwned() override;
     void UndoFields(CUndoFields& fields) override;
 
 private:
@@ -241,13 +246,13 @@ private:
     };
     struct OldSettings; // that only older files hold, on their way into the parts
 
-    void RecordLayoutChange(CUndoManager* undo, int measure, unsigned flags);
-    void ValidateChangedMeasures();
-    void ClearValidationMarks();
-    void NotifyHost(int measure);
-    void SerializeOldPageSetup(CArchive& archive, OldSettings& old);
+    friend class CRelayoutStep;
+    template <class T>
+    bool SetOption(CUndoManager* undo, T& member, T value);
+    bool NotifyHost(int measure);
+    void SerializeOldPage(CArchive& archive);
+    void FinishLoading(const OldSettings& old);
     void Upgrade(const OldSettings& old);
-    void DeleteBlankTexts();
 
     CTrackList* m_tracks = nullptr;
     CNamedSysExList* m_sysExList = nullptr;

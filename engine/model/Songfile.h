@@ -15,11 +15,7 @@ namespace NE {
 //     auto song = LoadSongFile(path, host, &undo, error);
 //     SaveSongFile(*song, path);       the old file stays until the new one is complete
 
-struct SongDeleter
-{
-    void operator()(CSong* song) const { song->DeleteUndoable(nullptr); }
-};
-using SongPtr = std::unique_ptr<CSong, SongDeleter>;
+using SongPtr = std::unique_ptr<CSong>;
 
 SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo,
                      std::string& error);

@@ -11,6 +11,7 @@
 #include "engine/model/Trcklist.h"
 #include "engine/model/Utility.h"
 #include "platform/core/Archive.h"
+#include "platform/graphics/DC.h"
 
 #include <algorithm>
 #include <utility>
@@ -489,7 +490,7 @@ void CStaffArrangement::SetHiddenTypes(CUndoManager* undo, const CHideTypesOfObj
     RecordChange(undo);
     m_settings.hiddenTypes = types;
     if (CSong* song = GetSong())
-        song->MarkAllMeasuresForEngraving();
+        song->MarkAllMeasuresForEngraving(undo);
 }
 
 void CStaffArrangement::SetHorizontalSpacing(CUndoManager* undo, int percent)
@@ -533,7 +534,7 @@ int CStaffArrangement::GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool f
             continue;
         const CTrack& track = *staff->GetTrack();
         const std::string& name = fullNames ? track.GetName() : track.GetShortName();
-        widest = std::max(widest, static_cast<int>(dc.GetTextExtent(name).cx));
+        widest = std::max(widest, static_cast<int>(dc.DC->GetTextExtent(name).cx));
     }
     return widest;
 }

@@ -161,10 +161,13 @@ try {
     CTrack* const copy = AddTrack(undo, true, source, false);
     if (!copy)
         return nullptr;
+    copy->EnsureMeasureCount(undo, source->GetMeasureCount());
     copy->CopyTrackFrom(undo, *source);
+    copy->CopyTrackSettingsFrom(undo, *source, true);
     copy->CopyInstrumentSettingsFrom(undo, *source, true);
     copy->MarkAllMeasuresForEngraving(undo);
     copy->SetName(undo, NameForCopyOf(source->GetName()));
+    copy->SetPlaysHidden(undo, false);
     if (CStaffArrangement* part = m_song ? m_song->GetCurrentStaffArrangement() : nullptr)
         part->AddStaff(undo, copy, true, part->FindStaffOfTrack(source))->SetHidden(undo, false);
     edit.Commit();
