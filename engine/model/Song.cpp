@@ -544,7 +544,6 @@ void CSong::FinishLoading(const OldSettings& old)
     for (CTrack* track : *m_tracks) {
         if (!track || !track->GetEventStream())
             Damaged("a track without events");
-        track->GetEventStream()->FinishLoading();
     }
     for (CStaffArrangement* part : m_arrangements) {
         for (CStaffDescription* staff : part->GetStaves()) {
