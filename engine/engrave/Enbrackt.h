@@ -36,8 +36,8 @@ public:
     int GetFurtherValue() const { return m_furtherValue; } // kept for the notation
     void SetFurtherValue(CUndoManager* undo, int value);
 
+    void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     void Serialize(CArchive& archive) override;
-    void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
     friend CEngraveBracketList;
@@ -76,6 +76,8 @@ public:
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
+    void MarkLayout(CUndoManager* undo);
+
     CEngraveBracket* m_first = nullptr;
 
     UNDO_STATE(CEngraveBracketList, CEngrave, m_first)

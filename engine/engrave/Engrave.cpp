@@ -42,11 +42,15 @@ CConductor* CEngrave::GetConductor() const
 
 void CEngrave::SetParent(CUndoManager* undo, CTrackPosition* parent)
 {
+    RecordChange(undo);
+    InvalidateTrackMeasure(undo);
     if (m_parent)
         m_parent->RemoveEngrave(undo, this);
+    m_parent = nullptr;
     if (parent)
         parent->AddEngrave(undo, this);
-    SetParentPointer(undo, parent);
+    m_parent = parent;
+    InvalidateTrackMeasure(undo);
 }
 
 void CEngrave::SetParentPointer(CUndoManager* undo, CTrackPosition* parent)

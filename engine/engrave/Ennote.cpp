@@ -650,6 +650,19 @@ void CEngraveNote::SetNoteHeadShape(CUndoManager* undo, int shape)
 
 // ---- The file ----------------------------------------------------------------------------------
 
+void CEngraveNote::CheckLoaded() const
+{
+    // Pieces follow each other in time, so no chain can bite its tail.
+    const CEngraveNote* previous = GetPreviousPiece();
+    const CEngraveNote* next = GetNextPiece();
+    const bool sound = m_parent && m_event && (!next || next->m_previousPiece == this) &&
+                       (previous ? previous->m_nextPiece == this && previous->m_event == m_event &&
+                                       previous->m_parent && previous->GetLocation() < GetLocation()
+                                 : m_event->GetFirstEngrave() == this);
+    if (!sound)
+        throw CArchiveException(CArchiveException::BadData, "The pieces of a note do not fit");
+}
+
 void CEngraveNote::Serialize(CArchive& ar)
 {
     CEngraveManyToOneEvent::Serialize(ar);

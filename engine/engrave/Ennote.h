@@ -148,6 +148,8 @@ public:
     void PrepareToModify(CUndoManager* undo) override;
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;
+    // After loading: throws when the note and its pieces do not know each other.
+    void CheckLoaded() const;
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:

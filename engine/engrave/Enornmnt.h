@@ -55,7 +55,7 @@ public:
     void SetEndLocation(CUndoManager* undo, const CLocation& end) { SetSpan(undo, m_start, end); }
     // Measures were inserted or deleted before it.
     void ShiftMeasureIndex(CUndoManager* undo, int delta);
-    void MarkSpanForEngraving();
+    void MarkSpanForEngraving(CUndoManager* undo);
     int GetSpanTicks() const;
     CLocation GetMidpointLocation() const;
 

@@ -47,6 +47,7 @@ public:
     void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     CTrackMeasure* GetTrackMeasure() const override { return nullptr; }
     void Serialize(CArchive& archive) override;
+    void OnUndoStateChange(UndoneTo) override;
 
 private:
     void PrepareLayoutChange(CUndoManager* undo);

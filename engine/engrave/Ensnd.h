@@ -17,7 +17,7 @@ public:
     explicit CEngraveInstrumentSoundChange(CUndoManager* undo = nullptr) : CEngraveTextCell(undo) {}
     // Without an event, one for bank 0 and program 0 is made at the slice.
     CEngraveInstrumentSoundChange(CUndoManager* undo, CTrackMeasureSlice* slice,
-                                  CEventInstrumentSoundChange* event);
+                                  CEventInstrumentSoundChange* event = nullptr);
 
     CEventInstrumentSoundChange* GetEvent() const { return m_event; }
     // The event goes away by itself: it calls this.
@@ -49,6 +49,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
+    CEventInstrumentSoundChange& GetRequiredEvent() const;
     void LinkEvent(CUndoManager* undo, CEventInstrumentSoundChange* event);
 
     CEventInstrumentSoundChange* m_event = nullptr;

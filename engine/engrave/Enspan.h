@@ -40,7 +40,7 @@ public:
 
     // Before a change that is no setter's: records, and engraves the span anew.
     void InvalidateSpan(CUndoManager* undo);
-    void MarkSpanForEngraving();
+    void MarkSpanForEngraving(CUndoManager* undo);
 
     // Measures were inserted or deleted between start and end, or before both.
     virtual void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved);
@@ -57,6 +57,7 @@ public:
     void SetPrevious(CEngraveSpanningObject* span) { m_previous = span; }
     CEngraveSpanningObject* GetNextOfClass(const CRuntimeClass& exactClass) const;
 
+    void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     void Serialize(CArchive& archive) override;
 
 protected:
@@ -75,7 +76,7 @@ protected:
 
 private:
     void SetMember(CUndoManager* undo, std::int16_t& member, int value);
-    void RaiseSongSpanEnd();
+    void RaiseLayoutEnd();
 
     CSlice m_start = CSlice::Unset();
     CLocation m_end;

@@ -29,7 +29,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 protected:
-    void CopyTextFrom(CUndoManager* undo, const CEngraveTextCell& source);
+    void CopyTextFrom(const CEngraveTextCell& source); // the slice is known already
 
     std::string m_text;
     std::int16_t m_fontIndex = 0;

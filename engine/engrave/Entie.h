@@ -25,8 +25,9 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
-    using Pitches = std::bitset<128>;
-    Pitches m_up, m_down;
+    void SerializeEntries(CArchive& archive);
+
+    std::bitset<128> m_up, m_down; // by pitch; none is in both
 
     UNDO_STATE(CEngraveTie, CTrackMeasureSliceEngrave, m_up, m_down)
 };

@@ -80,8 +80,7 @@ public:
     // What CNotateDC::SelectTextFont takes. NoSuchFont gives the part's default font.
     int GetGlobalFontIndex(const CStaffArrangement& part, int index) const;
     int GetRoleGlobalFontIndex(const CStaffArrangement& part, int role) const;
-    int GetGlobalFontIndexOf(const CStaffArrangement& part,
-                             const CFontDescription& description) const;
+    int GetGlobalFontIndexOf(const CStaffArrangement& part, CFontDescription description) const;
 
     // Files before 484 keep one set of roles for the whole song here; the song's loader gives it to
     // every part. Those from 484 to 492 name a part instead.
@@ -97,7 +96,7 @@ public:
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
-    void ReadLegacyRoles(CArchive& archive);
+    void SerializeLegacyRoles(CArchive& archive);
 
     std::vector<CSongFont*> m_fonts;
     CSong* m_song = nullptr;

@@ -297,8 +297,8 @@ public:
                              const CLocation& start, const CLocation& end);
     void ShiftLyricsOfVerse(CUndoManager* undo, bool rightwards, CLocation& start, CLocation& end,
                             int verse);
-    void PasteLyricsText(CUndoManager* undo, CScore* score, const std::string& text,
-                         const CLocation& start, const CLocation& end);
+    void PasteLyricsText(CUndoManager* undo, const std::string& text, const CLocation& start,
+                         const CLocation& end);
     void ConvertLyricsToLyricEvents(CUndoManager* undo);
     void ConvertLyricEventsToLyrics(CUndoManager* undo);
     void ConvertChordNameEventsToChordNames(CUndoManager* undo);
@@ -357,7 +357,6 @@ public:
                                      int startHeight);
     CEngravePedal* GetEngravePedal(int measure, const CSlice& position, CUndoManager* undo,
                                    bool create);
-    CEngraveSpanningObject* FindOctaveLineAt(const CRuntimeClass& spanClass, int measure) const;
     CEngraveSpanningObject* FindEarlierSpanningEngrave(const CRuntimeClass& spanClass,
                                                        int measure) const;
     void CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, int lastMeasure,
