@@ -172,10 +172,10 @@ void MeasureStemPoints(CGlyphMetrics& m)
                         Nearest(InSpaces(tessivoShape.downStemY) * space) };
 
     // Both shifts bring a small head, which stands lower over its baseline, back to its step.
-    const int lower = Nearest((space - cueSpace) / 2);
+    const TessivoGlyph& head = tessivoGlyphs[BlackHead];
+    const int lower = Nearest(InSpaces(head.bottom + head.top) / 2 * (space - cueSpace));
     m.CueNoteHeadWidthPx =
-        std::max(1, Nearest(InSpaces(tessivoGlyphs[BlackHead].right) * cueSpace *
-                            m.StaffSpaceXPx / m.StaffSpacePx));
+        std::max(1, Nearest(InSpaces(head.right) * cueSpace * m.StaffSpaceXPx / m.StaffSpacePx));
     m.CueUpStemPoint = { m.CueNoteHeadWidthPx - m.CueStemWidthPx, m.UpStemPoint.y - lower };
     m.CueDownStemPoint = { m.DownStemPoint.x, m.DownStemPoint.y - lower };
 

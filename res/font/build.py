@@ -24,8 +24,13 @@ ASCENT, DESCENT = 2.0, 2.0  # enclose dynamics and the signs for texts
 STAFF_LINE, STEM = 0.13, 0.12
 HEAD_SCALE = 0.926  # makes the black head exactly fill its space
 HEAD_WIDTH = 326 / SOURCE_SPACE * HEAD_SCALE
-UP_STEM = (HEAD_WIDTH - STEM, 0.67)  # where stems meet a head whose foot is at 0
-DOWN_STEM = (0, 0.33)
+# The program draws a staff line downwards from its y. What belongs on the staff therefore stands
+# half a line lower, and so the middle of a head is the middle of its space.
+LOWER = STAFF_LINE / 2
+ON_STAFF = {"Time signatures", "Dots", "Note heads", "Accidentals", "Quarter tones", "Rests", "Clefs"}
+
+UP_STEM = (HEAD_WIDTH - STEM, 0.67 - LOWER)  # where stems meet a head
+DOWN_STEM = (0, 0.33 - LOWER)
 
 source = None  # glyph set of the font that we cut from
 
@@ -151,15 +156,11 @@ def bar(x1, y1, x2, y2, width):
     return [("moveTo", (start,)), *end1, ("lineTo", (turn,)), *end2, ("closePath", ())]
 
 
-def hollow(corners, width):
-    """A shape with straight sides and the same shape, smaller, taken out of it."""
-    cx, cy = (sum(p[k] for p in corners) / len(corners) for k in (0, 1))
-    # the sides stand in by the width when the corners shrink by width over their distance
-    distance = min(abs((x2 - x1) * (y1 - cy) - (x1 - cx) * (y2 - y1)) / math.dist((x1, y1), (x2, y2))
-                   for (x1, y1), (x2, y2) in zip(corners, corners[1:] + corners[:1]))
-    k = 1 - width / distance
-    inner = [(cx + (x - cx) * k, cy + (y - cy) * k) for x, y in reversed(corners)]
-    return polygon(*corners) + polygon(*inner)
+def shape(corners, line, filled):
+    """Straight sides with round corners, as an outline or filled; the line's middle is given."""
+    sides = zip(corners, corners[1:] + corners[:1])
+    outline = [step for start, end in sides for step in bar(*start, *end, line)]
+    return outline + polygon(*corners) if filled else outline
 
 
 # ---- flags ---------------------------------------------------------------------------------------
@@ -260,20 +261,23 @@ def large_head(open_head):
     return ring(x, y, rx, ry, 0.1) if open_head else ellipse(x, y, rx, ry)
 
 
-def plus_head(open_head):
+def plus_head(filled):
     """A cross with flared ends: stems meet them."""
-    w, a, b = HEAD_WIDTH, 0.1, 0.2  # half width of an arm in the middle and at its end
-    x, y = w / 2, 0.5
-    arm = [(w, y - b), (w, y + b), (x + a, y + a), (x + b, 1.0), (x - b, 1.0), (x - a, y + a),
-           (0, y + b), (0, y - b), (x - a, y - a), (x - b, 0.0), (x + b, 0.0), (x + a, y - a)]
-    if not open_head:
-        return polygon(*arm)
-    k = 0.09
-    i, j = a - 0.055, b - k
-    inner = [(w - k, y - j), (w - k, y + j), (x + i, y + i), (x + j, 1 - k), (x - j, 1 - k),
-             (x - i, y + i), (k, y + j), (k, y - j), (x - i, y - i), (x - j, k), (x + j, k),
-             (x + i, y - i)]
-    return polygon(*arm) + polygon(*reversed(inner))
+    line = 0.1
+    x, y, a, b, r = HEAD_WIDTH / 2, 0.5, 0.09, 0.17, (HEAD_WIDTH - line) / 2
+    h = 0.45
+    return shape([(x + r, y - b), (x + r, y + b), (x + a, y + a), (x + b, y + h), (x - b, y + h),
+                  (x - a, y + a), (x - r, y + b), (x - r, y - b), (x - a, y - a), (x - b, y - h),
+                  (x + b, y - h), (x + a, y - a)], line, filled)
+
+
+def diamond_head(filled):
+    """Leans a little, so that stems on either side meet it."""
+    line = 0.13
+    left, right, lean = line / 2, HEAD_WIDTH - line / 2, 0.09
+    middle = HEAD_WIDTH / 2
+    return shape([(right, 0.5 + lean), (middle - 0.02, 1.0), (left, 0.5 - lean),
+                  (middle + 0.02, 0.0)], line, filled)
 
 
 def sound_change():
@@ -333,6 +337,8 @@ def glyphs():
     group = ""
 
     def add(code, name, outline, advance=None):
+        if group in ON_STAFF:
+            outline = move(outline, dy=-LOWER)
         rows.append((code, group, name, outline, advance))
 
     def add_small_clef(code, name, outline):
@@ -372,17 +378,16 @@ def glyphs():
     add(69, "whole", head(cut("noteheads.s0"), whole))
     add(70, "half", head(cut("noteheads.s1"), height=1))
     add(71, "quarter", head(cut("noteheads.s2")))
-    diamond = [(HEAD_WIDTH, 0.6), (HEAD_WIDTH * 0.48, 1.08), (0, 0.4), (HEAD_WIDTH * 0.52, -0.08)]
     add(219, "open X", head(cut("noteheads.s1cross"), height=0.9))
     add(220, "X", head(cut("noteheads.s2cross"), height=0.9))
-    add(221, "open plus", plus_head(True))
-    add(222, "plus", plus_head(False))
+    add(221, "open plus", plus_head(filled=False))
+    add(222, "plus", plus_head(filled=True))
     add(223, "open triangle", head(cut("noteheads.s1triangle")))
     add(224, "triangle", head(cut("noteheads.s2triangle")))
     add(225, "open square", head(cut("noteheads.s1la"), height=1))
     add(226, "square", head(cut("noteheads.s2la"), height=1))
-    add(227, "open diamond", hollow(diamond, 0.13))
-    add(228, "diamond", polygon(*diamond))
+    add(227, "open diamond", diamond_head(filled=False))
+    add(228, "diamond", diamond_head(filled=True))
     add(229, "open, for a letter", large_head(True))
     add(230, "filled, for a letter", large_head(False))
     for i, name in enumerate("ABCDEFG"):
@@ -474,8 +479,8 @@ def glyphs():
 
     group = "Feet"
     for code, name, glyph in (
-            (141, "heel, right foot", "dpedalheel"), (142, "toe, right foot", "upedaltoe"),
-            (143, "heel, left foot", "upedalheel"), (144, "toe, left foot", "dpedaltoe")):
+            (141, "heel, right foot", "upedalheel"), (142, "toe, right foot", "upedaltoe"),
+            (143, "heel, left foot", "dpedalheel"), (144, "toe, left foot", "dpedaltoe")):
         add(code, name, on_baseline(cut("scripts." + glyph)))
 
     group = "Accordion"

@@ -39,8 +39,8 @@ TEST(GlyphMetrics, GiveTheProportionsThatEngravingCountsOn)
     EXPECT_NEAR(m.ThickLine, 32, 1);
     EXPECT_NEAR(m.BracketWidth, 32, 1);
     // Small heads stand on their step although they hang lower over their own baseline.
-    EXPECT_NEAR(m.CueUpStemShift.y, -13, 1);
-    EXPECT_NEAR(m.CueDownStemShift.y, -13, 1);
+    EXPECT_NEAR(m.CueUpStemShift.y, -11, 1);
+    EXPECT_NEAR(m.CueDownStemShift.y, -11, 1);
 }
 
 TEST(GlyphMetrics, AreBuiltOncePerSizeZoomAndResolution)
