@@ -319,12 +319,15 @@ void CDC::Polygon(std::span<const CPoint> points)
 
 namespace {
 
-// The middle of the pixels that the points stand for.
+// Curves keep their shape at every size: their points are not moved to whole pixels. Points that
+// are given in pixels stand for the middle of these.
 QPainterPath CurvePath(const CDC& dc, std::span<const CPoint> points)
 {
+    const CPoint origin = dc.LPtoDP(CPoint{});
+    const double middle = dc.GetMapMode() == MM_TEXT ? 0.5 : 0;
     auto at = [&](std::size_t i) {
-        CPoint device = dc.LPtoDP(points[i]);
-        return QPointF(device.x + 0.5, device.y + 0.5);
+        return QPointF(origin.x + points[i].x * dc.ScaleX() + middle,
+                       origin.y + points[i].y * dc.ScaleY() + middle);
     };
     QPainterPath path;
     if (points.empty())
@@ -335,13 +338,20 @@ QPainterPath CurvePath(const CDC& dc, std::span<const CPoint> points)
     return path;
 }
 
+QPen CurvePen(const CDC& dc)
+{
+    const CPen& pen = dc.GetPen();
+    const double width = pen.width <= 1 ? 1 : std::max(1.0, pen.width * dc.ScaleX());
+    return QPen(ToQt(pen.color), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+}
+
 }
 
 void CDC::PolyBezier(std::span<const CPoint> points)
 {
     if (!m_canvas->painter || m_state.pen.style == PS_NULL)
         return;
-    m_canvas->painter->strokePath(CurvePath(*this, points), QPen(ToQt(m_state.pen.color), PenWidth()));
+    m_canvas->painter->strokePath(CurvePath(*this, points), CurvePen(*this));
 }
 
 void CDC::FillBezier(std::span<const CPoint> points)
@@ -353,7 +363,7 @@ void CDC::FillBezier(std::span<const CPoint> points)
     if (!m_state.brush.hollow)
         m_canvas->painter->fillPath(path, ToQt(m_state.brush.color));
     if (m_state.pen.style != PS_NULL)
-        m_canvas->painter->strokePath(path, QPen(ToQt(m_state.pen.color), PenWidth()));
+        m_canvas->painter->strokePath(path, CurvePen(*this));
 }
 
 // ---- Text --------------------------------------------------------------------------------------

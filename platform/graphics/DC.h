@@ -96,6 +96,9 @@ public:
     CRect LPtoDP(const CRect& logical) const;
     CRect DPtoLP(const CRect& device) const;
 
+    double ScaleX() const; // device pixels of a logical unit
+    double ScaleY() const;
+
     // What is drawn with. Each gives back what was selected before.
     CPen SelectObject(const CPen& pen);
     CBrush SelectObject(const CBrush& brush);
@@ -127,7 +130,7 @@ public:
     // Without a pen.
     void FillRect(const CRect& rect, COLORREF color);
     void FillPolygon(std::span<const CPoint> points, COLORREF color);
-    // Curves of 3n + 1 points: stroked with the pen, or closed, filled and stroked.
+    // Curves of 3n + 1 points, which may lie between pixels: stroked with the pen, or closed, filled and stroked.
     void PolyBezier(std::span<const CPoint> points);
     void FillBezier(std::span<const CPoint> points);
 
@@ -154,8 +157,6 @@ private:
         std::optional<CRect> clip;
     };
 
-    double ScaleX() const; // device pixels of a logical unit
-    double ScaleY() const;
     int PenWidth() const; // device pixels
     void ApplyClip();
 
