@@ -84,8 +84,8 @@ std::vector<Point> BuildWave(std::span<const Point> wave, double length, std::sp
     return points;
 }
 
-// Fills outlines in the state's colour, in units finer than the logical ones. Round joins of the
-// outline's pen keep the thin ends visible.
+// Fills an outline in the state's colour, in units finer than the logical ones. A pen, in logical
+// units, adds half its width all around and so keeps thin ends visible.
 void FillOutline(CNotateDC& dc, std::span<const Point> points, double unit, int state,
                  int penWidth = 0)
 {
@@ -99,7 +99,7 @@ void FillOutline(CNotateDC& dc, std::span<const Point> points, double unit, int 
     dc.SetDrawMode(CNotateDC::Logical);
     dc.DC->SetWindowExt({ extent, extent });
     const COLORREF color = dc.GetStateColor(state);
-    dc.DC->SelectObject(CPen{ PS_SOLID, static_cast<int>(penWidth / unit), color });
+    dc.DC->SelectObject(CPen{ penWidth ? PS_SOLID : PS_NULL, static_cast<int>(penWidth / unit), color });
     dc.DC->SelectObject(CBrush{ color });
     dc.DC->FillBezier(rounded);
 }
@@ -274,7 +274,7 @@ void CNotateDC::DrawTrill(int x, int y, AccidentalCode accidental, int length, b
     if (!withoutSign)
         DrawGlyph(x, y, TrillSign, state);
     if (trill.hasAccidental) {
-        BeginSmallFont(true);
+        BeginSmallFont();
         DrawGlyph(trill.accidental.x, trill.accidental.y, GetAccidentalGlyph(accidental), state);
         EndSmallFont();
     }
@@ -380,9 +380,10 @@ void CNotateDC::DrawBrace(int top, int bottom, int state)
             points.push_back({ p.x * BraceWidth / outline[tip].x,
                                middle + side * half * p.y / outline[tip].y });
         // Slender at the middle and at the tips, however high the brace is.
-        points[4].y = points[14].y = middle + side * half / 8;
-        points[8].y = middle + side * half * (1 - (outline[tip].y - outline[8].y) / outline[tip].y / 2);
-        points[10].y = middle + side * half * (1 - (outline[tip].y - outline[10].y) / outline[tip].y / 2);
+        for (int i : { 4, 14 })
+            points[i].y = middle + side * half * outline[i].y / outline[tip].y / 8;
+        for (int i : { 8, 10 })
+            points[i].y = middle + side * half * (1 + outline[i].y / outline[tip].y) / 2;
         FillOutline(*this, points, 1, state);
     }
 }

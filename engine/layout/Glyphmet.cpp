@@ -132,7 +132,7 @@ void MeasureLines(CGlyphMetrics& m)
 
     m.StemWidthPx = m.GlyphRects[StemGlyph].Width();
     m.StemWidth = logicalX(m.StemWidthPx);
-    m.CueStemWidthPx = std::max(1, (m.StemWidthPx * 60 + 50) / 100);
+    m.CueStemWidthPx = std::max(1, Nearest(m.StemWidthPx * CueSize));
     m.TupletLinePx = m.StemWidthPx;
     m.ThinLinePx = m.GlyphRects[ThinLineGlyph].Width();
     m.ThinLine = logicalX(m.ThinLinePx);
@@ -193,7 +193,7 @@ void MeasureGaps(CGlyphMetrics& m)
 {
     m.RepeatDotWidthPx =
         std::max(1, Nearest(InSpaces(tessivoGlyphs[RepeatDotsGlyph].advance) * m.StaffSpaceXPx));
-    m.RepeatDotGapPx = m.RepeatDotWidthPx * 3 / 2;
+    m.RepeatDotGapPx = m.RepeatDotWidthPx;
     m.AccidentalGap = std::max(128 / m.StaffSpacePx + 1, m.NoteHeadWidth / 6);
     m.BracketWidth = m.GlyphRects[BracketGlyph].Width();
     m.BraceWidth = m.NoteHeadWidth * 7 / 10;

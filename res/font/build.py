@@ -262,13 +262,12 @@ def large_head(open_head):
 
 
 def plus_head(filled):
-    """A cross with flared ends: stems meet them."""
+    """Its arms are just broad enough for stems to meet them."""
     line = 0.1
-    x, y, a, b, r = HEAD_WIDTH / 2, 0.5, 0.09, 0.17, (HEAD_WIDTH - line) / 2
-    h = 0.45
-    return shape([(x + r, y - b), (x + r, y + b), (x + a, y + a), (x + b, y + h), (x - b, y + h),
-                  (x - a, y + a), (x - r, y + b), (x - r, y - b), (x - a, y - a), (x - b, y - h),
-                  (x + b, y - h), (x + a, y - a)], line, filled)
+    x, y, a, r, h = HEAD_WIDTH / 2, 0.5, 0.12, (HEAD_WIDTH - line) / 2, 0.45
+    return shape([(x + r, y - a), (x + r, y + a), (x + a, y + a), (x + a, y + h), (x - a, y + h),
+                  (x - a, y + a), (x - r, y + a), (x - r, y - a), (x - a, y - a), (x - a, y - h),
+                  (x + a, y - h), (x + a, y - a)], line, filled)
 
 
 def diamond_head(filled):
