@@ -2,6 +2,7 @@
 #include "Undo/src/Undoobj.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -131,20 +132,15 @@ protected:
     void Insert(CUndoManager* undo, CEventStream* stream, InsertHint hint);
     // "3 / 1 / 0": measure, beat and tick.
     std::string FormatLocation(int tick) const;
-    // Runs an accepted edit as a transaction of that name; false when the song refused it.
-    template <class Edit>
-    bool EditSong(CSong& song, const std::string& name, Edit edit)
-    {
-        BeginEdit(song, name);
-        edit();
-        return CommitEdit(song);
-    }
+    // Runs an accepted edit as a transaction of that name. False when the edit answers false or the
+    // song refuses it; it is taken back then. The event may be gone afterwards.
+    static bool EditSong(CSong& song, const std::string& name, std::string& error,
+                         const std::function<bool()>& edit);
 
 private:
     friend class CEventStream;
     friend class CShiftStep;
-    static void BeginEdit(CSong& song, const std::string& name);
-    static bool CommitEdit(CSong& song);
+    bool EditTime(CSong& song, CUndoManager* undo, const std::string& text, std::string& error);
 
     CEventStream* m_stream = nullptr;
     CEvent* m_next = nullptr;
@@ -161,7 +157,11 @@ class CEventOneToManyEngrave : public CEvent
 
 public:
     CEventOneToManyEngrave() = default;
-    CEventOneToManyEngrave(CUndoManager* undo, int tick, CEngraveManyToOneEvent* engrave);
+    // The engraved object points back by itself.
+    CEventOneToManyEngrave(CUndoManager* undo, int tick, CEngraveManyToOneEvent* engrave)
+        : CEvent(undo, tick), m_firstEngrave(engrave)
+    {
+    }
     void Serialize(CArchive& archive) override;
 
     CEngraveManyToOneEvent* GetFirstEngrave() const { return m_firstEngrave; }

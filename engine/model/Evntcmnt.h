@@ -6,7 +6,7 @@
 namespace NE {
 
 // Six free texts in a row of the event list. The event's own record in a song file has no room for
-// them: the song stores them behind the song object, see GetTexts and RestoreTexts.
+// them: the song stores them behind the song object, see SerializeCommentTexts.
 class CEventComment : public CEvent
 {
     OBJECT_CLASS(CEventComment)
@@ -27,7 +27,6 @@ public:
 
     const Texts& GetTexts() const { return m_texts; }
     void SetTexts(CUndoManager* undo, Texts texts);
-    bool HasTexts() const;
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;
     void WriteToMidiFile(CMidiFile&, int) override {}

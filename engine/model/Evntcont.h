@@ -77,6 +77,8 @@ public:
                       const std::string& text, std::string& error) override;
 
 protected:
+    // The value that a number typed in column 6 stands for.
+    virtual int GetValueOfCell(int number, NumberMode mode) const;
     bool IsSameLane(const CEventContinuous& other) const;
     void DeleteOthersAtTick(CUndoManager* undo);
 };

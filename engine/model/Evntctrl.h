@@ -66,6 +66,7 @@ public:
                       const std::string& text, std::string& error) override;
 
 protected:
+    int GetValueOfCell(int number, NumberMode mode) const override;
     std::string FormatRange(NumberMode mode) const;
     std::string FormatValue(NumberMode mode) const;
 

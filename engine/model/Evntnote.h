@@ -81,7 +81,6 @@ public:
 
 private:
     friend class CEventNoteOff;
-    bool IsSuppressed() const; // its note head is not drawn, so it does not sound either
     void ScheduleHighlights(CTrack* track, int offset, CPlaybackSchedule& schedule);
 
     CTrack* m_track = nullptr;
@@ -110,7 +109,7 @@ public:
     void SetReleaseVelocity(CUndoManager* undo, int velocity);
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;
-    void DeleteWithoutUnlink(CUndoManager* undo) override;
+    void Delete(CUndoManager* undo) override; // its note-on then has none
     bool IsDuplicateOf(const CEvent& other) const override;
     bool IsNoteEvent() const override { return true; }
     bool IsPrimaryEvent() const override { return false; }

@@ -47,6 +47,11 @@ public:
 
 private:
     std::string GetParameterName() const;
+    std::string FormatData(NumberMode mode) const;
+    bool EditParameter(CSong& song, CUndoManager* undo, NumberMode mode, const std::string& text,
+                       std::string& error);
+    bool EditData(CSong& song, CUndoManager* undo, NumberMode mode, const std::string& text,
+                  std::string& error);
 
     std::uint16_t m_data = 0;
     bool m_awaitsLowPart = false;

@@ -58,8 +58,10 @@ public:
                       const std::string& text, std::string& error) override;
 
 private:
-    bool EditBank(CSong& song, CUndoManager* undo, NumberMode mode, std::string text, std::string& error);
-    bool EditProgram(CSong& song, CUndoManager* undo, NumberMode mode, std::string text, std::string& error);
+    bool EditBank(CSong& song, CUndoManager* undo, NumberMode mode, const std::string& text,
+                  std::string& error);
+    bool EditProgram(CSong& song, CUndoManager* undo, NumberMode mode, const std::string& text,
+                  std::string& error);
 
     std::int32_t m_kind = BankProgram;
     std::uint16_t m_value = 0;

@@ -39,11 +39,15 @@ public:
     void Serialize(CArchive& archive) override;
     void OnUndoableDelete(CUndoManager* undo) override;
     void OnUndoStateChange(UndoneTo state) override;
+    // Once the whole file is read: mends half pairs of notes, throws when streams share events.
+    void FinishLoading();
 
     CTrack* GetTrack() const { return m_track; }
     CEvent* GetFirst() const { return m_first; }
     CEvent* GetLast() const { return m_last; }
     bool IsEmpty() const { return !m_first; }
+    // Rises whenever events come, go or move: for indexes of a stream.
+    unsigned GetRevision() const { return m_revision; }
 
     // ---- Looking up ----
     // The first event at or after the tick. Starts where the last look-up ended, so that looking up
@@ -107,10 +111,11 @@ public:
     // Without a filter everything but notes and continuous events goes.
     void FilterImportedEvents(CUndoManager* undo, const EventImportFilter* filter, bool wholeStream,
                               int firstTick, int lastTick);
-    // Copies the events of all sources into this empty stream, leaving out duplicates.
+    // Copies the events of all sources into this empty stream, leaving out duplicates; pedals stay down
+    // until no source holds them.
     void MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources);
-    // Ends notes before the next of the same pitch, and gives each pedal press its release.
-    void RepairAfterMerge(CUndoManager* undo);
+    // Notes end before the next one of their pitch begins. For after a merge.
+    void PartOverlappingNotes(CUndoManager* undo);
     // Notes that end where they start, or before, get a length of 15 ticks.
     void RepairZeroLengthNotes(CUndoManager* undo);
     void DeleteLyrics(CUndoManager* undo);
@@ -119,12 +124,18 @@ public:
     CEventInstrumentSoundChange* ConvertProgramChangesToSoundChanges(CUndoManager* undo);
 
 private:
+    friend class CEvent;
     friend class CShiftStep;
     void Link(CUndoManager* undo, CEvent* event, CEvent* previous, CEvent* next);
+    int LastTickOr(int tick) const { return tick || !m_last ? tick : m_last->GetTick(); }
+    CEvent* CopyLaneEvent(CUndoManager* undo, const CEvent& event, int tick, const int* value);
+    void DeleteShortNotes(CUndoManager* undo, const EventImportFilter& filter, bool wholeStream,
+                          int firstTick, int lastTick);
 
     CTrack* m_track = nullptr;
     CEvent* m_first = nullptr;
     CEvent* m_last = nullptr;
-    mutable CEvent* m_found = nullptr; // where the last look-up ended
+    mutable CEvent* m_found = nullptr; // where the last look-up or insertion ended
+    unsigned m_revision = 0;
 };
 }

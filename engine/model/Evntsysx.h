@@ -41,7 +41,8 @@ public:
                       const std::string& text, std::string& error) override;
 
 private:
-    bool EditName(CSong& song, CUndoManager* undo, const std::string& name);
+    bool EditName(CSong& song, CUndoManager* undo, const std::string& name, std::string& error);
+    bool EditData(CSong& song, CUndoManager* undo, const std::string& text, std::string& error);
 
     CNamedSysEx* m_batch = nullptr;
     Data m_data;

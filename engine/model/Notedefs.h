@@ -80,8 +80,6 @@ struct NoteValue
     bool plain = false; // the duration is exactly this written value
 };
 NoteValue DecomposeDuration(std::int32_t units);
-// A length with its dots; a tuplet of n takes the next larger power of two over n of it.
-std::int32_t ComputeDurationUnits(std::int32_t baseLength, int dots, int tuplet);
 // The inverse of DecomposeDuration.
 std::int32_t DurationClassToUnits(int valueClass, int dots, int tuplet);
 // 15 times the largest power of two that fits; the units are at least 15.

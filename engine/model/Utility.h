@@ -21,7 +21,9 @@ std::optional<int> ParsePitchName(std::string_view text);
 std::optional<int> ParsePitchText(int currentPitch, bool hexadecimal, std::string_view text,
                                   std::string& error);
 
-// The number that a text begins with, as scanf reads it: "%i" takes 0x and leading 0, "%x" hexadecimal.
+// "60", or "3Ch" in hexadecimal. A closing h is understood when reading, too.
+std::string FormatNumber(int value, bool hexadecimal);
+// The number that a text begins with, after blanks; one that begins with 0x is hexadecimal anyway.
 std::optional<int> ParseInteger(std::string_view text, bool hexadecimal = false);
 // Two numbers with the separator between them.
 struct IntegerPair
