@@ -342,7 +342,8 @@ void CEventStream::SetControllerInRange(CUndoManager* undo, int controller, int 
 {
     const auto* former = static_cast<const CEventControlChange*>(FindLastContinuousEventAtOrBefore(
         CEventControlChange::Class, controller, endTick + margin));
-    const std::optional<int> formerValue = former ? std::optional(former->GetValue()) : std::nullopt;
+    const bool wasSet = former;
+    const int formerValue = former ? former->GetValue() : 0;
     CEvent* next = nullptr;
     for (CEvent* event = FindAt(startTick - margin); event && event->m_tick <= endTick + margin;
          event = next) {
@@ -353,8 +354,8 @@ void CEventStream::SetControllerInRange(CUndoManager* undo, int controller, int 
     }
     new CEventControlChange(undo, this, startTick, controller, value, SearchFromFirst);
     const CConductor* conductor = m_track ? m_track->GetConductor() : nullptr;
-    if (formerValue && (!conductor || endTick < conductor->GetEndTick() - margin))
-        new CEventControlChange(undo, this, endTick, controller, *formerValue, SearchFromFirst);
+    if (wasSet && (!conductor || endTick < conductor->GetEndTick() - margin))
+        new CEventControlChange(undo, this, endTick, controller, formerValue, SearchFromFirst);
 }
 
 void CEventStream::DeleteLyrics(CUndoManager* undo)

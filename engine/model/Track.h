@@ -388,6 +388,8 @@ public:
     std::array<int, 128>& GetNoteEndTable();
     void ClearNoteEndTable() { m_noteEnds.reset(); }
     const CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
+    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
+    std::optional<int> GetBankSelectMethod() const;
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
     bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);

@@ -41,6 +41,17 @@ public:
     // The message begins with F0 and ends with F7.
     void WriteSysEx(int tick, const Data& message);
 
+    // Of the track being written: what its sound changes leave for the events after them. The
+    // exporter starts each track with a fresh one.
+    struct ChannelState
+    {
+        int channel = -1; // -1: the track's own
+        int bank = -1;
+        int program = -1;
+        int keySwitch = -1; // to be struck before the next note
+    };
+    ChannelState channelState;
+
 protected:
     // The next byte, or -1 at the end of the data.
     virtual int ReadByte();
