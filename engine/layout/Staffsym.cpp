@@ -42,6 +42,8 @@ enum Glyph {
 
 constexpr int Percent(int value, int percent) { return value * percent / 100; }
 
+std::string DotsOf(int count) { return std::string(count, DotGlyph); }
+
 std::string TupletDigitsOf(int number)
 {
     std::string digits = std::to_string(number);
@@ -258,8 +260,7 @@ void CNotateDC::DrawDots(int count, int step, int x, int dy, int state)
 {
     ENGINE_ASSERT(count <= 4, "notatedc");
     if (count > 0)
-        DrawMusicText(ToPixelsX(x), ToPixelsY(StepToLogicalY(step) + dy), std::string(count, DotGlyph),
-                      state);
+        DrawMusicText(ToPixelsX(x), ToPixelsY(StepToLogicalY(step) + dy), DotsOf(count), state);
 }
 
 CRect CNotateDC::GetDotRect(int step, int x, int dy) const
@@ -301,7 +302,7 @@ void CNotateDC::DrawRest(int durationClass, int step, int dots, int xPx, int sta
     DrawGlyphOnStep(x, rest.step, rest.glyph, state);
     if (dots > 0) {
         const int right = MovedGlyph(rest.glyph, m_smallFont, 0, 0).Width() + rest.dotGap;
-        DrawMusicText(x + ToPixelsX(right), StepToDeviceY(step), std::string(dots, DotGlyph), state);
+        DrawMusicText(x + ToPixelsX(right), StepToDeviceY(step), DotsOf(dots), state);
     }
 }
 
@@ -309,8 +310,12 @@ CRect CNotateDC::GetRestRect(int durationClass, int step, int dots) const
 {
     const RestSign rest = RestSignOf(durationClass, step);
     CRect rect = GetGlyphRectOnStaff(rest.glyph, m_smallFont, 0, rest.step);
-    if (dots > 0)
-        rect.right += rest.dotGap + dots * MovedGlyph(DotGlyph, m_smallFont, 0, 0).right;
+    if (dots > 0) {
+        // The dots of a whole rest stand beside it in the space below its line.
+        const int right = rect.right + rest.dotGap + GetMusicTextExtent(DotsOf(dots)).cx;
+        rect = rect.Union(GetGlyphRectOnStaff(DotGlyph, m_smallFont, 0, step));
+        rect.right = right;
+    }
     rect.right += 2 * rest.shift * NoteHeadWidth;
     rect.left = std::min(rect.left, -1);
     return rect;
@@ -524,12 +529,14 @@ const KeySteps& KeyStepsOf(ClefCode clef)
     ENGINE_FAIL("notatedc");
 }
 
-// Calls place(glyph, step, x) for every accidental that a change of key shows. `advance` gives the
-// distance from a glyph to the next.
-template <class Advance, class Place>
-void ForEachKeyAccidental(const CKeyDef& key, const CKeyDef& old, ClefCode clef, Advance advance,
-                          Place place)
+// Calls place(glyph, step, x) for every accidental that a change of key shows.
+template <class Place>
+void ForEachKeyAccidental(const CGlyphMetrics& metrics, const CKeyDef& key, const CKeyDef& old,
+                          ClefCode clef, Place place)
 {
+    auto advance = [&](int glyph) {
+        return metrics.GlyphRects[glyph].Width() + metrics.StaffSpaceX / 4;
+    };
     const KeySteps& steps = KeyStepsOf(clef);
     auto stepsOf = [&](const CKeyDef& k) {
         return k.accidentalKind == AccidentalSharp ? steps.sharps : steps.flats;
@@ -558,20 +565,17 @@ void CNotateDC::DrawKeySignature(const CKeyDef& key, const CKeyDef& old, ClefCod
     if (IsHidden(state))
         return;
     CPixelScope pixels(*this, GetStateColor(state));
-    ForEachKeyAccidental(
-        key, old, clef,
-        [&](int glyph) { return ToPixelsX(GlyphRects[glyph].Width()) + StaffSpaceXPx / 4; },
-        [&](int glyph, int step, int x) { PutGlyph(x, StepToDeviceY(step), glyph); });
+    ForEachKeyAccidental(*this, key, old, clef, [&](int glyph, int step, int x) {
+        PutGlyph(ToPixelsX(x), StepToDeviceY(step), glyph);
+    });
 }
 
 CRect CNotateDC::GetKeySignatureRect(const CKeyDef& key, const CKeyDef& old, ClefCode clef) const
 {
     CRect all;
-    ForEachKeyAccidental(
-        key, old, clef, [&](int glyph) { return GlyphRects[glyph].Width() + StaffSpaceX / 4; },
-        [&](int glyph, int step, int x) {
-            all = all.Union(GetGlyphRectOnStaff(glyph, false, x, step));
-        });
+    ForEachKeyAccidental(*this, key, old, clef, [&](int glyph, int step, int x) {
+        all = all.Union(GetGlyphRectOnStaff(glyph, false, x, step));
+    });
     return all;
 }
 

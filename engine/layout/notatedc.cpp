@@ -248,16 +248,15 @@ CSize CNotateDC::GetMusicTextExtent(std::string_view text) const
 
 void CNotateDC::DrawTextAtStep(int x, int step, std::string_view text, int state)
 {
-    const CRect rect = GetTextAtStepRect(x, step, text);
-    DrawMusicText(ToPixelsX(rect.left), ToPixelsY(rect.bottom), text, state);
+    const CPoint baseline = GetTextAtStepRect(x, step, text).TopLeft() -
+                            GetMusicStringRect(text).TopLeft();
+    DrawMusicText(ToPixelsX(baseline.x), ToPixelsY(baseline.y), text, state);
 }
 
 CRect CNotateDC::GetTextAtStepRect(int x, int step, std::string_view text) const
 {
-    const CSize size = GetMusicTextExtent(text);
-    const int middle = step * 32;
-    return { x - size.cx / 2, middle - size.cy / 2, x - size.cx / 2 + size.cx,
-             middle - size.cy / 2 + size.cy };
+    const CRect ink = GetMusicStringRect(text);
+    return ink - ink.Center() + CPoint{ x, step * 32 };
 }
 
 }

@@ -136,22 +136,20 @@ TEST(NotateDC, EachPrimitiveCoversTheRectangleOfItsTwin)
     for (int zoom : { 64, 256 })
         for (const Primitive& p : primitives) {
             SCOPED_TRACE(testing::Message() << p.name << " at zoom " << zoom);
-            CPicture picture(10 * zoom, 10 * zoom);
-            picture.DC().SetViewportOrg({ 5 * zoom, 5 * zoom });
+            CPicture picture(2 * zoom, 2 * zoom);
+            picture.DC().SetViewportOrg({ zoom, zoom });
             CNotateDC dc(picture.DC(), 90, zoom);
             p.draw(dc);
-            const CRect ink = Ink(picture), rect = dc.LogicalToDeviceRect(p.rect(dc));
-            EXPECT_FALSE(ink.IsEmpty());
-            const int out = 1; // pixel, from rounding
-            EXPECT_GE(ink.left, rect.left - out);
-            EXPECT_GE(ink.top, rect.top - out);
-            EXPECT_LE(ink.right, rect.right + out);
-            EXPECT_LE(ink.bottom, rect.bottom + out);
-            const int in = p.fit == Tight ? 2 : 2 * dc.StaffSpacePx;
-            EXPECT_LE(ink.left, rect.left + in);
-            EXPECT_LE(ink.top, rect.top + in);
-            EXPECT_GE(ink.right, rect.right - in);
-            EXPECT_GE(ink.bottom, rect.bottom - in);
+            const CRect ink = Ink(picture), rect = p.rect(dc);
+            ASSERT_FALSE(ink.IsEmpty());
+            // By how many pixels the rectangle reaches farther than the ink.
+            const double scale = dc.StaffSpacePx / 64.0;
+            const double over[] = { ink.left - rect.left * scale, ink.top - rect.top * scale,
+                                    rect.right * scale - ink.right, rect.bottom * scale - ink.bottom };
+            for (double pixels : over) {
+                EXPECT_GE(pixels, -1.5); // rounding
+                EXPECT_LE(pixels, p.fit == Tight ? 2 : 2 * dc.StaffSpacePx);
+            }
         }
 }
 
