@@ -27,8 +27,10 @@ constexpr std::size_t k_stackSize = std::size_t(4) << 20;
 #else
 constexpr std::size_t k_stackSize = std::size_t(256) << 20; // reserved, not used up
 #endif
-constexpr std::size_t k_stackReserve = std::size_t(1) << 20; // for what one record itself calls
-constexpr int k_greatestDepth = 4'000'000;
+// A megabyte is left for what one record itself calls.
+constexpr std::ptrdiff_t k_stackUse = k_stackSize - (std::size_t(1) << 20);
+constexpr std::size_t k_smallFile = 4096; // bytes; any stack is large enough for it
+constexpr std::size_t k_greatestDepth = 4'000'000;
 constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with each object
 
 // Runs a task on a new thread with a large stack, waits for it, and passes on what it throws.
@@ -132,9 +134,10 @@ struct CArchive::Impl
     std::uint32_t lastNumber = 0; // storing
     std::vector<Entry> read{ 1 };
 
-    int depth = 0;
+    std::size_t elements = 0; // of all collections that were read
+    std::size_t depth = 0;
     int stacks = 0;
-    const char* stackTop = nullptr;
+    const char* stack = nullptr; // where the present one begins
 };
 
 CArchive::CArchive(const void* data, std::size_t size)
@@ -231,7 +234,9 @@ std::size_t CArchive::Count(std::size_t count)
     count = ReadRaw(2);
     if (count == 0xFFFF)
         count = ReadRaw(4);
-    if (count > BytesLeft())
+    // All collections together: one that is nested in another could announce the same bytes again.
+    m_impl->elements += count;
+    if (count > BytesLeft() || m_impl->elements > m_size)
         Fail(CArchiveException::EndOfFile, "More elements are announced than the file can hold,",
              at);
     if (m_observer)
@@ -415,33 +420,31 @@ CObject* CArchive::ReadNewObject(std::uint32_t classNumber, const CRuntimeClass&
     return object;
 }
 
-// Lets the object write or read its record. The outermost one goes to a large stack, and so does
-// each one that finds the present stack nearly used up.
+// Lets the object write or read its record: the outermost one on a large stack, unless the file is
+// too small to need it, and so each one that finds the present stack nearly used up.
 void CArchive::SerializeNested(CObject& object, int schema)
 {
-    // An object that leads on to another takes four bytes at least: its class and a field of its
-    // own.
-    if (!m_storing && static_cast<std::size_t>(m_impl->depth) > m_size / 4 + 1)
-        Fail(CArchiveException::TooDeep, "Objects are nested too deeply", m_position);
-    if (m_impl->depth > k_greatestDepth)
+    // An object that leads on to another takes four bytes at least: its class and what it adds.
+    const auto greatestDepth =
+        m_storing ? k_greatestDepth : std::min(k_greatestDepth, m_size / 4 + 1);
+    if (m_impl->depth > greatestDepth)
         Fail(CArchiveException::TooDeep, "Objects are nested too deeply", Position());
 
     const int outerSchema = std::exchange(m_objectSchema, schema);
-    ++m_impl->depth;
-    const auto* here = static_cast<const char*>(__builtin_frame_address(0));
-    if (m_impl->depth > 1 &&
-        m_impl->stackTop - here < static_cast<std::ptrdiff_t>(k_stackSize - k_stackReserve)) {
+    const bool outermost = m_impl->depth++ == 0;
+    const char* here = static_cast<const char*>(__builtin_frame_address(0));
+    const char* outerStack = std::exchange(m_impl->stack, outermost ? here : m_impl->stack);
+    if (outermost ? !m_storing && m_size < k_smallFile : m_impl->stack - here < k_stackUse) {
         object.Serialize(*this);
     } else {
-        if (!m_storing && m_impl->depth > 1 && ++m_impl->stacks > k_mostStacks)
+        if (!m_storing && !outermost && ++m_impl->stacks > k_mostStacks)
             Fail(CArchiveException::TooDeep, "Objects are nested too deeply", m_position);
-        const char* outerTop = m_impl->stackTop;
         RunOnLargeStack([&] {
-            m_impl->stackTop = static_cast<const char*>(__builtin_frame_address(0));
+            m_impl->stack = static_cast<const char*>(__builtin_frame_address(0));
             object.Serialize(*this);
         });
-        m_impl->stackTop = outerTop;
     }
+    m_impl->stack = outerStack;
     --m_impl->depth;
     m_objectSchema = outerSchema;
 }

@@ -131,7 +131,7 @@ TEST(Archive, KeepsNumbersAndCounts)
         ar.Skip(2);
         ar.Count(0xFFFE);
         ar.Count(0xFFFF);
-        ar.Skip(0x10000);
+        ar.Skip(0x20000);
     });
     EXPECT_EQ(Bytes(bytes.begin(), bytes.begin() + 19),
               (Bytes{ 0xFE, 0xFF, 0xFF, 0xFF, 0xFE, 0xFF, 0xFE, 0xFF, 0xFD, 0, 0, 0xFE, 0xFF, 0xFF,
@@ -147,7 +147,16 @@ TEST(Archive, KeepsNumbersAndCounts)
     ar.Skip(2);
     EXPECT_EQ(ar.Count(0), 0xFFFEu);
     EXPECT_EQ(ar.Count(0), 0xFFFFu);
-    EXPECT_THROW(ar.Skip(0x10001), CArchiveException);
+    EXPECT_THROW(ar.Skip(0x20001), CArchiveException);
+}
+
+// Else a small file could ask for any amount of memory.
+TEST(Archive, RefusesNestedCollectionsThatShareTheirBytes)
+{
+    const Bytes bytes = { 6, 0, 4, 0, 1, 1, 1, 1 };
+    CArchive ar(bytes.data(), bytes.size());
+    EXPECT_EQ(ar.Count(0), 6u);
+    EXPECT_THROW(ar.Count(0), CArchiveException);
 }
 
 TEST(Archive, KeepsTexts)
