@@ -3,7 +3,6 @@
 #include "engine/model/Song.h"
 
 namespace NE {
-class CScore;
 
 // Music that was cut or copied from a range of measures and staves: a small song of its own, without
 // undo. Staves are counted in the order of the part that is given; a null track at the start means
@@ -35,9 +34,11 @@ public:
     void CopyTracksInto(CSong& song);
 
 private:
-    bool Take(CSong& song, CStaffArrangement& arrangement, const Range& range, bool cut);
+    void TakeMeasures(const CConductor& source, const CLocation& start, const CLocation& end);
+    void TakeTrack(CTrack& source, const CLocation& end);
+    void PasteTrack(CUndoManager* undo, CTrack& source, CTrack& target, const CLocation& at);
 
-    CSong* m_song;
+    std::unique_ptr<CSong> m_song;
     CLocation m_start;
     int m_length = 0; // in ticks
     bool m_conductorCopied = false;

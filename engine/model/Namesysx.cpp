@@ -1,5 +1,6 @@
 #include "engine/model/Namesysx.h"
 
+#include "engine/transcribe/Midifile.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>
@@ -77,6 +78,16 @@ void CNamedSysExList::ClearWrittenFlags()
 {
     for (CNamedSysEx* batch : *this)
         batch->m_written = false;
+}
+
+void CNamedSysExList::WriteBatchesForDevice(CMidiFile& file, const std::string& deviceName)
+{
+    for (CNamedSysEx* batch : *this) {
+        if (batch->m_sentAtStart && !batch->m_written && batch->m_deviceName == deviceName) {
+            file.WriteSysEx(0, batch->m_data);
+            batch->m_written = true;
+        }
+    }
 }
 
 void CNamedSysExList::OnUndoableDelete(CUndoManager* undo)

@@ -2,6 +2,7 @@
 #include "Undo/src/Undotrns.h"
 #include "engine/engrave/Durtable.h"
 #include "engine/model/Evtfiltr.h"
+#include "engine/model/Notedefs.h"
 #include "engine/model/Staffarr.h"
 #include "engine/notation/Chrdopts.h"
 
@@ -196,14 +197,16 @@ public:
 
     // ---- The whole song ----
     void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
-    void ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig* configuration);
-    void ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig* configuration);
     void SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name);
     void ApplyStartVolumes(CUndoManager* undo);
     // The lowest channel that no track on that device uses; -1 when all are taken. The drum channel is
     // only given to drums.
     int FindFreeMidiChannel(const std::string* deviceName, bool forDrums = false) const;
     void HideStavesOfEmptyTracks(CUndoManager* undo);
+    void SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
+                                    bool showsKey);
+    // Drums stay as they are.
+    void TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
     void SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool transposed);
     // Puts measures of another song in the place of the conductor's measures first to last.
     void CopyConductorMeasuresFrom(int first, int last, CSong& source);
@@ -214,7 +217,7 @@ public:
     // Keeps the first 16 measures and one empty track.
     void ConvertToTemplate(CUndoManager* undo);
 
-    std::vector<CMidiDevice*> CollectOutputDevices() const;
+    std::vector<const CMidiDevice*> CollectOutputDevices() const;
     void SilenceOutputDevices();
     void ResetOutputDevices(bool shortReset);
 
@@ -246,10 +249,16 @@ private:
     };
     struct OldSettings; // that only older files hold, on their way into the parts
 
+    friend class CClipboard;
     friend class CRelayoutStep;
+    friend class CScratchEdit;
     template <class T>
     bool SetOption(CUndoManager* undo, T& member, T value);
     bool NotifyHost(int measure);
+    // For new songs that take music from another one.
+    void PrepareForCopies();
+    void AppendMeasureLike(const CConductor& source, int index);
+    CTrack* AddTrackLike(const CTrack& source);
     void SerializeOldPage(CArchive& archive);
     void FinishLoading(const OldSettings& old);
     void Upgrade(const OldSettings& old);
