@@ -1,6 +1,7 @@
 #include "platform/ui/Document.h"
 
 #include "platform/core/Archive.h"
+#include "platform/core/File.h"
 #include "platform/ui/DocTemplate.h"
 #include "platform/ui/Frame.h"
 #include "platform/ui/MessageBox.h"
@@ -9,7 +10,6 @@
 #include "platform/ui/WinApp.h"
 
 #include <QFileInfo>
-#include <QSaveFile>
 
 #include <algorithm>
 
@@ -55,12 +55,9 @@ bool CDocument::OnNewDocument()
 
 bool CDocument::OnOpenDocument(const std::string& path)
 {
-    QFile file(QString::fromStdString(path));
     try {
-        if (!file.open(QIODevice::ReadOnly))
-            throw std::runtime_error(file.errorString().toStdString());
-        QByteArray bytes = file.readAll();
-        CArchive archive(bytes.constData(), std::size_t(bytes.size()));
+        auto bytes = ReadFile(path);
+        CArchive archive(bytes.data(), bytes.size());
         Serialize(archive);
     } catch (const std::exception& exception) {
         ReportSaveLoadException(path, exception, false, 61697);
@@ -72,15 +69,11 @@ bool CDocument::OnOpenDocument(const std::string& path)
 
 bool CDocument::OnSaveDocument(const std::string& path)
 {
-    QSaveFile file(QString::fromStdString(path));
     try {
         CArchive archive;
         Serialize(archive);
         auto bytes = archive.Take();
-        if (!file.open(QIODevice::WriteOnly) ||
-            file.write(reinterpret_cast<const char*>(bytes.data()), qint64(bytes.size())) < 0 ||
-            !file.commit())
-            throw std::runtime_error(file.errorString().toStdString());
+        WriteFile(path, bytes.data(), bytes.size());
     } catch (const std::exception& exception) {
         ReportSaveLoadException(path, exception, true, 61698);
         return false;

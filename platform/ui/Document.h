@@ -27,7 +27,7 @@ public:
     const std::string& GetPathName() const { return m_path; }
     // The title becomes the file's name.
     virtual void SetPathName(const std::string& path, bool addToRecentFiles = true);
-    bool IsModified() const { return m_modified; }
+    virtual bool IsModified() const { return m_modified; }
     virtual void SetModifiedFlag(bool modified = true) { m_modified = modified; }
 
     virtual bool OnNewDocument();

@@ -188,10 +188,15 @@ QAction* CMDIFrameWnd::NewAction(unsigned id, const std::string& text, QObject* 
     return action;
 }
 
+unsigned CMDIFrameWnd::CommandOf(const QAction* action)
+{
+    return action->property(CommandProperty).toUInt();
+}
+
 void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
 {
     for (QAction* action : actions) {
-        unsigned id = action->property(CommandProperty).toUInt();
+        unsigned id = CommandOf(action);
         if (!id)
             continue;
         CCmdUI ui = QueryCommand(id);
@@ -210,7 +215,7 @@ void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
 static void Fill(CMDIFrameWnd& frame, QMenu& menu, const CResourceLine& lines)
 {
     for (const CResourceLine& line : lines.lines) {
-        if (line.text == "-")
+        if (line.text == "-" && line.words.empty())
             menu.addSeparator();
         else if (line.words.empty())
             Fill(frame, *menu.addMenu(ToQt(line.text)), line);
@@ -228,7 +233,7 @@ void CMDIFrameWnd::FollowMenu(QMenu* menu)
         });
     });
     QObject::connect(menu, &QMenu::hovered, this, [this](QAction* action) {
-        if (unsigned id = action->property(CommandProperty).toUInt(); id && m_statusBar)
+        if (unsigned id = CommandOf(action); id && m_statusBar)
             m_statusBar->SetRoutineText(GetMessageString(id));
     });
     QObject::connect(menu, &QMenu::aboutToHide, this, [this] {

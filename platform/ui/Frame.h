@@ -85,6 +85,7 @@ public:
     // UpdateActions.
     QAction* NewAction(unsigned id, const std::string& text, QObject* parent);
     void UpdateActions(const QList<QAction*>& actions);
+    static unsigned CommandOf(const QAction* action); // 0: none
     // A menu of the resources. Its commands go to this frame wherever it is shown; items are updated
     // each time it opens.
     QMenu* LoadMenu(unsigned resource);

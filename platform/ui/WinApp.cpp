@@ -1,11 +1,12 @@
 #include "platform/ui/WinApp.h"
 
+#include "platform/core/Messages.h"
+#include "platform/core/Settings.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/Frame.h"
 #include "platform/ui/Idle.h"
 #include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
-#include "platform/core/Messages.h"
 #include "platform/ui/Resources.h"
 
 #include <QFileInfo>
@@ -287,5 +288,27 @@ void CWinApp::OnUpdateRecentFile(CCmdUI& ui)
     ui.SetText("&" + std::to_string(place + 1) + " " + name.toStdString());
 }
 
-void CWinApp::LoadRecentFiles() {}
-void CWinApp::SaveRecentFiles() const {}
+static const char RecentSection[] = "Recent File List";
+
+static std::string RecentKey(int place)
+{
+    return "File" + std::to_string(place + 1);
+}
+
+void CWinApp::LoadRecentFiles()
+{
+    CSettings settings;
+    m_recentFiles.clear();
+    for (int i = 0; i < 9; ++i) {
+        std::string path = settings.GetText(RecentSection, RecentKey(i), "");
+        if (!path.empty())
+            m_recentFiles.push_back(path);
+    }
+}
+
+void CWinApp::SaveRecentFiles() const
+{
+    CSettings settings;
+    for (std::size_t i = 0; i < 9; ++i)
+        settings.SetText(RecentSection, RecentKey(int(i)), i < m_recentFiles.size() ? m_recentFiles[i] : "");
+}

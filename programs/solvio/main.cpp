@@ -1,11 +1,18 @@
-#include <QApplication>
-#include <QMainWindow>
+#include "app/BVApp.h"
+
+#include <cstring>
+
+// Printing from the command line opens no window, so it needs no display either.
+static bool OnlyPrints(int argc, char** argv)
+{
+    return argc > 1 && (!std::strcmp(argv[1], "-p") || !std::strcmp(argv[1], "-pt"));
+}
 
 int main(int argc, char** argv)
 {
-    QApplication application(argc, argv);
-    QMainWindow window;
-    window.setWindowTitle("Brevanto Solvio");
-    window.show();
-    return application.exec();
+    if (OnlyPrints(argc, argv) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    CGuiApplication toolkit(argc, argv);
+    CBVApp app;
+    return app.Run();
 }

@@ -1,0 +1,386 @@
+#include "app/BVApp.h"
+
+#include "app/BVDocManager.h"
+#include "app/ChildFrame.h"
+#include "app/MainFrame.h"
+#include "app/MidiDoc.h"
+#include "app/Settings.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Staffarr.h"
+#include "platform/core/Folders.h"
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/Resources.h"
+#include "view/BVView.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include <fstream>
+#include <iostream>
+
+COMMAND_TABLE(CBVApp, CWinApp,
+    { 35016, &CBVApp::OnNextWindow })
+
+CBVApp* GetApp()
+{
+    return static_cast<CBVApp*>(CWinApp::Get());
+}
+
+CBVApp::CBVApp()
+{
+    NE::SetEngineHost(this);
+}
+
+CBVApp::~CBVApp()
+{
+    NE::SetEngineHost(nullptr);
+}
+
+// -- From start to end ------------------------------------------------------------------------
+
+bool CBVApp::InitInstance()
+{
+    QApplication::setApplicationDisplayName("Brevanto Solvio");
+    CCommandLineInfo info;
+    ParseCommandLine(info);
+    bool isPrinting = info.m_shellCommand == CCommandLineInfo::FilePrint ||
+                      info.m_shellCommand == CCommandLineInfo::FilePrintTo;
+    if (!isPrinting && !m_instance.Claim(info.m_fileName))
+        return false; // the running one has taken it over
+
+    NE::InstallCrashReporter(DataFolder());
+    LoadFonts();
+    LoadRecentFiles();
+    AddDocTemplate(CDocTemplate::Of<CBVDoc, CChildFrame, CBVView>(129));
+    for (unsigned midi : { 130, 139, 140 }) {
+        auto kind = CDocTemplate::Of<CMidiDoc, CChildFrame, CBVView>(midi);
+        kind->SetMenu(129);
+        AddDocTemplate(std::move(kind));
+    }
+
+    m_frame = std::make_unique<CMainFrame>();
+    SetMainWnd(m_frame.get());
+    if (!m_frame->LoadFrame(128))
+        return false;
+    if (isPrinting) {
+        m_exitStatus = ProcessShellCommand(info) ? 0 : 1;
+        return false;
+    }
+    m_frame->show();
+    if (info.m_shellCommand == CCommandLineInfo::FileNew)
+        info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
+    ProcessShellCommand(info);
+    return true;
+}
+
+int CBVApp::ExitInstance()
+{
+    // Views and documents go while all that they use is there.
+    m_frame.reset();
+    m_docManager.reset();
+    return m_exitStatus;
+}
+
+// Prints without a window: the exit status tells whether the file has been printed.
+bool CBVApp::PrintFile(const CCommandLineInfo& info)
+{
+    std::cerr << "solvio: " << info.m_fileName << " was not printed: this version cannot print yet\n";
+    return false;
+}
+
+void CBVApp::AddDocTemplate(std::unique_ptr<CDocTemplate> made)
+{
+    if (!m_docManager)
+        m_docManager = std::make_unique<CBVDocManager>();
+    CWinApp::AddDocTemplate(std::move(made));
+}
+
+bool CBVApp::OnIdle(int count)
+{
+    if (CWinApp::OnIdle(count))
+        return true;
+    if (auto path = m_instance.TakeRequest()) {
+        m_frame->setWindowState(m_frame->windowState() & ~Qt::WindowMinimized);
+        m_frame->raise();
+        m_frame->activateWindow();
+        if (!path->empty())
+            OpenDocumentFile(*path);
+        return true;
+    }
+    if (CBVView* view = GetActiveScoreView())
+        view->CatchUpOnLayout();
+    if (!IsPlaying())
+        CheckLowMemory();
+    return false;
+}
+
+// Percentage of memory in use.
+static int MemoryLoad()
+{
+    std::ifstream file("/proc/meminfo");
+    std::string name, unit;
+    long total = 0, available = 0;
+    for (long amount; !available && file >> name >> amount >> unit;) {
+        if (name == "MemTotal:")
+            total = amount;
+        else if (name == "MemAvailable:")
+            available = amount;
+    }
+    return total ? int(100 - available * 100 / total) : 0;
+}
+
+void CBVApp::CheckLowMemory()
+{
+    if (!m_frame || !m_frame->GetStatusBar()->IsIdle())
+        return;
+    int load = MemoryLoad();
+    if (load > Setting::LowMemoryPercentage2)
+        m_frame->GetStatusBar()->SetText("Remaining memory low (" + std::to_string(100 - load) +
+                                         "%). Use 'Clear Undo History' command in Edit menu to free memory.");
+}
+
+void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion occasion)
+{
+    if (exception)
+        std::cerr << "solvio: " << exception->what() << '\n';
+    if (occasion == Painting)
+        return;
+    // A dialog's caller may still be in the middle of its edit.
+    for (CBVView* view = nullptr; !QApplication::activeModalWidget() && (view = GetNextScoreView(view));) {
+        CBVDoc& document = *view->GetSongDocument();
+        if (!document.GetUndoManager().IsOpen())
+            continue;
+        while (document.GetUndoManager().AbortTransaction())
+            ;
+        document.RequestFullEngraving();
+    }
+    unsigned text = occasion == MenuCommand ? 61705 : 61704;
+    if (m_frame)
+        m_frame->ShowLastWarning(text);
+    else
+        AfxMessageBox(LoadString(text), MB_ICONSTOP);
+}
+
+void CBVApp::OnNextWindow()
+{
+    m_frame->MDINext();
+}
+
+// -- What is in front -------------------------------------------------------------------------
+
+CBVView* CBVApp::GetActiveScoreView() const
+{
+    return m_frame ? m_frame->GetActiveScoreView() : nullptr;
+}
+
+NE::CScore* CBVApp::GetActiveScore() const
+{
+    CBVView* view = GetActiveScoreView();
+    return view ? view->GetScore() : nullptr;
+}
+
+NE::CSong* CBVApp::GetActiveSong() const
+{
+    CBVView* view = GetActiveScoreView();
+    return view ? view->GetSong() : nullptr;
+}
+
+NE::CStaffArrangement* CBVApp::GetActiveStaffArrangement() const
+{
+    CBVView* view = GetActiveScoreView();
+    return view ? view->GetStaffArrangement() : nullptr;
+}
+
+CBVView* CBVApp::GetNextScoreView(const CBVView* after) const
+{
+    bool passed = !after;
+    for (auto& kind : m_docManager->GetTemplates()) {
+        for (CDocument* document : kind->GetDocuments()) {
+            for (CView* view : document->GetViews()) {
+                auto* score = dynamic_cast<CBVView*>(view);
+                if (score && passed)
+                    return score;
+                passed = passed || score == after;
+            }
+        }
+    }
+    return nullptr;
+}
+
+CBVView* CBVApp::FindScoreView(const NE::CScore* score) const
+{
+    CBVView* view = nullptr;
+    while ((view = GetNextScoreView(view)) && view->GetScore() != score)
+        ;
+    return view;
+}
+
+bool CBVApp::RequireOpenSong() const
+{
+    if (GetActiveScoreView())
+        return false;
+    AfxMessageBox("Please first open a song file (.qsf or .mid) using the Open command in the File menu.  Or, use "
+                  "the Browse command in the File menu to search for and download a MIDI file from the Internet.");
+    return true;
+}
+
+bool CBVApp::IsPlaying() const
+{
+    return false; // nothing plays yet
+}
+
+void CBVApp::OnUpdateDisableWhilePlaying(CCmdUI& ui)
+{
+    ui.Enable(!GetApp()->IsPlaying());
+}
+
+std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize, int zoom,
+                                                      CPoint origin)
+{
+    return std::make_unique<NE::CNotateDC>(std::move(dc), musicFontSize, zoom, origin);
+}
+
+// -- Folders and settings ---------------------------------------------------------------------
+
+static std::string FolderOr(const CTextSetting& chosen, const QString& usual)
+{
+    std::string folder = chosen;
+    return !folder.empty() && QFileInfo(QString::fromStdString(folder)).isDir() ? folder : usual.toStdString();
+}
+
+std::string CBVApp::GetSongsFolder() const
+{
+    return FolderOr(Setting::Directory, QStandardPaths::writableLocation(QStandardPaths::MusicLocation));
+}
+
+static std::string OwnFolder(const char* name)
+{
+    QDir data(QString::fromStdString(DataFolder()));
+    data.mkpath(name);
+    return data.filePath(name).toStdString();
+}
+
+std::string CBVApp::GetTemplatesFolder() const
+{
+    return FolderOr(Setting::Templates, QString::fromStdString(OwnFolder("Templates")));
+}
+
+std::string CBVApp::GetRecoverFolder() const
+{
+    return OwnFolder("Recover");
+}
+
+// Face, size in tenths of a point, bold, italic. What is left out is taken from the song's default font.
+static const char* const s_defaultFonts[CBVApp::FontRoles] = {
+    "Times New Roman,100,0,0", "Tessivo,0,0,0", "Arial,0,1,0", ",0,0,0", ",0,1,0", ",0,1,0", ",0,0,0",
+    ",0,0,0", "Tessivo,120,0,0", ",120,1,1", ",0,1,0", ",0,1,0", ",0,0,0", ",0,0,0", ",0,1,0", ",0,1,0",
+    "Times New Roman,90,0,0", "Times New Roman,100,0,0", "Times New Roman,90,0,0"
+};
+
+static std::optional<NE::CFontDescription> FontFrom(const std::string& entry)
+{
+    QStringList fields = QString::fromStdString(entry).split(',');
+    if (fields.size() != 4)
+        return std::nullopt;
+    NE::CFontDescription font;
+    font.face = fields[0] == "default" ? "" : fields[0].toStdString();
+    font.size = fields[1].toInt();
+    font.weight = fields[2].toInt() ? 700 : 400;
+    font.italic = fields[3].toInt();
+    return font;
+}
+
+// Calls work with the setting that holds the role's font.
+template <class Work>
+static auto WithFontSetting(int role, Work work)
+{
+    std::string key = "Type" + std::to_string(role);
+    return work(CTextSetting{ "FontsPointSizeIn10ths", key.c_str(), s_defaultFonts[role] });
+}
+
+void CBVApp::LoadFonts()
+{
+    for (int role = 0; role < FontRoles; ++role) {
+        auto font = FontFrom(WithFontSetting(role, [](const CTextSetting& entry) { return entry.Get(); }));
+        m_fonts[role] = font ? *font : *FontFrom(s_defaultFonts[role]);
+    }
+}
+
+void CBVApp::SetFontDescription(int role, const NE::CFontDescription& font)
+{
+    m_fonts.at(role) = font;
+    std::string text = (font.face.empty() ? "default" : font.face) + "," + std::to_string(font.size) +
+                       (font.IsBold() ? ",1" : ",0") + (font.italic ? ",1" : ",0");
+    WithFontSetting(role, [&](const CTextSetting& entry) { entry.Set(text); });
+}
+
+NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
+{
+    NE::CPickupBeatsOptions::Values values;
+    auto take = [](auto& value, int setting) { value = std::decay_t<decltype(value)>(setting); };
+    take(values.additionalPickupBeats, Setting::AdditionalPickupBeats);
+    take(values.countInMeasures, Setting::CountPartialStartMeasure);
+    take(values.fullMeasures, Setting::FullMeasures);
+    take(values.countHangoverBeats, Setting::CountHangoverBeats);
+    take(values.hangoverMeasures, Setting::AdditionalHangoverMeasures);
+    take(values.evenWithoutMetronome, Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome);
+    take(values.forPlaybackToo, Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording);
+    take(values.practiceCountInMeasures, Setting::PickupMeasureCountForPractice);
+    return values;
+}
+
+void CBVApp::SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const
+{
+    entry.Set(window.saveGeometry().toBase64().toStdString());
+}
+
+bool CBVApp::RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const
+{
+    return window.restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(entry)));
+}
+
+// -- What the engine asks ---------------------------------------------------------------------
+
+std::string CBVApp::GetProductName() const
+{
+    return "Brevanto Solvio";
+}
+
+std::string CBVApp::GetEditionName() const
+{
+    return "Solvio";
+}
+
+std::string CBVApp::GetProgramVersion() const
+{
+    return GetProductName() + " " + QCoreApplication::applicationVersion().toStdString();
+}
+
+void CBVApp::ApplyPageDefaults(NE::CStaffArrangement& part) const
+{
+    CPageSetupOptions page = GetPageSetupOptions();
+    auto length = [](int value) { return std::int16_t(value); };
+    part.SetPaperSize(nullptr, page.paperSize);
+    part.SetOrientation(nullptr, page.portrait ? 1 : 2);
+    part.SetPageSetup(nullptr, { page.inches, length(page.firstPageTop), length(page.top), length(page.bottom),
+                                 length(page.left), length(page.right), length(page.gutter),
+                                 page.oddPagesOnLeft });
+}
+
+bool CBVApp::AreSoundChangesHidden() const
+{
+    NE::CSong* song = GetActiveSong();
+    return !song || song->AreInstrumentSoundChangesHidden();
+}
+
+bool CBVApp::ShowsAdjustmentBarlines() const
+{
+    NE::CSong* song = GetActiveSong();
+    return song && !song->HidesAdjustmentBarlines();
+}
+
+int CBVApp::GetRetranscriptionStep() const
+{
+    return 1920;
+}

@@ -1,0 +1,94 @@
+#pragma once
+#include "app/Instance.h"
+#include "engine/layout/Fontdesc.h"
+#include "engine/model/Startup.h"
+#include "engine/playback/Pickup.h"
+#include "platform/graphics/Geometry.h"
+#include "platform/ui/WinApp.h"
+
+#include <array>
+
+class CBVView;
+class CDC;
+class CMainFrame;
+struct CTextSetting;
+
+namespace NE {
+class CMidiDeviceConfig;
+class CNotateDC;
+class CScore;
+class CSong;
+class CStaffArrangement;
+}
+
+// The program: start-up, settings, templates, and what the engine asks of its host.
+class CBVApp : public CWinApp, private NE::CEngineHost
+{
+    COMMAND_TARGET
+public:
+    CBVApp();
+    ~CBVApp() override;
+
+    bool InitInstance() override;
+    int ExitInstance() override;
+    bool OnIdle(int count) override;
+    void ProcessWndProcException(const std::exception* exception, Occasion occasion) override;
+    bool PrintFile(const CCommandLineInfo& info) override;
+
+    // ---- What is in front; null when there is none ----
+    CMainFrame* GetMainFrame() const { return m_frame.get(); }
+    CBVView* GetActiveScoreView() const;
+    NE::CScore* GetActiveScore() const;
+    NE::CSong* GetActiveSong() const;
+    NE::CStaffArrangement* GetActiveStaffArrangement() const;
+    // In the order of templates and documents; null begins, null ends.
+    CBVView* GetNextScoreView(const CBVView* view) const;
+    CBVView* FindScoreView(const NE::CScore* score) const;
+    // Tells the user to open a song when none is; true then, and the caller stops.
+    bool RequireOpenSong() const;
+
+    // ---- Playback ----
+    bool IsPlaying() const;
+    static void OnUpdateDisableWhilePlaying(CCmdUI& ui);
+    NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
+
+    // ---- Drawing ----
+    // Contexts live in scopes of their own, so that an exception releases them: nobody keeps a list.
+    static std::unique_ptr<NE::CNotateDC> CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize, int zoom,
+                                                         CPoint origin = {});
+
+    // ---- Folders ----
+    std::string GetSongsFolder() const;
+    std::string GetTemplatesFolder() const;
+    std::string GetRecoverFolder() const;
+
+    // ---- Settings that belong together ----
+    static constexpr int FontRoles = 19;
+    const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
+    void SetFontDescription(int role, const NE::CFontDescription& font);
+    NE::CPickupBeatsOptions::Values GetPickupOptions() const;
+    void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
+    bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
+
+    void AddDocTemplate(std::unique_ptr<CDocTemplate> made) override;
+
+private:
+    std::string GetProductName() const override;
+    std::string GetEditionName() const override;
+    std::string GetProgramVersion() const override;
+    void ApplyPageDefaults(NE::CStaffArrangement& part) const override;
+    bool AreSoundChangesHidden() const override;
+    bool ShowsAdjustmentBarlines() const override;
+    int GetRetranscriptionStep() const override;
+
+    void LoadFonts();
+    void CheckLowMemory();
+    void OnNextWindow();
+
+    std::array<NE::CFontDescription, FontRoles> m_fonts;
+    CInstance m_instance;
+    std::unique_ptr<CMainFrame> m_frame;
+    int m_exitStatus = 0;
+};
+
+CBVApp* GetApp();

@@ -1,0 +1,315 @@
+#include "app/BVDoc.h"
+
+#include "app/BVApp.h"
+#include "app/BVDocManager.h"
+#include "app/MainFrame.h"
+#include "app/Settings.h"
+#include "engine/layout/Songfont.h"
+#include "engine/model/Error.h"
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/Resources.h"
+#include "view/BVView.h"
+
+#include <QFileInfo>
+
+TRANSIENT_CLASS(CUpdateHintDoEngraving, CObject)
+
+COMMAND_TABLE(CBVDoc, CDocument,
+    { { 35100, 35111 }, &CBVDoc::OnUndo, &CBVDoc::OnUpdateUndoRedo },
+    { { 35200, 35211 }, &CBVDoc::OnRedo, &CBVDoc::OnUpdateUndoRedo },
+    { 42032, &CBVDoc::OnClearUndoHistory, &CBVDoc::OnUpdateClearUndoHistory },
+    { 41008, &CBVDoc::OnSaveAsTemplate, CBVApp::OnUpdateDisableWhilePlaying })
+
+static const char TemplateName[] = "MidiFileDefault.qsf";
+
+static bool HasExtension(const std::string& path, std::initializer_list<const char*> extensions)
+{
+    QString end = QString::fromStdString(path).right(4).toLower();
+    return std::any_of(extensions.begin(), extensions.end(), [&](const char* e) { return end == e; });
+}
+
+static CCustomStatusBar* StatusBar()
+{
+    CMainFrame* frame = GetApp()->GetMainFrame();
+    return frame ? frame->GetStatusBar() : nullptr;
+}
+
+static void ShowStatus(const std::string& text)
+{
+    if (CCustomStatusBar* bar = StatusBar())
+        bar->SetText(text);
+}
+
+CBVDoc::CBVDoc() = default;
+
+CBVDoc::~CBVDoc()
+{
+    if (m_song)
+        m_song->SetUndoEnabled(false);
+}
+
+CBVView* CBVDoc::GetFirstScoreView() const
+{
+    for (CView* view : GetViews()) {
+        if (auto* score = dynamic_cast<CBVView*>(view))
+            return score;
+    }
+    return nullptr;
+}
+
+// -- The song ---------------------------------------------------------------------------------
+
+NE::CSongHost CBVDoc::GetSongHost()
+{
+    return { {}, [this](NE::CSong& song, int measure) { return OnSongCommit(song, measure); } };
+}
+
+void CBVDoc::MakeSong()
+{
+    m_song.reset(new NE::CSong(GetSongHost(), &m_undo));
+    m_song->SetUndoEnabled(false);
+    ApplySongDefaults();
+}
+
+void CBVDoc::ApplySongDefaults()
+{
+    NE::CSong& song = *m_song;
+    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    for (int role = 0; role < CBVApp::FontRoles; ++role)
+        song.GetFonts().SetRoleFont(nullptr, part, role, GetApp()->GetFontDescription(role));
+    song.SetPageTurnAnticipation(nullptr, Setting::DefaultPageTurnAnticipation);
+    song.GetPickupBeatsOptions().SetOptions(nullptr, GetApp()->GetPickupOptions());
+    part.SetHorizontalSpacing(nullptr, Setting::StretchPercentage);
+    part.SetStaffSizes(nullptr, { std::int16_t(Setting::MinVertSpacingBetweenStaves),
+                                  std::int16_t(Setting::MaxVertSpacingBetweenStaves) });
+    if (isImportedFromMidi)
+        song.SetCollapseMultiMeasureRests(nullptr, Setting::CollapseMultipleMeasureRests);
+}
+
+bool CBVDoc::OnNewDocument()
+{
+    if (!CDocument::OnNewDocument())
+        return false;
+    MakeSong();
+    m_song->SetUndoEnabled(true);
+    SetModifiedFlag(false);
+    return true;
+}
+
+// The first change that applies says all that the views need.
+static UpdateHint HintFor(NE::CSong& song)
+{
+    if (song.GetChanges().trackList)
+        return HintTracks;
+    if (song.GetChanges().trackSetup)
+        return HintTrackSetup;
+    if (song.AnyMeasureNeedsEngraving())
+        return HintEngrave;
+    if (song.AnyConductorMeasureNeedsLayout())
+        return HintLayout;
+    return song.ArePageTextsChanged() ? HintPageTexts : HintOther;
+}
+
+bool CBVDoc::OnSongCommit(NE::CSong& song, int measure)
+{
+    try {
+        UpdateHint hint = HintFor(song);
+        CUpdateHintDoEngraving upTo(measure);
+        UpdateAllViews(nullptr, hint, hint == HintEngrave ? &upTo : nullptr);
+        for (CView* view : GetViews()) {
+            if (auto* score = dynamic_cast<CBVView*>(view))
+                score->OnSongChanged(song);
+        }
+        return true;
+    } catch (const NE::CNotationException&) {
+        for (CView* view : GetViews()) {
+            if (auto* score = dynamic_cast<CBVView*>(view))
+                score->StopRepagination();
+        }
+        return false;
+    }
+}
+
+void CBVDoc::RequestFullEngraving()
+{
+    CUpdateHintDoEngraving everything(CUpdateHintDoEngraving::Everything);
+    UpdateAllViews(nullptr, HintEngrave, &everything);
+}
+
+// -- Undo -------------------------------------------------------------------------------------
+
+void CBVDoc::OnUndo(unsigned id)
+{
+    if (GetApp()->IsPlaying() || !m_undo.GetUndoCandidate())
+        return;
+    CWaitCursor wait;
+    ShowStatus("Undo operation may take a while...");
+    for (unsigned steps = id - 35099; steps && m_undo.Undo(); --steps)
+        ;
+    SetModifiedFlag();
+    UpdateAllViews(nullptr, HintUndo);
+    StatusBar()->RestorePrompt();
+}
+
+void CBVDoc::OnRedo(unsigned id)
+{
+    if (GetApp()->IsPlaying() || !m_undo.GetRedoCandidate())
+        return;
+    CWaitCursor wait;
+    ShowStatus("Redo operation may take a while...");
+    isRedoing = true;
+    for (unsigned steps = id - 35199; steps && m_undo.Redo(); --steps)
+        ;
+    SetModifiedFlag();
+    UpdateAllViews(nullptr, HintRedo);
+    isRedoing = false;
+    StatusBar()->RestorePrompt();
+}
+
+void CBVDoc::OnUpdateUndoRedo(CCmdUI& ui)
+{
+    bool exists = ui.id < 35200 ? m_undo.GetUndoCandidate(ui.id - 35100) : m_undo.GetRedoCandidate(ui.id - 35200);
+    ui.Enable(exists && !GetApp()->IsPlaying());
+}
+
+void CBVDoc::OnClearUndoHistory()
+{
+    if (AfxMessageBox("The Clear Undo History command itself cannot be undone.\nDo you wish to continue?",
+                      MB_YESNO) == IDYES)
+        m_undo.ClearHistory();
+    else
+        ShowStatus("Clear Undo History command was not executed");
+}
+
+void CBVDoc::OnUpdateClearUndoHistory(CCmdUI& ui)
+{
+    ui.Enable(m_undo.GetCount() && !GetApp()->IsPlaying());
+}
+
+// -- Name and state ---------------------------------------------------------------------------
+
+bool CBVDoc::IsModified() const
+{
+    return m_song && m_song->IsModified();
+}
+
+void CBVDoc::SetModifiedFlag(bool modified)
+{
+    if (!m_song)
+        return;
+    m_song->SetModified(modified);
+    m_song->SetModifiedSinceAutoSave(modified);
+}
+
+void CBVDoc::SetTitle(const std::string& title)
+{
+    bool drop = title.size() > 4 && HasExtension(title, { ".mid", ".qsf", ".kar" });
+    CDocument::SetTitle(drop ? title.substr(0, title.size() - 4) : title);
+}
+
+bool CBVDoc::IsExport(const std::string& path) const
+{
+    return HasExtension(path, { ".mid", ".kar" });
+}
+
+// -- Files ------------------------------------------------------------------------------------
+
+bool CBVDoc::OnOpenDocument(const std::string& path)
+{
+    ShowStatus("Opening Note file . . .");
+    std::string error;
+    m_song = NE::LoadSongFile(path, GetSongHost(), &m_undo, error);
+    if (!m_song) {
+        ReportSaveLoadException(path, std::runtime_error(error), false, 61697);
+        if (StatusBar())
+            StatusBar()->RestorePrompt();
+        return false;
+    }
+    m_song->SetPathName(path, true);
+    if (QFileInfo(QString::fromStdString(path)).fileName() == TemplateName) {
+        bool before = m_song->SetUndoEnabled(false);
+        ApplySongDefaults();
+        m_song->SetUndoEnabled(before);
+    }
+    SetModifiedFlag(false);
+    if (StatusBar())
+        StatusBar()->RestorePrompt();
+    return true;
+}
+
+bool CBVDoc::DoFileSave()
+{
+    QFileInfo file(QString::fromStdString(GetPathName()));
+    if (m_targetIsUnseen && file.exists() &&
+        AfxMessageBox("There is already a song file " + file.fileName().toStdString() +
+                          ", perhaps with changes of yours.\nDo you wish to replace it?",
+                      MB_YESNO | MB_DEFBUTTON2) != IDYES)
+        return DoSave({});
+    return CDocument::DoFileSave();
+}
+
+bool CBVDoc::OnSaveDocument(const std::string& path)
+{
+    CSaveOptions options = static_cast<CBVDocManager*>(GetApp()->GetDocManager())->TakeSaveOptions();
+    bool isExport = IsExport(path);
+    ShowStatus(isExport ? "Saving song as MIDI file . . ." : "Saving song as Note file . . .");
+
+    // What is changed only for the file is taken back afterwards, whatever happens.
+    CBVView* view = options.quantize && m_song->GetUndoManager() ? GetFirstScoreView() : nullptr;
+    bool modified = m_song->IsModified();
+    bool modifiedSinceAutoSave = m_song->IsModifiedSinceAutoSave();
+    if (view) {
+        m_song->BeginTransaction("Prepare for File Save");
+        view->SetPerformedTimesFromNotation();
+    }
+    std::string error;
+    bool saved = isExport ? SaveAsMidiFile(path, options.writeRepeats, error)
+                          : NE::SaveSongFile(*m_song, path, error);
+    if (view)
+        m_song->AbortTransaction();
+    m_song->SetModified(modified);
+    m_song->SetModifiedSinceAutoSave(modifiedSinceAutoSave);
+
+    if (!saved) {
+        ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
+        ShowStatus(isExport ? "WARNING: Could not save MIDI file" : "WARNING: Could not save Kantrel file");
+        return false;
+    }
+    if (!isExport) {
+        m_song->SetPathName(path, true);
+        m_targetIsUnseen = false;
+        SetModifiedFlag(false);
+        UpdateAllViews(nullptr); // page texts may show the file's name
+    }
+    ShowStatus(isExport ? "MIDI file saved" : "Note file saved");
+    return true;
+}
+
+void CBVDoc::OnSaveAsTemplate()
+{
+    std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
+    std::string error;
+    m_song->BeginTransaction("Convert to Song Template");
+    m_song->ConvertToTemplate(m_song->GetUndoManager());
+    bool saved = NE::SaveSongFile(*m_song, path, error);
+    m_song->AbortTransaction();
+    if (!saved)
+        ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
+}
+
+void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception&, bool saving, unsigned)
+{
+    QFileInfo file(QString::fromStdString(path));
+    QString text = saving ? "File %1 could not be saved as Note (.qsf) file." : "File %1 cannot be found.";
+    if (saving && IsExport(path))
+        text = "Cannot save file %1";
+    if (!saving && file.exists())
+        text = "File %1 could not be read according to the expected format.\n\nIf this file was saved by another "
+               "user of a more recent\nversion of Brevanto, then you should check for the availability\nof a free "
+               "update of Solvio which will read newer\nKantrel (.qsf) files.  You can do this using the 'Check "
+               "for\nLatest Software Update' option in the Help menu.";
+    bool isLong = path.size() > 80;
+    AfxMessageBox(text.arg(isLong ? file.fileName() : QString::fromStdString(path)).toStdString());
+}
+
+bool CBVDoc::SaveAsMidiFile(const std::string&, bool, std::string&) { return false; }

@@ -1,0 +1,88 @@
+#pragma once
+#include "Undo/src/Undotrns.h"
+#include "engine/model/Songfile.h"
+#include "platform/ui/Document.h"
+
+class CBVView;
+class CMainFrame;
+
+// Numbers that UpdateAllViews carries from the song document to its views.
+enum UpdateHint {
+    HintOther = 0,
+    HintEngrave = 1, // with a CUpdateHintDoEngraving, or without: everything
+    HintTracks = 2,
+    HintTrackSetup = 3,
+    HintLayout = 4,
+    HintPageTexts = 5,
+    HintUndo = 8,
+    HintRedo = 9
+};
+
+// The measure up to which the layout must be ready before the call returns.
+class CUpdateHintDoEngraving : public CObject
+{
+    OBJECT_CLASS(CUpdateHintDoEngraving)
+public:
+    static constexpr int Everything = 10000;
+    explicit CUpdateHintDoEngraving(int measure) : measure(measure) {}
+    const int measure;
+};
+
+// A song with its undo history. It reads and writes song files (.qsf), writes MIDI files, and tells its
+// views what each edit has changed.
+class CBVDoc : public CDocument
+{
+    COMMAND_TARGET
+public:
+    CBVDoc();
+    ~CBVDoc() override;
+
+    // Null until a file has been read or a new song made.
+    NE::CSong* GetSong() const { return m_song.get(); }
+    CUndoManager& GetUndoManager() { return m_undo; }
+    CBVView* GetFirstScoreView() const;
+
+    bool OnNewDocument() override;
+    bool OnOpenDocument(const std::string& path) override;
+    bool OnSaveDocument(const std::string& path) override;
+    void ReportSaveLoadException(const std::string& path, const std::exception& exception, bool saving,
+                                 unsigned defaultText) override;
+    void SetTitle(const std::string& title) override;
+    void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
+    // The mark is the song's own.
+    bool IsModified() const override;
+    void SetModifiedFlag(bool modified = true) override;
+    bool IsExport(const std::string& path) const override;
+    bool DoFileSave() override;
+
+    void RequestFullEngraving();
+
+    // Commands 35100 and 35200, and eleven more each, for so many steps at once.
+    void OnUndo(unsigned id);
+    void OnRedo(unsigned id);
+
+    bool isMidiDocument = false;     // opened by one of the MIDI templates
+    bool isImportedFromMidi = false;
+    bool hasPageSetupApplied = false; // the view gave the imported song its page texts
+    bool isKaraoke = false;
+    bool isRedoing = false;
+
+protected:
+    NE::CSongHost GetSongHost();
+    // A new song without recorded edits, with the user's fonts, spacing, counting in and page turns.
+    void MakeSong();
+    void ApplySongDefaults();
+    // The document neither read nor wrote the file of its path: it is not replaced unasked.
+    bool m_targetIsUnseen = false;
+
+private:
+    bool OnSongCommit(NE::CSong& song, int measure);
+    void OnUpdateUndoRedo(CCmdUI& ui);
+    void OnClearUndoHistory();
+    void OnUpdateClearUndoHistory(CCmdUI& ui);
+    bool SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error);
+    void OnSaveAsTemplate();
+
+    CUndoManager m_undo;
+    NE::SongPtr m_song; // goes before its history
+};

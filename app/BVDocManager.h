@@ -1,0 +1,28 @@
+#pragma once
+#include "platform/ui/DocTemplate.h"
+
+#include <utility>
+
+// How a song is changed on its way into a file. The document itself stays as it is.
+struct CSaveOptions
+{
+    bool quantize = false;     // notes are performed as they are written
+    bool writeRepeats = false; // in MIDI files: repeats and verses one after the other
+};
+
+// The file dialogs for songs and MIDI files.
+class CBVDocManager : public CDocManager
+{
+public:
+    void OnFileNew() override;
+    bool DoPromptFileName(std::string& name, const std::string& title, bool open, CDocTemplate* kind) override;
+    // What was ticked in the last save dialog, for the one save that follows it.
+    CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
+    // Where the next dialog opens.
+    void SetNextFolder(const std::string& folder) { m_folder = folder; }
+
+private:
+    CSaveOptions m_saveOptions;
+    std::string m_folder; // empty: the songs folder
+    bool m_isFirstNew = true;
+};

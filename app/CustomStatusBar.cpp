@@ -1,0 +1,140 @@
+#include "app/CustomStatusBar.h"
+
+#include "app/BVApp.h"
+#include "view/BVView.h"
+
+#include <QHelpEvent>
+#include <QLabel>
+#include <QToolTip>
+
+#include <algorithm>
+
+CCustomStatusBar::CCustomStatusBar()
+{
+    AddPane(TypedLetters, 4);
+    AddPane(TrackName, 12);
+    AddPane(Position, 8);
+    AddPane(PreviousPage, 2);
+    AddPane(NextPage, 2);
+    AddPane(Page, 19);
+}
+
+void CCustomStatusBar::Show(const std::string& text)
+{
+    m_holding = false;
+    m_current = text;
+    SetWindowText(text);
+}
+
+void CCustomStatusBar::SetText(const std::string& text)
+{
+    if (!IsKeptBack(text))
+        Show(text);
+}
+
+void CCustomStatusBar::HoldText(const std::string& text)
+{
+    m_beforeHold = m_current;
+    Show(text);
+    m_holding = true;
+}
+
+void CCustomStatusBar::SetPrompt(const std::string& text)
+{
+    if (IsKeptBack(text))
+        return;
+    m_prompt = text;
+    Show(text);
+}
+
+void CCustomStatusBar::RestorePrompt()
+{
+    Show(m_prompt);
+}
+
+void CCustomStatusBar::ClearText()
+{
+    if (m_holding)
+        return;
+    m_prompt.clear();
+    Show({});
+}
+
+void CCustomStatusBar::SetRoutineText(const std::string& text)
+{
+    if (!m_holding)
+        SetWindowText(text);
+}
+
+bool CCustomStatusBar::IsIdle() const
+{
+    std::string text = GetWindowText();
+    std::erase(text, ' ');
+    return text.empty() || text == "Ready";
+}
+
+void CCustomStatusBar::SetPageButtons(bool show)
+{
+    SetPaneText(PreviousPage, show ? "<<" : "");
+    SetPaneText(NextPage, show ? ">>" : "");
+}
+
+void CCustomStatusBar::ShowPageIndicator(CCmdUI& ui) const
+{
+    ui.Enable();
+    CBVView* view = GetApp()->GetActiveScoreView();
+    if (!view) {
+        ui.SetText("");
+        return;
+    }
+    auto number = [](int n) { return std::to_string(n); };
+    auto [page, count, first] = view->GetPageAndLayoutState();
+    if (count < 1)
+        ui.SetText("page " + number(first + std::max(page, 0)) + " of ...");
+    else if (first == 1)
+        ui.SetText("page " + number(page + 1) + " of " + number(count));
+    else
+        ui.SetText("page " + number(first + page) + " of " + number(first) + " to " +
+                   number(first + count - 1));
+}
+
+void CCustomStatusBar::ShowTrackName(CCmdUI& ui) const
+{
+    ui.Enable();
+    if (CBVView* view = GetApp()->GetActiveScoreView())
+        ui.SetText(view->GetPositionTexts().track);
+}
+
+void CCustomStatusBar::ShowPosition(CCmdUI& ui) const
+{
+    ui.Enable();
+    if (CBVView* view = GetApp()->GetActiveScoreView())
+        ui.SetText(view->GetPositionTexts().position);
+}
+
+void CCustomStatusBar::mousePressEvent(QMouseEvent* event)
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    unsigned pane = PaneAt(event->pos());
+    if (view && pane == PreviousPage)
+        view->OnPreviousPage();
+    else if (view && pane == NextPage)
+        view->OnNextPage();
+}
+
+void CCustomStatusBar::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    mousePressEvent(event); // two quick clicks turn two pages
+}
+
+bool CCustomStatusBar::event(QEvent* event)
+{
+    if (event->type() == QEvent::ToolTip) {
+        auto* help = static_cast<QHelpEvent*>(event);
+        unsigned pane = PaneAt(help->pos());
+        QString tip = pane == PreviousPage ? "Go to previous page" : pane == NextPage ? "Go to next page" : "";
+        QToolTip::showText(help->globalPos(), tip, this);
+        return true;
+    }
+    return CStatusBar::event(event);
+}

@@ -1,0 +1,83 @@
+#include "app/Instance.h"
+
+#include "platform/core/Folders.h"
+#include "platform/ui/WinApp.h"
+
+#include <QCryptographicHash>
+#include <QFileInfo>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QLockFile>
+#include <QStandardPaths>
+
+static constexpr int PatienceMs = 5000;
+static constexpr qint64 LongestPath = 64 * 1024;
+
+// A portable copy with a home of its own is another program.
+static std::string SocketName()
+{
+    QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    QByteArray home = QCryptographicHash::hash(QByteArray::fromStdString(ConfigFolder()), QCryptographicHash::Md5);
+    return (folder + "/solvio-" + home.toHex().left(12)).toStdString();
+}
+
+CInstance::CInstance() : m_name(SocketName()) {}
+
+CInstance::~CInstance() = default;
+
+bool CInstance::Claim(const std::string& file)
+{
+    QString name = QString::fromStdString(m_name);
+    // Two starts at the same moment: the second waits until the first listens.
+    QLockFile starting(name + ".lock");
+    starting.tryLock(PatienceMs);
+
+    QLocalSocket running;
+    running.connectToServer(name);
+    if (running.waitForConnected(PatienceMs)) {
+        QByteArray path;
+        if (!file.empty())
+            path = QFileInfo(QString::fromStdString(file)).absoluteFilePath().toUtf8();
+        running.write(path + '\n');
+        if (running.waitForReadyRead(PatienceMs))
+            return false;
+    }
+    Listen();
+    return true;
+}
+
+void CInstance::Listen()
+{
+    QString name = QString::fromStdString(m_name);
+    m_server = std::make_unique<QLocalServer>();
+    m_server->setSocketOptions(QLocalServer::UserAccessOption);
+    if (!m_server->listen(name)) {
+        QLocalServer::removeServer(name); // left behind by a program that crashed
+        m_server->listen(name);
+    }
+    QObject::connect(m_server.get(), &QLocalServer::newConnection, [this] {
+        QLocalSocket* start = m_server->nextPendingConnection();
+        QObject::connect(start, &QLocalSocket::disconnected, start, &QObject::deleteLater);
+        auto read = [this, start] {
+            if (start->canReadLine()) {
+                m_requests.push_back(start->readLine().chopped(1).toStdString());
+                start->write("taken\n");
+                start->flush();
+                CWinApp::Get()->WakeIdle();
+            } else if (start->bytesAvailable() > LongestPath) {
+                start->abort();
+            }
+        };
+        QObject::connect(start, &QLocalSocket::readyRead, start, read);
+        read();
+    });
+}
+
+std::optional<std::string> CInstance::TakeRequest()
+{
+    if (m_requests.empty())
+        return std::nullopt;
+    std::string request = std::move(m_requests.front());
+    m_requests.pop_front();
+    return request;
+}

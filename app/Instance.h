@@ -1,0 +1,27 @@
+#pragma once
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+
+class QLocalServer;
+
+// One running program per user. A second start hands its file to the first and ends.
+class CInstance
+{
+public:
+    CInstance();
+    ~CInstance();
+
+    // True: this is the one. False: the running one has taken over the file (or just comes to the front).
+    bool Claim(const std::string& file);
+    // What later starts asked for, one at a time: a whole path, or an empty one to come to the front.
+    std::optional<std::string> TakeRequest();
+
+private:
+    void Listen();
+
+    const std::string m_name;
+    std::unique_ptr<QLocalServer> m_server;
+    std::deque<std::string> m_requests;
+};

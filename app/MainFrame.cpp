@@ -1,0 +1,231 @@
+#include "app/MainFrame.h"
+
+#include "app/BVApp.h"
+#include "app/BVDoc.h"
+#include "app/Settings.h"
+#include "engine/model/Error.h"
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/Resources.h"
+#include "view/BVView.h"
+
+#include <QMdiArea>
+#include <QMenu>
+#include <QMenuBar>
+
+COMMAND_TABLE(CMainFrame, CMDIFrameWnd,
+    { 40016, &CMainFrame::MDINext, &CMainFrame::OnUpdateNeedsChild },
+    { { 34001, 34002 }, &CMainFrame::OnTile, &CMainFrame::OnUpdateNeedsChild },
+    { 42024, &CMainFrame::OnMaximize, &CMainFrame::OnUpdateNeedsChild },
+    { 42277, &CMainFrame::OnToggleStatusBar, &CMainFrame::OnUpdateStatusBar },
+    { 43001, &CMainFrame::OnKaraokeLineBreaks, &CMainFrame::OnUpdateKaraokeLineBreaks },
+    { CCustomStatusBar::TrackName, nullptr, &CMainFrame::OnUpdatePane },
+    { CCustomStatusBar::Position, nullptr, &CMainFrame::OnUpdatePane },
+    { CCustomStatusBar::Page, nullptr, &CMainFrame::OnUpdatePane })
+
+CMainFrame::CMainFrame() : m_karaokeLineBreaks(Setting::ShowKaraokeLineBreaks) {}
+
+CMainFrame::~CMainFrame()
+{
+    Setting::ShowKaraokeLineBreaks.Set(m_karaokeLineBreaks);
+}
+
+bool CMainFrame::OnCreate()
+{
+    auto* bar = new CCustomStatusBar;
+    SetStatusBar(bar);
+    bar->SetPrompt(GetMessageString(IdleMessage));
+    bar->setVisible(Setting::StatusBar);
+    resize(1100, 800);
+    GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
+    OnActivateChild(nullptr);
+    return true;
+}
+
+bool CMainFrame::OnClose()
+{
+    GetApp()->SaveWindowPlacement(*this, Setting::WindowPos);
+    return CMDIFrameWnd::OnClose();
+}
+
+CBVDoc* CMainFrame::GetActiveSongDocument() const
+{
+    CMDIChildWnd* child = MDIGetActive();
+    return child ? dynamic_cast<CBVDoc*>(child->GetActiveDocument()) : nullptr;
+}
+
+CBVView* CMainFrame::GetActiveScoreView() const
+{
+    CMDIChildWnd* child = MDIGetActive();
+    return child ? dynamic_cast<CBVView*>(child->GetActiveView()) : nullptr;
+}
+
+int CMainFrame::CountScoreViews() const
+{
+    int count = 0;
+    for (CBVView* view = nullptr; (view = GetApp()->GetNextScoreView(view));)
+        ++count;
+    return count;
+}
+
+CCustomStatusBar* CMainFrame::GetStatusBar() const
+{
+    return static_cast<CCustomStatusBar*>(CMDIFrameWnd::GetStatusBar());
+}
+
+// -- What others post -------------------------------------------------------------------------
+
+std::intptr_t CMainFrame::OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam)
+{
+    switch (message) {
+    case WM_BV_REPAGINATED:
+        if (CBVView* view = GetActiveScoreView())
+            view->InvalidateScore();
+        return 0;
+    case WM_BV_REPAGINATIONERROR: GetStatusBar()->SetText("Error repaginating score."); return 0;
+    case WM_BV_NOCHANNEL:
+        GetStatusBar()->SetText("No MIDI channels are available for an auto-channel track.");
+        return 0;
+    default: return CMDIFrameWnd::OnMessage(message, wParam, lParam);
+    }
+}
+
+void CMainFrame::ShowEngineMessage()
+{
+    NE::CWarning warning = NE::GetLastWarning();
+    if (warning.IsSomething() && !warning.text.empty())
+        GetStatusBar()->HoldText(warning.text);
+    else
+        GetStatusBar()->RestorePrompt();
+}
+
+void CMainFrame::ShowLastWarning(unsigned text)
+{
+    constexpr int NoMusicFont = 17298;
+    NE::CWarning warning = NE::GetLastWarning();
+    if (warning.number == NoMusicFont) {
+        if (!std::exchange(m_fontWarningShown, true))
+            AfxMessageBox("Brevanto's music font named 'Tessivo' cannot be loaded.\n\nBrevanto will not be able "
+                          "to display or print music until this font problem is corrected.");
+        return;
+    }
+    GetStatusBar()->SetText(warning.IsSomething() && !warning.text.empty() ? warning.text
+                                                                          : LoadString(text));
+}
+
+// -- Menus and bars ---------------------------------------------------------------------------
+
+// The Edit menu lists what can be undone and redone, newest first.
+static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* undo)
+{
+    for (QAction* action : menu.actions()) {
+        if (action->property("undo").toBool())
+            delete action;
+    }
+    auto add = [&](unsigned id, std::string text) {
+        for (std::size_t at = 0; (at = text.find('&', at)) != text.npos; at += 2)
+            text.insert(at, 1, '&');
+        std::replace(text.begin(), text.end(), '\t', ' ');
+        if (id % 100 == 0)
+            text += id == 35100 ? "\tCtrl + Z" : "\tCtrl + Y";
+        QAction* action = frame.NewAction(id, text, &menu);
+        action->setProperty("undo", true);
+        menu.addAction(action);
+    };
+    unsigned count = 0;
+    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetUndoCandidate(count)); ++count)
+        add(35100 + count, "Undo " + edit->GetDescription());
+    if (!count)
+        add(35100, "(No transactions ready to be undone)");
+    if (undo && undo->GetRedoCandidate())
+        menu.addSeparator()->setProperty("undo", true);
+    count = 0;
+    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetRedoCandidate(count)); ++count)
+        add(35200 + count, "Redo " + edit->GetDescription());
+}
+
+// False when nothing is left of the menu.
+bool CMainFrame::HideWhatNobodyAnswers(QMenu& menu)
+{
+    bool any = false;
+    for (QAction* action : menu.actions()) {
+        unsigned id = CommandOf(action);
+        if (!id && !action->menu())
+            continue;
+        bool answered = id ? OnCmdMsg({ id, CCommand::Find }) : HideWhatNobodyAnswers(*action->menu());
+        action->setVisible(answered);
+        any = any || answered;
+    }
+    return any;
+}
+
+void CMainFrame::OnActivateChild(CMDIChildWnd* child)
+{
+    CMDIFrameWnd::OnActivateChild(child);
+    for (QAction* action : menuBar()->actions())
+        action->setVisible(HideWhatNobodyAnswers(*action->menu()));
+}
+
+void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)
+{
+    CMDIFrameWnd::OnInitMenuPopup(menu, index);
+    HideWhatNobodyAnswers(*menu);
+    if (menu->title() == "&Edit") {
+        CBVDoc* document = GetActiveSongDocument();
+        BuildUndoMenu(*this, *menu, document ? &document->GetUndoManager() : nullptr);
+    }
+}
+
+void CMainFrame::OnIdleUpdateCmdUI()
+{
+    CMDIFrameWnd::OnIdleUpdateCmdUI();
+    GetStatusBar()->SetPageButtons(GetActiveScoreView());
+}
+
+void CMainFrame::OnUpdatePane(CCmdUI& ui)
+{
+    switch (ui.id) {
+    case CCustomStatusBar::TrackName: GetStatusBar()->ShowTrackName(ui); break;
+    case CCustomStatusBar::Position: GetStatusBar()->ShowPosition(ui); break;
+    case CCustomStatusBar::Page: GetStatusBar()->ShowPageIndicator(ui); break;
+    }
+}
+
+void CMainFrame::OnToggleStatusBar()
+{
+    Setting::StatusBar.Set(!Setting::StatusBar);
+    GetStatusBar()->setVisible(Setting::StatusBar);
+}
+
+void CMainFrame::OnUpdateStatusBar(CCmdUI& ui)
+{
+    ui.SetCheck(Setting::StatusBar);
+}
+
+void CMainFrame::OnUpdateNeedsChild(CCmdUI& ui)
+{
+    ui.Enable(MDIGetActive());
+}
+
+// "Horizontally" is how the windows stand: one beside the other.
+void CMainFrame::OnTile(unsigned id)
+{
+    MDITile(id == 34001);
+}
+
+void CMainFrame::OnMaximize()
+{
+    MDIMaximize(MDIGetActive());
+}
+
+void CMainFrame::OnKaraokeLineBreaks()
+{
+    m_karaokeLineBreaks = !m_karaokeLineBreaks;
+    if (CBVDoc* document = GetActiveSongDocument())
+        document->UpdateAllViews(nullptr, HintLayout);
+}
+
+void CMainFrame::OnUpdateKaraokeLineBreaks(CCmdUI& ui)
+{
+    ui.Enable(GetActiveScoreView() && !GetApp()->IsPlaying());
+    ui.SetCheck(m_karaokeLineBreaks);
+}

@@ -1,0 +1,57 @@
+#pragma once
+#include "app/CustomStatusBar.h"
+#include "platform/ui/Frame.h"
+
+class CBVDoc;
+class CBVView;
+
+// Messages that other threads and other windows post to the main frame.
+enum MainFrameMessage {
+    WM_BV_REPAGINATED = 24124,
+    WM_BV_REPAGINATIONERROR = 24125,
+    WM_BV_NOCHANNEL = 24126
+};
+
+// The main window. The rest of the program finds the active song document and score view through it, and
+// the views hand it what they do not handle themselves.
+class CMainFrame : public CMDIFrameWnd
+{
+    COMMAND_TARGET
+public:
+    CMainFrame();
+    ~CMainFrame() override;
+
+    bool OnCreate() override;
+    bool OnClose() override;
+    std::intptr_t OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam) override;
+    void OnInitMenuPopup(QMenu* menu, int index) override;
+    void OnActivateChild(CMDIChildWnd* child) override;
+    void OnIdleUpdateCmdUI() override;
+
+    CBVDoc* GetActiveSongDocument() const;
+    CBVView* GetActiveScoreView() const;
+    int CountScoreViews() const;
+    CCustomStatusBar* GetStatusBar() const;
+
+    // The engine's last warning stays in the status bar until something else happens; without one the
+    // prompt returns.
+    void ShowEngineMessage();
+    // After a failure: the engine's warning, else the text of that number.
+    void ShowLastWarning(unsigned text);
+
+    bool IsShowingKaraokeLineBreaks() const { return m_karaokeLineBreaks; }
+
+private:
+    bool HideWhatNobodyAnswers(QMenu& menu);
+    void OnToggleStatusBar();
+    void OnUpdateStatusBar(CCmdUI& ui);
+    void OnTile(unsigned id);
+    void OnMaximize();
+    void OnUpdateNeedsChild(CCmdUI& ui);
+    void OnKaraokeLineBreaks();
+    void OnUpdateKaraokeLineBreaks(CCmdUI& ui);
+    void OnUpdatePane(CCmdUI& ui);
+
+    bool m_karaokeLineBreaks;
+    bool m_fontWarningShown = false;
+};

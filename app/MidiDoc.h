@@ -1,0 +1,20 @@
+#pragma once
+#include "app/BVDoc.h"
+
+// A MIDI file (.mid, .kar, .rmi) read and transcribed into a song. Afterwards it is a song document whose
+// path is a song file beside the MIDI file, which stays as it is.
+class CMidiDoc : public CBVDoc
+{
+public:
+    CMidiDoc() { isMidiDocument = true; }
+
+    bool OnOpenDocument(const std::string& path) override;
+    void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
+
+private:
+    bool Import(const std::string& path);
+    void ReportOpenError(bool transcribing);
+};
+
+// The last MIDI file could not be read and the user knows why: a download then says nothing more.
+extern bool DownloadedFileErrorShown;

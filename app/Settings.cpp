@@ -1,0 +1,74 @@
+#include "app/Settings.h"
+
+#include "platform/core/Settings.h"
+
+#include <QLocale>
+
+static CSettings& Stored()
+{
+    static CSettings settings;
+    return settings;
+}
+
+int CIntSetting::Get() const
+{
+    return Stored().GetInt(section, key, absent);
+}
+
+void CIntSetting::Set(int value) const
+{
+    Stored().SetInt(section, key, value);
+}
+
+std::string CTextSetting::Get() const
+{
+    return Stored().GetText(section, key, absent);
+}
+
+void CTextSetting::Set(const std::string& value) const
+{
+    Stored().SetText(section, key, value);
+}
+
+static const char PageSection[] = "PageSetupOptions";
+static const char UnitsKey[] = "100th1000thInchesElseMillimeters";
+
+bool UsesInches()
+{
+    bool regional = QLocale::system().measurementSystem() != QLocale::MetricSystem;
+    return Stored().GetInt(PageSection, UnitsKey, regional);
+}
+
+CPageSetupOptions GetPageSetupOptions()
+{
+    auto get = [](const char* key, int absent) { return Stored().GetInt(PageSection, key, absent); };
+    CPageSetupOptions page;
+    page.inches = UsesInches();
+    int margin = page.inches ? 500 : 1250;
+    int topMargin = page.inches ? 500 : 2000;
+    page.paperSize = get("DevModePaperSize", page.inches ? 1 : 9);
+    page.portrait = get("PortraitOrientation", 1);
+    page.left = get("LeftMargin", margin);
+    page.right = get("RightMargin", margin);
+    page.top = get("TopMargin", topMargin);
+    page.bottom = get("BottomMargin", margin);
+    page.firstPageTop = get("FirstPageTopMargin", topMargin);
+    page.gutter = get("Gutter", 0);
+    page.oddPagesOnLeft = get("OddNumberPagesOnLeft", 1);
+    return page;
+}
+
+void SetPageSetupOptions(const CPageSetupOptions& page)
+{
+    auto set = [](const char* key, int value) { Stored().SetInt(PageSection, key, value); };
+    set(UnitsKey, page.inches);
+    set("DevModePaperSize", page.paperSize);
+    set("PortraitOrientation", page.portrait);
+    set("LeftMargin", page.left);
+    set("RightMargin", page.right);
+    set("TopMargin", page.top);
+    set("BottomMargin", page.bottom);
+    set("FirstPageTopMargin", page.firstPageTop);
+    set("Gutter", page.gutter);
+    set("OddNumberPagesOnLeft", page.oddPagesOnLeft);
+}
