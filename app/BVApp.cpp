@@ -19,23 +19,15 @@
 #include <fstream>
 #include <iostream>
 
-COMMAND_TABLE(CBVApp, CWinApp,
-    { 35016, &CBVApp::OnNextWindow })
+COMMAND_TABLE(CBVApp, CWinApp) = {
+    { 35016, &CBVApp::OnNextWindow },
+};
 
-CBVApp* GetApp()
-{
-    return static_cast<CBVApp*>(CWinApp::Get());
-}
+CBVApp* GetApp() { return static_cast<CBVApp*>(CWinApp::Get()); }
 
-CBVApp::CBVApp()
-{
-    NE::SetEngineHost(this);
-}
+CBVApp::CBVApp() { NE::SetEngineHost(this); }
 
-CBVApp::~CBVApp()
-{
-    NE::SetEngineHost(nullptr);
-}
+CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
 
 // -- From start to end ------------------------------------------------------------------------
 
@@ -85,7 +77,8 @@ int CBVApp::ExitInstance()
 // Prints without a window: the exit status tells whether the file has been printed.
 bool CBVApp::PrintFile(const CCommandLineInfo& info)
 {
-    std::cerr << "solvio: " << info.m_fileName << " was not printed: this version cannot print yet\n";
+    std::cerr << "solvio: " << info.m_fileName
+              << " was not printed: this version cannot print yet\n";
     return false;
 }
 
@@ -136,8 +129,9 @@ void CBVApp::CheckLowMemory()
         return;
     int load = MemoryLoad();
     if (load > Setting::LowMemoryPercentage2)
-        m_frame->GetStatusBar()->SetText("Remaining memory low (" + std::to_string(100 - load) +
-                                         "%). Use 'Clear Undo History' command in Edit menu to free memory.");
+        m_frame->GetStatusBar()->SetText(
+            "Remaining memory low (" + std::to_string(100 - load) +
+            "%). Use 'Clear Undo History' command in Edit menu to free memory.");
 }
 
 void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion occasion)
@@ -147,7 +141,8 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
     if (occasion == Painting)
         return;
     // A dialog's caller may still be in the middle of its edit.
-    for (CBVView* view = nullptr; !QApplication::activeModalWidget() && (view = GetNextScoreView(view));) {
+    for (CBVView* view = nullptr;
+         !QApplication::activeModalWidget() && (view = GetNextScoreView(view));) {
         CBVDoc& document = *view->GetSongDocument();
         if (!document.GetUndoManager().IsOpen())
             continue;
@@ -162,10 +157,7 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
         AfxMessageBox(LoadString(text), MB_ICONSTOP);
 }
 
-void CBVApp::OnNextWindow()
-{
-    m_frame->MDINext();
-}
+void CBVApp::OnNextWindow() { m_frame->MDINext(); }
 
 // -- What is in front -------------------------------------------------------------------------
 
@@ -220,8 +212,10 @@ bool CBVApp::RequireOpenSong() const
 {
     if (GetActiveScoreView())
         return false;
-    AfxMessageBox("Please first open a song file (.qsf or .mid) using the Open command in the File menu.  Or, use "
-                  "the Browse command in the File menu to search for and download a MIDI file from the Internet.");
+    AfxMessageBox("Please first open a song file (.qsf or .mid) using the Open command in the File "
+                  "menu.  Or, use "
+                  "the Browse command in the File menu to search for and download a MIDI file from "
+                  "the Internet.");
     return true;
 }
 
@@ -230,13 +224,10 @@ bool CBVApp::IsPlaying() const
     return false; // nothing plays yet
 }
 
-void CBVApp::OnUpdateDisableWhilePlaying(CCmdUI& ui)
-{
-    ui.Enable(!GetApp()->IsPlaying());
-}
+void CBVApp::OnUpdateDisableWhilePlaying(CCmdUI& ui) { ui.Enable(!GetApp()->IsPlaying()); }
 
-std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize, int zoom,
-                                                      CPoint origin)
+std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
+                                                      int zoom, CPoint origin)
 {
     return std::make_unique<NE::CNotateDC>(std::move(dc), musicFontSize, zoom, origin);
 }
@@ -246,12 +237,15 @@ std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, i
 static std::string FolderOr(const CTextSetting& chosen, const QString& usual)
 {
     std::string folder = chosen;
-    return !folder.empty() && QFileInfo(QString::fromStdString(folder)).isDir() ? folder : usual.toStdString();
+    return !folder.empty() && QFileInfo(QString::fromStdString(folder)).isDir()
+               ? folder
+               : usual.toStdString();
 }
 
 std::string CBVApp::GetSongsFolder() const
 {
-    return FolderOr(Setting::Directory, QStandardPaths::writableLocation(QStandardPaths::MusicLocation));
+    QString music = QStandardPaths::writableLocation(QStandardPaths::MusicLocation);
+    return FolderOr(Setting::Directory, QFileInfo(music).isDir() ? music : QDir::homePath());
 }
 
 static std::string OwnFolder(const char* name)
@@ -266,17 +260,17 @@ std::string CBVApp::GetTemplatesFolder() const
     return FolderOr(Setting::Templates, QString::fromStdString(OwnFolder("Templates")));
 }
 
-std::string CBVApp::GetRecoverFolder() const
-{
-    return OwnFolder("Recover");
-}
+std::string CBVApp::GetRecoverFolder() const { return OwnFolder("Recover"); }
 
-// Face, size in tenths of a point, bold, italic. What is left out is taken from the song's default font.
+// Face, size in tenths of a point, bold, italic. What is left out is taken from the song's default
+// font.
+// clang-format off
 static const char* const s_defaultFonts[CBVApp::FontRoles] = {
     "Times New Roman,100,0,0", "Tessivo,0,0,0", "Arial,0,1,0", ",0,0,0", ",0,1,0", ",0,1,0", ",0,0,0",
     ",0,0,0", "Tessivo,120,0,0", ",120,1,1", ",0,1,0", ",0,1,0", ",0,0,0", ",0,0,0", ",0,1,0", ",0,1,0",
     "Times New Roman,90,0,0", "Times New Roman,100,0,0", "Times New Roman,90,0,0"
 };
+// clang-format on
 
 static std::optional<NE::CFontDescription> FontFrom(const std::string& entry)
 {
@@ -302,7 +296,8 @@ static auto WithFontSetting(int role, Work work)
 void CBVApp::LoadFonts()
 {
     for (int role = 0; role < FontRoles; ++role) {
-        auto font = FontFrom(WithFontSetting(role, [](const CTextSetting& entry) { return entry.Get(); }));
+        auto font =
+            FontFrom(WithFontSetting(role, [](const CTextSetting& entry) { return entry.Get(); }));
         m_fonts[role] = font ? *font : *FontFrom(s_defaultFonts[role]);
     }
 }
@@ -310,8 +305,9 @@ void CBVApp::LoadFonts()
 void CBVApp::SetFontDescription(int role, const NE::CFontDescription& font)
 {
     m_fonts.at(role) = font;
-    std::string text = (font.face.empty() ? "default" : font.face) + "," + std::to_string(font.size) +
-                       (font.IsBold() ? ",1" : ",0") + (font.italic ? ",1" : ",0");
+    std::string text = (font.face.empty() ? "default" : font.face) + "," +
+                       std::to_string(font.size) + (font.IsBold() ? ",1" : ",0") +
+                       (font.italic ? ",1" : ",0");
     WithFontSetting(role, [&](const CTextSetting& entry) { entry.Set(text); });
 }
 
@@ -324,7 +320,8 @@ NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
     take(values.fullMeasures, Setting::FullMeasures);
     take(values.countHangoverBeats, Setting::CountHangoverBeats);
     take(values.hangoverMeasures, Setting::AdditionalHangoverMeasures);
-    take(values.evenWithoutMetronome, Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome);
+    take(values.evenWithoutMetronome,
+         Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome);
     take(values.forPlaybackToo, Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording);
     take(values.practiceCountInMeasures, Setting::PickupMeasureCountForPractice);
     return values;
@@ -342,15 +339,9 @@ bool CBVApp::RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) 
 
 // -- What the engine asks ---------------------------------------------------------------------
 
-std::string CBVApp::GetProductName() const
-{
-    return "Brevanto Solvio";
-}
+std::string CBVApp::GetProductName() const { return "Brevanto Solvio"; }
 
-std::string CBVApp::GetEditionName() const
-{
-    return "Solvio";
-}
+std::string CBVApp::GetEditionName() const { return "Solvio"; }
 
 std::string CBVApp::GetProgramVersion() const
 {
@@ -363,9 +354,9 @@ void CBVApp::ApplyPageDefaults(NE::CStaffArrangement& part) const
     auto length = [](int value) { return std::int16_t(value); };
     part.SetPaperSize(nullptr, page.paperSize);
     part.SetOrientation(nullptr, page.portrait ? 1 : 2);
-    part.SetPageSetup(nullptr, { page.inches, length(page.firstPageTop), length(page.top), length(page.bottom),
-                                 length(page.left), length(page.right), length(page.gutter),
-                                 page.oddPagesOnLeft });
+    part.SetPageSetup(nullptr, { page.inches, length(page.firstPageTop), length(page.top),
+                                 length(page.bottom), length(page.left), length(page.right),
+                                 length(page.gutter), page.oddPagesOnLeft });
 }
 
 bool CBVApp::AreSoundChangesHidden() const
@@ -380,7 +371,4 @@ bool CBVApp::ShowsAdjustmentBarlines() const
     return song && !song->HidesAdjustmentBarlines();
 }
 
-int CBVApp::GetRetranscriptionStep() const
-{
-    return 1920;
-}
+int CBVApp::GetRetranscriptionStep() const { return 1920; }

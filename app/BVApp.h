@@ -53,9 +53,10 @@ public:
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
     // ---- Drawing ----
-    // Contexts live in scopes of their own, so that an exception releases them: nobody keeps a list.
-    static std::unique_ptr<NE::CNotateDC> CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize, int zoom,
-                                                         CPoint origin = {});
+    // Contexts live in scopes of their own, so that an exception releases them: nobody keeps a
+    // list.
+    static std::unique_ptr<NE::CNotateDC> CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
+                                                         int zoom, CPoint origin = {});
 
     // ---- Folders ----
     std::string GetSongsFolder() const;

@@ -14,18 +14,20 @@
 
 TRANSIENT_CLASS(CUpdateHintDoEngraving, CObject)
 
-COMMAND_TABLE(CBVDoc, CDocument,
+COMMAND_TABLE(CBVDoc, CDocument) = {
     { { 35100, 35111 }, &CBVDoc::OnUndo, &CBVDoc::OnUpdateUndoRedo },
     { { 35200, 35211 }, &CBVDoc::OnRedo, &CBVDoc::OnUpdateUndoRedo },
     { 42032, &CBVDoc::OnClearUndoHistory, &CBVDoc::OnUpdateClearUndoHistory },
-    { 41008, &CBVDoc::OnSaveAsTemplate, CBVApp::OnUpdateDisableWhilePlaying })
+    { 41008, &CBVDoc::OnSaveAsTemplate, CBVApp::OnUpdateDisableWhilePlaying },
+};
 
 static const char TemplateName[] = "MidiFileDefault.qsf";
 
 static bool HasExtension(const std::string& path, std::initializer_list<const char*> extensions)
 {
     QString end = QString::fromStdString(path).right(4).toLower();
-    return std::any_of(extensions.begin(), extensions.end(), [&](const char* e) { return end == e; });
+    return std::any_of(extensions.begin(), extensions.end(),
+                       [&](const char* e) { return end == e; });
 }
 
 static CCustomStatusBar* StatusBar()
@@ -168,14 +170,16 @@ void CBVDoc::OnRedo(unsigned id)
 
 void CBVDoc::OnUpdateUndoRedo(CCmdUI& ui)
 {
-    bool exists = ui.id < 35200 ? m_undo.GetUndoCandidate(ui.id - 35100) : m_undo.GetRedoCandidate(ui.id - 35200);
+    bool exists = ui.id < 35200 ? m_undo.GetUndoCandidate(ui.id - 35100)
+                                : m_undo.GetRedoCandidate(ui.id - 35200);
     ui.Enable(exists && !GetApp()->IsPlaying());
 }
 
 void CBVDoc::OnClearUndoHistory()
 {
-    if (AfxMessageBox("The Clear Undo History command itself cannot be undone.\nDo you wish to continue?",
-                      MB_YESNO) == IDYES)
+    if (AfxMessageBox(
+            "The Clear Undo History command itself cannot be undone.\nDo you wish to continue?",
+            MB_YESNO) == IDYES)
         m_undo.ClearHistory();
     else
         ShowStatus("Clear Undo History command was not executed");
@@ -188,10 +192,7 @@ void CBVDoc::OnUpdateClearUndoHistory(CCmdUI& ui)
 
 // -- Name and state ---------------------------------------------------------------------------
 
-bool CBVDoc::IsModified() const
-{
-    return m_song && m_song->IsModified();
-}
+bool CBVDoc::IsModified() const { return m_song && m_song->IsModified(); }
 
 void CBVDoc::SetModifiedFlag(bool modified)
 {
@@ -250,7 +251,8 @@ bool CBVDoc::DoFileSave()
 
 bool CBVDoc::OnSaveDocument(const std::string& path)
 {
-    CSaveOptions options = static_cast<CBVDocManager*>(GetApp()->GetDocManager())->TakeSaveOptions();
+    CSaveOptions options =
+        static_cast<CBVDocManager*>(GetApp()->GetDocManager())->TakeSaveOptions();
     bool isExport = IsExport(path);
     ShowStatus(isExport ? "Saving song as MIDI file . . ." : "Saving song as Note file . . .");
 
@@ -272,7 +274,8 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
 
     if (!saved) {
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
-        ShowStatus(isExport ? "WARNING: Could not save MIDI file" : "WARNING: Could not save Kantrel file");
+        ShowStatus(isExport ? "WARNING: Could not save MIDI file"
+                            : "WARNING: Could not save Kantrel file");
         return false;
     }
     if (!isExport) {
@@ -297,16 +300,21 @@ void CBVDoc::OnSaveAsTemplate()
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
 }
 
-void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception&, bool saving, unsigned)
+void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception&, bool saving,
+                                     unsigned)
 {
     QFileInfo file(QString::fromStdString(path));
-    QString text = saving ? "File %1 could not be saved as Note (.qsf) file." : "File %1 cannot be found.";
+    QString text =
+        saving ? "File %1 could not be saved as Note (.qsf) file." : "File %1 cannot be found.";
     if (saving && IsExport(path))
         text = "Cannot save file %1";
     if (!saving && file.exists())
-        text = "File %1 could not be read according to the expected format.\n\nIf this file was saved by another "
-               "user of a more recent\nversion of Brevanto, then you should check for the availability\nof a free "
-               "update of Solvio which will read newer\nKantrel (.qsf) files.  You can do this using the 'Check "
+        text = "File %1 could not be read according to the expected format.\n\nIf this file was "
+               "saved by another "
+               "user of a more recent\nversion of Brevanto, then you should check for the "
+               "availability\nof a free "
+               "update of Solvio which will read newer\nKantrel (.qsf) files.  You can do this "
+               "using the 'Check "
                "for\nLatest Software Update' option in the Help menu.";
     bool isLong = path.size() > 80;
     AfxMessageBox(text.arg(isLong ? file.fileName() : QString::fromStdString(path)).toStdString());

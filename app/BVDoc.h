@@ -28,8 +28,8 @@ public:
     const int measure;
 };
 
-// A song with its undo history. It reads and writes song files (.qsf), writes MIDI files, and tells its
-// views what each edit has changed.
+// A song with its undo history. It reads and writes song files (.qsf), writes MIDI files, and tells
+// its views what each edit has changed.
 class CBVDoc : public CDocument
 {
     COMMAND_TARGET
@@ -45,8 +45,8 @@ public:
     bool OnNewDocument() override;
     bool OnOpenDocument(const std::string& path) override;
     bool OnSaveDocument(const std::string& path) override;
-    void ReportSaveLoadException(const std::string& path, const std::exception& exception, bool saving,
-                                 unsigned defaultText) override;
+    void ReportSaveLoadException(const std::string& path, const std::exception& exception,
+                                 bool saving, unsigned defaultText) override;
     void SetTitle(const std::string& title) override;
     void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
     // The mark is the song's own.
@@ -61,7 +61,7 @@ public:
     void OnUndo(unsigned id);
     void OnRedo(unsigned id);
 
-    bool isMidiDocument = false;     // opened by one of the MIDI templates
+    bool isMidiDocument = false; // opened by one of the MIDI templates
     bool isImportedFromMidi = false;
     bool hasPageSetupApplied = false; // the view gave the imported song its page texts
     bool isKaraoke = false;
@@ -69,7 +69,8 @@ public:
 
 protected:
     NE::CSongHost GetSongHost();
-    // A new song without recorded edits, with the user's fonts, spacing, counting in and page turns.
+    // A new song without recorded edits, with the user's fonts, spacing, counting in and page
+    // turns.
     void MakeSong();
     void ApplySongDefaults();
     // The document neither read nor wrote the file of its path: it is not replaced unasked.

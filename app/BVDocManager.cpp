@@ -8,10 +8,12 @@
 #include <QFileDialog>
 #include <QGridLayout>
 
-static const char OpenFilter[] = "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.kar *.KAR *.qsf *.QSF)"
-                                 ";;MIDI file (*.mid *.MID);;Note file (*.qsf *.QSF);;Karaoke file (*.kar *.KAR)"
-                                 ";;All Files (*)";
-static const char SaveFilter[] = "Note File (*.qsf);;MIDI File (*.mid);;Karaoke File (*.kar);;All Files (*)";
+static const char OpenFilter[] =
+    "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.kar *.KAR *.qsf *.QSF)"
+    ";;MIDI file (*.mid *.MID);;Note file (*.qsf *.QSF);;Karaoke file (*.kar *.KAR)"
+    ";;All Files (*)";
+static const char SaveFilter[] =
+    "Note File (*.qsf);;MIDI File (*.mid);;Karaoke File (*.kar);;All Files (*)";
 
 void CBVDocManager::OnFileNew()
 {
@@ -32,7 +34,8 @@ static void FollowFilter(QFileDialog& dialog)
     follow(dialog.selectedNameFilter());
 }
 
-bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open, CDocTemplate*)
+bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open,
+                                     CDocTemplate*)
 {
     CBVApp& app = *GetApp();
     QString songsFolder = QString::fromStdString(app.GetSongsFolder());

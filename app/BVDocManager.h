@@ -15,7 +15,8 @@ class CBVDocManager : public CDocManager
 {
 public:
     void OnFileNew() override;
-    bool DoPromptFileName(std::string& name, const std::string& title, bool open, CDocTemplate* kind) override;
+    bool DoPromptFileName(std::string& name, const std::string& title, bool open,
+                          CDocTemplate* kind) override;
     // What was ticked in the last save dialog, for the one save that follows it.
     CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
     // Where the next dialog opens.

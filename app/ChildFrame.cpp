@@ -5,14 +5,16 @@
 #include "platform/ui/MessageBox.h"
 #include "view/BVView.h"
 
-COMMAND_TABLE(CChildFrame, CMDIChildWnd,
-    { 40015, &CChildFrame::OnCloseWindow })
+COMMAND_TABLE(CChildFrame, CMDIChildWnd) = {
+    { 40015, &CChildFrame::OnCloseWindow },
+};
 
 bool CChildFrame::OnClose()
 {
     auto* view = dynamic_cast<CBVView*>(GetActiveView());
     if (view && view->IsPrinting() &&
-        AfxMessageBox("Printing is in progress for this score.\nClosing this window may cause the printing to "
+        AfxMessageBox("Printing is in progress for this score.\nClosing this window may cause the "
+                      "printing to "
                       "fail.\n\nDo you still wish to close this window? (Not recommended.)",
                       MB_YESNO | MB_DEFBUTTON2) != IDYES)
         return false;
@@ -20,7 +22,4 @@ bool CChildFrame::OnClose()
 }
 
 // The same way as the window's own close button, with its questions.
-void CChildFrame::OnCloseWindow()
-{
-    close();
-}
+void CChildFrame::OnCloseWindow() { close(); }

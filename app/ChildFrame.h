@@ -1,7 +1,8 @@
 #pragma once
 #include "platform/ui/Frame.h"
 
-// The window of one song inside the main frame. It does not let a running print job be cut off unasked.
+// The window of one song inside the main frame. It does not let a running print job be cut off
+// unasked.
 class CChildFrame : public CMDIChildWnd
 {
     COMMAND_TARGET

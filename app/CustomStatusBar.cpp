@@ -47,10 +47,7 @@ void CCustomStatusBar::SetPrompt(const std::string& text)
     Show(text);
 }
 
-void CCustomStatusBar::RestorePrompt()
-{
-    Show(m_prompt);
-}
+void CCustomStatusBar::RestorePrompt() { Show(m_prompt); }
 
 void CCustomStatusBar::ClearText()
 {
@@ -132,7 +129,9 @@ bool CCustomStatusBar::event(QEvent* event)
     if (event->type() == QEvent::ToolTip) {
         auto* help = static_cast<QHelpEvent*>(event);
         unsigned pane = PaneAt(help->pos());
-        QString tip = pane == PreviousPage ? "Go to previous page" : pane == NextPage ? "Go to next page" : "";
+        QString tip = pane == PreviousPage ? "Go to previous page"
+                      : pane == NextPage   ? "Go to next page"
+                                           : "";
         QToolTip::showText(help->globalPos(), tip, this);
         return true;
     }

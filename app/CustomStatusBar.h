@@ -1,15 +1,22 @@
 #pragma once
 #include "platform/ui/StatusBar.h"
 
-// The main frame's status bar: messages, typed letters, track and position under the mouse, buttons to
-// turn pages and the page shown.
+// The main frame's status bar: messages, typed letters, track and position under the mouse, buttons
+// to turn pages and the page shown.
 //
-// A message can be held, so that routine texts pass by it: HoldText for what the user must not miss,
-// SetText for everything else, RestorePrompt when an operation has ended.
+// A message can be held, so that routine texts pass by it: HoldText for what the user must not
+// miss, SetText for everything else, RestorePrompt when an operation has ended.
 class CCustomStatusBar : public CStatusBar
 {
 public:
-    enum Pane { TypedLetters = 212, TrackName = 200, Position = 201, PreviousPage = 214, NextPage = 215, Page = 210 };
+    enum Pane {
+        TypedLetters = 212,
+        TrackName = 200,
+        Position = 201,
+        PreviousPage = 214,
+        NextPage = 215,
+        Page = 210
+    };
 
     CCustomStatusBar();
 

@@ -17,7 +17,8 @@ static constexpr qint64 LongestPath = 64 * 1024;
 static std::string SocketName()
 {
     QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    QByteArray home = QCryptographicHash::hash(QByteArray::fromStdString(ConfigFolder()), QCryptographicHash::Md5);
+    QByteArray home = QCryptographicHash::hash(QByteArray::fromStdString(ConfigFolder()),
+                                               QCryptographicHash::Md5);
     return (folder + "/solvio-" + home.toHex().left(12)).toStdString();
 }
 

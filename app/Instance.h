@@ -13,9 +13,11 @@ public:
     CInstance();
     ~CInstance();
 
-    // True: this is the one. False: the running one has taken over the file (or just comes to the front).
+    // True: this is the one. False: the running one has taken over the file (or just comes to the
+    // front).
     bool Claim(const std::string& file);
-    // What later starts asked for, one at a time: a whole path, or an empty one to come to the front.
+    // What later starts asked for, one at a time: a whole path, or an empty one to come to the
+    // front.
     std::optional<std::string> TakeRequest();
 
 private:

@@ -12,7 +12,7 @@
 #include <QMenu>
 #include <QMenuBar>
 
-COMMAND_TABLE(CMainFrame, CMDIFrameWnd,
+COMMAND_TABLE(CMainFrame, CMDIFrameWnd) = {
     { 40016, &CMainFrame::MDINext, &CMainFrame::OnUpdateNeedsChild },
     { { 34001, 34002 }, &CMainFrame::OnTile, &CMainFrame::OnUpdateNeedsChild },
     { 42024, &CMainFrame::OnMaximize, &CMainFrame::OnUpdateNeedsChild },
@@ -20,14 +20,12 @@ COMMAND_TABLE(CMainFrame, CMDIFrameWnd,
     { 43001, &CMainFrame::OnKaraokeLineBreaks, &CMainFrame::OnUpdateKaraokeLineBreaks },
     { CCustomStatusBar::TrackName, nullptr, &CMainFrame::OnUpdatePane },
     { CCustomStatusBar::Position, nullptr, &CMainFrame::OnUpdatePane },
-    { CCustomStatusBar::Page, nullptr, &CMainFrame::OnUpdatePane })
+    { CCustomStatusBar::Page, nullptr, &CMainFrame::OnUpdatePane },
+};
 
 CMainFrame::CMainFrame() : m_karaokeLineBreaks(Setting::ShowKaraokeLineBreaks) {}
 
-CMainFrame::~CMainFrame()
-{
-    Setting::ShowKaraokeLineBreaks.Set(m_karaokeLineBreaks);
-}
+CMainFrame::~CMainFrame() { Setting::ShowKaraokeLineBreaks.Set(m_karaokeLineBreaks); }
 
 bool CMainFrame::OnCreate()
 {
@@ -104,12 +102,13 @@ void CMainFrame::ShowLastWarning(unsigned text)
     NE::CWarning warning = NE::GetLastWarning();
     if (warning.number == NoMusicFont) {
         if (!std::exchange(m_fontWarningShown, true))
-            AfxMessageBox("Brevanto's music font named 'Tessivo' cannot be loaded.\n\nBrevanto will not be able "
+            AfxMessageBox("Brevanto's music font named 'Tessivo' cannot be loaded.\n\nBrevanto "
+                          "will not be able "
                           "to display or print music until this font problem is corrected.");
         return;
     }
     GetStatusBar()->SetText(warning.IsSomething() && !warning.text.empty() ? warning.text
-                                                                          : LoadString(text));
+                                                                           : LoadString(text));
 }
 
 // -- Menus and bars ---------------------------------------------------------------------------
@@ -132,14 +131,16 @@ static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* un
         menu.addAction(action);
     };
     unsigned count = 0;
-    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetUndoCandidate(count)); ++count)
+    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetUndoCandidate(count));
+         ++count)
         add(35100 + count, "Undo " + edit->GetDescription());
     if (!count)
         add(35100, "(No transactions ready to be undone)");
     if (undo && undo->GetRedoCandidate())
         menu.addSeparator()->setProperty("undo", true);
     count = 0;
-    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetRedoCandidate(count)); ++count)
+    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetRedoCandidate(count));
+         ++count)
         add(35200 + count, "Redo " + edit->GetDescription());
 }
 
@@ -151,7 +152,8 @@ bool CMainFrame::HideWhatNobodyAnswers(QMenu& menu)
         unsigned id = CommandOf(action);
         if (!id && !action->menu())
             continue;
-        bool answered = id ? OnCmdMsg({ id, CCommand::Find }) : HideWhatNobodyAnswers(*action->menu());
+        bool answered =
+            id ? OnCmdMsg({ id, CCommand::Find }) : HideWhatNobodyAnswers(*action->menu());
         action->setVisible(answered);
         any = any || answered;
     }
@@ -196,26 +198,14 @@ void CMainFrame::OnToggleStatusBar()
     GetStatusBar()->setVisible(Setting::StatusBar);
 }
 
-void CMainFrame::OnUpdateStatusBar(CCmdUI& ui)
-{
-    ui.SetCheck(Setting::StatusBar);
-}
+void CMainFrame::OnUpdateStatusBar(CCmdUI& ui) { ui.SetCheck(Setting::StatusBar); }
 
-void CMainFrame::OnUpdateNeedsChild(CCmdUI& ui)
-{
-    ui.Enable(MDIGetActive());
-}
+void CMainFrame::OnUpdateNeedsChild(CCmdUI& ui) { ui.Enable(MDIGetActive()); }
 
 // "Horizontally" is how the windows stand: one beside the other.
-void CMainFrame::OnTile(unsigned id)
-{
-    MDITile(id == 34001);
-}
+void CMainFrame::OnTile(unsigned id) { MDITile(id == 34001); }
 
-void CMainFrame::OnMaximize()
-{
-    MDIMaximize(MDIGetActive());
-}
+void CMainFrame::OnMaximize() { MDIMaximize(MDIGetActive()); }
 
 void CMainFrame::OnKaraokeLineBreaks()
 {

@@ -12,8 +12,8 @@ enum MainFrameMessage {
     WM_BV_NOCHANNEL = 24126
 };
 
-// The main window. The rest of the program finds the active song document and score view through it, and
-// the views hand it what they do not handle themselves.
+// The main window. The rest of the program finds the active song document and score view through
+// it, and the views hand it what they do not handle themselves.
 class CMainFrame : public CMDIFrameWnd
 {
     COMMAND_TARGET
@@ -33,8 +33,8 @@ public:
     int CountScoreViews() const;
     CCustomStatusBar* GetStatusBar() const;
 
-    // The engine's last warning stays in the status bar until something else happens; without one the
-    // prompt returns.
+    // The engine's last warning stays in the status bar until something else happens; without one
+    // the prompt returns.
     void ShowEngineMessage();
     // After a failure: the engine's warning, else the text of that number.
     void ShowLastWarning(unsigned text);

@@ -1,8 +1,8 @@
 #pragma once
 #include "app/BVDoc.h"
 
-// A MIDI file (.mid, .kar, .rmi) read and transcribed into a song. Afterwards it is a song document whose
-// path is a song file beside the MIDI file, which stays as it is.
+// A MIDI file (.mid, .kar, .rmi) read and transcribed into a song. Afterwards it is a song document
+// whose path is a song file beside the MIDI file, which stays as it is.
 class CMidiDoc : public CBVDoc
 {
 public:

@@ -10,25 +10,13 @@ static CSettings& Stored()
     return settings;
 }
 
-int CIntSetting::Get() const
-{
-    return Stored().GetInt(section, key, absent);
-}
+int CIntSetting::Get() const { return Stored().GetInt(section, key, absent); }
 
-void CIntSetting::Set(int value) const
-{
-    Stored().SetInt(section, key, value);
-}
+void CIntSetting::Set(int value) const { Stored().SetInt(section, key, value); }
 
-std::string CTextSetting::Get() const
-{
-    return Stored().GetText(section, key, absent);
-}
+std::string CTextSetting::Get() const { return Stored().GetText(section, key, absent); }
 
-void CTextSetting::Set(const std::string& value) const
-{
-    Stored().SetText(section, key, value);
-}
+void CTextSetting::Set(const std::string& value) const { Stored().SetText(section, key, value); }
 
 static const char PageSection[] = "PageSetupOptions";
 static const char UnitsKey[] = "100th1000thInchesElseMillimeters";
@@ -41,7 +29,9 @@ bool UsesInches()
 
 CPageSetupOptions GetPageSetupOptions()
 {
-    auto get = [](const char* key, int absent) { return Stored().GetInt(PageSection, key, absent); };
+    auto get = [](const char* key, int absent) {
+        return Stored().GetInt(PageSection, key, absent);
+    };
     CPageSetupOptions page;
     page.inches = UsesInches();
     int margin = page.inches ? 500 : 1250;

@@ -1,7 +1,8 @@
 #pragma once
 #include <string>
 
-// What the user has chosen, one row each: where it is kept and what holds until something is chosen.
+// What the user has chosen, one row each: where it is kept and what holds until something is
+// chosen.
 //
 //     int percent = Setting::ZoomPercentage;
 //     Setting::ZoomPercentage.Set(150);
@@ -31,7 +32,8 @@ struct CTextSetting
 // Colours are 0x00BBGGRR.
 namespace Setting {
 #define SETTING(section, key, absent) inline constexpr CIntSetting key{ section, #key, absent };
-#define TEXT_SETTING(section, key, absent) inline constexpr CTextSetting key{ section, #key, absent };
+#define TEXT_SETTING(section, key, absent)                                                         \
+    inline constexpr CTextSetting key{ section, #key, absent };
 
 // View
 SETTING("SetupOptions", ZoomPercentage, 100)

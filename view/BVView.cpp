@@ -4,15 +4,9 @@
 
 #include <QPainter>
 
-CBVView::CBVView() : CView(this)
-{
-    setFocusPolicy(Qt::StrongFocus);
-}
+CBVView::CBVView() : CView(this) { setFocusPolicy(Qt::StrongFocus); }
 
-CBVDoc* CBVView::GetSongDocument() const
-{
-    return static_cast<CBVDoc*>(GetDocument());
-}
+CBVDoc* CBVView::GetSongDocument() const { return static_cast<CBVDoc*>(GetDocument()); }
 
 NE::CSong* CBVView::GetSong() const
 {

@@ -1,29 +1,27 @@
 #include "platform/ui/CmdTarget.h"
 
-const CCommandTable& CCmdTarget::GetCommandTable() const
+const CCommandEntry* CCmdTarget::FindIn(const std::vector<CCommandEntry>& table, unsigned id,
+                                        bool update)
 {
-    static const CCommandTable empty{ nullptr, {} };
-    return empty;
+    for (const CCommandEntry& entry : table) {
+        if (entry.ids.Has(id) && (update ? bool(entry.update) : bool(entry.run)))
+            return &entry;
+    }
+    return nullptr;
 }
+
+const CCommandEntry* CCmdTarget::FindCommand(unsigned, bool) const { return nullptr; }
 
 bool CCmdTarget::OnCmdMsg(const CCommand& command)
 {
-    for (auto* table = &GetCommandTable(); table; table = table->base) {
-        for (const CCommandEntry& entry : table->entries) {
-            if (!entry.ids.Has(command.id))
-                continue;
-            if (command.task == CCommand::Update && entry.update) {
-                entry.update(*this, *command.ui);
-                return true;
-            }
-            if (command.task != CCommand::Update && entry.run) {
-                if (command.task == CCommand::Run)
-                    entry.run(*this, command.id);
-                return true;
-            }
-        }
-    }
-    return false;
+    const CCommandEntry* entry = FindCommand(command.id, command.task == CCommand::Update);
+    if (!entry)
+        return false;
+    if (command.task == CCommand::Update)
+        entry->update(*this, *command.ui);
+    else if (command.task == CCommand::Run)
+        entry->run(*this, command.id);
+    return true;
 }
 
 CCmdUI CCmdTarget::QueryCommand(unsigned id)
@@ -35,7 +33,4 @@ CCmdUI CCmdTarget::QueryCommand(unsigned id)
     return ui;
 }
 
-bool CCmdTarget::SendCommand(unsigned id)
-{
-    return *QueryCommand(id).enabled && OnCmdMsg({ id });
-}
+bool CCmdTarget::SendCommand(unsigned id) { return *QueryCommand(id).enabled && OnCmdMsg({ id }); }

@@ -6,23 +6,26 @@
 #include <string>
 #include <vector>
 
-// Whatever answers commands: views, documents, frames, tools, the application. Each class lists what
-// it answers in a table; the first row that fits holds, a derived class's rows before its base's.
+// Whatever answers commands: views, documents, frames, tools, the application. Each class lists
+// what it answers in a table; the first row that fits holds, a derived class's rows before its
+// base's.
 //
 //     class CBVDoc : public CDocument { COMMAND_TARGET ... };                 in the header
 //
-//     COMMAND_TABLE(CBVDoc, CDocument,                                        in the source
+//     COMMAND_TABLE(CBVDoc, CDocument) = {                                    in the source
 //         { 57604, &CBVDoc::OnFileSaveAs },
 //         { 57603, &CBVDoc::OnFileSave, &CBVDoc::OnUpdateFileSave },
 //         { { 42200, 42299 }, &CBVDoc::OnPaletteButton },   // a range: the handler gets the id
-//         { 210, nullptr, &CBVDoc::OnUpdatePagePane })      // only an update handler
+//         { 210, nullptr, &CBVDoc::OnUpdatePagePane },      // only an update handler
+//     };
 //
-// Menus, toolbars, keys and posted commands all go through SendCommand, which runs the update handler
-// first: a disabled command does nothing, whichever way it comes in.
+// Menus, toolbars, keys and posted commands all go through SendCommand, which runs the update
+// handler first: a disabled command does nothing, whichever way it comes in.
 
 class CCmdTarget;
 
-// What an update handler says about its command. Menu items, toolbar buttons and panes then show it.
+// What an update handler says about its command. Menu items, toolbar buttons and panes then show
+// it.
 class CCmdUI
 {
 public:
@@ -89,12 +92,6 @@ private:
     }
 };
 
-struct CCommandTable
-{
-    const CCommandTable* base;
-    std::vector<CCommandEntry> entries;
-};
-
 // A command on its way from target to target.
 struct CCommand
 {
@@ -122,16 +119,23 @@ public:
     virtual bool OnCmdMsg(const CCommand& command);
 
 protected:
-    virtual const CCommandTable& GetCommandTable() const;
+    // The row that runs the command, or the one that updates it.
+    virtual const CCommandEntry* FindCommand(unsigned id, bool update) const;
+    static const CCommandEntry* FindIn(const std::vector<CCommandEntry>& table, unsigned id,
+                                       bool update);
 };
 
 #define COMMAND_TARGET                                                                             \
+private:                                                                                           \
+    static const std::vector<CCommandEntry> s_commands;                                            \
+                                                                                                   \
 protected:                                                                                         \
-    const CCommandTable& GetCommandTable() const override;
+    const CCommandEntry* FindCommand(unsigned id, bool update) const override;
 
-#define COMMAND_TABLE(name, parent, ...)                                                           \
-    const CCommandTable& name::GetCommandTable() const                                             \
+#define COMMAND_TABLE(name, parent)                                                                \
+    const CCommandEntry* name::FindCommand(unsigned id, bool update) const                         \
     {                                                                                              \
-        static const CCommandTable table{ &parent::GetCommandTable(), { __VA_ARGS__ } };           \
-        return table;                                                                              \
-    }
+        const CCommandEntry* own = FindIn(s_commands, id, update);                                 \
+        return own ? own : parent::FindCommand(id, update);                                        \
+    }                                                                                              \
+    const std::vector<CCommandEntry> name::s_commands

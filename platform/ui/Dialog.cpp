@@ -22,15 +22,9 @@
 #include <QSpinBox>
 #include <QVBoxLayout>
 
-static QString ToQt(const std::string& text)
-{
-    return QString::fromStdString(text);
-}
+static QString ToQt(const std::string& text) { return QString::fromStdString(text); }
 
-static QString NameOf(unsigned id)
-{
-    return QString("item%1").arg(id);
-}
+static QString NameOf(unsigned id) { return QString("item%1").arg(id); }
 
 QWidget* DefaultDialogParent()
 {
@@ -51,7 +45,9 @@ CDialog::CDialog(unsigned resource, QWidget* parent)
 // Words of a line: an identifying number where its kind has one, then a text or a range.
 static QWidget* NewItem(const CResourceLine& line)
 {
-    auto word = [&](std::size_t i) { return i < line.words.size() ? ToQt(line.words[i]) : QString(); };
+    auto word = [&](std::size_t i) {
+        return i < line.words.size() ? ToQt(line.words[i]) : QString();
+    };
     const std::string& kind = line.text;
     if (kind == "label") {
         auto* label = new QLabel(line.words.size() > 1 ? word(1) : word(0));
@@ -120,13 +116,17 @@ static QWidget* NewButtons(CDialog& dialog, const CResourceLine& line)
     auto* box = new QDialogButtonBox;
     for (const std::string& word : line.words) {
         if (word == "ok")
-            QObject::connect(box->addButton(QDialogButtonBox::Ok), &QPushButton::clicked, &dialog, &CDialog::OnOK);
+            QObject::connect(box->addButton(QDialogButtonBox::Ok), &QPushButton::clicked, &dialog,
+                             &CDialog::OnOK);
         else if (word == "cancel")
-            QObject::connect(box->addButton(QDialogButtonBox::Cancel), &QPushButton::clicked, &dialog, &CDialog::OnCancel);
+            QObject::connect(box->addButton(QDialogButtonBox::Cancel), &QPushButton::clicked,
+                             &dialog, &CDialog::OnCancel);
         else if (word == "close")
-            QObject::connect(box->addButton(QDialogButtonBox::Close), &QPushButton::clicked, &dialog, &CDialog::OnCancel);
+            QObject::connect(box->addButton(QDialogButtonBox::Close), &QPushButton::clicked,
+                             &dialog, &CDialog::OnCancel);
         else if (word == "help")
-            QObject::connect(box->addButton(QDialogButtonBox::Help), &QPushButton::clicked, &dialog, &CDialog::OnHelp);
+            QObject::connect(box->addButton(QDialogButtonBox::Help), &QPushButton::clicked, &dialog,
+                             &CDialog::OnHelp);
     }
     return box;
 }
@@ -138,7 +138,8 @@ void CDialog::Build(const CResourceLine& container, QBoxLayout& layout)
         if (line.text == "title") {
             setWindowTitle(ToQt(line.words.at(0)));
         } else if (line.text == "row" || line.text == "column") {
-            auto* inner = new QBoxLayout(line.text == "row" ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+            auto* inner = new QBoxLayout(line.text == "row" ? QBoxLayout::LeftToRight
+                                                            : QBoxLayout::TopToBottom);
             layout.addLayout(inner);
             Build(line, *inner);
         } else if (line.text == "group") {
@@ -165,10 +166,7 @@ void CDialog::Build(const CResourceLine& container, QBoxLayout& layout)
     }
 }
 
-QWidget* CDialog::FindItem(unsigned id) const
-{
-    return findChild<QWidget*>(NameOf(id));
-}
+QWidget* CDialog::FindItem(unsigned id) const { return findChild<QWidget*>(NameOf(id)); }
 
 std::string CDialog::GetText(unsigned id) const
 {
@@ -242,20 +240,11 @@ int CDialog::DoModal()
     return exec() == Accepted ? IDOK : IDCANCEL;
 }
 
-void CDialog::OnOK()
-{
-    accept();
-}
+void CDialog::OnOK() { accept(); }
 
-void CDialog::OnCancel()
-{
-    QDialog::reject();
-}
+void CDialog::OnCancel() { QDialog::reject(); }
 
-void CDialog::reject()
-{
-    OnCancel();
-}
+void CDialog::reject() { OnCancel(); }
 
 void CDialog::keyPressEvent(QKeyEvent* event)
 {

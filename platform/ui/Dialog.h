@@ -22,9 +22,9 @@ QWidget* DefaultDialogParent();
 //     check  1185  "Save automatically"
 //     buttons  ok  cancel  help
 //
-// Kinds: row, column, group "title", label [id] "text", edit id, text id (many lines), check id "text",
-// radio id "text" (those of one container exclude each other), button id "text", combo id, list id,
-// multilist id, spin id from to, slider id from to, line, space, buttons.
+// Kinds: row, column, group "title", label [id] "text", edit id, text id (many lines), check id
+// "text", radio id "text" (those of one container exclude each other), button id "text", combo id,
+// list id, multilist id, spin id from to, slider id from to, line, space, buttons.
 //
 // Take the controls by Item<QLineEdit>(1185); check what was typed in OnOK, which closes the dialog
 // unless it is overridden and returns early.

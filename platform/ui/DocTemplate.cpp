@@ -9,10 +9,7 @@
 #include <QFileDialog>
 #include <QMdiArea>
 
-static QString ToQt(const std::string& text)
-{
-    return QString::fromStdString(text);
-}
+static QString ToQt(const std::string& text) { return QString::fromStdString(text); }
 
 CDocTemplate::CDocTemplate(unsigned resource) : m_resource(resource), m_menu(resource) {}
 
@@ -82,7 +79,7 @@ CDocTemplate::Match CDocTemplate::MatchDocType(const std::string& path, CDocumen
     }
     QString extension = ToQt(GetDocString(FilterExt));
     return !extension.isEmpty() && ToQt(path).endsWith(extension, Qt::CaseInsensitive) ? Extension
-                                                                                     : Foreign;
+                                                                                       : Foreign;
 }
 
 void CDocManager::AddDocTemplate(std::unique_ptr<CDocTemplate> made)
@@ -93,7 +90,8 @@ void CDocManager::AddDocTemplate(std::unique_ptr<CDocTemplate> made)
 static void BringToFront(CDocument& document)
 {
     for (CView* view : document.GetViews()) {
-        if (auto* frame = dynamic_cast<CMDIChildWnd*>(view->GetParentFrame()); frame && frame->mdiArea()) {
+        if (auto* frame = dynamic_cast<CMDIChildWnd*>(view->GetParentFrame());
+            frame && frame->mdiArea()) {
             frame->mdiArea()->setActiveSubWindow(frame);
             return;
         }
@@ -133,7 +131,8 @@ void CDocManager::OnFileOpen()
         CWinApp::Get()->OpenDocumentFile(name);
 }
 
-bool CDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open, CDocTemplate*)
+bool CDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open,
+                                   CDocTemplate*)
 {
     QWidget* over = CWinApp::Get()->GetMainWnd();
     QString chosen = open ? QFileDialog::getOpenFileName(over, ToQt(title), ToQt(name))
@@ -158,7 +157,8 @@ static void ForEachDocument(const std::vector<std::unique_ptr<CDocTemplate>>& te
 bool CDocManager::SaveAllModified()
 {
     bool goOn = true;
-    ForEachDocument(m_templates, [&](CDocument& document) { return goOn = document.SaveModified(); });
+    ForEachDocument(m_templates,
+                    [&](CDocument& document) { return goOn = document.SaveModified(); });
     return goOn;
 }
 

@@ -13,10 +13,11 @@
 
 #include <algorithm>
 
-COMMAND_TABLE(CDocument, CCmdTarget,
+COMMAND_TABLE(CDocument, CCmdTarget) = {
     { 57602, &CDocument::OnFileClose },
     { 57603, &CDocument::OnFileSave },
-    { 57604, &CDocument::OnFileSaveAs })
+    { 57604, &CDocument::OnFileSaveAs },
+};
 
 CDocument::CDocument() = default;
 
@@ -102,8 +103,8 @@ bool CDocument::SaveModified()
     if (!IsModified())
         return true;
     std::string name = m_path.empty()
-        ? m_title
-        : QFileInfo(QString::fromStdString(m_path)).fileName().toStdString();
+                           ? m_title
+                           : QFileInfo(QString::fromStdString(m_path)).fileName().toStdString();
     switch (AfxMessageBox("Save changes to " + name + "?", MB_YESNOCANCEL | MB_ICONEXCLAMATION)) {
     case IDYES: return DoFileSave();
     case IDNO: return true;
@@ -125,15 +126,9 @@ void CDocument::OnFileClose()
         OnCloseDocument();
 }
 
-void CDocument::OnFileSave()
-{
-    DoFileSave();
-}
+void CDocument::OnFileSave() { DoFileSave(); }
 
-void CDocument::OnFileSaveAs()
-{
-    DoSave({});
-}
+void CDocument::OnFileSaveAs() { DoSave({}); }
 
 bool CDocument::DoFileSave()
 {

@@ -8,8 +8,8 @@ class CDocTemplate;
 class CFrameWnd;
 class CView;
 
-// What a window shows and a file keeps. Templates make documents together with their frame and view;
-// a document ends with its last view.
+// What a window shows and a file keeps. Templates make documents together with their frame and
+// view; a document ends with its last view.
 //
 // A derived class overrides Serialize for the plain way of files, or OnOpenDocument and
 // OnSaveDocument where it reads and writes in its own way.
@@ -53,7 +53,8 @@ public:
     // Asks for a name when the path is empty, writes the file, and takes over its name when
     // replacePath says so. False when cancelled or failed.
     virtual bool DoSave(const std::string& path, bool replacePath = true);
-    // A path whose format is not the document's own: it is written, but the document keeps its name.
+    // A path whose format is not the document's own: it is written, but the document keeps its
+    // name.
     virtual bool IsExport(const std::string&) const { return false; }
 
     const std::vector<CView*>& GetViews() const { return m_views; }

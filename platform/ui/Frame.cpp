@@ -17,10 +17,7 @@
 
 static const char CommandProperty[] = "command";
 
-static QString ToQt(const std::string& text)
-{
-    return QString::fromStdString(text);
-}
+static QString ToQt(const std::string& text) { return QString::fromStdString(text); }
 
 // ---------------------------------------------------------------------------------------------
 
@@ -93,8 +90,9 @@ void CMDIChildWnd::UpdateTitle()
 
 // ---------------------------------------------------------------------------------------------
 
-COMMAND_TABLE(CMDIFrameWnd, CFrameWnd,
-    { 57650, &CMDIFrameWnd::MDICascade })
+COMMAND_TABLE(CMDIFrameWnd, CFrameWnd) = {
+    { 57650, &CMDIFrameWnd::MDICascade },
+};
 
 CMDIFrameWnd::CMDIFrameWnd()
     : CFrameWnd(static_cast<QMainWindow*>(this)), m_client(new QMdiArea(this))
@@ -109,7 +107,8 @@ CMDIFrameWnd::CMDIFrameWnd()
             return;
         auto* child = dynamic_cast<CMDIChildWnd*>(window);
         CDocument* document = child ? child->GetActiveDocument() : nullptr;
-        unsigned menu = document && document->GetDocTemplate() ? document->GetDocTemplate()->GetMenu() : 0;
+        unsigned menu =
+            document && document->GetDocTemplate() ? document->GetDocTemplate()->GetMenu() : 0;
         ShowMenuBar(FindResource("menu", menu) ? menu : m_resource);
         OnActivateChild(child);
     });
@@ -133,35 +132,20 @@ bool CMDIFrameWnd::LoadFrame(unsigned resource)
     return OnCreate();
 }
 
-bool CMDIFrameWnd::OnCreate()
-{
-    return true;
-}
+bool CMDIFrameWnd::OnCreate() { return true; }
 
-void CMDIFrameWnd::UpdateTitle()
-{
-    setWindowTitle(ToQt(LoadString(m_resource)));
-}
+void CMDIFrameWnd::UpdateTitle() { setWindowTitle(ToQt(LoadString(m_resource))); }
 
 CMDIChildWnd* CMDIFrameWnd::MDIGetActive() const
 {
     return dynamic_cast<CMDIChildWnd*>(m_client->currentSubWindow());
 }
 
-void CMDIFrameWnd::MDINext()
-{
-    m_client->activateNextSubWindow();
-}
+void CMDIFrameWnd::MDINext() { m_client->activateNextSubWindow(); }
 
-void CMDIFrameWnd::MDIMaximize(CMDIChildWnd* child)
-{
-    child->showMaximized();
-}
+void CMDIFrameWnd::MDIMaximize(CMDIChildWnd* child) { child->showMaximized(); }
 
-void CMDIFrameWnd::MDICascade()
-{
-    m_client->cascadeSubWindows();
-}
+void CMDIFrameWnd::MDICascade() { m_client->cascadeSubWindows(); }
 
 void CMDIFrameWnd::MDITile(bool sideBySide)
 {
@@ -169,9 +153,11 @@ void CMDIFrameWnd::MDITile(bool sideBySide)
     for (int i = 0, n = int(children.size()); i < n; ++i) {
         QRect all = m_client->viewport()->rect();
         if (sideBySide)
-            all = QRect(all.width() * i / n, 0, all.width() * (i + 1) / n - all.width() * i / n, all.height());
+            all = QRect(all.width() * i / n, 0, all.width() * (i + 1) / n - all.width() * i / n,
+                        all.height());
         else
-            all = QRect(0, all.height() * i / n, all.width(), all.height() * (i + 1) / n - all.height() * i / n);
+            all = QRect(0, all.height() * i / n, all.width(),
+                        all.height() * (i + 1) / n - all.height() * i / n);
         children[i]->showNormal();
         children[i]->setGeometry(all);
     }
@@ -183,7 +169,8 @@ QAction* CMDIFrameWnd::NewAction(unsigned id, const std::string& text, QObject* 
 {
     auto* action = new QAction(ToQt(text), parent);
     action->setProperty(CommandProperty, id);
-    // Posted, so that a menu or a button is through with the click before the command takes it away.
+    // Posted, so that a menu or a button is through with the click before the command takes it
+    // away.
     QObject::connect(action, &QAction::triggered, this, [this, id] { PostCommand(id); });
     return action;
 }

@@ -25,7 +25,8 @@ public:
     void SetActiveView(CView* view);
     CDocument* GetActiveDocument() const;
 
-    // Active view, its document, the document's template; then the frame itself; then the application.
+    // Active view, its document, the document's template; then the frame itself; then the
+    // application.
     bool OnCmdMsg(const CCommand& command) override;
 
 private:
@@ -57,9 +58,9 @@ private:
     bool m_destroyed = false;
 };
 
-// The main window, with documents inside, a menu bar that follows the active document's kind, toolbars
-// and a status bar. Commands go to the active child frame first, so the application answers before the
-// main frame does.
+// The main window, with documents inside, a menu bar that follows the active document's kind,
+// toolbars and a status bar. Commands go to the active child frame first, so the application
+// answers before the main frame does.
 class CMDIFrameWnd : public QMainWindow, public CFrameWnd
 {
     COMMAND_TARGET
@@ -86,8 +87,8 @@ public:
     QAction* NewAction(unsigned id, const std::string& text, QObject* parent);
     void UpdateActions(const QList<QAction*>& actions);
     static unsigned CommandOf(const QAction* action); // 0: none
-    // A menu of the resources. Its commands go to this frame wherever it is shown; items are updated
-    // each time it opens.
+    // A menu of the resources. Its commands go to this frame wherever it is shown; items are
+    // updated each time it opens.
     QMenu* LoadMenu(unsigned resource);
 
     CStatusBar* GetStatusBar() const { return m_statusBar; }

@@ -46,7 +46,8 @@ void CIdleWork::Note(const QEvent& event)
 static bool IsInside()
 {
     return QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
-           QApplication::mouseButtons() != Qt::NoButton || QThread::currentThread()->loopLevel() > 1;
+           QApplication::mouseButtons() != Qt::NoButton ||
+           QThread::currentThread()->loopLevel() > 1;
 }
 
 void CIdleWork::Run()
@@ -55,7 +56,8 @@ void CIdleWork::Run()
     if (!app)
         return;
     bool more = false;
-    app->Guard(CWinApp::Event, [&] { more = IsInside() ? app->OnIdleInside() : app->OnIdle(m_count++); });
+    app->Guard(CWinApp::Event,
+               [&] { more = IsInside() ? app->OnIdleInside() : app->OnIdle(m_count++); });
     if (more)
         m_timer.start(0);
 }

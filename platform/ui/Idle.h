@@ -4,8 +4,8 @@
 
 class QEvent;
 
-// Calls the application's idle work when nothing else is waiting: see CWinApp::OnIdle. Its timer runs
-// only while there is something to do, so that a program at rest uses no processor time.
+// Calls the application's idle work when nothing else is waiting: see CWinApp::OnIdle. Its timer
+// runs only while there is something to do, so that a program at rest uses no processor time.
 class CIdleWork
 {
 public:

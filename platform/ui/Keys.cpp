@@ -13,6 +13,7 @@ struct CKeyRow
     const char* name;
 };
 
+// clang-format off
 static const CKeyRow s_keys[] = {
     { Qt::Key_Backspace, VK_BACK,     "Backspace" },
     { Qt::Key_Tab,       VK_TAB,      "Tab"       },
@@ -56,6 +57,7 @@ static const CKeyRow s_signs[] = {
     { ']', VK_OEM_6,      "" }, { '}', VK_OEM_6,      "" }, { '\'', VK_OEM_7,    "" },
     { '"', VK_OEM_7,      "" },
 };
+// clang-format on
 
 template <std::size_t N>
 static int Find(const CKeyRow (&rows)[N], int toolkit)
@@ -115,15 +117,9 @@ void NoteKeyState(const QKeyEvent& event)
         s_down[key] = event.type() != QEvent::KeyRelease;
 }
 
-void ForgetKeyState()
-{
-    s_down.reset();
-}
+void ForgetKeyState() { s_down.reset(); }
 
-bool IsKeyDown(int virtualKey)
-{
-    return virtualKey > 0 && virtualKey < 256 && s_down[virtualKey];
-}
+bool IsKeyDown(int virtualKey) { return virtualKey > 0 && virtualKey < 256 && s_down[virtualKey]; }
 
 static int KeyNamed(std::string_view name)
 {
@@ -148,7 +144,9 @@ bool IsKey(const CKeyMessage& key, const std::string& name)
     std::string_view rest = name;
     for (std::size_t plus; (plus = rest.find('+')) != rest.npos; rest.remove_prefix(plus + 1)) {
         std::string_view modifier = rest.substr(0, plus);
-        (modifier == "Ctrl" ? wanted.control : modifier == "Shift" ? wanted.shift : wanted.alt) = true;
+        (modifier == "Ctrl"    ? wanted.control
+         : modifier == "Shift" ? wanted.shift
+                               : wanted.alt) = true;
     }
     return key.key && key.key == KeyNamed(rest) && key.shift == wanted.shift &&
            key.control == wanted.control && key.alt == wanted.alt;

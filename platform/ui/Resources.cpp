@@ -89,8 +89,9 @@ void Add(CCatalogue& catalogue, std::string_view text)
             line = line.substr(1, line.size() - 2);
             std::size_t blank = std::min(line.find(' '), line.size());
             inTexts = line == "texts";
-            resource = &catalogue.resources[{ std::string(line.substr(0, blank)),
-                                              ToNumber(line.substr(std::min(blank + 1, line.size()))) }];
+            resource =
+                &catalogue.resources[{ std::string(line.substr(0, blank)),
+                                       ToNumber(line.substr(std::min(blank + 1, line.size()))) }];
             *resource = {};
             open.clear();
             continue;
@@ -127,10 +128,7 @@ CCatalogue& Catalogue()
 
 }
 
-unsigned CResourceLine::Number() const
-{
-    return words.empty() ? 0 : ToNumber(words[0]);
-}
+unsigned CResourceLine::Number() const { return words.empty() ? 0 : ToNumber(words[0]); }
 
 const CResourceLine* FindResource(std::string_view kind, unsigned number)
 {
@@ -146,7 +144,4 @@ std::string LoadString(unsigned id)
     return found == texts.end() ? std::string() : found->second;
 }
 
-void AddResources(std::string_view text)
-{
-    Add(Catalogue(), text);
-}
+void AddResources(std::string_view text) { Add(Catalogue(), text); }

@@ -11,10 +11,7 @@ static QLabel* NewLabel(QWidget* parent)
     return label;
 }
 
-CStatusBar::CStatusBar() : CWnd(this), m_message(NewLabel(this))
-{
-    addWidget(m_message, 1);
-}
+CStatusBar::CStatusBar() : CWnd(this), m_message(NewLabel(this)) { addWidget(m_message, 1); }
 
 void CStatusBar::AddPane(unsigned id, int characters)
 {
@@ -50,10 +47,7 @@ unsigned CStatusBar::PaneAt(const QPoint& point) const
     return 0;
 }
 
-std::string CStatusBar::GetWindowText() const
-{
-    return m_message->text().toStdString();
-}
+std::string CStatusBar::GetWindowText() const { return m_message->text().toStdString(); }
 
 void CStatusBar::SetWindowText(const std::string& text)
 {

@@ -16,15 +16,9 @@ CFrameWnd* CView::GetParentFrame() const
     return FindAround<CFrameWnd>(GetWidget()->parentWidget());
 }
 
-void CView::OnInitialUpdate()
-{
-    OnUpdate(nullptr, 0, nullptr);
-}
+void CView::OnInitialUpdate() { OnUpdate(nullptr, 0, nullptr); }
 
-void CView::OnUpdate(CView*, long, CObject*)
-{
-    GetWidget()->update();
-}
+void CView::OnUpdate(CView*, long, CObject*) { GetWidget()->update(); }
 
 void CView::OnActivateView(bool) {}
 

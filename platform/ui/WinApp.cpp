@@ -38,9 +38,8 @@ CGuiApplication::CGuiApplication(int& argc, char** argv) : QApplication(argc, ar
     // Numbers in files have a point, whatever the user's language.
     std::setlocale(LC_NUMERIC, "C");
     s_idle = new CIdleWork;
-    SetMessageWaker([] {
-        QMetaObject::invokeMethod(qApp, DispatchPostedMessages, Qt::QueuedConnection);
-    });
+    SetMessageWaker(
+        [] { QMetaObject::invokeMethod(qApp, DispatchPostedMessages, Qt::QueuedConnection); });
     connect(this, &QGuiApplication::applicationStateChanged, [] { ForgetKeyState(); });
 }
 
@@ -59,8 +58,8 @@ static bool PreTranslate(QWidget* focus, const CKeyMessage& message)
     return false;
 }
 
-// Accelerators first, then the windows from the focus outwards, then the focus window: for the key, and
-// again for its character. True when the toolkit's widget is not to see the event any more.
+// Accelerators first, then the windows from the focus outwards, then the focus window: for the key,
+// and again for its character. True when the toolkit's widget is not to see the event any more.
 static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
 {
     QPointer<QWidget> alive(focus);
@@ -75,7 +74,8 @@ static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
     if (!alive)
         return true;
     if (auto character = CharOf(event))
-        handled = PreTranslate(focus, *character) || !alive || (window && window->OnChar(*character)) || handled;
+        handled = PreTranslate(focus, *character) || !alive ||
+                  (window && window->OnChar(*character)) || handled;
     return handled;
 }
 
@@ -91,7 +91,8 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))
             NoteKeyState(*static_cast<QKeyEvent*>(event));
-        if (widget && type == QEvent::KeyPress && DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
+        if (widget && type == QEvent::KeyPress &&
+            DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
             event->accept();
         else
             result = QApplication::notify(receiver, event);
@@ -130,7 +131,10 @@ void CWinApp::ParseCommandLine(CCommandLineInfo& info) const
     for (qsizetype i = 1; i < arguments.size(); ++i) {
         QString argument = arguments[i];
         // Paths begin with "/" here.
-        bool isFlag = argument.size() > 1 && (argument[0] == '-' || (argument[0] == '/' && !argument.mid(1).contains('/') && !QFileInfo::exists(argument)));
+        bool isFlag =
+            argument.size() > 1 &&
+            (argument[0] == '-' || (argument[0] == '/' && !argument.mid(1).contains('/') &&
+                                    !QFileInfo::exists(argument)));
         info.ParseParam(argument.mid(isFlag).toStdString(), isFlag, i + 1 == arguments.size());
     }
 }
@@ -147,33 +151,24 @@ bool CWinApp::ProcessShellCommand(const CCommandLineInfo& info)
     return false;
 }
 
-bool CWinApp::PrintFile(const CCommandLineInfo&)
-{
-    return false;
-}
+bool CWinApp::PrintFile(const CCommandLineInfo&) { return false; }
 
 // -- The application --------------------------------------------------------------------------
 
-COMMAND_TABLE(CWinApp, CCmdTarget,
+COMMAND_TABLE(CWinApp, CCmdTarget) = {
     { 57600, &CWinApp::OnFileNew },
     { 57601, &CWinApp::OnFileOpen },
-    { { FirstRecentFile, FirstRecentFile + 8 }, &CWinApp::OnOpenRecentFile, &CWinApp::OnUpdateRecentFile },
-    { 57665, &CWinApp::OnAppExit })
+    { { FirstRecentFile, FirstRecentFile + 8 },
+      &CWinApp::OnOpenRecentFile,
+      &CWinApp::OnUpdateRecentFile },
+    { 57665, &CWinApp::OnAppExit },
+};
 
-CWinApp::CWinApp()
-{
-    s_app = this;
-}
+CWinApp::CWinApp() { s_app = this; }
 
-CWinApp::~CWinApp()
-{
-    s_app = nullptr;
-}
+CWinApp::~CWinApp() { s_app = nullptr; }
 
-CWinApp* CWinApp::Get()
-{
-    return s_app;
-}
+CWinApp* CWinApp::Get() { return s_app; }
 
 int CWinApp::Run()
 {
@@ -184,15 +179,9 @@ int CWinApp::Run()
     return ExitInstance();
 }
 
-bool CWinApp::InitInstance()
-{
-    return true;
-}
+bool CWinApp::InitInstance() { return true; }
 
-int CWinApp::ExitInstance()
-{
-    return 0;
-}
+int CWinApp::ExitInstance() { return 0; }
 
 bool CWinApp::OnIdle(int count)
 {
@@ -290,10 +279,7 @@ void CWinApp::OnUpdateRecentFile(CCmdUI& ui)
 
 static const char RecentSection[] = "Recent File List";
 
-static std::string RecentKey(int place)
-{
-    return "File" + std::to_string(place + 1);
-}
+static std::string RecentKey(int place) { return "File" + std::to_string(place + 1); }
 
 void CWinApp::LoadRecentFiles()
 {
@@ -310,5 +296,6 @@ void CWinApp::SaveRecentFiles() const
 {
     CSettings settings;
     for (std::size_t i = 0; i < 9; ++i)
-        settings.SetText(RecentSection, RecentKey(int(i)), i < m_recentFiles.size() ? m_recentFiles[i] : "");
+        settings.SetText(RecentSection, RecentKey(int(i)),
+                         i < m_recentFiles.size() ? m_recentFiles[i] : "");
 }

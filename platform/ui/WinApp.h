@@ -8,8 +8,8 @@
 
 class CMDIFrameWnd;
 
-// The toolkit's application object, made first in main. Every event, key, timer tick and posted message
-// of the program passes here, so that no exception leaves the event loop.
+// The toolkit's application object, made first in main. Every event, key, timer tick and posted
+// message of the program passes here, so that no exception leaves the event loop.
 class CGuiApplication : public QApplication
 {
 public:
@@ -33,8 +33,8 @@ public:
     std::string m_fileName, m_printerName, m_driverName, m_portName;
 };
 
-// The program: documents, idle work, recent files, and what happens to an exception that nobody caught.
-// One object exists, from before the event loop until after it.
+// The program: documents, idle work, recent files, and what happens to an exception that nobody
+// caught. One object exists, from before the event loop until after it.
 class CWinApp : public CCmdTarget
 {
     COMMAND_TARGET
@@ -57,9 +57,9 @@ public:
     CMDIFrameWnd* GetMainWnd() const { return m_mainWnd; }
     void SetMainWnd(CMDIFrameWnd* frame) { m_mainWnd = frame; }
 
-    // Called when nothing is waiting, with 0, 1, ... as long as it answers true, and from 0 again after
-    // the next event that can have changed something. Never inside a dialog, a menu or a drag. Count 0
-    // updates toolbars and panes.
+    // Called when nothing is waiting, with 0, 1, ... as long as it answers true, and from 0 again
+    // after the next event that can have changed something. Never inside a dialog, a menu or a
+    // drag. Count 0 updates toolbars and panes.
     virtual bool OnIdle(int count);
     // The same inside those, for the little that must go on there. True asks for more.
     virtual bool OnIdleInside() { return false; }

@@ -26,10 +26,7 @@ CWnd::CWnd(QWidget* widget)
 {
 }
 
-CWnd::~CWnd()
-{
-    UnregisterWindow(m_handle);
-}
+CWnd::~CWnd() { UnregisterWindow(m_handle); }
 
 CWnd* CWnd::FromWidget(const QWidget* widget)
 {
@@ -46,15 +43,9 @@ std::intptr_t CWnd::SendMessage(unsigned message, std::intptr_t wParam, std::int
     return OnMessage(message, wParam, lParam);
 }
 
-std::intptr_t CWnd::OnMessage(unsigned, std::intptr_t, std::intptr_t)
-{
-    return 0;
-}
+std::intptr_t CWnd::OnMessage(unsigned, std::intptr_t, std::intptr_t) { return 0; }
 
-void CWnd::PostCommand(unsigned id)
-{
-    PostMessage(CommandMessage, id);
-}
+void CWnd::PostCommand(unsigned id) { PostMessage(CommandMessage, id); }
 
 void CWnd::SetTimer(int id, int milliseconds)
 {
@@ -77,20 +68,11 @@ void CWnd::KillTimer(int id)
 
 void CWnd::OnTimer(int) {}
 
-bool CWnd::PreTranslateMessage(const CKeyMessage&)
-{
-    return false;
-}
+bool CWnd::PreTranslateMessage(const CKeyMessage&) { return false; }
 
-bool CWnd::OnKeyDown(const CKeyMessage&)
-{
-    return false;
-}
+bool CWnd::OnKeyDown(const CKeyMessage&) { return false; }
 
-bool CWnd::OnChar(const CKeyMessage&)
-{
-    return false;
-}
+bool CWnd::OnChar(const CKeyMessage&) { return false; }
 
 QWidget* ParentOf(QWidget* widget)
 {
@@ -100,12 +82,6 @@ QWidget* ParentOf(QWidget* widget)
     return widget->parentWidget();
 }
 
-CWaitCursor::CWaitCursor()
-{
-    QApplication::setOverrideCursor(Qt::WaitCursor);
-}
+CWaitCursor::CWaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
 
-CWaitCursor::~CWaitCursor()
-{
-    QApplication::restoreOverrideCursor();
-}
+CWaitCursor::~CWaitCursor() { QApplication::restoreOverrideCursor(); }

@@ -9,6 +9,7 @@ class QKeyEvent;
 class QWidget;
 
 // Keys as the handlers of the program know them. Letters and digits are their upper-case character.
+// clang-format off
 enum VirtualKey {
     VK_BACK = 0x08, VK_TAB = 0x09, VK_RETURN = 0x0D, VK_SHIFT = 0x10, VK_CONTROL = 0x11,
     VK_MENU = 0x12, VK_ESCAPE = 0x1B, VK_SPACE = 0x20, VK_PRIOR = 0x21, VK_NEXT = 0x22,
@@ -19,6 +20,7 @@ enum VirtualKey {
     VK_OEM_PERIOD = 0xBE, VK_OEM_2 = 0xBF, VK_OEM_3 = 0xC0, VK_OEM_4 = 0xDB, VK_OEM_5 = 0xDC,
     VK_OEM_6 = 0xDD, VK_OEM_7 = 0xDE
 };
+// clang-format on
 
 // Whether the key is held down at this moment. A lost focus counts as all keys released.
 bool IsKeyDown(int virtualKey);
@@ -28,16 +30,17 @@ bool IsKeyDown(int virtualKey);
 struct CKeyMessage
 {
     bool isChar = false;
-    int key = 0;            // virtual key; 0 when the keyboard has one that the program does not know
+    int key = 0; // virtual key; 0 when the keyboard has one that the program does not know
     char32_t character = 0; // with isChar
     int repeat = 1;
     bool shift = false, control = false, alt = false;
 };
 
-// What our windows have beside their Qt widget: commands, messages, timers by number and keys in two
-// steps. It is mixed into any widget class:
+// What our windows have beside their Qt widget: commands, messages, timers by number and keys in
+// two steps. It is mixed into any widget class:
 //
-//     class CBookmarksView : public QTreeWidget, public CView { CBookmarksView() : CView(this) ... };
+//     class CBookmarksView : public QTreeWidget, public CView { CBookmarksView() : CView(this) ...
+//     };
 class CWnd : public CCmdTarget
 {
 public:

@@ -1,7 +1,7 @@
+#include "platform/ui/Frame.h"
 #include "platform/core/Archive.h"
 #include "platform/ui/Dialog.h"
 #include "platform/ui/Document.h"
-#include "platform/ui/Frame.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "platform/ui/StatusBar.h"
@@ -21,8 +21,8 @@
 
 namespace {
 
-// Commands 1 to 4 are answered from the view, the document, the application and the main frame on; 5
-// by nobody, 6 throws, 7 is disabled.
+// Commands 1 to 4 are answered from the view, the document, the application and the main frame on;
+// 5 by nobody, 6 throws, 7 is disabled.
 const char resources[] = R"(
 [menu 900]
 &Test
@@ -72,7 +72,9 @@ public:
     std::string text;
 };
 
-COMMAND_TABLE(CPaper, CDocument, { { 1, 2 }, &CPaper::Hear })
+COMMAND_TABLE(CPaper, CDocument) = {
+    { { 1, 2 }, &CPaper::Hear },
+};
 
 class CPaperView : public QWidget, public CView
 {
@@ -82,7 +84,10 @@ public:
     void Hear() { heard += 'V'; }
     void Fail() { throw std::runtime_error("failed"); }
     void Disable(CCmdUI& ui) { ui.Enable(false); }
-    void OnUpdate(CView*, long hint, CObject*) override { heard += "update " + std::to_string(hint) + ' '; }
+    void OnUpdate(CView*, long hint, CObject*) override
+    {
+        heard += "update " + std::to_string(hint) + ' ';
+    }
     bool OnKeyDown(const CKeyMessage& message) override
     {
         if (message.key != VK_CONTROL)
@@ -106,10 +111,11 @@ public:
     }
 };
 
-COMMAND_TABLE(CPaperView, CView,
+COMMAND_TABLE(CPaperView, CView) = {
     { 1, &CPaperView::Hear },
     { 6, &CPaperView::Fail },
-    { 7, &CPaperView::Hear, &CPaperView::Disable })
+    { 7, &CPaperView::Hear, &CPaperView::Disable },
+};
 
 class CTestFrame : public CMDIFrameWnd
 {
@@ -126,9 +132,10 @@ public:
     void ShowPane(CCmdUI& ui) { ui.SetText("pane"); }
 };
 
-COMMAND_TABLE(CTestFrame, CMDIFrameWnd,
+COMMAND_TABLE(CTestFrame, CMDIFrameWnd) = {
     { { 1, 4 }, &CTestFrame::Hear },
-    { 8, nullptr, &CTestFrame::ShowPane })
+    { 8, nullptr, &CTestFrame::ShowPane },
+};
 
 class CTestApp : public CWinApp
 {
@@ -152,7 +159,9 @@ public:
     int idle = 0, idleInside = 0;
 };
 
-COMMAND_TABLE(CTestApp, CWinApp, { { 1, 3 }, &CTestApp::Hear })
+COMMAND_TABLE(CTestApp, CWinApp) = {
+    { { 1, 3 }, &CTestApp::Hear },
+};
 
 class Frames : public testing::Test
 {
@@ -172,7 +181,10 @@ protected:
     }
     ~Frames() override { g_messageBoxAnswer = nullptr; }
 
-    std::vector<CDocument*> Documents() { return app.GetDocManager()->GetTemplates()[0]->GetDocuments(); }
+    std::vector<CDocument*> Documents()
+    {
+        return app.GetDocManager()->GetTemplates()[0]->GetDocuments();
+    }
     CPaperView* View() { return dynamic_cast<CPaperView*>(frame.MDIGetActive()->GetActiveView()); }
     std::string Heard()
     {
@@ -300,7 +312,10 @@ TEST_F(Frames, DocumentsAreSavedAndOpenedAgain)
 
     // A failed save leaves the file, its name and the question whether to save.
     std::string messages;
-    g_messageBoxAnswer = [&](const std::string& text, int) { messages += text; return int(IDYES); };
+    g_messageBoxAnswer = [&](const std::string& text, int) {
+        messages += text;
+        return int(IDYES);
+    };
     again->text = "broken";
     again->SetModifiedFlag();
     EXPECT_FALSE(again->SaveModified());
