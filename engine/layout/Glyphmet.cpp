@@ -128,7 +128,7 @@ void MeasureLines(CGlyphMetrics& m)
     m.StaffLine = logicalY(m.StaffLinePx);
     m.StaffHeightPx = m.StaffLinePx + 4 * m.StaffSpacePx;
     m.StaffHeight = logicalY(m.StaffHeightPx);
-    m.MinLine = std::max(m.StaffLine * 3 / 2, 128 / m.StaffSpacePx);
+    m.MinLine = std::max(m.StaffLine * 3 / 2, (128 + m.StaffSpacePx - 1) / m.StaffSpacePx);
 
     m.StemWidthPx = m.GlyphRects[StemGlyph].Width();
     m.StemWidth = logicalX(m.StemWidthPx);

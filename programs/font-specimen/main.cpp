@@ -3,6 +3,7 @@
 //     font-specimen FOLDER       signs-100.png and signs-400.png: every sign on a staff, with its
 //                                box, code and name; music-100.png and music-400.png: how signs,
 //                                stems, lines and curves fit together
+#include "engine/layout/Globfont.h"
 #include "engine/layout/notatedc.h"
 #include "platform/graphics/Picture.h"
 #include "res/font/Tessivo.h"
@@ -180,7 +181,7 @@ void DrawMusic(int zoom, const std::string& path)
 {
     CPicture probe(1, 1);
     const int space = CNotateDC(probe.DC(), MusicSize, zoom).StaffSpacePx;
-    CPicture sheet(99 * space, 78 * space);
+    CPicture sheet(99 * space, 86 * space);
     CDC& device = sheet.DC();
     const NE::CKeyDef noKey, sharps(7, NE::AccidentalSharp), flats(7, NE::AccidentalFlat);
 
@@ -268,7 +269,7 @@ void DrawMusic(int zoom, const std::string& path)
         }
         int x = dc.ToPixelsX(staff.X());
         for (const char* mark : { "ppp", "pp", "p", "mp", "mf", "f", "ff", "fff", "sp", "sf", "sfz", "fz", "fp" }) {
-            dc.DrawMusicText(x, dc.ToPixelsY(460), mark);
+            dc.DrawMusicText(x, dc.ToPixelsY(530), mark);
             x += dc.ToPixelsX(dc.GetMusicTextExtent(mark).cx + 100);
         }
     }
@@ -297,6 +298,18 @@ void DrawMusic(int zoom, const std::string& path)
         staff.Here({}, [&] { dc.DrawBrace(-300, dc.StaffHeight); });
         staff.Advance(80);
         staff.Here({}, [&] { dc.DrawBracket(-200, dc.StaffHeight); });
+    }
+    {
+        Staff staff(device, zoom, 80);
+        CNotateDC& dc = staff.DC();
+        const int font = NE::CGlobalFontArray::FindOrAdd({ .face = "Times New Roman", .size = 120 });
+        int x = 0;
+        for (const char* text : { "Allegro \\213 = 120", "\\212 = \\211", "\\214 = \\215 = \\216", "C\\0767",
+                                  "B\\079m7", "F\\1087", "G\\107", "A\\1117", "D\\110", "\\037 D.S. al \\038",
+                                  "\\097 \\098 \\099 \\116 \\117 \\078" }) {
+            dc.DrawMixedText(text, x, -96, font, MusicSize);
+            x += dc.GetMixedTextRect(text, font, MusicSize).right + 200;
+        }
     }
     if (!sheet.Save(path))
         std::fprintf(stderr, "font-specimen: cannot write %s\n", path.c_str());

@@ -301,7 +301,7 @@ def text_note(name, flags=0, dotted=False):
         wing = cut("flags.u3" if flags == 1 else "flags.u4")
         note += move(transform(wing, 0.8), HEAD_WIDTH, 3.1 + flags * 0.3)
     if dotted:
-        note += from_left(move(cut("dots.dot"), dy=0.45), HEAD_WIDTH + (0.55 if flags else 0.25))
+        note += from_left(move(cut("dots.dot"), dy=0.45), HEAD_WIDTH + (0.6 if flags else 0.32))
     return text(note)
 
 
@@ -376,7 +376,7 @@ def glyphs():
     add(68, "breve", head(cut("noteheads.sM1"), 587 / 326 * HEAD_WIDTH))
     add(69, "whole", head(cut("noteheads.s0"), whole))
     add(70, "half", head(cut("noteheads.s1"), height=1))
-    add(71, "quarter", head(cut("noteheads.s2")))
+    add(71, "quarter", head(cut("noteheads.s2"), height=1))
     add(219, "open X", head(cut("noteheads.s1cross"), height=0.9))
     add(220, "X", head(cut("noteheads.s2cross"), height=0.9))
     add(221, "open plus", plus_head(filled=False))
@@ -425,8 +425,8 @@ def glyphs():
         add_small_clef(97 + i, name, change)
 
     group = "Dynamics"  # room before and after each letter, so that any two stand well together
-    for name, before, after in (("f", -0.07, -0.07), ("m", 0.05, 0.08), ("p", 0.12, 0),
-                                ("s", 0, 0.15), ("z", 0, 0)):
+    for name, before, after in (("f", -0.07, -0.07), ("m", 0.05, 0.05), ("p", 0.14, 0),
+                                ("s", 0, 0.1), ("z", 0, 0)):
         advance = source[name].width / SOURCE_SPACE
         add(ord(name), name, move(cut(name), before), before + advance + after)
 
