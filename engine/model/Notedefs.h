@@ -159,6 +159,8 @@ public:
     Span GetEnclosingMetricSpan(Span span) const;
     bool IsOnBeatOrBinarySubdivision(std::int32_t position) const;
     int GetBeatStrength(std::int32_t position) const; // 1 (start of a group) to 4
+    // The place after "from", and not after "to", where a note is most likely to end.
+    int GetStrongestPositionBetween(int from, int to) const;
     CSlice GetUnitForDuration(std::int32_t duration) const;
     // A span that no single note value of this meter covers: tuplets may not lie so.
     bool IsIrregularSpan(const CSlice& start, const CSlice& end) const;
