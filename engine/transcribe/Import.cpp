@@ -404,7 +404,8 @@ void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration)
 {
     const CEventInstrumentSoundChange* first =
         track.GetEventStream()->ConvertProgramChangesToSoundChanges(nullptr);
-    track.AssignDefaultMidiDevice(configuration, false);
+    if (configuration)
+        track.AssignDefaultMidiDevice(configuration, false);
     if (first)
         track.SetMidiProgram(nullptr, nullptr, first->GetBank(), first->GetProgram(), true);
     track.InitPercussionFromChannel(nullptr);
