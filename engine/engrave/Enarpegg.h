@@ -17,7 +17,6 @@ public:
     void SetOrnamentType(CUndoManager* undo, int type) override;
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
-    Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const override;
     CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
                               CEngraveNote& note) override;
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;

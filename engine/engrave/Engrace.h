@@ -1,8 +1,9 @@
 #pragma once
 #include "engine/engrave/Enornmnt.h"
 
+#include <utility>
+
 namespace NE {
-class CSelectedNotationList;
 
 // A few short notes that are written small before a main note. Before the beat, they are played
 // ahead of the main note, which stays on its beat: the group ends at it. On the beat, they take the
@@ -45,11 +46,10 @@ public:
     };
     Position GetGraceNotePosition(const CLocation& location) const;
 
-    // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. A
-    // selection is replaced by the moved note heads that were in it.
-    void ConvertType(CUndoManager* undo, bool onBeat, CSelectedNotationList* selection);
-    void ShiftNotes(CUndoManager* undo, int ticks, bool shiftStart, bool shiftEnd,
-                    CSelectedNotationList* selection);
+    // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. Each
+    // note is written anew; the answer names the old ones (do not use them) with the new.
+    using MovedNotes = std::vector<std::pair<const CEngraveNote*, CEngraveNote*>>;
+    MovedNotes ConvertType(CUndoManager* undo, bool onBeat);
 
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
@@ -67,6 +67,9 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
+    MovedNotes ShiftNotes(CUndoManager* undo, int ticks);
+    void HealNeighbours(CUndoManager* undo);
+
     bool m_onBeat = false;
     bool m_slash = true;
     std::uint16_t m_sizeClass = 1;

@@ -120,6 +120,19 @@ public:
     // Keeps its slices in order of pitch: collect the notes of a slice before changing several.
     void SetPitch(CUndoManager* undo, int pitch);
 
+    // Writes the note anew at another start; the end stays unless the release moves. Its ornament
+    // follows. The new note, or null when it is refused: the last warning says why.
+    struct NewStart
+    {
+        int releaseChange = 0; // ticks, of the written end
+        Release release = Release::Keep;
+        bool keepPerformedLength = false;
+        bool moveArticulation = false;
+        bool moveMarks = false;
+    };
+    CEngraveNote* ReplaceAtNewStart(CUndoManager* undo, const CLocation& start,
+                                    const NewStart& options, bool keepOrnament = true);
+
     // As-performed notes keep their played attack and release when notation changes.
     bool GetAsPerformedFlag() const { return m_asPerformed; }
     void SetAsPerformedFlag(CUndoManager* undo, bool asPerformed);

@@ -85,6 +85,7 @@ public:
     virtual int GetPrincipalPitch() const { return 0; }
     std::optional<CLocation> GetAnchorNoteLocation() const;
     CTrackMeasureSlice* FindSecondChordSlice() const;
+    int GetResolution() const; // ticks of its shortest notes
     bool OwnsNote(const CEngraveNote& note) const;
     // Would a note of that pitch be part of the ornament?
     virtual bool AcceptsPitch(int pitch) const { return true; }
@@ -153,6 +154,19 @@ protected:
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     virtual bool DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                        const CEngraveNote* principal);
+    void DeletePerformance(CUndoManager* undo, const CEngraveNote* principal);
+    void RestorePrincipal(CUndoManager* undo, CEngraveNote& principal);
+    // Writes a note anew, in place of the written-out ones: at the location, for as many ticks.
+    void RestoreNote(CUndoManager* undo, const CEngraveNote& note, const CLocation& at, int ticks);
+    void ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int interval);
+    // The notes that begin in the span, but those of the lower voice.
+    std::vector<CEngraveNote*> GetSpanNotes() const;
+    // The pitch of the highest note at the start, but in the lower voice.
+    std::optional<int> GetStartPitch() const;
+    // Is the pitch so many semitones from the one at the start?
+    bool IsAtInterval(int pitch, int lowest, int highest) const;
+    // All other objects of this ornament, the one at the start too.
+    std::vector<CEngraveOrnament*> CollectTwins() const;
     // The slice, start and end of a shifted copy.
     struct ShiftedSpan
     {
@@ -161,11 +175,12 @@ protected:
     };
     ShiftedSpan ShiftSpan(CUndoManager* undo, CTrack& track, const CLocation& owner,
                           const CLocation& endLimit, int ticks) const;
-    CTrackMeasureSlice* GetFirstSpanSlice() const;
-    // The slice, when it still lies before the end (or at it, where that counts), else null.
-    CTrackMeasureSlice* InSpan(CTrackMeasureSlice* slice, bool includeEnd = false) const;
+    // The slices of the span in order of time, the end's too where it belongs to it.
+    std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
 private:
+    friend class CTrack;
+
     CEngraveOrnament* m_next = nullptr;
     std::uint16_t m_voice = 3; // all voices; nothing sets another
     CLocation m_start, m_end;

@@ -259,6 +259,31 @@ public:
     void SetClefForMeasures(CUndoManager* undo, int first, int last, ClefCode clef);
 
     // ---- Notes ----------------------------------------------------------------------------------
+    struct NewNote
+    {
+        CLocation start;
+        int duration; // units
+        int pitch;
+        int velocity = 64;
+        int releaseVelocity = 64;
+        int voice = 0;
+        int tupletKind = 0; // 0, 3 or 5
+        int tupletSpan = 0; // units; 0: what suits the note
+        // When they are played; without them, as written.
+        std::optional<int> attackTick = {};
+        std::optional<int> releaseTick = {};
+    };
+    // Adds a note with its events and tied pieces, and gives its place the voices and the tuplet that
+    // it needs. Null when that would break something: the last warning says what.
+    CEngraveNote* AddNote(CUndoManager* undo, const NewNote& note);
+    void PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const CLocation& end);
+    // Writes a range in one voice (0), or splits it at a pitch: the notes from there on up to the
+    // upper voice (1), or those below to the lower (2).
+    void SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end, int splitPitch,
+                         int voice, bool keepOtherVoice);
+    // Cuts the wanted end back to where one written value can end.
+    CLocation RoundToNotatableEnd(const CLocation& start, const CLocation& end, bool singleVoice = true,
+                                  bool rest = false) const;
     struct TupletRequest
     {
         int measure;

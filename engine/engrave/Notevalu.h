@@ -1,0 +1,34 @@
+#pragma once
+
+namespace NE {
+class CMeterDef;
+
+// Which written value shows a note or rest, by the beats of the meter: a note that hides a beat is
+// cut there and tied. Lengths and positions are in 256ths of a whole note; from 1920ths: * 2 / 15.
+//
+// Classes count beams: -2 whole, -1 half, 0 quarter, 1 eighth, 2 sixteenth. They differ on the two
+// sides where a beam to the neighbour would hide the beat between.
+struct NotatedValue
+{
+    int left = 0, right = 0;
+    int dots = 0;
+    int remainder = 0; // what this value does not hold
+
+    friend bool operator==(const NotatedValue&, const NotatedValue&) = default;
+};
+
+NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterDef& meter);
+
+// In a tuplet of that kind: position, length and the unit, one member, are as written, so a triplet
+// of eighths has a unit of 32.
+NotatedValue NotateTupletDuration(bool isRest, int position, int length, int kind, int unit);
+
+// A triplet is written in the time of two, a quintuplet in the time of four.
+constexpr int GetTupletNormalCount(int kind)
+{
+    int count = 1;
+    while (count * 2 < kind)
+        count *= 2;
+    return count;
+}
+}

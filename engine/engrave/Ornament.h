@@ -1,0 +1,34 @@
+#pragma once
+#include "engine/model/Location.h"
+
+class CUndoManager;
+
+namespace NE {
+class CTrack;
+
+// An ornament as it is asked for. Types and accidentals are those of CEngraveOrnament.
+struct OrnamentRequest
+{
+    int type;
+    int upperAccidental = 16; // none
+    int lowerAccidental = 16;
+    int resolution = 60; // ticks of its shortest notes, at most a sixteenth
+};
+
+// An ornament is made in two steps: what it plays is written out in notes of the track, and the
+// ornament is laid over them, so that the score shows the plain note with a sign.
+
+// Both steps, on the note or chord at the location. False when it cannot be: the last warning says
+// why, and the track is as before.
+bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* undo, CTrack& track,
+                                                            const CLocation& location,
+                                                            const OrnamentRequest& request);
+
+// The second step alone, for a performance that holds such notes already. An ornament that no
+// single note value can hold is made in equal copies, one for each tied piece.
+bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
+                                const CLocation& end, const OrnamentRequest& request);
+
+// Halves the resolution until it is no longer than the limit, but not below a 128th note.
+int ClampOrnamentResolution(int resolution, int limit);
+}
