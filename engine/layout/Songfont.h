@@ -90,6 +90,7 @@ public:
         RoleIndexes roles;
     };
     const std::optional<LegacyRoles>& GetLegacyRoles() const { return m_legacyRoles; }
+    void SetLegacyRoles(const LegacyRoles& roles) { m_legacyRoles = roles; }
     CStaffArrangement* GetLegacyArrangement() const { return m_legacyArrangement; }
 
     void Serialize(CArchive& archive) override;

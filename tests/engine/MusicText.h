@@ -1,0 +1,136 @@
+#pragma once
+#include "Undo/src/Undotrns.h"
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Zone.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Evntnote.h"
+#include "engine/model/Song.h"
+#include "engine/model/Trcklist.h"
+
+#include <cstdio>
+#include <sstream>
+#include <string>
+
+// A song of one track and eight measures, whose notes are written and read as text:
+//
+//     "60@0+480 64@1:480+240/1"    C for a quarter at the start; in the second measure, on the
+//     second
+//                                  beat, E for an eighth in the upper voice
+//
+// Positions and lengths are in 1920ths of a whole note, and so are ticks.
+class MusicText
+{
+public:
+    explicit MusicText(const char* notes = "", NE::CMeterDef meter = NE::CommonTime)
+        : song({}, &undo), track(song.GetTracks().AddTrack(nullptr))
+    {
+        song.GetConductor()->AppendMeasures(nullptr, 8, true, &meter);
+        Write(notes);
+    }
+
+    // Notes with their tied pieces, in the zones that are there.
+    void Write(const char* notes)
+    {
+        for (const Note& n : Parse(notes))
+            Add(n)->SplitAtSlices(Undo());
+    }
+    NE::CEngraveNote* Add(const char* note) { return Add(Parse(note).front()); }
+
+    // Every note once, as it would be written, in order of time and falling pitch.
+    std::string Notes() const
+    {
+        std::ostringstream text;
+        ForEachPiece([&](const NE::CEngraveNote& note) {
+            if (!note.IsAttack())
+                return;
+            text << (text.tellp() ? " " : "") << note.GetPitch() << '@'
+                 << Position(note.GetLocation()) << '+' << note.GetNotatedDurationTicks(false);
+            if (note.GetVoice())
+                text << '/' << note.GetVoice();
+        });
+        return text.str();
+    }
+
+    // Every piece where it stands; ~ marks the tied ones.
+    std::string Pieces() const
+    {
+        std::ostringstream text;
+        ForEachPiece([&](const NE::CEngraveNote& note) {
+            text << (text.tellp() ? " " : "") << note.GetPitch() << '@'
+                 << Position(note.GetLocation()) << (note.GetTieFlag() ? "~" : "");
+        });
+        return text.str();
+    }
+
+    // "0 480/1x3 480/2": where zones start, their voice, and their tuplet.
+    std::string Zones(int measure = 0) const
+    {
+        std::ostringstream text;
+        for (auto* zone = track->GetTrackMeasure(measure)->GetFirstZone(); zone;
+             zone = zone->GetNext()) {
+            text << (text.tellp() ? " " : "") << zone->GetStart().ToUnits();
+            if (zone->GetVoiceKind())
+                text << '/' << zone->GetVoiceKind();
+            if (zone->IsTuplet())
+                text << 'x' << zone->GetTupletKind();
+        }
+        return text.str();
+    }
+
+    NE::CEngraveNote* Find(int pitch, int measure, int position) const
+    {
+        return track->FindNoteAt(NE::CLocation(measure, position), pitch, NE::AnyVoice);
+    }
+    NE::CTrackMeasure& Measure(int index = 0) const { return *track->GetTrackMeasure(index); }
+    CUndoManager* Undo() { return undo.IsOpen() ? &undo : nullptr; }
+
+    CUndoManager undo;
+    NE::CSong song;
+    NE::CTrack* const track;
+
+private:
+    struct Note
+    {
+        int pitch, measure, position, length, voice;
+    };
+
+    static std::vector<Note> Parse(const char* text)
+    {
+        std::vector<Note> notes;
+        std::istringstream words(text);
+        for (std::string word; words >> word;) {
+            Note n{};
+            if (std::sscanf(word.c_str(), "%d@%d:%d+%d/%d", &n.pitch, &n.measure, &n.position,
+                            &n.length, &n.voice) < 4) {
+                n.measure = 0;
+                std::sscanf(word.c_str(), "%d@%d+%d/%d", &n.pitch, &n.position, &n.length,
+                            &n.voice);
+            }
+            notes.push_back(n);
+        }
+        return notes;
+    }
+
+    NE::CEngraveNote* Add(const Note& n)
+    {
+        const NE::CLocation start(n.measure, n.position);
+        const int tick = song.GetConductor()->LocationToTicks(start);
+        const NE::CLocation end = song.GetConductor()->TicksToLocation(tick + n.length);
+        auto* slice = track->GetSliceAtLocation(start, Undo(), true);
+        return slice->AddNewNote(Undo(), end, n.voice, n.pitch, tick, 80, tick + n.length, 64);
+    }
+
+    static std::string Position(const NE::CLocation& location)
+    {
+        const std::string units = std::to_string(location.slice.ToUnits());
+        return location.measure ? std::to_string(location.measure) + ':' + units : units;
+    }
+
+    template <class Function>
+    void ForEachPiece(Function function) const
+    {
+        for (auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice))
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                function(*note);
+    }
+};
