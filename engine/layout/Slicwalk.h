@@ -2,7 +2,6 @@
 
 namespace NE {
 class CTrack;
-class CTrackMeasure;
 class CTrackMeasureSlice;
 
 // Visits the slices of a track one after the other, across its measures, in either direction.
@@ -21,7 +20,6 @@ public:
     CTrackMeasureSlice* Next(); // null at the end
 
 private:
-    CTrackMeasureSlice* FirstIn(const CTrackMeasure& measure) const;
     CTrackMeasureSlice* After(const CTrackMeasureSlice& slice) const;
 
     CTrack* m_track = nullptr;

@@ -3,7 +3,6 @@
 
 namespace NE {
 class CConductor;
-class CEvent;
 class CEventStream;
 class CEventTempo;
 
@@ -20,9 +19,9 @@ public:
 
     void Rewind();
     int TicksToTime(int tick);
-    int TimeToTicks(int time);
+    int TimeToTicks(std::int64_t time);
     int TicksToMilliseconds(int tick) { return TicksToTime(tick) / 100; }
-    int MillisecondsToTicks(int milliseconds);
+    int MillisecondsToTicks(int milliseconds) { return TimeToTicks(std::int64_t{ milliseconds } * 100); }
 
     // From the tick on, everything takes that many times as long.
     void SetTempoScale(double factor, int tick);
@@ -41,12 +40,11 @@ public:
     int GetFirstTempo() const;
 
 private:
-    void SetFirst(const CEventStream& tempos);
-    int Scaled(const CEventTempo& event) const;
+    int Scaled(int tempo) const;
     std::int64_t TimeOfTick(std::int64_t tick) const;
     void SetNext(const CEventTempo* event);
     void Advance();
-    bool MayRewind() const { return m_first && !m_scaleChanged && !m_jumped; }
+    bool MayRewind() const { return m_first && !m_keepsPast; }
 
     const CEventTempo* m_first = nullptr;
     const CEventTempo* m_next = nullptr; // starts the next segment
@@ -58,7 +56,6 @@ private:
     int m_tickOffset = 0;
     int m_stopTick = NoTick; // tempo events from here on do not apply
     double m_scale = 1.0;
-    bool m_scaleChanged = false;
-    bool m_jumped = false;
+    bool m_keepsPast = false; // the time gone by came about in another way than the events tell
 };
 }

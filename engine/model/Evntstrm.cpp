@@ -141,8 +141,23 @@ void CEventStream::Link(CUndoManager* undo, CEvent* event, CEvent* previous, CEv
     ++m_revision;
 }
 
-// Searched from the last event, an event comes behind those of its tick that are no notes; from the
-// first, before them. Either way the notes of a tick follow. The search begins near the place.
+namespace {
+
+// At one tick stand first the events that are no notes, then the ends of notes, then their beginnings:
+// a repeated note must end before it begins again. Is the event to stand behind the other one?
+bool StandsBehind(const CEvent& event, const CEvent& other, bool forward)
+{
+    if (!event.IsNoteEvent()) // searched from the first, it leads; from the last, it comes after its like
+        return !forward && !other.IsNoteEvent();
+    if (event.IsNoteOn() || !other.IsNoteOn())
+        return true;
+    const CEventNoteOn* own = static_cast<const CEventNoteOff&>(event).GetNoteOn();
+    return own && own->GetTick() == event.GetTick();
+}
+
+}
+
+// The search begins near the place, wherever that is.
 void CEventStream::InsertEvent(CUndoManager* undo, CEvent* event, InsertHint hint)
 {
     const int tick = event->m_tick;
@@ -175,13 +190,13 @@ void CEventStream::InsertOrdered(CUndoManager* undo, CEvent* event, CEvent* star
     if (forward) {
         while (at && at->m_tick < tick)
             at = at->m_next;
-        while (at && at->m_tick == tick && event->IsNoteEvent())
+        while (at && at->m_tick == tick && StandsBehind(*event, *at, true))
             at = at->m_next;
         Link(undo, event, at ? at->m_previous : m_last, at);
     } else {
         while (at && at->m_tick > tick)
             at = at->m_previous;
-        while (at && at->m_tick == tick && at->IsNoteEvent())
+        while (at && at->m_tick == tick && !StandsBehind(*event, *at, false))
             at = at->m_previous;
         Link(undo, event, at, at ? at->m_next : m_first);
     }
