@@ -121,6 +121,15 @@ TEST(EventKinds, KeepCommentTextsBehindTheSong)
 
 namespace {
 
+// A track on its own, without a song.
+struct CTestTrack
+{
+    ~CTestTrack() { track->DeleteUndoable(nullptr); }
+    operator CTrack*() const { return track; }
+
+    CTrack* const track = new CTrack(nullptr, nullptr);
+};
+
 // Writes down what events queue: "tick:status,data,data".
 class CTestSchedule : public CPlaybackSchedule
 {
@@ -153,27 +162,27 @@ TEST(EventKinds, SendTheirMessages)
         { "0:+60 10:-60", "0:92,3C,50 10:82,3C,40 " },
     };
     for (auto& c : cases) {
-        CTrack track(nullptr, nullptr);
+        CTestTrack track;
         CTestStream stream(c.events);
         CTestSchedule schedule;
         for (CEvent* event = stream.GetFirst(); event; event = event->GetNext())
-            event->SchedulePlayback(&track, 0, schedule, 2);
+            event->SchedulePlayback(track, 0, schedule, 2);
         EXPECT_EQ(schedule.text, c.messages) << c.events;
     }
 
     // A pitch sounds until the last note on it ends.
-    CTrack track(nullptr, nullptr);
+    CTestTrack track;
     CTestSchedule overlapping;
     CTestStream longNote("0:+60 1000:-60"), shortNote("500:+60 800:-60");
-    longNote.GetFirst()->SchedulePlayback(&track, 0, overlapping, 2);
-    shortNote.GetFirst()->SchedulePlayback(&track, 0, overlapping, 2);
+    longNote.GetFirst()->SchedulePlayback(track, 0, overlapping, 2);
+    shortNote.GetFirst()->SchedulePlayback(track, 0, overlapping, 2);
     EXPECT_EQ(overlapping.text, "0:92,3C,50 1000:82,3C,40 500:92,3C,50 ");
 
     CTestStream stream;
     new CEventRPNorNRPN(nullptr, &stream, 0, CEventControlChange::Rpn, 0, 0);
     stream.GetFirst()->ResetValue(nullptr);
     CTestSchedule schedule;
-    stream.GetFirst()->SchedulePlayback(&track, 0, schedule, 0);
+    stream.GetFirst()->SchedulePlayback(track, 0, schedule, 0);
     EXPECT_EQ(schedule.text, "0:B0,65,0 0:B0,64,0 0:B0,6,2 0:B0,26,0 ");
 }
 
