@@ -542,8 +542,9 @@ void CSong::FinishLoading(const OldSettings& old)
     if (m_arrangements.Find(m_arrangement) == CUndoableObArray::NotFound)
         Damaged("a song whose current part is none of its own");
     for (CTrack* track : *m_tracks) {
-        if (!track || !track->GetEventStream())
-            Damaged("a track without events");
+        if (!track)
+            Damaged("a track is missing");
+        track->FinishLoading(m_fileVersion);
     }
     for (CStaffArrangement* part : m_arrangements) {
         for (CStaffDescription* staff : part->GetStaves()) {
@@ -556,8 +557,6 @@ void CSong::FinishLoading(const OldSettings& old)
     m_options.viewEnd = GetConductor()->GetMeasureCount() - 1;
     Upgrade(old);
     ForEachMeasure(*m_tracks, DeleteBlankTexts);
-    for (CTrack* track : *m_tracks)
-        track->GetMeasures().PackAfterLoad();
 }
 
 // Brings what older files say into its present place.

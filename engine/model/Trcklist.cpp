@@ -2,6 +2,7 @@
 
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
+#include "engine/model/Nestedit.h"
 #include "engine/model/Song.h"
 #include "platform/core/Archive.h"
 
@@ -75,37 +76,9 @@ CTrack* CTrackList::FindTrackWithMostLyrics() const
     return best;
 }
 
-namespace {
-
-// An edit inside the caller's: what it did is taken back when it is refused.
-class CInnerEdit
-{
-public:
-    CInnerEdit(CUndoManager* undo, const char* name) : m_undo(undo)
-    {
-        if (undo)
-            undo->BeginTransaction(name);
-    }
-    ~CInnerEdit()
-    {
-        if (m_undo)
-            m_undo->AbortTransaction();
-    }
-    void Commit()
-    {
-        if (m_undo)
-            std::exchange(m_undo, nullptr)->EndTransaction();
-    }
-
-private:
-    CUndoManager* m_undo;
-};
-
-}
-
 CTrack* CTrackList::AddTrack(CUndoManager* undo, bool after, CTrack* neighbour, bool setUp)
 try {
-    CInnerEdit edit(undo, "Add Track");
+    CNestedEdit edit(undo, "Add Track");
     // Nothing stands before the conductor.
     std::size_t index = after ? Size() : GetConductor() ? 1 : 0;
     if (neighbour) {
@@ -157,7 +130,7 @@ std::string CTrackList::NameForCopyOf(const std::string& name) const
 
 CTrack* CTrackList::DuplicateTrack(CUndoManager* undo, CTrack* source)
 try {
-    CInnerEdit edit(undo, "Duplicate Track");
+    CNestedEdit edit(undo, "Duplicate Track");
     CTrack* const copy = AddTrack(undo, true, source, false);
     if (!copy)
         return nullptr;
@@ -178,7 +151,7 @@ try {
 
 bool CTrackList::DeleteTrack(CUndoManager* undo, CTrack* track)
 try {
-    CInnerEdit edit(undo, "Delete Track");
+    CNestedEdit edit(undo, "Delete Track");
     ENGINE_ASSERT(Remove(undo, track), "Trcklist");
     track->DeleteUndoable(undo);
     if (m_song) {
