@@ -7,6 +7,7 @@
 #include "app/Settings.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Staffarr.h"
+#include "engine/transcribe/Rhystyle.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
@@ -33,7 +34,7 @@ CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
 
 bool CBVApp::InitInstance()
 {
-    QApplication::setApplicationDisplayName("Brevanto Solvio");
+    QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
     CCommandLineInfo info;
     ParseCommandLine(info);
     bool isPrinting = info.m_shellCommand == CCommandLineInfo::FilePrint ||
@@ -325,6 +326,18 @@ NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
     take(values.forPlaybackToo, Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording);
     take(values.practiceCountInMeasures, Setting::PickupMeasureCountForPractice);
     return values;
+}
+
+NE::CRhythmStyleOptions CBVApp::GetTranscriptionOptions() const
+{
+    NE::CRhythmStyleOptions options(Setting::RhythmStyle.Get());
+    options.splitVoices = Setting::TranscribeSplitVoices;
+    options.removeOverlappingNotes = Setting::RemoveOverlappingNotes;
+    options.minimumRestNotRemoved = Setting::MinRestNotRemoved;
+    options.graceNotes = Setting::TranscribeGraceNotes;
+    options.trills = Setting::TranscribeTrills;
+    options.tremolos = Setting::TranscribeTremelos;
+    return options;
 }
 
 void CBVApp::SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const

@@ -16,6 +16,7 @@ struct CTextSetting;
 namespace NE {
 class CMidiDeviceConfig;
 class CNotateDC;
+class CRhythmStyleOptions;
 class CScore;
 class CSong;
 class CStaffArrangement;
@@ -68,6 +69,7 @@ public:
     const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
     void SetFontDescription(int role, const NE::CFontDescription& font);
     NE::CPickupBeatsOptions::Values GetPickupOptions() const;
+    NE::CRhythmStyleOptions GetTranscriptionOptions() const;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
 

@@ -6,6 +6,8 @@
 #include "app/Settings.h"
 #include "engine/layout/Songfont.h"
 #include "engine/model/Error.h"
+#include "engine/transcribe/Savemidi.h"
+#include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
@@ -288,6 +290,33 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     return true;
 }
 
+bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error)
+{
+    NE::SongPtr writtenOut;
+    if (writeRepeats) {
+        writtenOut.reset(new NE::CSong({}, nullptr));
+        if (!writtenOut->CopyContentsFrom(*m_song)) {
+            error = NE::GetLastWarning().text;
+            return false;
+        }
+    }
+    bool tooManyTracks = false;
+    try {
+        auto bytes = NE::SaveSongAsMidiFile(writeRepeats ? *writtenOut : *m_song, tooManyTracks);
+        WriteFile(path, bytes.data(), bytes.size());
+    } catch (const CFileException& exception) {
+        error = exception.what();
+        return false;
+    } catch (const NE::CNotationException&) {
+        error = NE::GetLastWarning().text;
+        return false;
+    }
+    if (tooManyTracks)
+        AfxMessageBox("Warning: This MIDI file was saved with more than 16 tracks. One or more "
+                      "tracks assigned to Auto Channel were saved using channel 1.");
+    return true;
+}
+
 void CBVDoc::OnSaveAsTemplate()
 {
     std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
@@ -319,5 +348,3 @@ void CBVDoc::ReportSaveLoadException(const std::string& path, const std::excepti
     bool isLong = path.size() > 80;
     AfxMessageBox(text.arg(isLong ? file.fileName() : QString::fromStdString(path)).toStdString());
 }
-
-bool CBVDoc::SaveAsMidiFile(const std::string&, bool, std::string&) { return false; }

@@ -48,7 +48,6 @@ public:
     void ReportSaveLoadException(const std::string& path, const std::exception& exception,
                                  bool saving, unsigned defaultText) override;
     void SetTitle(const std::string& title) override;
-    void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
     // The mark is the song's own.
     bool IsModified() const override;
     void SetModifiedFlag(bool modified = true) override;

@@ -26,9 +26,11 @@ void CBVDocManager::OnFileNew()
 // A name without an extension gets that of the chosen kind of file.
 static void FollowFilter(QFileDialog& dialog)
 {
-    auto follow = [&dialog](const QString& filter) {
-        qsizetype star = filter.lastIndexOf("(*.");
-        dialog.setDefaultSuffix(star < 0 ? QString() : filter.mid(star + 3).chopped(1));
+    auto follow = [&dialog](const QString& kind) {
+        dialog.setDefaultSuffix(kind.startsWith("Note")      ? "qsf"
+                                : kind.startsWith("MIDI")    ? "mid"
+                                : kind.startsWith("Karaoke") ? "kar"
+                                                             : "");
     };
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, follow);
     follow(dialog.selectedNameFilter());

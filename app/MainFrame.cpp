@@ -124,7 +124,7 @@ static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* un
         for (std::size_t at = 0; (at = text.find('&', at)) != text.npos; at += 2)
             text.insert(at, 1, '&');
         std::replace(text.begin(), text.end(), '\t', ' ');
-        if (id % 100 == 0)
+        if (id % 100 == 0 && undo)
             text += id == 35100 ? "\tCtrl + Z" : "\tCtrl + Y";
         QAction* action = frame.NewAction(id, text, &menu);
         action->setProperty("undo", true);

@@ -1,6 +1,120 @@
 #include "app/MidiDoc.h"
 
+#include "app/BVApp.h"
+#include "app/MainFrame.h"
+#include "app/Settings.h"
+#include "engine/model/Error.h"
+#include "engine/transcribe/Import.h"
+#include "engine/transcribe/Transcrb.h"
+#include "platform/core/File.h"
+#include "platform/ui/MessageBox.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+#include <string_view>
+
 bool DownloadedFileErrorShown;
 
-bool CMidiDoc::OnOpenDocument(const std::string&) { return false; }
-void CMidiDoc::SetPathName(const std::string& p, bool a) { CBVDoc::SetPathName(p, a); }
+static constexpr int NoMidiHeader = 908;
+static constexpr std::size_t LongestErrorPage = 30000;
+
+// Web sites answer a refused download with a page, which then lies there under the name of a MIDI
+// file.
+static bool IsWebPage(const std::vector<std::uint8_t>& file)
+{
+    if (NE::GetLastWarning().number != NoMidiHeader || file.size() >= LongestErrorPage)
+        return false;
+    std::string start(file.begin(), file.begin() + std::min<std::size_t>(file.size(), 499));
+    std::transform(start.begin(), start.end(), start.begin(),
+                   [](unsigned char c) { return std::toupper(c); });
+    return start.find("<HTML") != start.npos;
+}
+
+bool CMidiDoc::OnOpenDocument(const std::string& path)
+{
+    std::vector<std::uint8_t> file;
+    try {
+        file = ReadFile(path);
+    } catch (const CFileException& exception) {
+        ReportSaveLoadException(path, exception, false, 61697);
+        return false;
+    }
+    CCustomStatusBar& status = *GetApp()->GetMainFrame()->GetStatusBar();
+    CWaitCursor wait;
+    status.SetText("Opening MIDI file . . .");
+    status.ClearPagePane();
+    isImportedFromMidi = true;
+    MakeSong();
+    NE::CSong& song = *GetSong();
+    if (!file.empty() &&
+        !NE::ImportMidiFile(file, song, GetApp()->GetCurrentMidiDeviceConfig(), isKaraoke)) {
+        ReportOpenError(false);
+        if (IsWebPage(file)) {
+            DownloadedFileErrorShown = true;
+            AfxMessageBox("File " + path +
+                          " is a web page, not a MIDI file, perhaps because of access "
+                          "restrictions at the web site that it comes from.");
+        }
+        return false;
+    }
+    status.SetText("Transcribing MIDI file . . .");
+    if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions())) {
+        ReportOpenError(true);
+        return false;
+    }
+    SetPathName(path);
+    song.SetPathName(path, true);
+    song.SetTitle(nullptr, GetTitle());
+    ApplyImportDefaults();
+    song.SetUndoEnabled(true);
+    SetModifiedFlag(false);
+    status.RestorePrompt();
+    return true;
+}
+
+void CMidiDoc::ApplyImportDefaults()
+{
+    NE::CSong& song = *GetSong();
+    song.ApplyStartVolumes(nullptr);
+    song.HideStavesOfEmptyTracks(nullptr);
+    song.SetMeasureNumbering(nullptr, Setting::DoesEveryNthMeasureNumbering,
+                             Setting::EveryNthMeasureNumbering);
+    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    part.SetInstrumentNameDisplay(nullptr, Setting::HideInstrumentNames);
+    part.SetInstrumentNameOptions(
+        nullptr, { Setting::ShowInstNameWindowFirstSystem, Setting::ShowInstNameWindowSecondSystem,
+                   Setting::ShowInstNamePrintFirstSystem, Setting::ShowInstNamePrintSecondSystem });
+}
+
+void CMidiDoc::ReportOpenError(bool transcribing) const
+{
+    NE::CWarning warning = NE::GetLastWarning();
+    std::string text = warning.text;
+    if (text.empty())
+        text = transcribing ? "Error transcribing MIDI file, perhaps due to bad data"
+                            : "Cannot read MIDI file";
+    if (warning.IsSomething())
+        text += " (error " + std::to_string(warning.number) + ")";
+    GetApp()->GetMainFrame()->GetStatusBar()->SetText(text);
+}
+
+void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)
+{
+    QFileInfo file(QString::fromStdString(path));
+    if (!QStringList{ "mid", "kar", "rmi" }.contains(file.suffix().toLower())) {
+        m_midiPath.clear(); // opened again, it is transcribed anew
+        CBVDoc::SetPathName(path, addToRecentFiles);
+        return;
+    }
+    m_midiPath = path;
+    if (addToRecentFiles)
+        GetApp()->AddToRecentFileList(path);
+    CBVDoc::SetPathName(path.substr(0, path.size() - 4) + ".qsf", false);
+    m_targetIsUnseen = true;
+}
+
+bool CMidiDoc::IsOpenAs(const std::string& path) const
+{
+    return path == m_midiPath || CBVDoc::IsOpenAs(path);
+}

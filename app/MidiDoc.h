@@ -9,11 +9,15 @@ public:
     CMidiDoc() { isMidiDocument = true; }
 
     bool OnOpenDocument(const std::string& path) override;
+    // The MIDI file stands in the list of recent files, the song file is where Save writes to.
     void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
+    bool IsOpenAs(const std::string& path) const override;
 
 private:
-    bool Import(const std::string& path);
-    void ReportOpenError(bool transcribing);
+    void ApplyImportDefaults();
+    void ReportOpenError(bool transcribing) const;
+
+    std::string m_midiPath;
 };
 
 // The last MIDI file could not be read and the user knows why: a download then says nothing more.

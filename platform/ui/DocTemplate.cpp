@@ -69,10 +69,8 @@ CDocument* CDocTemplate::OpenDocumentFile(const std::string& path, bool visible)
 
 CDocTemplate::Match CDocTemplate::MatchDocType(const std::string& path, CDocument*& open) const
 {
-    QFileInfo file(ToQt(path));
     for (CDocument* document : m_documents) {
-        QString other = ToQt(document->GetPathName());
-        if (!other.isEmpty() && QFileInfo(other) == file) {
+        if (document->IsOpenAs(path)) {
             open = document;
             return AlreadyOpen;
         }

@@ -47,6 +47,12 @@ void CDocument::SetPathName(const std::string& path, bool addToRecentFiles)
         CWinApp::Get()->AddToRecentFileList(path);
 }
 
+bool CDocument::IsOpenAs(const std::string& path) const
+{
+    return !m_path.empty() &&
+           QFileInfo(QString::fromStdString(m_path)) == QFileInfo(QString::fromStdString(path));
+}
+
 bool CDocument::OnNewDocument()
 {
     m_path.clear();

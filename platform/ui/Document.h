@@ -27,6 +27,8 @@ public:
     const std::string& GetPathName() const { return m_path; }
     // The title becomes the file's name.
     virtual void SetPathName(const std::string& path, bool addToRecentFiles = true);
+    // Whether opening that file means this document.
+    virtual bool IsOpenAs(const std::string& path) const;
     virtual bool IsModified() const { return m_modified; }
     virtual void SetModifiedFlag(bool modified = true) { m_modified = modified; }
 

@@ -1,6 +1,7 @@
 #include "platform/ui/MessageBox.h"
 
 #include "platform/ui/Dialog.h"
+#include "platform/ui/Resources.h"
 
 #include <QApplication>
 #include <QMessageBox>
@@ -33,7 +34,7 @@ int AfxMessageBox(const std::string& text, int style)
     if (g_messageBoxAnswer)
         return g_messageBoxAnswer(text, style);
 
-    QMessageBox box(IconOf(style), QApplication::applicationDisplayName(),
+    QMessageBox box(IconOf(style), QString::fromStdString(LoadString(128)),
                     QString::fromStdString(text), ButtonsOf(style), DefaultDialogParent());
     box.setTextFormat(Qt::PlainText); // file names may hold anything
     if (style & MB_DEFBUTTON2)

@@ -18,6 +18,7 @@ enum MessageBoxStyle {
 };
 enum MessageBoxAnswer { IDOK = 1, IDCANCEL = 2, IDYES = 6, IDNO = 7 };
 
+// The title is the text of number 128, the program's name.
 int AfxMessageBox(const std::string& text, int style = MB_OK);
 
 // While set, answers in the user's place: for tests, and for runs without a window.

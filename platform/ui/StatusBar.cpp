@@ -2,20 +2,18 @@
 
 #include <QLabel>
 
-// A long message is cut; it must not widen the window.
-static QLabel* NewLabel(QWidget* parent)
+CStatusBar::CStatusBar() : CWnd(this), m_message(new QLabel(this))
 {
-    auto* label = new QLabel(parent);
-    label->setTextFormat(Qt::PlainText);
-    label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    return label;
+    m_message->setTextFormat(Qt::PlainText);
+    // A long message is cut; it must not widen the window.
+    m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    addWidget(m_message, 1);
 }
-
-CStatusBar::CStatusBar() : CWnd(this), m_message(NewLabel(this)) { addWidget(m_message, 1); }
 
 void CStatusBar::AddPane(unsigned id, int characters)
 {
-    QLabel* pane = NewLabel(this);
+    auto* pane = new QLabel(this);
+    pane->setTextFormat(Qt::PlainText);
     pane->setFixedWidth(fontMetrics().averageCharWidth() * characters + 4);
     addPermanentWidget(pane);
     m_panes.emplace_back(id, pane);
@@ -52,4 +50,5 @@ std::string CStatusBar::GetWindowText() const { return m_message->text().toStdSt
 void CStatusBar::SetWindowText(const std::string& text)
 {
     m_message->setText(QString::fromStdString(text));
+    m_message->repaint(); // what follows may take its time
 }

@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <QTemporaryDir>
+
 int main(int argc, char** argv)
 {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
+    QTemporaryDir home; // the user's own settings stay out of it
+    qputenv("SOLVIO_HOME", home.path().toUtf8());
     testing::InitGoogleTest(&argc, argv);
     CGuiApplication application(argc, argv);
     return RUN_ALL_TESTS();

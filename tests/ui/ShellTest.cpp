@@ -1,0 +1,172 @@
+#include "app/BVApp.h"
+#include "app/BVDoc.h"
+#include "app/MainFrame.h"
+#include "engine/model/Trcklist.h"
+#include "platform/core/File.h"
+#include "platform/ui/MessageBox.h"
+#include "view/BVView.h"
+
+#include <gtest/gtest.h>
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <QTest>
+
+#include <thread>
+
+namespace {
+
+// The whole program without its event loop.
+class Shell : public testing::Test
+{
+protected:
+    Shell()
+    {
+        g_messageBoxAnswer = [this](const std::string& text, int) {
+            messages += text + '\n';
+            return answer;
+        };
+        app = std::make_unique<CBVApp>();
+        EXPECT_TRUE(app->InitInstance());
+    }
+    ~Shell() override
+    {
+        app->ExitInstance();
+        app.reset();
+        g_messageBoxAnswer = nullptr;
+    }
+
+    std::string Path(const char* name) const { return folder.filePath(name).toStdString(); }
+    std::string Write(const char* name, const std::string& content) const
+    {
+        WriteFile(Path(name), content.data(), content.size());
+        return Path(name);
+    }
+    // One quarter note, C.
+    std::string WriteMidi(const char* name) const
+    {
+        using namespace std::string_literals;
+        return Write(
+            name,
+            "MThd\0\0\0\6\0\1\0\1\1\xE0MTrk\0\0\0\xD\0\x90\x3C\x40\x83\x60\x80\x3C\x40\0\xFF\x2F\0"s);
+    }
+    CBVDoc* Open(const std::string& path)
+    {
+        return static_cast<CBVDoc*>(app->OpenDocumentFile(path));
+    }
+    std::string Status() const { return app->GetMainFrame()->GetStatusBar()->GetWindowText(); }
+
+    QTemporaryDir folder;
+    std::unique_ptr<CBVApp> app;
+    std::string messages;
+    int answer = IDYES;
+};
+
+TEST_F(Shell, SongsAreSavedUndoneAndKept)
+{
+    app->OnFileNew();
+    CBVDoc* song = app->GetMainFrame()->GetActiveSongDocument();
+    ASSERT_TRUE(song);
+    EXPECT_FALSE(song->IsModified());
+    ASSERT_TRUE(song->DoSave(Path("a.qsf")));
+    EXPECT_EQ(song->GetTitle(), "a");
+
+    song->GetSong()->BeginTransaction("Title");
+    song->GetSong()->SetTitle(song->GetSong()->GetUndoManager(), "Mine");
+    song->GetSong()->CommitTransaction();
+    EXPECT_TRUE(song->IsModified());
+    ASSERT_TRUE(song->DoFileSave());
+    EXPECT_FALSE(song->IsModified());
+    app->GetMainFrame()->SendCommand(35100);
+    EXPECT_EQ(song->GetSong()->GetTitle(), "");
+    EXPECT_TRUE(song->IsModified()) << "what is undone after a save is not in the file";
+
+    // A MIDI file is a copy: the song keeps its name and its changes.
+    ASSERT_TRUE(song->DoSave(Path("b.MID")));
+    EXPECT_TRUE(song->IsModified());
+    EXPECT_EQ(song->GetPathName(), Path("a.qsf"));
+
+    answer = IDNO;
+    app->GetMainFrame()->SendCommand(40015);
+    EXPECT_NE(messages.find("Save changes to a.qsf?"), std::string::npos);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    song = Open(Path("a.qsf"));
+    ASSERT_TRUE(song);
+    EXPECT_EQ(song->GetSong()->GetTitle(), "Mine");
+}
+
+TEST_F(Shell, MidiFilesBecomeSongsBesideThem)
+{
+    std::string midi = WriteMidi("tune.mid");
+    CBVDoc* song = Open(midi);
+    ASSERT_TRUE(song) << Status();
+    EXPECT_EQ(song->GetPathName(), Path("tune.qsf"));
+    EXPECT_EQ(song->GetSong()->GetTitle(), "tune");
+    EXPECT_FALSE(song->IsModified());
+    EXPECT_EQ(app->GetRecentFiles().at(0), midi);
+    EXPECT_EQ(Open(midi), song);
+
+    // A song file that this window neither read nor wrote is not replaced unasked.
+    Write("tune.qsf", "edited yesterday");
+    ASSERT_TRUE(song->DoFileSave());
+    EXPECT_NE(messages.find("already a song file tune.qsf"), std::string::npos);
+    messages.clear();
+    ASSERT_TRUE(song->DoFileSave());
+    EXPECT_EQ(messages, "");
+}
+
+TEST_F(Shell, DamagedFilesGiveOneMessageAndNoWindow)
+{
+    struct
+    {
+        const char *name, *content, *message, *status;
+    } cases[] = {
+        { "a.qsf", "not a song", "could not be read according to the expected format", "Ready" },
+        { "b.mid", "not a song", "", "missing MThd" },
+        { "c.mid", "<!doctype html><html>", "web page", "missing MThd" },
+        { "d.mid", nullptr, "cannot be found", "Ready" },
+    };
+    for (auto& c : cases) {
+        messages.clear();
+        app->GetMainFrame()->GetStatusBar()->RestorePrompt();
+        EXPECT_FALSE(Open(c.content ? Write(c.name, c.content) : Path(c.name))) << c.name;
+        EXPECT_NE(messages.find(c.message), std::string::npos) << c.name << messages;
+        EXPECT_NE(Status().find(c.status), std::string::npos) << c.name << Status();
+    }
+    EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), 0);
+}
+
+TEST_F(Shell, HeldMessagesOutliveRoutineTexts)
+{
+    CCustomStatusBar& bar = *app->GetMainFrame()->GetStatusBar();
+    bar.SetPrompt("P");
+    bar.SetText("B");
+    bar.HoldText("A");
+    bar.SetText("B");
+    bar.SetRoutineText("Ready");
+    bar.ClearText();
+    EXPECT_EQ(Status(), "A");
+    bar.SetText("C");
+    EXPECT_EQ(Status(), "C");
+    bar.RestorePrompt();
+    EXPECT_EQ(Status(), "P");
+    bar.SetText("  Ready ");
+    EXPECT_TRUE(bar.IsIdle());
+    bar.SetText("Ready.");
+    EXPECT_FALSE(bar.IsIdle());
+}
+
+TEST_F(Shell, SecondStartHandsItsFileOver)
+{
+    std::string midi = WriteMidi("tune.mid");
+    CInstance second;
+    bool alone = true;
+    std::thread start([&] { alone = second.Claim(midi); });
+    for (int i = 0; i < 100 && !app->GetMainFrame()->CountScoreViews(); ++i)
+        QTest::qWait(20);
+    start.join();
+    EXPECT_FALSE(alone);
+    EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), 1);
+}
+
+}
