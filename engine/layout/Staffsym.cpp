@@ -840,6 +840,12 @@ int StemHeight(int durationClass)
 
 constexpr int SymbolStep = -1; // its baseline is y 0
 
+// Beside the head, or beside the flag.
+int SymbolDotX(int headWidth, int durationClass)
+{
+    return durationClass >= 1 ? headWidth * 5 / 4 : headWidth * 7 / 8;
+}
+
 CNotateDC::Tuplet TupletOver(int headWidth, int headHeight, int durationClass, int number)
 {
     const int stem = StemHeight(durationClass), y = -(stem ? stem : headHeight) - 64;
@@ -855,7 +861,7 @@ void CNotateDC::DrawNoteValueSymbol(int durationClass, int dots, int tuplet, int
     if (stem)
         DrawStem(true, false, false, 0, 0, SymbolStep, -stem, state);
     DrawFlags(durationClass, true, false, 0, -stem, state);
-    DrawDots(dots, SymbolStep, NoteHeadWidth * 5 / 4, 0, state);
+    DrawDots(dots, SymbolStep, SymbolDotX(NoteHeadWidth, durationClass), 0, state);
     if (tuplet)
         DrawTupletNumber(TupletOver(NoteHeadWidth, GlyphRects[BlackHead].Height(), durationClass, tuplet),
                          state);
@@ -868,8 +874,11 @@ CRect CNotateDC::GetNoteValueSymbolRect(int durationClass, int dots, int tuplet)
     if (stem)
         rect = rect.Union(GetStemRect(true, false, 0, SymbolStep, -stem));
     rect = rect.Union(GetFlagsRect(durationClass, true, false, 0, -stem));
-    for (int i = 0; i < dots; i++)
-        rect = rect.Union(GetDotRect(SymbolStep, NoteHeadWidth * 5 / 4 + i * GlyphRects[DotGlyph].right, 0));
+    if (dots > 0) {
+        const int x = SymbolDotX(NoteHeadWidth, durationClass);
+        rect = rect.Union(GetDotRect(SymbolStep, x, 0));
+        rect.right = std::max(rect.right, x + GetMusicTextExtent(DotsOf(dots)).cx);
+    }
     if (tuplet)
         rect = rect.Union(GetTupletRect(
             TupletOver(NoteHeadWidth, GlyphRects[BlackHead].Height(), durationClass, tuplet)));

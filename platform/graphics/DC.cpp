@@ -370,8 +370,12 @@ void CDC::FillBezier(std::span<const CPoint> points)
 
 namespace {
 
-void AddOutline(QPainterPath& path, const GlyphShape& shape, QPointF pen, double em)
+void FillGlyph(QPainter& painter, const GlyphShape& shape, QPointF pen, double em, COLORREF color)
 {
+    if (shape.verbs.empty())
+        return;
+    QPainterPath path;
+    path.setFillRule(Qt::WindingFill);
     const float* p = shape.points.data();
     auto next = [&] {
         QPointF point(pen.x() + p[0] * em, pen.y() + p[1] * em);
@@ -390,6 +394,7 @@ void AddOutline(QPainterPath& path, const GlyphShape& shape, QPointF pen, double
         }
     }
     path.closeSubpath();
+    painter.fillPath(path, ToQt(color));
 }
 
 }
@@ -455,12 +460,10 @@ void CDC::TextOut(int x, int y, std::string_view text)
                           QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size())));
         painter->restore();
     } else {
-        QPainterPath ink;
-        ink.setFillRule(Qt::WindingFill);
+        // Piece by piece: filling takes longer than in proportion to a path's width.
         font.Typeface().ForEachPiece(text, [&](const GlyphShape& shape, double at) {
-            AddOutline(ink, shape, pen + QPointF(at * em, 0), em);
+            FillGlyph(*painter, shape, pen + QPointF(at * em, 0), em, m_state.textColor);
         });
-        painter->fillPath(ink, ToQt(m_state.textColor));
     }
     if (turned)
         painter->restore();
@@ -471,9 +474,6 @@ void CDC::DrawGlyph(int x, int y, char32_t code)
     if (!m_canvas->painter)
         return;
     const CPoint pen = LPtoDP(CPoint{ x, y });
-    QPainterPath ink;
-    ink.setFillRule(Qt::WindingFill);
-    AddOutline(ink, m_state.font.Typeface().Shape(std::u32string(1, code)), QPointF(pen.x, pen.y),
-               m_state.font.EmSize() * ScaleY());
-    m_canvas->painter->fillPath(ink, ToQt(m_state.textColor));
+    FillGlyph(*m_canvas->painter, m_state.font.Typeface().Shape(std::u32string(1, code)),
+              QPointF(pen.x, pen.y), m_state.font.EmSize() * ScaleY(), m_state.textColor);
 }
