@@ -19,7 +19,7 @@ struct Entry
 // clang-format off
 // Columns of all tables: where the value starts. The rows are its length; the longest comes first.
 
-// Whole groups of beats; the remainder for groups of a quarter.
+// Whole groups of beats.
 constexpr Entry SimpleGroups[4][4] = {
     { { -2, -2, 0, 0 }, { -1, -1, 1, 64 }, { -1, -1, 0, 128 }, { 0, 0, 0, 192 } }, // 4
     { { 0, 0, 0, 0 }, { 0, 0, 0, 0 }, { 0, 0, 0, 0 }, { 0, 0, 0, 0 } }, // 1
@@ -27,7 +27,7 @@ constexpr Entry SimpleGroups[4][4] = {
     { { -1, -1, 1, 0 }, { -1, -1, 1, 0 }, { -1, -1, 0, 64 }, { 0, 0, 0, 128 } }, // 3
 };
 
-// Groups of dotted beats; the remainder for groups of three eighths.
+// Groups of dotted beats.
 constexpr Entry CompoundGroups[4][4] = {
     { { -2, -2, 1, 0 }, { 0, 0, 1, 288 }, { -1, -1, 1, 192 }, { 0, 0, 1, 288 } }, // 4
     { { 0, 0, 1, 0 }, { 0, 0, 1, 0 }, { 0, 0, 1, 0 }, { 0, 0, 1, 0 } }, // 1
@@ -142,12 +142,12 @@ NotatedValue Subdivide(bool isRest, int position, int length)
     }
 
     NotatedValue value;
+    value.remainder = whole - (length << (3 - level)); // lost in halving
     int row = length;
     if (length > 7) {
         row = length % 8;
-        value.remainder = (1 << (6 - level)) * (row ? length / 8 : length / 8 - 1);
-    } else
-        value.remainder = whole - (length << (3 - level));
+        value.remainder += (1 << (6 - level)) * (row ? length / 8 : length / 8 - 1);
+    }
     ENGINE_ASSERT(row >= 0 && row <= 7, "Beamtie");
 
     const Entry& entry = table[row][position % 8];
@@ -204,33 +204,23 @@ NotatedValue NotateInSixths(bool isRest, int group, int position, int length)
 
 // ---- Whole groups ------------------------------------------------------------------------------
 
-NotatedValue NotateWholeGroups(const CMeterDef& meter, Group group, int position, int length)
+int GetWrittenLength(const NotatedValue& value)
+{
+    const int plain = Scale(64, -std::max(value.left, value.right));
+    return 2 * plain - (plain >> value.dots);
+}
+
+NotatedValue NotateWholeGroups(const CMeterDef& meter, const Group& group, int position, int length)
 {
     if (length == 96 && (position == 0 || position == 128) && meter == CMeterDef("2+2+2+2", 8))
         return { 0, 0, 1, 0 };
-    NotatedValue value;
-    value.remainder = length % group.length;
-    int count = length / group.length;
-    if (group.index + count > 4) {
-        value.remainder += group.length * (group.index + count - 4);
-        count = 4 - group.index;
-    }
-    if (group.length % 3) {
-        const Entry& entry = SimpleGroups[count % 4][group.index];
-        const int exponent = Log2(group.length);
-        value.left = entry.left + 6 - exponent;
-        value.right = entry.right + 6 - exponent;
-        value.dots = entry.dots;
-        value.remainder += Scale(entry.remainder, exponent - 6);
-        return value;
-    }
-    const Entry& entry = CompoundGroups[count % 4][group.index];
-    const int shorter = Log2(meter.denominator) - 3;
-    const int longer = Log2(group.beats / 3);
-    value.left = entry.left + shorter - longer;
-    value.right = entry.right + shorter - longer;
-    value.dots = entry.dots;
-    value.remainder += Scale(entry.remainder, longer - shorter);
+    const int count = std::min(length / group.length, 4 - group.index);
+    const bool compound = group.length % 3 == 0;
+    const Entry& entry = (compound ? CompoundGroups : SimpleGroups)[count % 4][group.index];
+    // The tables are for groups of a dotted and of a plain quarter.
+    const int shorter = compound ? Log2(meter.denominator) - 3 - Log2(group.beats / 3) : 6 - Log2(group.length);
+    NotatedValue value{ entry.left + shorter, entry.right + shorter, entry.dots };
+    value.remainder = length - GetWrittenLength(value);
     return value;
 }
 
