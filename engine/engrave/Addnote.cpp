@@ -116,10 +116,8 @@ void TidyRange(CUndoManager* undo, CTrack& track, const CLocation& start, const 
 
 CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
 {
-    // Without a history, a refused note must still leave no traces.
-    CUndoManager scratch;
-    CUndoManager* undo = callersUndo && callersUndo->IsEnabled() ? callersUndo : &scratch;
-    CNestedEdit edit(undo, "Add Note");
+    CAtomicEdit edit(callersUndo, "Add Note");
+    CUndoManager* undo = edit.Undo();
     try {
         CLocation end = note.start;
         end.AddUnits(note.duration, GetTrackMeasure(note.start.measure, undo, true)->GetMeter());
@@ -191,16 +189,46 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
 }
 }
 
-CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* undo, const CLocation& start,
+CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const CLocation& start,
                                               const NewStart& options, bool keepOrnament)
 {
-    if (m_previousPiece)
-        return GetFirstPieceOfEvent()->ReplaceAtNewStart(undo, start, options, keepOrnament);
+    const CLocation oldStart = GetFirstPieceOfEvent()->GetLocation();
+    const int pitch = GetPitch(), voice = GetFirstPieceOfEvent()->m_voice;
+    CTrack* track = GetTrack();
+    CAtomicEdit edit(callersUndo, "Move Note");
+    CUndoManager* undo = edit.Undo();
+    try {
+        // Without its ornament the note has its full length again, and may be another object.
+        std::optional<OrnamentRequest> ornament;
+        if (keepOrnament)
+            ornament = TakeOrnament(undo, *track, oldStart);
+        CEngraveNote* note =
+            ornament ? track->FindNoteAt(oldStart, pitch, voice) : GetFirstPieceOfEvent();
+        const bool alone = note && note->GetSlice()->CountNotes().notes == 1;
+        CEngraveNote* moved = note ? note->WriteAt(undo, start, options) : nullptr;
+        if (!moved)
+            return nullptr;
+        if (options.moveArticulation && alone)
+            MoveArticulation(undo, *track, oldStart, start, voice);
+        if (options.moveMarks)
+            MoveMarks(undo, *track, oldStart, start);
+        if (ornament &&
+            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *track, start, *ornament))
+            return nullptr;
+        edit.Commit();
+        return moved;
+    } catch (const CNotationException&) {
+        return nullptr;
+    }
+}
 
-    const CLocation oldStart = GetLocation();
+// Deletes the note and writes one like it at another start.
+CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
+                                    const NewStart& options)
+{
     CTrack* track = GetTrack();
     const CConductor* conductor = track->GetConductor();
-    const int oldTick = conductor->LocationToTicks(oldStart);
+    const int oldTick = conductor->LocationToTicks(GetLocation());
     const int newTick = conductor->LocationToTicks(start);
     const CTrackMeasureZone* zone = GetZone();
     CTrack::NewNote note{ .start = start,
@@ -213,13 +241,10 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* undo, const CLocatio
                           .tupletKind = zone ? zone->GetTupletKind() : 0,
                           .attackTick = GetAttackTick(),
                           .releaseTick = GetReleaseTick() };
-    if (note.duration < 15) {
-        SetLastWarning(
+    if (note.duration < 15)
+        ThrowNotationWarning(
             19110,
             "Cannot move as-notated attack past as-notated release. Try shift note instead.");
-        return nullptr;
-    }
-    const bool asPerformed = m_asPerformed && options.release != Release::Follow;
     if (options.keepPerformedLength) {
         *note.releaseTick += newTick - *note.attackTick;
         note.attackTick = newTick;
@@ -228,31 +253,11 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* undo, const CLocatio
         *note.attackTick += newTick - oldTick;
         *note.releaseTick += options.releaseChange;
     }
-    const bool alone = GetSlice()->CountNotes().notes == 1;
-
-    CNestedEdit edit(undo, "Move Note");
-    try {
-        std::optional<OrnamentRequest> ornament;
-        if (keepOrnament)
-            ornament = TakeOrnament(undo, *track, oldStart);
-        CEngraveNote* old = ornament ? track->FindNoteAt(oldStart, note.pitch, note.voice) : this;
-        if (old)
-            old->DeleteNote(undo);
-        CEngraveNote* added = track->AddNote(undo, note);
-        if (!added)
-            return nullptr;
+    const bool asPerformed = m_asPerformed && options.release != Release::Follow;
+    DeleteNote(undo);
+    CEngraveNote* added = track->AddNote(undo, note);
+    if (added)
         added->SetAsPerformedFlag(undo, asPerformed);
-        if (options.moveArticulation && alone)
-            MoveArticulation(undo, *track, oldStart, start, note.voice);
-        if (options.moveMarks)
-            MoveMarks(undo, *track, oldStart, start);
-        if (ornament &&
-            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *track, start, *ornament))
-            return nullptr;
-        edit.Commit();
-        return added;
-    } catch (const CNotationException&) {
-        return nullptr;
-    }
+    return added;
 }
 }

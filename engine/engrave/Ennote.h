@@ -174,6 +174,7 @@ private:
     void KeepSliceOrder(CUndoManager* undo);
     CEngraveNote* ContinueThroughMeasure(CUndoManager* undo);
     CEngraveNote* ContinueAtMeasureStart(CUndoManager* undo, int measure);
+    CEngraveNote* WriteAt(CUndoManager* undo, const CLocation& start, const NewStart& options);
     void ExtendTo(CUndoManager* undo, const CLocation& end);
     CEventNoteOn* CreateLaterNote(CUndoManager* undo, int attackTick, int releaseTickBefore);
     void MovePiecesTo(CUndoManager* undo, CEventNoteOn* event, CEngraveNote* after);

@@ -154,7 +154,9 @@ void CEngraveSpanningObject::RaiseLayoutEnd()
 
 void CEngraveSpanningObject::Delete(CUndoManager* undo, bool removeFromOwner)
 {
-    MarkSpanForEngraving(undo);
+    // Whoever empties the measure sees to the rest; the tracks themselves may be going.
+    if (removeFromOwner)
+        MarkSpanForEngraving(undo);
     CEngrave::Delete(undo, removeFromOwner);
 }
 

@@ -390,14 +390,13 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
     return true;
 }
 
-bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* undo, CTrack& track,
+bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* callersUndo,
+                                                            CTrack& track,
                                                             const CLocation& location,
                                                             const OrnamentRequest& request)
 {
-    CUndoManager scratch; // refused halfway, it must leave no traces
-    if (!undo || !undo->IsEnabled())
-        undo = &scratch;
-    CNestedEdit edit(undo, "Add Ornament");
+    CAtomicEdit edit(callersUndo, "Add Ornament");
+    CUndoManager* undo = edit.Undo();
     try {
         const CLocation end = CPerformance(undo, track, location, request).Write();
         if (!AddOrnamentOverPerformance(undo, track, location, end, request))

@@ -13,7 +13,7 @@ namespace NE {
 class CFontDescription
 {
 public:
-    std::string face;
+    std::string face = {};
     std::int32_t size = 0;   // tenths of a point
     std::int32_t weight = 0; // 400 normal, 700 bold
     bool italic = false;

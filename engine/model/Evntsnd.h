@@ -9,7 +9,7 @@ class CEngraveInstrumentSoundChange;
 class CEventInstrumentSoundChange : public CEvent
 {
     OBJECT_CLASS(CEventInstrumentSoundChange)
-    UNDO_STATE(CEventInstrumentSoundChange, CEvent, m_kind, m_value, m_program, m_text)
+    UNDO_STATE(CEventInstrumentSoundChange, CEvent, m_kind, m_value, m_program, m_engrave, m_text)
 
 public:
     enum Kind : int { BankProgram = 0, KeySwitch = 1, ChannelSwitch = 2 };

@@ -36,4 +36,22 @@ public:
 private:
     CUndoManager* m_undo;
 };
+
+// The same for edits that may be refused halfway while nothing is recorded: they are taken back
+// even then. What is changed takes edit.Undo().
+class CAtomicEdit
+{
+public:
+    CAtomicEdit(CUndoManager* undo, std::string name)
+        : m_undo(undo && undo->IsEnabled() ? undo : &m_scratch), m_edit(m_undo, std::move(name))
+    {
+    }
+    CUndoManager* Undo() const { return m_undo; }
+    void Commit() { m_edit.Commit(); }
+
+private:
+    CUndoManager m_scratch;
+    CUndoManager* m_undo;
+    CNestedEdit m_edit;
+};
 }
