@@ -319,6 +319,47 @@ void MoveMarks(CUndoManager* undo, CTrackMeasureSlice& from, CTrackMeasureSlice&
 }
 }
 
+namespace {
+
+// Puts each chord at its target, with its lyrics and the like. Notes that end with the attack of
+// another go on doing so.
+void MoveToTargets(CUndoManager* undo, CTrackMeasure& measure, const CSlice& start,
+                   const std::vector<Member>& members)
+{
+    struct End
+    {
+        CEngraveNote* note;
+        CSlice end;
+    };
+    std::vector<End> ends;
+    for (const Member& ending : members)
+        for (CEngraveNote* note : ending.notes)
+            for (const Member& next : members)
+                if (next.target >= 0 && note->GetNotatedEnd() == next.slice->GetLocation())
+                    ends.push_back({ note, start.AddUnits(next.target) });
+
+    auto move = [&](const Member& member) {
+        CTrackMeasureSlice* slice =
+            measure.GetSliceAt(start.AddUnits(member.target), undo, true, false);
+        for (CEngraveNote* note : member.notes)
+            note->MoveToSlice(undo, slice, false);
+        if (!member.slice->GetFirstNote())
+            MoveMarks(undo, *member.slice, *slice);
+    };
+    // A chord moves only after the one that stands in its way.
+    std::vector<Member> later, earlier;
+    for (const Member& member : members) {
+        const int distance = start.ToUnits() + member.target - member.slice->GetPosition().ToUnits();
+        if (member.target >= 0 && distance != 0)
+            (distance > 0 ? later : earlier).push_back(member);
+    }
+    std::for_each(later.rbegin(), later.rend(), move);
+    std::for_each(earlier.begin(), earlier.end(), move);
+    for (const End& e : ends)
+        e.note->SetNotatedEnd(undo, measure.GetLocation(e.end), false);
+}
+}
+
 bool CTrackMeasureZone::DissolveTuplet(CUndoManager* undo, bool useAverageAttack)
 {
     CTrackMeasure* measure = GetTrackMeasure();
@@ -329,30 +370,7 @@ bool CTrackMeasureZone::DissolveTuplet(CUndoManager* undo, bool useAverageAttack
     ChooseTargets(members, end.ToUnits() - m_start.ToUnits(), m_tupletKind);
     SetTupletKind(undo, 0);
 
-    struct End
-    {
-        CEngraveNote* note;
-        CSlice end;
-    };
-    std::vector<End> ends; // notes that end with the attack of another go on doing so
-    for (const Member& ending : members)
-        for (CEngraveNote* note : ending.notes)
-            for (const Member& next : members)
-                if (next.target >= 0 && note->GetNotatedEnd() == next.slice->GetLocation())
-                    ends.push_back({ note, m_start.AddUnits(next.target) });
-
-    for (Member& member : members) {
-        const CSlice target = m_start.AddUnits(member.target);
-        if (member.target < 0 || target == member.slice->GetPosition())
-            continue;
-        CTrackMeasureSlice* slice = measure->GetSliceAt(target, undo, true, false);
-        for (CEngraveNote* note : member.notes)
-            note->MoveToSlice(undo, slice, false);
-        if (!member.slice->GetFirstNote())
-            MoveMarks(undo, *member.slice, *slice);
-    }
-    for (const End& e : ends)
-        e.note->SetNotatedEnd(undo, measure->GetLocation(e.end), false);
+    MoveToTargets(undo, *measure, m_start, members);
     measure->FitNotesToTupletZones(undo, m_start, end, m_voiceKind);
     measure->RefreshRange(undo, m_start, end);
     measure->SetNeedsEngraving(undo);
@@ -364,6 +382,132 @@ void CTrackMeasureZone::RemoveTuplet(CUndoManager* undo, bool useAverageAttack)
     CTrackMeasure* measure = GetTrackMeasure();
     if (IsTuplet() && DissolveTuplet(undo, useAverageAttack))
         measure->RemoveRedundantZones(undo);
+}
+
+// ---- Making a tuplet of plain notes ------------------------------------------------------------
+namespace {
+
+// The chords of the voice that begin in the range. Tied pieces inside it go: the tuplet has other
+// places for them.
+std::vector<Member> CollectAttacks(CUndoManager* undo, CTrackMeasure& measure, const CSlice& start,
+                                   const CSlice& end, const CTrack::TupletRequest& request)
+{
+    std::vector<Member> members;
+    CTrackMeasureSlice* next = nullptr;
+    for (CTrackMeasureSlice* slice = measure.FindFirstSliceAtOrAfter(start);
+         slice && slice->GetPosition() < end; slice = next) {
+        next = slice->GetNext();
+        Member member{ slice, 0, {} };
+        std::vector<CEngraveNote*> tied;
+        for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->GetVoice() == request.voice)
+                (note->IsAttack() ? member.notes : tied).push_back(note);
+        if (slice->GetPosition() > start)
+            for (CEngraveNote* note : tied)
+                note->Delete(undo);
+        if (!member.notes.empty()) {
+            const CSlice at =
+                request.useAverageAttack ? slice->GetAverageAttackSlice() : slice->GetPosition();
+            member.offset = at.ToUnits() - start.ToUnits();
+            members.push_back(std::move(member));
+        } else if (slice->GetPosition() > start && slice->IsEmpty()) {
+            slice->DeletePosition(undo);
+        }
+    }
+    return members;
+}
+
+// The members of the tuplet first, then their halves and so on: on each grid the chords that lie
+// nearest to their places choose first. Those that find none stay together with a neighbour.
+void ChooseMembers(std::vector<Member>& members, int length, int count)
+{
+    std::set<int> taken;
+    auto placeOf = [length](const Member& member, int grid) {
+        return std::clamp((member.offset + grid / 2) / grid * grid, 0, length - grid);
+    };
+    int finest = length / count;
+    for (int grid = finest; grid >= 120 / count; grid /= 2) {
+        finest = grid;
+        std::vector<Member*> waiting;
+        for (Member& member : members)
+            if (member.target < 0)
+                waiting.push_back(&member);
+        auto error = [&](const Member* m) { return std::abs(m->offset - placeOf(*m, grid)); };
+        std::stable_sort(waiting.begin(), waiting.end(),
+                         [&](auto* a, auto* b) { return error(a) < error(b); });
+        for (Member* member : waiting)
+            if (error(member) * 2 <= grid && taken.insert(placeOf(*member, grid)).second)
+                member->target = placeOf(*member, grid);
+    }
+    for (Member& member : members)
+        if (member.target < 0)
+            member.target = placeOf(member, finest);
+}
+}
+
+void CTrack::ConvertToTuplet(CUndoManager* undo, const TupletRequest& request)
+{
+    CTrackMeasure& measure = *GetTrackMeasure(request.measure);
+    const CSlice start = request.start.slice;
+    CSlice end = request.end.slice;
+    if (request.end.measure != request.measure) {
+        if (request.end != CLocation(request.measure + 1))
+            ThrowNotationWarning(1200, "Cannot convert notes to tuplet across barline.");
+        end = measure.GetLength();
+    }
+    const int length = end.ToUnits() - start.ToUnits();
+    if (length <= 0 || !start.FitsMetricGrid(length, measure.GetMeter()))
+        ThrowNotationWarning(
+            1201, "Cannot convert notes to tuplet not properly aligned on beats in measure.");
+    std::vector<Member> members = CollectAttacks(undo, measure, start, end, request);
+    if (members.empty())
+        ThrowNotationWarning(1202, "There are no notes in selected voice to convert to tuplet.");
+
+    ChooseMembers(members, length, request.count);
+    measure.SetZoneTuplet(undo, request.voice, request.count, start, end, false, false);
+    MoveToTargets(undo, measure, start, members);
+    measure.FitNotesToTupletZones(undo, start, end, request.voice);
+    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, true, 1920);
+    measure.RefreshRange(undo, start, end);
+    measure.SetNeedsEngraving(undo);
+}
+
+// ---- Which tuplets there are -------------------------------------------------------------------
+std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const
+{
+    std::optional<int> common;
+    for (int i = from.measure; i <= to.measure; ++i) {
+        const CTrackMeasure* measure = FindTrackMeasure(i);
+        const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
+        for (; zone; zone = zone->GetNext()) {
+            const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
+                                  measure->GetLocation(zone->GetEnd()) > from;
+            if (zone->GetVoiceKind() == CTrackMeasureZone::LowerVoice || !overlaps)
+                continue;
+            if (common && *common != zone->GetTupletKind())
+                return {};
+            common = zone->GetTupletKind();
+        }
+    }
+    return common.value_or(0);
+}
+
+std::optional<int> CTrack::FindShortestTupletInRange(const CLocation& from, const CLocation& to) const
+{
+    std::optional<int> shortest;
+    for (int i = from.measure; i <= to.measure; ++i) {
+        const CTrackMeasure* measure = FindTrackMeasure(i);
+        const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
+        for (; zone; zone = zone->GetNext()) {
+            const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
+                                  measure->GetLocation(zone->GetEnd()) > from;
+            const int length = zone->GetEnd().ToUnits() - zone->GetStart().ToUnits();
+            if (zone->IsTuplet() && overlaps &&
+                zone->GetVoiceKind() != CTrackMeasureZone::LowerVoice)
+                shortest = std::min(shortest.value_or(1920), length);
+        }
+    }
+    return shortest;
 }
 
 // ---- Tuplets that nothing uses -----------------------------------------------------------------

@@ -302,6 +302,7 @@ public:
     void RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
                                 std::optional<int> minimumLength,
                                 std::optional<int> minimumVelocity);
+    // Each note once that begins in the range or sounds into it.
     std::vector<CEngraveNote*> CollectNotesInRange(const CLocation& from,
                                                    const CLocation& to) const;
     CLocation FindNextAttackInVoice(const CLocation& location, bool inclusive,
@@ -310,8 +311,11 @@ public:
                                     const CLocation& limit, int voice) const;
     CLocation FindNearestAttack(const CLocation& location, const CLocation& previousLimit,
                                 const CLocation& nextLimit, int voice) const;
-    CLocation AdvanceLocToNextOrPrevAttackOrRelease(const CLocation& location, int step, int voice,
-                                                    bool forward);
+    // One step on, or back, on the grid (in a tuplet, its members), but not past the next attack or
+    // release of the voice. None at the ends of the song.
+    std::optional<CLocation> AdvanceLocToNextOrPrevAttackOrRelease(const CLocation& location,
+                                                                   int step, int voice,
+                                                                   bool forward) const;
 
     // ---- Lyrics ---------------------------------------------------------------------------------
     void MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, int toleranceAfter);
