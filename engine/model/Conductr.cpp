@@ -422,7 +422,7 @@ std::optional<CLocation> CConductor::ParseLocation(std::string_view text) const
 
 const std::vector<CEventTempo*>& CConductor::GetTempoEvents() const
 {
-    const unsigned revision = m_tempoRevision + 1;
+    const unsigned revision = GetEventStream()->GetRevision();
     if (!m_temposKnown || m_tempoRevision != revision) {
         m_tempos.clear();
         for (auto* tempo = GetEventStream()->GetFirstOf<CEventTempo>(); tempo;

@@ -298,7 +298,7 @@ public:
     std::optional<int> HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const;
     std::optional<int> FindShortestTupletInRange(const CLocation& from, const CLocation& to) const;
     void AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                     int voice, bool adjust, bool endEarlierPieces, int maximumGap);
+                                     int voice, bool adjust, int maximumGap);
     void RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
                                 std::optional<int> minimumLength,
                                 std::optional<int> minimumVelocity);
@@ -418,7 +418,7 @@ public:
     void ClearNoteEndTable() { m_noteEnds.reset(); }
     const CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
     // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
-    std::optional<int> GetBankSelectMethod() const;
+    std::optional<int> GetBankSelectMethod() const { return m_bankSelectMethod; }
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
     bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);
@@ -462,6 +462,7 @@ private:
     bool m_keepPercussionPitches = false;
     bool m_noteheadFromDrumMap = true;
     const CMidiDevice* m_attachedDevice = nullptr;
+    std::optional<int> m_bankSelectMethod; // of that device
     std::unique_ptr<std::array<int, 128>> m_noteEnds;
 
     UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_list,

@@ -120,7 +120,7 @@ public:
     void CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range,
                        EventCopyMap& copies);
     void AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to, int voice,
-                              bool adjust, bool endEarlierPieces, int maximumGap);
+                              bool adjust, int maximumGap);
     void SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& from, const CSlice& to,
                                  int voice);
     void MoveEndsAtMeasureEndToNext(CUndoManager* undo);
@@ -203,8 +203,8 @@ protected:
     void InsertClef(CUndoManager* undo, CTrackMidMeasureClef* clef);
     void DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void DeleteClefsAndTextsInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
-    CTrackMeasureSlice* SetUpSliceForZone(CUndoManager* undo, const CSlice& position,
-                                          int voiceKind);
+    void SetUpSliceForZone(CUndoManager* undo, const CSlice& position, int voiceKind);
+    void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
 
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
     std::int32_t m_index = 0;

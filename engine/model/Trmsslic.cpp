@@ -412,7 +412,7 @@ void CTrackMeasureSlice::RestartContinuedNotes(CUndoManager* undo, NotePairs* pa
 
 // Looks back to the start of the measure, where every note that came from before has a piece. Only
 // the first slice of a measure looks into the measure before.
-void CTrackMeasureSlice::ContinueSoundingNotes(CUndoManager* undo)
+void CTrackMeasureSlice::ContinueSoundingNotes(CUndoManager* undo, int voice)
 {
     CTrackMeasure* const measure = GetTrackMeasure();
     if (m_position >= measure->GetLength())
@@ -423,11 +423,11 @@ void CTrackMeasureSlice::ContinueSoundingNotes(CUndoManager* undo)
             from = before->GetLastSlice();
     for (; from; from = from->m_previous)
         for (auto* note = from->m_firstNote; note; note = note->GetNextInSlice())
-            ContinueNote(undo, *note, *from);
+            ContinueNote(undo, *note, *from, voice);
 }
 
 void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
-                                      const CTrackMeasureSlice& from)
+                                      const CTrackMeasureSlice& from, int wanted)
 {
     const CLocation here = GetLocation();
     if (!note.HasNotatedEnd() || note.GetNotatedEnd() <= here)
@@ -440,6 +440,8 @@ void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
         voice = note.GetVoice()                               ? note.GetVoice()
                 : note.GetPitch() < GetSplitPitch(true, true) ? 2
                                                               : 1;
+    if (wanted != AnyVoice && wanted != voice)
+        return;
     // Where voices meet or part, another note of that pitch may have the place already.
     if ((note.GetVoice() == 0) != (voice == 0)) {
         const CEngraveNote* other = from.FindSoundingNote(note.GetPitch(), 1);

@@ -86,8 +86,8 @@ public:
     CTrackMeasureSlice* FindNextSliceWithNote(int pitch, int voice) const;
     void SetVoiceOfAllNotes(CUndoManager* undo, int voice);
     void AssignVoicesAroundNote(CUndoManager* undo, bool noteIsUpper, const CEngraveNote& note);
-    // Ties a piece to every note that sounds on from before.
-    void ContinueSoundingNotes(CUndoManager* undo);
+    // Ties a piece to every note that sounds on from before, or to those that go on in the voice.
+    void ContinueSoundingNotes(CUndoManager* undo, int voice = AnyVoice);
     // Cuts the notes that sound on from before: those here begin notes of their own.
     void RestartContinuedNotes(CUndoManager* undo, NotePairs* pairs, CListTieReConnect* ties);
 
@@ -172,7 +172,8 @@ private:
     void LinkNote(CUndoManager* undo, CEngraveNote* note, bool checkOverlap);
     void UnlinkNote(CUndoManager* undo, CEngraveNote* note);
     void UnlinkOrnament(CUndoManager* undo, CEngraveOrnament* ornament);
-    void ContinueNote(CUndoManager* undo, CEngraveNote& note, const CTrackMeasureSlice& from);
+    void ContinueNote(CUndoManager* undo, CEngraveNote& note, const CTrackMeasureSlice& from,
+                      int wanted);
 
     CTrackMeasureSlice* m_next = nullptr;
     CTrackMeasureSlice* m_previous = nullptr;
