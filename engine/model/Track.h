@@ -15,9 +15,9 @@ class CEventStream;
 class CMidiDeviceConfig;
 class CMidiDevice;
 class CMidiProgram;
+class CRhythmStyleOptions;
 class CStaffDescription;
 class CTrackList;
-struct TranscriptionOptions;
 
 // Which performed events a range edit takes along.
 struct EventSelection
@@ -341,11 +341,11 @@ public:
     // One track for each sound; existing one-line tracks of that sound are used. None without a
     // device.
     std::optional<TrackPair> SplitDrumTrack(CUndoManager* undo, CMidiDeviceConfig* config,
-                                            const TranscriptionOptions& options,
+                                            const CRhythmStyleOptions& options,
                                             const std::vector<CTrack*>* existing);
     // Melody first; no accompaniment when the melody is all there is and empty tracks are dropped.
     TrackPair SplitMelodyAndNonMelody(CUndoManager* undo, bool dropEmpty);
-    void MergeTracks(CUndoManager* undo, const TranscriptionOptions& options,
+    void MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
                      const std::vector<CTrack*>& tracks); // into this empty one
 
     // ---- Marks at a place (engine/engrave): null when there is none and none is to be made

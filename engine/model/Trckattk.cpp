@@ -182,4 +182,29 @@ void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, c
         note->DeleteNote(undo);
 }
 
+// ---- Written lengths ---------------------------------------------------------------------------
+void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                                         int voice, bool adjust, int maximumGap)
+{
+    // The note that reaches into the range is adjusted too.
+    CLocation start = from;
+    for (const CTrackMeasureSlice* slice = GetSliceAtOrBefore(from); slice; slice = GetPrevSlice(slice)) {
+        if (slice->GetFirstNote()) {
+            start = slice->GetLocation();
+            break;
+        }
+    }
+    for (int i = start.measure; i <= std::min(to.measure, GetMeasureCount() - 1); ++i) {
+        CTrackMeasure* measure = FindTrackMeasure(i);
+        const CSlice first = i == start.measure ? start.slice : CSlice();
+        const CSlice last = measure && i == to.measure ? to.slice : measure ? measure->GetLength() : first;
+        if (last <= first)
+            continue;
+        for (int each : { 0, 1, 2 }) {
+            if (voice == AnyVoice || voice == each)
+                measure->AdjustNotatedLengths(undo, first, last, each, adjust, maximumGap);
+        }
+    }
+}
+
 }

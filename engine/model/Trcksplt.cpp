@@ -1,0 +1,126 @@
+#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Zone.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Evntstrm.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/Trcklist.h"
+#include "engine/transcribe/Transcrb.h"
+
+// One track made of several, and several of one.
+
+namespace NE {
+namespace {
+
+// A track right behind another, with its sound and all its music.
+CTrack* AddCopyAfter(CUndoManager* undo, CTrack& source, CTrack* neighbour, const char* name,
+                     const char* shortName)
+{
+    CSong& song = *source.GetSong();
+    CTrack* track = song.GetTracks().AddTrack(undo, true, neighbour, false);
+    if (!track)
+        ThrowNotationException();
+    track->CopyTrackFrom(undo, source);
+    track->CopyInstrumentSettingsFrom(undo, source, false);
+    const int channel = song.FindFreeMidiChannel(&source.GetMidiDeviceName(), source.IsPercussion());
+    if (channel >= 0)
+        track->SetMidiChannel(undo, channel);
+    track->SetName(undo, name);
+    track->SetShortName(undo, shortName);
+    return track;
+}
+
+// The melody is the top note, where it begins. The lower voice never has it.
+CEngraveNote* FindMelodyNote(const CTrackMeasureSlice& slice)
+{
+    CEngraveNote* top = slice.GetFirstNote();
+    return top && top->IsAttack() && top->GetVoice() != CTrackMeasureZone::LowerVoice ? top : nullptr;
+}
+
+// Deletes either the melody or all other notes. Answers whether there were any.
+bool DeleteNotes(CUndoManager* undo, CTrack& track, bool melody)
+{
+    std::vector<CEngraveNote*> deleted;
+    for (const auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+        const CEngraveNote* top = FindMelodyNote(*slice);
+        for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            if (note->IsAttack() && (note == top) == melody)
+                deleted.push_back(note);
+        }
+    }
+    for (CEngraveNote* note : deleted)
+        note->DeleteNote(undo);
+    return !deleted.empty();
+}
+
+void DeleteLyrics(CUndoManager* undo, CTrack& track)
+{
+    std::vector<CEngraveLyric*> lyrics;
+    for (const auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+        if (auto* lyric = slice->FindMark<CEngraveLyric>())
+            lyrics.push_back(lyric);
+    }
+    for (CEngraveLyric* lyric : lyrics)
+        lyric->Delete(undo);
+}
+
+// A measure whose voices cannot be combined stays as it is.
+void CombineVoices(CUndoManager* undo, CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        CTrackMeasure* measure = track.FindTrackMeasure(i);
+        if (!measure)
+            continue;
+        if (undo)
+            undo->BeginTransaction("nested SplitMelodyAndNonMelody");
+        try {
+            measure->CombineVoicesInRange(undo, CSlice(), measure->GetLength(), true, true);
+            if (undo)
+                undo->EndTransaction();
+        } catch (const CNotationException&) {
+            if (undo)
+                undo->AbortTransaction();
+        }
+    }
+}
+
+}
+
+CTrack::TrackPair CTrack::SplitMelodyAndNonMelody(CUndoManager* undo, bool dropEmpty)
+{
+    CTrack* melody = AddCopyAfter(undo, *this, this, "Melody", "Melody");
+    CTrack* accompaniment = AddCopyAfter(undo, *this, melody, "Accompaniment", "Accomp.");
+    const bool more = DeleteNotes(undo, *melody, false);
+    DeleteNotes(undo, *accompaniment, true);
+    DeleteLyrics(undo, *accompaniment);
+    CombineVoices(undo, *melody);
+    CombineVoices(undo, *accompaniment);
+    if (dropEmpty && !more) {
+        m_list->DeleteTrack(undo, accompaniment);
+        accompaniment = nullptr;
+    }
+    return { melody, accompaniment };
+}
+
+void CTrack::MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
+                         const std::vector<CTrack*>& tracks)
+{
+    std::vector<CEventStream*> streams;
+    for (CTrack* track : tracks) {
+        track->ConvertLyricsToLyricEvents(undo);
+        streams.push_back(track->GetEventStream());
+    }
+    m_stream->MergeFrom(undo, streams);
+    m_stream->PartOverlappingNotes(undo);
+    TranscribeTrack(undo, options, *this);
+    for (CEventStream* stream : streams)
+        stream->DeleteLyrics(undo);
+
+    if (!tracks.empty())
+        CopyKeySignaturesFrom(undo, *tracks.front());
+    MarkAllMeasuresForEngraving(undo);
+}
+
+}
