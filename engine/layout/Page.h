@@ -1,0 +1,76 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "engine/notation/Notation.h"
+
+#include <memory>
+#include <vector>
+
+namespace NE {
+class CEngravePageText;
+class CPageText;
+
+// A page of a score: one sheet, or in window view one wide strip. Its systems hold runs of measures
+// that follow each other.
+class CPage : public CNotation
+{
+    OBJECT_CLASS(CPage)
+
+public:
+    CPage(CScore& score, int index);
+    ~CPage() override;
+
+    int GetIndex() const { return m_index; }
+    void SetIndex(int index) { m_index = index; }
+    int GetPageNumber() const; // as printed
+    bool IsLeftPage() const;
+
+    // ---- Systems, from the top ------------------------------------------------------------------
+    const std::vector<std::unique_ptr<CSystem>>& GetSystems() const { return m_systems; }
+    CSystem& AddSystem(int firstMeasure);
+    void RemoveLastSystem();
+    CSystem* GetFirstSystem() const;
+    CSystem* GetLastSystem() const;
+    // Also on the neighbouring page.
+    CSystem* GetPreviousSystemOf(const CSystem& system, bool acrossPages) const;
+    CSystem* GetNextSystemOf(const CSystem& system, bool acrossPages) const;
+    int GetFirstMeasureNumber() const; // -1 without systems
+    int GetLastMeasureNumber() const;
+    CStaff* FindStaff(const CTrack* track) const; // the first that is shown
+
+    // ---- Page texts -----------------------------------------------------------------------------
+    CChildList<CPageText>& GetPageTexts() { return m_texts; }
+
+    // ---- Set by layout --------------------------------------------------------------------------
+    CRect frame;         // on the score
+    int extraHeight = 0; // that systems need below the frame, in window view
+    int usedHeight = 0;
+
+    // ---- For the view ---------------------------------------------------------------------------
+    void SetGreyed(bool greyed, bool pageTextsToo = true);
+    struct RangeSelection
+    {
+        const CTrack *firstTrack, *lastTrack;
+        CLocation from, to;
+    };
+    // One band for each system that the range crosses, absolute.
+    std::vector<CRect> GetRangeSelectionRects(CNotateDC& dc, const RangeSelection& range) const;
+    CPoint LocationToPagePoint(CNotateDC& dc, const CNotation& object, const CLocation& location,
+                               CPoint moved) const;
+
+    std::string GetTypeName() const override { return "Page"; }
+    CNotation* GetParent() const override;
+    CScore* GetScore() const override { return &m_score; }
+    int GetMeasureNumber() const override { return GetFirstMeasureNumber(); }
+    int GetEndMeasureNumber() const override { return GetLastMeasureNumber(); }
+    CPoint GetOffset() const override { return frame.TopLeft(); }
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    void AccumulateSide(CAccumulateSide&) const override {}
+    bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
+
+private:
+    CScore& m_score;
+    int m_index;
+    std::vector<std::unique_ptr<CSystem>> m_systems;
+    CChildList<CPageText> m_texts;
+};
+}

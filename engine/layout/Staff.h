@@ -1,0 +1,80 @@
+#pragma once
+#include "engine/layout/Blockrgn.h"
+#include "engine/notation/Cell.h"
+#include "engine/notation/Notation.h"
+
+#include <array>
+
+namespace NE {
+class CEnding;
+class CStaffDescription;
+class CStaffRow;
+
+// A staff in a system: the piece of a row of measures that the system shows, with its place on the
+// page and the skylines that keep it clear of its neighbours.
+class CStaff : public CNotation
+{
+    OBJECT_CLASS(CStaff)
+
+public:
+    CStaff(CSystem& system, CStaffRow& row);
+    ~CStaff() override;
+
+    CSystem& GetParentSystem() const { return m_system; }
+    CStaffRow& GetRow() const { return m_row; }
+    CStaffDescription& GetStaffDescription() const;
+    bool IsConductor() const;
+    bool IsShown() const { return !IsHidden(); }
+    int GetLineCount() const;
+    int GetFirstMeasureNumber() const; // of the system
+    int GetLastMeasureNumber() const;
+    CMeasure* FindMeasure(int number) const; // null when blank or not in this system
+    CMeasure* GetMeasure(int number) const;  // null only outside the system
+    bool HasNotes() const;
+    bool HasLyrics() const;
+    CChildList<CEnding>& GetEndings() { return m_endings; }
+
+    // ---- Geometry: y of the top line, in the system ---------------------------------------------
+    int top = 0;
+    int GetTop() const { return top; }
+    int GetBottom(CNotateDC& dc) const; // the lowest line
+    int GetBarlineBottom(CNotateDC& dc) const;
+
+    // ---- Set by layout --------------------------------------------------------------------------
+    std::array<int, CCell::Layers> layerOffset{}; // from the staff body
+    std::array<CBlockRegion, CCell::Layers> layerTop, layerBottom;
+    CBlockRegion topSkyline, middleSkyline, bottomSkyline;
+    int topExtent = 0, bottomExtent = 0;
+    int betweenStaffOffset = 0; // extra room that justification gave, for what hangs in the middle
+    // A barline runs from a group's first staff to its last.
+    bool startsBarlineGroup = true, endsBarlineGroup = true;
+    void ClearSkylines();
+    int GetLayerMiddle(int layer, bool topSide) const;
+
+    // ---- Moved by the user (in the song, for the current part) ----------------------------------
+    int GetStoredOffset() const;
+    void SetStoredOffset(CUndoManager* undo, int offset);
+    bool HasDefaultOffset() const;
+    void ResetStoredOffset(CUndoManager* undo);
+    int GetSpacingAdjustment() const;
+    void AddSpacingAdjustment(CUndoManager* undo, int delta);
+
+    std::string GetTypeName() const override { return "Staff"; }
+    CNotation* GetParent() const override;
+    CScore* GetScore() const override;
+    CTrack* GetTrack() const override;
+    int GetMeasureNumber() const override { return GetFirstMeasureNumber(); }
+    CPoint GetOffset() const override { return { 0, top }; }
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    bool ContainsDescendents() const override { return false; }
+    void AccumulateSide(CAccumulateSide&) const override {}
+    bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
+    void Draw(CNotateDC& dc) override;
+    bool GetKey(CNotationKey& key) const override;
+
+private:
+    CSystem& m_system;
+    CStaffRow& m_row;
+    CChildList<CEnding> m_endings;
+};
+}

@@ -1,0 +1,57 @@
+#pragma once
+#include "engine/notation/Vertobj.h"
+
+#include <functional>
+#include <vector>
+
+namespace NE {
+class CEngraveBarline;
+class CStaff;
+
+// A barline through all staves of a system: at the start of the system, after the signatures where
+// a repeat starts there, and at the end of each measure. The measure number stands on it.
+class CBarline : public CVerticalObject
+{
+    OBJECT_CLASS(CBarline)
+
+public:
+    // At SliceSystemStart, SliceStartRepeat or SliceMeasureEnd.
+    CBarline(CVerticalMeasure& measure, const CSlice& position, CEngraveBarline* engrave = nullptr);
+
+    void LinkToEngrave(CEngrave* engrave) override; // takes its style over
+    CEngraveBarline* GetEngraveBarline() const;
+
+    int style = 0;            // as of CEngraveBarline
+    bool startRepeat = false; // the next measure starts a repeat
+    bool endRepeat = false;   // this one ends it
+
+    // At the end of a system a barline leaves out what belongs to the next measure.
+    int GetDisplayedStyle() const;
+    void SetBarlineStyle(CUndoManager* undo, int style); // in the song
+    bool IsAtMeasureEnd() const { return GetSlicePosition() == SliceMeasureEnd; }
+    bool IsAtSystemEnd() const;
+
+    std::string GetTypeName() const override { return "Barline"; }
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    void AccumulateSide(CAccumulateSide& sides) const override;
+    void Draw(CNotateDC& dc) override;
+    bool GetKey(CNotationKey& key) const override;
+
+private:
+    struct Number
+    {
+        std::string text; // empty: none
+        CPoint baseline;  // where it starts
+        CRect rect;
+    };
+    Number GetMeasureNumberText(CNotateDC& dc) const;
+};
+
+// The staves that one stroke of a barline connects, from top to bottom.
+struct CBarlineGroup
+{
+    int top, bottom;          // logical, in the system
+    std::vector<int> middles; // of the staves, for repeat dots
+};
+std::vector<CBarlineGroup> GetBarlineGroups(CNotateDC& dc, const CSystem& system, bool allStaves);
+}

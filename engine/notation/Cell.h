@@ -1,0 +1,60 @@
+#pragma once
+#include "engine/notation/Vertobj.h"
+
+#include <cstdint>
+
+namespace NE {
+
+// What stands at one position of one staff: a chord cell, a clef, a meter, a lyric. It belongs to
+// its measure, which deletes it, and stands in the slice of its position.
+//
+// Each has a layer. The layers of a staff are stacked around the staff body, so that no object runs
+// into another: lower numbers above, higher ones below.
+class CCell : public CVerticalObject
+{
+    OBJECT_CLASS(CCell)
+
+public:
+    enum Layer {
+        FreeDynamics = 0,
+        RehearsalMarks = 2,
+        Tempos = 3,
+        Endings = 4, // no cells
+        SoundChanges = 6,
+        ChordNames = 7,
+        DynamicsAbove = 8,
+        StaffBody = 10, // chords, clefs, key signatures, meters, fingerings, dynamics at notes
+        Spellings = 12,
+        Lyrics = 13,
+        DynamicsBelow = 15,
+        DynamicsLowest = 16,
+        Layers
+    };
+
+    ~CCell() override;
+
+    bool IsCell() const override { return true; }
+    int GetLayer() const { return m_layer; }
+    CMeasure* GetMeasure() const override { return &m_measure; }
+    CTrack* GetTrack() const override;
+    // Layer offset and top of the staff; 0 while not laid out.
+    CPoint GetOffset() const override;
+
+    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
+    void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
+    // Vertical stacking: adds its outline, at its x in the system, to the skylines of its layer.
+    virtual void StackInLayer(CNotateDC& dc, CBlockRegion& top, CBlockRegion& bottom) const;
+
+protected:
+    CCell(CMeasure& measure, const CSlice& position, int layer);
+    void SetLayer(int layer);
+    // Keeps staves and layers apart in the profile of horizontal spacing.
+    int GetSpacingBand() const;
+
+private:
+    friend class CMeasure;
+
+    std::uint8_t m_layer;
+    CMeasure& m_measure;
+};
+}

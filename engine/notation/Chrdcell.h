@@ -1,0 +1,43 @@
+#pragma once
+#include "engine/notation/Cell.h"
+
+namespace NE {
+class CChord;
+class CNoteHead;
+
+// The chords and rests at one position of a staff: one of the single voice, or one of the upper and
+// one of the lower voice.
+class CChordCell : public CCell
+{
+    OBJECT_CLASS(CChordCell)
+
+public:
+    CChordCell(CMeasure& measure, const CSlice& position);
+    ~CChordCell() override;
+
+    static constexpr int AnyVoice = 3;
+    CChord* FindChord(int voice) const;
+    CChord* const (&GetChords() const)[3] { return m_chords; } // by voice; null where there is none
+    bool IsEmpty() const { return !m_chords[0] && !m_chords[1] && !m_chords[2]; }
+    // From the top of the upper voice.
+    std::vector<CNoteHead*> GetNoteHeads(bool skipTied = false) const;
+    CNoteHead* FindNoteHeadAtStep(int step) const;
+    bool HasNoteInVoices(bool skipTied, bool single, bool upper, bool lower) const;
+
+    struct Extent
+    {
+        int top, bottom;
+    };
+    Extent GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const;
+    int GetTieRoom(CNotateDC& dc) const; // that ties to the right need
+
+    void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
+    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
+    void AccumulateSide(CAccumulateSide&) const override {}
+    bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
+
+private:
+    friend class CChord;
+    CChord* m_chords[3] = {}; // owned
+};
+}

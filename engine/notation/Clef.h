@@ -1,0 +1,29 @@
+#pragma once
+#include "engine/model/Notedefs.h"
+#include "engine/notation/Cell.h"
+
+namespace NE {
+
+// A clef at the start of a measure, where it changed or a system begins, or before a note.
+class CClef : public CCell
+{
+    OBJECT_CLASS(CClef)
+
+public:
+    CClef(CMeasure& measure, ClefCode clef);                         // at the start
+    CClef(CMeasure& measure, const CSlice& position, ClefCode clef); // a change inside
+
+    const ClefCode clef;
+
+    bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
+    // In the song, for this clef's run of measures.
+    void SetClef(CUndoManager* undo, ClefCode clef);
+
+    std::string GetTypeName() const override { return "Clef"; }
+    void AccumulateSide(CAccumulateSide& sides) const override;
+    void Draw(CNotateDC& dc) override;
+    void DeleteModelObject() override;
+    bool GetKey(CNotationKey& key) const override;
+    static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& position);
+};
+}

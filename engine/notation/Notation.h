@@ -1,0 +1,281 @@
+#pragma once
+#include "platform/core/Object.h"
+#include "platform/graphics/Geometry.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class CUndoManager;
+
+namespace NE {
+class CAccumulateSide;
+class CBlockRegion;
+class CEngrave;
+class CEvent;
+class CMIText;
+class CMeasure;
+class CNotateDC;
+class CPage;
+class CScore;
+class CSong;
+class CSongFontManager;
+class CStaff;
+class CStaffArrangement;
+class CSystem;
+class CTrack;
+struct CNotationKey;
+
+// How a walk visits the children of an object. Each object that has children honours it in
+// ForEachChild.
+struct CListDescendentInfo
+{
+    enum Kind { Iterate, Draw, FindAtPoint, Highlight, MeasureSides, Select };
+
+    Kind kind = Iterate;
+    bool forward = true; // in drawing order
+    // Cells belong to a measure of a staff and to a slice of the column. By the layout route the
+    // slices give them, else the measures do.
+    bool throughSlices = true;
+    bool overhangOnly = false; // only children that can reach out of their parent's rectangle
+    bool skipArticulations = false;
+    const CRuntimeClass* wanted = nullptr; // an iteration that looks for objects of this class
+};
+
+// Everything that a score draws: pages, staves, measures, chords, note heads, ties. These objects
+// are made from the song by engraving and layout, never saved, and gone with the next engraving of
+// their measure; who wants to keep one in mind keeps a CNotationPtr.
+//
+// A constructor puts the object into its parent, `delete` takes it out and takes its children
+// along.
+//
+// Positions are logical units, 64 to a staff space, y growing downwards. GetOffset is relative to
+// the parent, GetRect to the object's own origin.
+class CNotation : public CObject
+{
+    OBJECT_CLASS(CNotation)
+
+public:
+    CNotation(const CNotation&) = delete;
+    CNotation& operator=(const CNotation&) = delete;
+    ~CNotation() override { ++s_deletions; }
+
+    // What users call it: "Move Note".
+    virtual std::string GetTypeName() const { return "Notation Object"; }
+
+    // ---- Where it belongs -----------------------------------------------------------------------
+    virtual CNotation* GetParent() const { return nullptr; }
+    virtual CScore* GetScore() const;
+    virtual CTrack* GetTrack() const;
+    virtual CMeasure* GetMeasure() const; // of a staff
+    virtual int GetMeasureNumber() const; // counted from 0; -1 without one
+    virtual int GetEndMeasureNumber() const { return GetMeasureNumber(); }
+    // Null while the measure is not laid out.
+    CStaff* GetStaff() const;
+    CSystem* GetSystem() const;
+    CPage* GetPage() const;
+    CSong* GetSong() const;
+    CUndoManager* GetUndoManager() const; // null while the song records nothing
+    CSongFontManager* GetFontManager() const;
+    CStaffArrangement* GetStaffArrangement() const;
+    template <class T>
+    T* GetAncestor() const // or the object itself
+    {
+        for (const CNotation* object = this; object; object = object->GetParent())
+            if (object->IsKindOf(T::Class))
+                return static_cast<T*>(const_cast<CNotation*>(object));
+        return nullptr;
+    }
+
+    // ---- Geometry -------------------------------------------------------------------------------
+    virtual CPoint GetOffset() const { return {}; }
+    // `hit`: the rectangle for clicks, clipping and rubber bands instead of what is drawn.
+    virtual CRect GetRect(CNotateDC& dc, bool hit = false) const;
+    CPoint GetAbsolutePosition() const;
+    CPoint GetParentAbsolutePosition() const;
+    CPoint GetOffsetFromAncestor(const CNotation& ancestor) const;
+    CRect GetAbsoluteRect(CNotateDC& dc, bool hit = false) const
+    {
+        return GetRect(dc, hit) + GetAbsolutePosition();
+    }
+    // What must be painted again when the object changes its colour.
+    virtual CRect GetInvalidateRect(CNotateDC& dc) const { return GetAbsoluteRect(dc); }
+    // Does its rectangle cover all that is in it?
+    virtual bool ContainsDescendents() const { return true; }
+    // A curve, which a rubber band selects only where it is touched?
+    virtual bool IsRectangular() const { return true; }
+    // `position`: the object's absolute position, which walks know.
+    virtual bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const;
+    virtual bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const;
+    // Adds the outline of the object, without its children, to a profile (Notwalk.h).
+    virtual void AccumulateSide(CAccumulateSide& sides) const;
+
+    // ---- Children -------------------------------------------------------------------------------
+    // False ends the walk.
+    using ChildVisitor = bool (*)(CNotation& child, CListDescendentInfo& walk);
+    virtual bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) { return true; }
+
+    // ---- Drawing --------------------------------------------------------------------------------
+    // In own coordinates. DrawObjectAndDescendents (Notwalk.h) draws a whole tree.
+    virtual void Draw(CNotateDC& dc) {}
+    virtual bool DrawsAfterDescendents() const { return false; }
+
+    enum State : std::uint32_t {
+        Selected = 0x01,
+        HiddenByLayout = 0x04, // a staff that its system leaves out
+        HiddenByView = 0x08,   // while it is dragged or edited in place
+        Hidden = HiddenByLayout | HiddenByView,
+        HiddenRest = 0x10, // drawn grey
+        PlayedNote = 0x40,
+        PlayedLyric = 0x80,
+        Greyed = 0x200, // its page is about to be laid out again
+        WrittenOutOrnament = 0x1000,
+    };
+    std::uint32_t GetStateFlags() const { return m_state; }
+    bool IsHidden() const { return m_state & Hidden; }
+    bool IsSelected() const { return m_state & Selected; }
+    void ModifyStateFlags(std::uint32_t bits, bool on)
+    {
+        m_state = on ? m_state | bits : m_state & ~bits;
+    }
+
+    // ---- The song behind it ---------------------------------------------------------------------
+    virtual CEngrave* GetEngrave() const { return nullptr; }
+    virtual CEvent* GetEvent() const { return nullptr; }
+    virtual CMIText* GetText() { return nullptr; }
+    // The user deletes it: out of the song, inside the open transaction.
+    virtual void DeleteModelObject();
+    // Names the object for a CNotationPtr; false for classes without handles.
+    virtual bool GetKey(CNotationKey& key) const { return false; }
+
+    // Objects that go on in the next system are several segments.
+    virtual CNotation* GetFirstSegment() { return this; }
+    virtual CNotation* GetNextSegment() { return nullptr; }
+
+    // Rises with every notation object that goes, anywhere.
+    static std::uint64_t GetDeletionCount() { return s_deletions; }
+
+protected:
+    CNotation() = default;
+
+private:
+    std::uint32_t m_state = 0;
+    static inline std::uint64_t s_deletions = 0;
+};
+
+// An object that shows one engraved object of the song. One engraved object may be shown by
+// several, in two views or on two systems: it knows the newest, and each the next.
+class CNotationLinkedToEngrave : public CNotation
+{
+    OBJECT_CLASS(CNotationLinkedToEngrave)
+
+public:
+    ~CNotationLinkedToEngrave() override { UnlinkFromEngrave(); }
+
+    CEngrave* GetEngrave() const override { return m_engrave; }
+    CNotationLinkedToEngrave* GetNextShown() const { return m_nextShown; }
+    virtual void LinkToEngrave(CEngrave* engrave); // null: unlinks
+    void UnlinkFromEngrave();
+    void DeleteModelObject() override;
+
+private:
+    friend void UnlinkFromEngrave(CNotation& notation);
+
+    CEngrave* m_engrave = nullptr;
+    CNotationLinkedToEngrave* m_nextShown = nullptr;
+};
+
+// The object that shows the engraved one in that score, or null.
+CNotation* FindNotationOf(const CEngrave& engrave, const CScore& score);
+
+// Owned children. Their constructors add them, their destructors remove them.
+template <class T>
+class CChildList
+{
+public:
+    CChildList() = default;
+    CChildList(const CChildList&) = delete;
+    ~CChildList() { DeleteAll(); }
+
+    template <int Step>
+    struct Iterator
+    {
+        CNotation* const* item;
+        T* operator*() const { return static_cast<T*>(item[Step < 0 ? -1 : 0]); }
+        Iterator& operator++()
+        {
+            item += Step;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return item != other.item; }
+    };
+    Iterator<1> begin() const { return { m_items.data() }; }
+    Iterator<1> end() const { return { m_items.data() + m_items.size() }; }
+    struct Reversed
+    {
+        const CChildList& list;
+        Iterator<-1> begin() const { return { list.m_items.data() + list.m_items.size() }; }
+        Iterator<-1> end() const { return { list.m_items.data() }; }
+    };
+    Reversed Backwards() const { return { *this }; }
+
+    bool IsEmpty() const { return m_items.empty(); }
+    int Size() const { return static_cast<int>(m_items.size()); }
+    T* operator[](int i) const { return static_cast<T*>(m_items[i]); }
+    T* First() const { return IsEmpty() ? nullptr : (*this)[0]; }
+    T* Last() const { return IsEmpty() ? nullptr : (*this)[Size() - 1]; }
+    int IndexOf(const T* item) const // -1 when it is not here
+    {
+        auto found = std::find(m_items.begin(), m_items.end(), item);
+        return found == m_items.end() ? -1 : static_cast<int>(found - m_items.begin());
+    }
+
+    void Add(T* item) { m_items.push_back(item); }
+    void Insert(int index, T* item) { m_items.insert(m_items.begin() + index, item); }
+    bool Remove(const T* item) // does not delete it
+    {
+        auto found = std::find(m_items.rbegin(), m_items.rend(), item);
+        if (found == m_items.rend())
+            return false;
+        m_items.erase(std::next(found).base());
+        return true;
+    }
+    void DeleteAll()
+    {
+        while (!m_items.empty()) {
+            CNotation* item = m_items.back();
+            m_items.pop_back();
+            delete item;
+        }
+    }
+
+private:
+    std::vector<CNotation*> m_items;
+};
+
+// Walks a chain of objects that know the next: for (CNoteHead* head :
+// CChain(chord->GetFirstNoteHead()))
+template <class T>
+class CChain
+{
+public:
+    explicit CChain(T* first) : m_first(first) {}
+    struct Iterator
+    {
+        T* item;
+        T* operator*() const { return item; }
+        Iterator& operator++()
+        {
+            item = item->GetNext();
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return item != other.item; }
+    };
+    Iterator begin() const { return { m_first }; }
+    Iterator end() const { return { nullptr }; }
+
+private:
+    T* m_first;
+};
+}

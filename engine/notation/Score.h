@@ -1,0 +1,178 @@
+#pragma once
+#include "engine/engrave/Engfiltr.h"
+#include "engine/model/Songhndl.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Select.h"
+#include "engine/notation/Staffrow.h"
+#include "engine/notation/Vertmeas.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace NE {
+class CBeam;
+class CChord;
+class CConductor;
+class CNoteHead;
+class CRehearsalMark;
+class CTie;
+
+// What a score asks of the view that shows it.
+class CScoreHost
+{
+public:
+    virtual ~CScoreHost() = default;
+
+    // Handles for stretching measures and moving staves are drawn and can be dragged.
+    virtual bool AreLayoutHandlesShown() const { return false; }
+    enum class PracticeMark { None, Start, End };
+    virtual PracticeMark GetPracticeMark(const CRehearsalMark& mark) const
+    {
+        return PracticeMark::None;
+    }
+    virtual bool ShowsKaraokeLineBreaks() const { return false; }
+};
+
+// The notation of one song in one view: the root of the tree. The score owns
+//
+//     one column for each measure      GetVerticalMeasure(number)
+//     one row for each staff shown     GetRows(), FindRow(track)
+//     the pages                        GetPages()
+//
+// Engraving fills columns and rows (EngraveSong); layout then deals them out to systems on pages.
+// Measures stay where they are when pages change. All on the user-interface thread.
+class CScore : public CNotation, private CSongHandle
+{
+    OBJECT_CLASS(CScore)
+
+public:
+    explicit CScore(CSong& song, CScoreHost* host = nullptr);
+    ~CScore() override;
+
+    using CSongHandle::GetSong; // null once it is gone
+    CScore* GetScore() const override { return const_cast<CScore*>(this); }
+    CConductor* GetConductor() const;
+    const CScoreHost& GetHost() const;
+
+    // ---- Measures and staves --------------------------------------------------------------------
+    int GetFirstMeasureNumber() const { return m_firstMeasure; }
+    int GetMeasureCount() const { return static_cast<int>(m_columns.size()); }
+    int GetLastMeasureNumber() const { return m_firstMeasure + GetMeasureCount() - 1; }
+    // Makes and deletes columns and measures so that the score has exactly these; true when the
+    // first has changed, which makes all of them new.
+    bool SetMeasureRange(int first, int last);
+    CVerticalMeasure* GetVerticalMeasure(int number) const; // null when not shown
+
+    const std::vector<std::unique_ptr<CStaffRow>>& GetRows() const { return m_rows; }
+    CStaffRow* FindRow(const CTrack* track) const;
+    // Brings the rows in line with the visible staves of the part. Measures of staves that stay are
+    // kept; answers the tracks of new rows. Pages go when anything changed.
+    std::vector<CTrack*> SyncRows(const CStaffArrangement& part);
+
+    // The measure with all that it shows, also a blank one's rest; for tools and tests.
+    CMeasure* FindMeasure(const CTrack* track, int number) const;
+
+    // ---- Pages ----------------------------------------------------------------------------------
+    const std::vector<std::unique_ptr<CPage>>& GetPages() const { return m_pages; }
+    int GetPageCount() const { return static_cast<int>(m_pages.size()); }
+    using CNotation::GetPage;
+    CPage* GetPage(int index) const; // null past the end
+    CPage& AppendPage(std::unique_ptr<CPage> page);
+    // From that page on. They can be appended again, to another place, while their measures are
+    // untouched.
+    std::vector<std::unique_ptr<CPage>> TakePagesFrom(int index);
+    void DeletePagesFrom(int index);
+    // Null while the measure is not laid out.
+    CSystem* FindSystemOfMeasure(int number) const;
+    CPage* FindPageOfMeasure(int number) const;
+    // After the last measure that is laid out.
+    int GetLaidOutEnd() const;
+
+    // ---- Layout values of the view --------------------------------------------------------------
+    int extentX = 0, extentY = 0; // of a page
+    // How free height is shared out: between systems, and between staves of a system.
+    struct SpacingWeights
+    {
+        int system = 5, staff = 3;
+    } spacingWeights;
+    // In thousandths of an inch; where the part's page set-up is not used.
+    struct PageDefaults
+    {
+        bool inInches = true;
+        std::int16_t left = 250, top = 150, right = 150, bottom = 0;
+    } pageDefaults;
+    bool pageView = false; // sheets as the part has them, else one wide strip
+
+    struct PageMetrics // pixels
+    {
+        int topOfFirstPage, top, bottom, left, right, gutter;
+        bool swapsGutter;
+    };
+    PageMetrics GetPageMetrics(const CNotateDC& dc, bool ofPart) const;
+    CRect GetPageMarginRect(const CNotateDC& dc, int pageIndex, bool ofPart) const; // logical
+    void DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) const;
+
+    bool ShowsTransposedPitches() const;
+    bool AreLayoutHandlesShown() const { return GetHost().AreLayoutHandlesShown(); }
+    struct Range
+    {
+        int first, last;
+    };
+    Range GetPageNumberRange() const;    // as printed
+    Range GetMeasureNumberRange() const; // the same
+    int GetStartTick() const;
+    int GetEndTick() const;
+
+    CEngravingFilter filter; // what the last engraving left out
+    CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
+
+    // ---- Edits ----------------------------------------------------------------------------------
+    // As the song's. What is being laid out is dropped first.
+    void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
+    void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
+    void ReopenTransaction();
+    bool CommitTransaction(int measure = -1, bool setModified = true);
+    void AbortTransaction(int measure = -1);
+
+    // ---- Finding by song position: null when it is not there (Chord.cpp, Notehead.cpp ...)
+    // -------- Voice 0 single, 1 upper, 2 lower, 3 any.
+    CChord* FindChord(const CTrack* track, int measure, const CSlice& slice, int voice) const;
+    // Voice 0, then the given one, then the other, until one is no rest.
+    CChord* FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const;
+    CChord* FindNearestNoteChord(const CTrack* track, const CLocation& location, int voice) const;
+    static constexpr int AnyPitch = -1;
+    CNoteHead* FindNoteHead(const CTrack* track, int measure, const CSlice& slice, int pitch,
+                            int voice) const;
+    CNoteHead* FindNoteHeadEndingAt(const CTrack* track, const CLocation& location, int pitch,
+                                    int voice) const;
+    CTie* FindTie(const CTrack* track, int measure, const CSlice& slice, int voice,
+                  int pitch) const; // into that note
+    CBeam* FindBeam(const CTrack* track, int measure, const CSlice& slice, int voice) const;
+
+    // ---- Selection ------------------------------------------------------------------------------
+    CSelectedNotationList& GetSelection() { return m_selection; }
+    const CSelectedNotationList& GetSelection() const { return m_selection; }
+
+    std::string GetTypeName() const override { return "Score"; }
+    CRect GetRect(CNotateDC&, bool = false) const override;
+    bool HitTest(CNotateDC&, CPoint, CSize, CPoint) const override { return true; }
+    bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override; // the pages
+
+private:
+    friend class CNotationPtr;
+    bool IsOfScore(const CScore* score) const override { return score == this; }
+    void ForgetObject() override {} // handles see for themselves what is gone
+    void DropLayout();              // what is still being laid out
+
+    CScoreHost* m_host;
+    int m_firstMeasure = 0;
+    // In this order: pages go first, then what stands in the rows, then the columns.
+    std::vector<std::unique_ptr<CVerticalMeasure>> m_columns;
+    std::vector<std::unique_ptr<CStaffRow>> m_rows;
+    std::vector<std::unique_ptr<CPage>> m_pages;
+    std::shared_ptr<CScore*> m_self; // for handles
+    CSelectedNotationList m_selection;
+};
+}

@@ -1,0 +1,56 @@
+#pragma once
+#include "engine/notation/Notation.h"
+
+#include <cstdint>
+
+namespace NE {
+class CNoteHead;
+
+// The arc between two heads of one sounding note. It belongs to the measure of the first head; a
+// tie over a barline has a second piece in the other measure, which draws its half when a system
+// ends between them. Both go together, and with either head.
+class CTie : public CNotation
+{
+    OBJECT_CLASS(CTie)
+
+public:
+    CTie(CNoteHead& from, CNoteHead& to);
+    ~CTie() override;
+
+    CNoteHead& GetFrom() const { return *m_from; }
+    CNoteHead& GetTo() const { return *m_to; }
+    bool IsContinuation() const { return m_main != nullptr; }
+    CTie* GetContinuation() const { return m_continuation; }
+    CTie* GetMain() { return m_main ? m_main : this; }
+
+    // ---- Set by engraving, on the main piece ----------------------------------------------------
+    std::int16_t startX = 0, endX = 0; // from the heads
+    std::int16_t yOffset = 0;          // from the first head's step
+    std::int16_t curvature = 0;        // positive: below the notes, bowed downwards
+
+    void SetCurvature(int curvature); // of both pieces
+    bool IsBelow() const { return curvature > 0; }
+    void Layout(CNotateDC& dc, CTie* previousOfChord);
+    // A head is put between: this tie goes on from there, the new one leads to it.
+    CTie* SplitAt(CNoteHead& head);
+    bool IsSplitAcrossSystems() const;
+    int GetStartGap() const;
+
+    std::string GetTypeName() const override { return "Tie"; }
+    CNotation* GetParent() const override; // the measure
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const override;
+    bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const override;
+    void Draw(CNotateDC& dc) override;
+    void DeleteModelObject() override;
+    bool GetKey(CNotationKey& key) const override; // of the note that it leads into
+
+private:
+    explicit CTie(CTie& main); // the continuation
+
+    CNoteHead* m_from;
+    CNoteHead* m_to;
+    CTie* m_main = nullptr;
+    CTie* m_continuation = nullptr;
+};
+}

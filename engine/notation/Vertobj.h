@@ -1,0 +1,47 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "engine/notation/Notation.h"
+
+namespace NE {
+class CVerticalMeasure;
+class CVerticalSlice;
+
+// What stands at one position of a measure, lined up over all staves: a cell of a staff (Cell.h), a
+// barline or a spacer.
+class CVerticalObject : public CNotationLinkedToEngrave
+{
+    OBJECT_CLASS(CVerticalObject)
+
+public:
+    ~CVerticalObject() override;
+
+    CVerticalSlice* GetVerticalSlice() const { return m_slice; }
+    CVerticalMeasure& GetVerticalMeasure() const;
+    const CSlice& GetSlicePosition() const;
+    CLocation GetLocation() const;
+    int GetXInMeasure() const;
+    int GetXInSystem() const;
+    virtual bool IsCell() const { return false; }
+
+    // ---- Horizontal spacing ---------------------------------------------------------------------
+    // The profile holds how far right the measure is taken already, for each staff and layer.
+    // Where can this object stand?
+    virtual int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const;
+    // It stands at x now.
+    virtual void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const;
+    // Takes no room of its own in time: a dynamic mark at a note.
+    virtual bool IsAttachedToNote() const { return false; }
+
+    CNotation* GetParent() const override; // the slice
+    CScore* GetScore() const override;
+    int GetMeasureNumber() const override;
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override; // its outline
+
+protected:
+    explicit CVerticalObject(CVerticalSlice& slice);
+
+private:
+    friend class CVerticalSlice;
+    CVerticalSlice* m_slice;
+};
+}
