@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <memory>
+#include <thread>
 
 using namespace NE;
 
@@ -151,6 +153,32 @@ TEST(NotateDC, EachPrimitiveCoversTheRectangleOfItsTwin)
                 EXPECT_LE(pixels, p.fit == Tight ? 2 : 2 * dc.StaffSpacePx);
             }
         }
+}
+
+// The layout works in the background while the page is painted: both share fonts and metrics.
+TEST(NotateDC, EightThreadsDrawAsOne)
+{
+    auto draw = [](CPicture& picture) {
+        for (int zoom : { 40, 64, 90 })
+            for (const Primitive& p : primitives) {
+                CNotateDC dc(picture.DC(), 90, zoom);
+                picture.DC().SetViewportOrg({ 150, 150 });
+                const CRect rect = dc.LogicalToDeviceRect(p.rect(dc));
+                picture.DC().Rectangle(rect);
+                p.draw(dc);
+            }
+    };
+    std::vector<std::unique_ptr<CPicture>> pictures;
+    for (int i = 0; i <= 8; i++)
+        pictures.push_back(std::make_unique<CPicture>(300, 300));
+    {
+        std::vector<std::jthread> workers;
+        for (int i = 0; i < 8; i++)
+            workers.emplace_back([&, i] { draw(*pictures[i]); });
+    }
+    draw(*pictures[8]);
+    for (int i = 0; i < 8; i++)
+        EXPECT_TRUE(*pictures[i] == *pictures[8]) << i;
 }
 
 TEST(NotateDC, HiddenObjectsAreMeasuredNotDrawn)
