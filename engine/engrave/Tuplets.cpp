@@ -467,7 +467,7 @@ void CTrack::ConvertToTuplet(CUndoManager* undo, const TupletRequest& request)
     measure.SetZoneTuplet(undo, request.voice, request.count, start, end, false, false);
     MoveToTargets(undo, measure, start, members);
     measure.FitNotesToTupletZones(undo, start, end, request.voice);
-    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, 1920);
+    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, true, 1920);
     measure.RefreshRange(undo, start, end);
     measure.SetNeedsEngraving(undo);
 }

@@ -145,6 +145,16 @@ void CConductorMeasure::SetEndingOption(CUndoManager* undo, int option)
     MarkForEngravingInAllTracks(undo);
 }
 
+void CConductorMeasure::SetMeasureEnd(CUndoManager* undo, bool repeatEnd, int barlineStyle)
+{
+    RecordChange(undo);
+    m_repeatEnd = repeatEnd;
+    if (barlineStyle >= 0)
+        GetEngraveBarline(undo, true)->SetBarlineStyle(undo, barlineStyle);
+    else if (m_barline)
+        m_barline->Delete(undo);
+}
+
 int CConductorMeasure::CountEndingPasses() const { return std::popcount(m_endingPasses); }
 
 void CConductorMeasure::CopyRepeatsAndEndings(CUndoManager* undo, const CConductorMeasure& other)

@@ -77,6 +77,8 @@ public:
     void SetEndingMeasureCount(CUndoManager* undo, int count);
     void SetEndingOption(CUndoManager* undo, int option);
     int CountEndingPasses() const;
+    // Repeat end and barline style at once; style -1: no barline.
+    void SetMeasureEnd(CUndoManager* undo, bool repeatEnd, int barlineStyle);
     void CopyRepeatsAndEndings(CUndoManager* undo, const CConductorMeasure& other);
     void ClearRepeatsAndEndings(CUndoManager* undo, bool keepRepeatStart);
 

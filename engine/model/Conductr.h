@@ -53,12 +53,20 @@ public:
     };
     void InsertMeasures(CUndoManager* undo, const Insertion& what,
                         CListTieReConnect* ties = nullptr);
+    // Without their music only the conductor changes: the caller sees to the tracks.
     void DeleteMeasures(CUndoManager* undo, int index, int count, bool deleteMusic = true);
+    // The music keeps its time: barlines move under it. Throws when one would cut a tuplet.
     void ChangeMeter(CUndoManager* undo, int first, int last, const CMeterDef& meter,
-                     const CMeterDef* grouping = nullptr, bool fixFinalBarline = true);
-    void SplitMeasure(CUndoManager* undo, int measure, const CSlice& position, bool checkTies);
-    void MergeMeasures(CUndoManager* undo, int measure, const CMeterDef& meter,
-                       int preferredDenominator, CListTieReConnect* ties);
+                     const CMeterDef* grouping = nullptr);
+    void SplitMeasure(CUndoManager* undo, int measure, const CSlice& position);
+    // With the next one. A meter of another length is replaced by the two meters joined.
+    void MergeMeasures(CUndoManager* undo, int measure, const CMeterDef& meter, int preferredDenominator);
+    struct Bar
+    {
+        CMeterDef meter, grouping;
+    };
+    // Puts other measures of the same length in all in the place of first to last (Rebar.cpp).
+    void Rebar(CUndoManager* undo, int first, int last, const std::vector<Bar>& bars);
 
     // Indexes beyond the end stand for the last measure.
     const CMeterDef& GetMeter(int index) const;
@@ -181,7 +189,7 @@ public:
 private:
     int LimitIndex(int index) const;
     int GetFirstMeasureNumber() const;
-    void ShiftViewRange(CUndoManager* undo, int index, int inserted);
+    void UpdateConductorMeasures(CUndoManager* undo, int first, int last, const std::vector<Bar>& bars);
     const std::vector<CEventTempo*>& GetTempoEvents() const;
 
     mutable std::vector<CEventTempo*> m_tempos; // in order of time

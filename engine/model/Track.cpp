@@ -218,6 +218,11 @@ CTrackMeasure* CTrack::GetTrackMeasure(int index, CUndoManager* undo, bool creat
     return m_measures->GetAt(index);
 }
 
+void CTrack::SetMeasureStart(CUndoManager* undo, int index, const CMeasureStart& start)
+{
+    ChangeMeasureStarts(undo, index, index, [&](CMeasureStart& own) { own = start; });
+}
+
 CLocation CTrack::GetEndLocation() const
 {
     const int last = GetMeasureCount() - 1;

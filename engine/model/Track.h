@@ -135,6 +135,7 @@ public:
     virtual CTrackMeasure* GetTrackMeasure(int index, CUndoManager* undo = nullptr,
                                            bool create = false);
     CMeasureStart GetMeasureStart(int index) const { return m_measures->GetStart(index); }
+    void SetMeasureStart(CUndoManager* undo, int index, const CMeasureStart& start);
     CLocation GetEndLocation() const;
     CLocation GetLatestNotatedEnd() const;
     int GetLastEventTick() const;
@@ -245,6 +246,9 @@ public:
     void InsertMeasures(CUndoManager* undo, int index, int count);
     void DeleteMeasures(CUndoManager* undo, int index, int count);
     void ShiftMeasureIndices(CUndoManager* undo, int index, int delta);
+    void DeleteMusicOfMeasures(CUndoManager* undo, int index, int count, int firstTick,
+                               int endTick);
+    void ShiftMusicFrom(CUndoManager* undo, int measure, int delta);
     void ShiftNoteEventsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
                                 int delta);
 
@@ -273,17 +277,17 @@ public:
         std::optional<int> attackTick = {};
         std::optional<int> releaseTick = {};
     };
-    // Adds a note with its events and tied pieces, and gives its place the voices and the tuplet that
-    // it needs. Null when that would break something: the last warning says what.
+    // Adds a note with its events and tied pieces, and gives its place the voices and the tuplet
+    // that it needs. Null when that would break something: the last warning says what.
     CEngraveNote* AddNote(CUndoManager* undo, const NewNote& note);
     void PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const CLocation& end);
     // Writes a range in one voice (0), or splits it at a pitch: the notes from there on up to the
     // upper voice (1), or those below to the lower (2).
-    void SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end, int splitPitch,
-                         int voice, bool keepOtherVoice);
+    void SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end,
+                         int splitPitch, int voice, bool keepOtherVoice);
     // Cuts the wanted end back to where one written value can end.
-    CLocation RoundToNotatableEnd(const CLocation& start, const CLocation& end, bool singleVoice = true,
-                                  bool rest = false) const;
+    CLocation RoundToNotatableEnd(const CLocation& start, const CLocation& end,
+                                  bool singleVoice = true, bool rest = false) const;
     struct TupletRequest
     {
         int measure;
@@ -298,7 +302,7 @@ public:
     std::optional<int> HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const;
     std::optional<int> FindShortestTupletInRange(const CLocation& from, const CLocation& to) const;
     void AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                     int voice, bool adjust, int maximumGap);
+                                     int voice, bool closeGaps, bool cutOverlaps, int maximumGap);
     void RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
                                 std::optional<int> minimumLength,
                                 std::optional<int> minimumVelocity);
@@ -417,7 +421,8 @@ public:
     std::array<int, 128>& GetNoteEndTable();
     void ClearNoteEndTable() { m_noteEnds.reset(); }
     const CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
-    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
+    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a
+    // device.
     std::optional<int> GetBankSelectMethod() const { return m_bankSelectMethod; }
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
@@ -444,6 +449,12 @@ private:
             }
     }
     void DeriveWrittenKeys(CUndoManager* undo);
+    template <class Change>
+    void ChangeKeys(CUndoManager* undo, int first, int last, Change change);
+    void ShowKeyAt(CUndoManager* undo, int measure);
+    void CopyMeasurePiece(CUndoManager* undo, CTrack& source, int from, int to, bool withKeys,
+                          const CTrackMeasure::RangeCopy& range, EventCopyMap& copies);
+    static void DeleteNotesOf(CUndoManager* undo, const CTrackMeasure& measure);
 
     std::string m_name, m_shortName, m_thirdName;
     InstrumentSettings m_instrument;

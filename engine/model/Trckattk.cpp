@@ -184,7 +184,7 @@ void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, c
 
 // ---- Written lengths ---------------------------------------------------------------------------
 void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                         int voice, bool adjust, int maximumGap)
+                                         int voice, bool closeGaps, bool cutOverlaps, int maximumGap)
 {
     // The note that reaches into the range is adjusted too.
     CLocation start = from;
@@ -202,7 +202,7 @@ void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& fr
             continue;
         for (int each : { 0, 1, 2 }) {
             if (voice == AnyVoice || voice == each)
-                measure->AdjustNotatedLengths(undo, first, last, each, adjust, maximumGap);
+                measure->AdjustNotatedLengths(undo, first, last, each, closeGaps, cutOverlaps, maximumGap);
         }
     }
 }

@@ -117,16 +117,17 @@ public:
         int measureNumber = 1; // shown for the song's first measure: for the refusal
         CTrackMeasureSlice::CopyOptions options;
     };
+    // "The triplet at measure 3 would be divided by a barline."
+    [[noreturn]] static void RefuseCutTuplet(int tupletKind, int measureNumber);
     void CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range,
                        EventCopyMap& copies);
+    // Closes gaps up to the next attack of the voice; cuts notes that last beyond one.
     void AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to, int voice,
-                              bool adjust, int maximumGap);
+                              bool closeGaps, bool cutOverlaps, int maximumGap);
     void SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& from, const CSlice& to,
                                  int voice);
     void MoveEndsAtMeasureEndToNext(CUndoManager* undo);
     void DeleteRedundantTiePieces(CUndoManager* undo);
-    // After measures were inserted or deleted before this one: positions that its objects hold.
-    void ShiftMeasureIndex(CUndoManager* undo, int delta, int firstMoved);
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
 
     // ---- Zones (engine/engrave/Zone.cpp, but for EnsureZones)
@@ -204,6 +205,9 @@ protected:
     void DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void DeleteClefsAndTextsInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void SetUpSliceForZone(CUndoManager* undo, const CSlice& position, int voiceKind);
+    void EndContinuedNotes(CUndoManager* undo, const CTrackMeasureSlice& slice, int voice);
+    void CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
+                       int maximumGap);
     void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
 
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index

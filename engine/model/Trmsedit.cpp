@@ -167,7 +167,8 @@ void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
     const CLocation here = GetLocation();
     const bool split = start->HasSplitVoices();
     ForEachNote(*before, [&](CEngraveNote& note) {
-        if (note.GetNextPiece() || !note.HasNotatedEnd() || note.GetNotatedEnd() <= here)
+        const CEngraveNote* next = note.GetNextPiece();
+        if (!note.HasNotatedEnd() || note.GetNotatedEnd() <= here || (next && next->GetLocation() <= here))
             return;
         const int pitch = note.GetPitch();
         if (start->FindNote(pitch, AnyVoice)) {
@@ -361,26 +362,45 @@ std::optional<CSlice> ChooseLongerEnd(const CMeterDef& meter, const CSlice& end,
 }
 
 void CTrackMeasure::AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to,
-                                         int voice, bool adjust, int maximumGap)
+                                         int voice, bool closeGaps, bool cutOverlaps,
+                                         int maximumGap)
 {
     const CSlice rangeEnd = std::min(to, GetLength());
-    for (auto* slice = FindFirstSliceAtOrAfter(from);
-         adjust && slice && slice->GetPosition() < rangeEnd; slice = slice->GetNext())
-        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            const CLocation end = note->GetNotatedEnd();
-            if (!note->IsAttack() || note->GetVoice() != voice || end.measure != m_index)
-                continue;
-            const CSlice limit = FindLengthLimit(*slice, *note, rangeEnd);
-            const CTrackMeasureZone* zone = note->GetZone();
-            const bool leavesTuplet =
-                zone && zone->IsTuplet() && end.slice <= zone->GetEnd() && limit > zone->GetEnd();
-            if (end.slice >= limit || leavesTuplet)
-                continue;
-            if (const auto longer = ChooseLongerEnd(GetMeter(), end.slice, limit, maximumGap))
-                note->SetNotatedEnd(
-                    undo, *longer == GetLength() ? CLocation(m_index + 1) : GetLocation(*longer),
-                    false);
-        }
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < rangeEnd;
+         slice = slice->GetNext()) {
+        if (cutOverlaps && slice->HasNoteInVoice(voice, true))
+            EndContinuedNotes(undo, *slice, voice);
+        if (closeGaps)
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                if (note->IsAttack() && note->GetVoice() == voice)
+                    CloseGapAfter(undo, *note, rangeEnd, maximumGap);
+    }
+}
+
+void CTrackMeasure::EndContinuedNotes(CUndoManager* undo, const CTrackMeasureSlice& slice,
+                                      int voice)
+{
+    for (auto* note = slice.GetFirstNote(); note;) {
+        CEngraveNote* const next = note->GetNextInSlice();
+        if (!note->IsAttack() && note->GetVoice() == voice)
+            note->GetPreviousPiece()->SetNotatedEnd(undo, slice.GetLocation(), false);
+        note = next;
+    }
+}
+
+void CTrackMeasure::CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
+                                  int maximumGap)
+{
+    const CLocation end = note.GetNotatedEnd();
+    const CSlice limit = FindLengthLimit(*note.GetSlice(), note, rangeEnd);
+    if (end.measure != m_index || end.slice >= limit)
+        return;
+    const CTrackMeasureZone* zone = note.GetZone();
+    if (zone && zone->IsTuplet() && end.slice <= zone->GetEnd() && limit > zone->GetEnd())
+        return;
+    if (const auto longer = ChooseLongerEnd(GetMeter(), end.slice, limit, maximumGap))
+        note.SetNotatedEnd(
+            undo, *longer == GetLength() ? CLocation(m_index + 1) : GetLocation(*longer), false);
 }
 
 // ---- Zones --------------------------------------------------------------------------------------
@@ -417,21 +437,6 @@ void CTrackMeasure::FindZoneBoundsForTuplets(CSlice& from, CSlice& to) const
             to = std::max(to, zone->GetEnd());
 }
 
-void CTrackMeasure::ShiftMeasureIndex(CUndoManager* undo, int delta, int firstMoved)
-{
-    ForEachNote(*this, [&](CEngraveNote& note) {
-        CLocation end = note.GetNotatedEnd();
-        end.measure += delta;
-        if (note.HasNotatedEnd())
-            note.SetNotatedEndOfPiece(undo, end);
-    });
-    for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
-        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            ornament->ShiftMeasureIndex(undo, delta);
-    for (auto* span = m_firstSpan; span; span = span->GetNext())
-        span->ShiftMeasures(undo, delta, firstMoved);
-}
-
 void CTrackMeasure::ScaleMeasurePositions(CUndoManager* undo, int a, int b)
 {
     RecordChange(undo);
@@ -462,13 +467,6 @@ const char* FormatTupletKindName(int kind)
     return kind == 0 ? "non-tuplet" : kind == 3 ? "triplet" : kind == 5 ? "quintuplet" : "tuplet";
 }
 
-[[noreturn]] void RefuseCutTuplet(int kind, int measureNumber)
-{
-    ThrowNotationWarning(16222, "The " + std::string(FormatTupletKindName(kind)) + " at measure " +
-                                    std::to_string(measureNumber) +
-                                    " would be divided by a barline.");
-}
-
 // The zones of one voice kind that were copied: what the last one was, and where it ends.
 struct LastZone
 {
@@ -477,6 +475,13 @@ struct LastZone
     CSlice end;
 };
 
+}
+
+void CTrackMeasure::RefuseCutTuplet(int kind, int measureNumber)
+{
+    ThrowNotationWarning(16222, "The " + std::string(FormatTupletKindName(kind)) + " at measure " +
+                                    std::to_string(measureNumber) +
+                                    " would be divided by a barline.");
 }
 
 void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source,

@@ -1,5 +1,6 @@
 #include "engine/model/Trmsslic.h"
 
+#include "engine/engrave/Enbeam.h"
 #include "engine/engrave/Engrace.h"
 #include "engine/engrave/Enlyric.h"
 #include "engine/engrave/Ennote.h"
@@ -273,6 +274,30 @@ void CTrackMeasureSlice::ScaleMeasurePositions(CUndoManager* undo, int a, int b)
         note->ScaleMeasurePosition(undo, a, b);
     for (auto* mark : GetMarks())
         mark->ScaleMeasurePosition(undo, a, b);
+}
+
+void CTrackMeasureSlice::ShiftMeasureIndex(CUndoManager* undo, int delta)
+{
+    for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext())
+        ornament->ShiftMeasureIndex(undo, delta);
+    for (const auto* voice : { m_voice, m_lowerVoice })
+        if (CEngraveBeamGroup* beams = voice ? voice->GetBeamGroup() : nullptr) {
+            CEngraveBeamGroup::Chord first = beams->GetFirstChord(), second = beams->GetSecondChord();
+            first.measure += delta;
+            second.measure += delta;
+            beams->SetChords(undo, first, second);
+        }
+}
+
+void CTrackMeasureSlice::MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position)
+{
+    RecordChange(undo);
+    if (m_parent)
+        m_parent->RemoveChild(undo, this);
+    m_parent = measure;
+    m_position = position;
+    if (measure)
+        measure->AddChild(undo, this);
 }
 
 // ---- Notes --------------------------------------------------------------------------------------

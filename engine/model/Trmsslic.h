@@ -167,6 +167,9 @@ public:
     // The notes' events stay.
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
+    // Measure numbers that ornaments and beams hold; those of the notes are the track's matter.
+    void ShiftMeasureIndex(CUndoManager* undo, int delta);
+    void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
 
 private:
     void LinkNote(CUndoManager* undo, CEngraveNote* note, bool checkOverlap);

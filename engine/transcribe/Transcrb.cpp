@@ -137,6 +137,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
     if (options.removeOverlappingNotes || removeRests)
         track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), 3, removeRests,
+                                          options.removeOverlappingNotes,
                                           options.minimumRestNotRemoved);
     return !(abort && abort());
 }

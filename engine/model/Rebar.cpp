@@ -1,0 +1,445 @@
+#include "engine/engrave/Enbarlne.h"
+#include "engine/engrave/Enbeam.h"
+#include "engine/engrave/Enfreetx.h"
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Enornmnt.h"
+#include "engine/engrave/Enspan.h"
+#include "engine/engrave/Zone.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Trcklist.h"
+#include "engine/model/Trmclef.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <memory>
+#include <utility>
+
+// Moves barlines under the music. Nothing is played at another time, so each track's content is
+// taken out of the measures with the ticks where it stands, and put back into the new ones.
+
+namespace NE {
+
+namespace {
+
+using Bars = std::vector<CConductor::Bar>;
+
+const CTrackMeasureZone* FindCutTuplet(const CTrackMeasure& measure, int measureStart,
+                                       const std::vector<int>& barlines)
+{
+    for (auto* zone = measure.GetFirstZone(); zone; zone = zone->GetNext()) {
+        if (!zone->IsTuplet())
+            continue;
+        const int start = measureStart + zone->GetStart().ToUnits();
+        const auto next = std::upper_bound(barlines.begin(), barlines.end(), start);
+        if (next != barlines.end() && *next < measureStart + zone->GetEnd().ToUnits())
+            return zone;
+    }
+    return nullptr;
+}
+
+void RefuseCutTuplets(const CConductor& conductor, int first, int last,
+                      const std::vector<int>& barlines)
+{
+    for (const CTrack* track : *conductor.GetTrackList())
+        for (int i = first; i <= last && !track->IsConductor(); ++i) {
+            const CTrackMeasure* measure = track->FindTrackMeasure(i);
+            const CTrackMeasureZone* cut =
+                measure ? FindCutTuplet(*measure, conductor.LocationToTicks(CLocation(i)), barlines)
+                        : nullptr;
+            if (cut)
+                CTrackMeasure::RefuseCutTuplet(
+                    cut->GetTupletKind(),
+                    conductor.LocationToMeasureBeatTick(CLocation(i)).measure);
+        }
+}
+
+// One track's content of the changed measures, between the old barlines and the new.
+class CLiftedMusic
+{
+public:
+    CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int last);
+    // The measures are the new ones by now.
+    void Drop(int newLast);
+
+private:
+    // A place in the song that outlives its barlines. The offset orders grace notes.
+    struct Place
+    {
+        int tick, offset;
+    };
+    template <class T>
+    struct At
+    {
+        T* object;
+        Place place;
+    };
+    struct Span
+    {
+        CEngraveSpanningObject* span;
+        bool moves; // with its start
+        Place start, end;
+    };
+    struct Zone
+    {
+        int start, end, voice, tuplet;
+    };
+    struct Clef
+    {
+        int tick;
+        ClefCode clef;
+    };
+
+    Place PlaceOf(const CLocation& location) const
+    {
+        return { m_conductor.LocationToTicks(location),
+                 location.slice.IsRealPosition() ? location.slice.offset : 0 };
+    }
+    CLocation LocationOf(Place place) const
+    {
+        CLocation location = m_conductor.TicksToLocation(place.tick);
+        location.slice.offset = place.offset;
+        return location;
+    }
+    void LiftMeasure(CTrackMeasure& measure);
+    void RememberNoteEnds(const CTrackMeasureSlice& slice);
+    void RememberStarts();
+    void ReplaceMeasures(int newLast);
+    void SetStarts(int newLast);
+    void DropZones();
+
+    CUndoManager* const m_undo;
+    CTrack& m_track;
+    const CConductor& m_conductor;
+    const int m_first, m_last;
+    bool m_written = false; // the track has anything in the range
+
+    std::vector<At<CTrackMeasureSlice>> m_slices;
+    std::vector<At<CEngraveFreeText>> m_texts;
+    std::vector<At<CEngraveNote>> m_noteEnds;
+    std::vector<Span> m_spans;
+    struct Ornament
+    {
+        CEngraveOrnament* ornament;
+        Place start, end;
+    };
+    std::vector<Ornament> m_ornaments;
+    struct Beams
+    {
+        CEngraveBeamGroup* group;
+        Place first, second;
+    };
+    std::vector<Beams> m_beams;
+    std::vector<Zone> m_zones;
+    std::vector<Clef> m_clefs; // in force from there on
+    std::vector<std::pair<int, CMeasureStart>> m_starts;
+};
+
+CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int last)
+    : m_undo(undo), m_track(track), m_conductor(*track.GetConductor()), m_first(first), m_last(last)
+{
+    RememberStarts();
+    std::vector<CEngraveSpanningObject*> crossing;
+    track.CollectSpansCrossing(crossing, first - 1, nullptr);
+    for (auto* span : crossing)
+        m_spans.push_back({ span, false, {}, PlaceOf(span->GetEndLocation()) });
+    for (int i = first; i <= last; ++i)
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i); measure && !measure->IsBlank()) {
+            m_written = true;
+            LiftMeasure(*measure);
+        }
+    for (const auto& [slice, place] : m_slices)
+        slice->MoveToMeasure(undo, nullptr, slice->GetPosition());
+    for (const auto& [text, place] : m_texts)
+        text->SetParent(undo, nullptr);
+    for (const Span& span : m_spans)
+        if (span.moves)
+            span.span->SetParent(undo, nullptr);
+}
+
+void CLiftedMusic::RememberStarts()
+{
+    ClefCode inForce = ClefNone;
+    for (int i = m_first; i <= m_last; ++i) {
+        const CMeasureStart start = m_track.GetMeasureStart(i);
+        const int tick = m_conductor.LocationToTicks(CLocation(i));
+        m_starts.emplace_back(tick, start);
+        if (start.clef != inForce)
+            m_clefs.push_back({ tick, start.clef });
+        inForce = start.clef;
+        const CTrackMeasure* measure = m_track.FindTrackMeasure(i);
+        for (auto* clef = measure ? measure->GetFirstClef() : nullptr; clef;
+             clef = clef->GetNext()) {
+            m_clefs.push_back({ tick + clef->GetPosition().ToUnits(), clef->GetClef() });
+            inForce = clef->GetClef();
+        }
+    }
+}
+
+void CLiftedMusic::LiftMeasure(CTrackMeasure& measure)
+{
+    const int start = m_conductor.LocationToTicks(measure.GetLocation());
+    for (auto* zone = measure.GetFirstZone(); zone; zone = zone->GetNext())
+        m_zones.push_back({ start + zone->GetStart().ToUnits(), start + zone->GetEnd().ToUnits(),
+                            zone->GetVoiceKind(), zone->GetTupletKind() });
+    for (auto* text = measure.GetFirstFreeText(); text; text = text->GetNext())
+        m_texts.push_back({ text, PlaceOf(measure.GetLocation(text->GetPosition())) });
+    for (auto* span = measure.GetFirstSpanningEngrave(); span; span = span->GetNext())
+        m_spans.push_back(
+            { span, true, PlaceOf(span->GetStartLocation()), PlaceOf(span->GetEndLocation()) });
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        m_slices.push_back({ slice, PlaceOf(slice->GetLocation()) });
+        RememberNoteEnds(*slice);
+        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
+            m_ornaments.push_back({ ornament, PlaceOf(ornament->GetStartLocation()),
+                                    PlaceOf(ornament->GetEndLocation()) });
+        for (int voice = 0; voice <= 2; ++voice) {
+            const auto* record = slice->GetVoice(voice);
+            if (auto* group = record ? record->GetBeamGroup() : nullptr) {
+                const auto place = [&](const CEngraveBeamGroup::Chord& chord) {
+                    CLocation location(chord.measure);
+                    location.slice = chord.slice;
+                    return PlaceOf(location);
+                };
+                m_beams.push_back(
+                    { group, place(group->GetFirstChord()), place(group->GetSecondChord()) });
+            }
+        }
+    }
+}
+
+// All pieces of a note name its end, also those outside the range.
+void CLiftedMusic::RememberNoteEnds(const CTrackMeasureSlice& slice)
+{
+    for (auto* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
+        const CEngraveNote* before = note->GetPreviousPiece();
+        if (!note->HasNotatedEnd() || (before && before->GetLocation().measure >= m_first))
+            continue;
+        const Place end = PlaceOf(note->GetNotatedEnd());
+        for (auto* piece = note->GetFirstPieceOfEvent(); piece; piece = piece->GetNextPiece())
+            m_noteEnds.push_back({ piece, end });
+    }
+}
+
+void CLiftedMusic::ReplaceMeasures(int newLast)
+{
+    if (!m_track.IsConductor()) {
+        CTrackMeasureArray& measures = m_track.GetMeasures();
+        measures.Remove(m_undo, m_first, m_last - m_first + 1);
+        measures.InsertBlank(m_undo, m_first, newLast - m_first + 1, m_starts.front().second);
+    }
+    if (newLast != m_last)
+        m_track.ShiftMeasureIndices(m_undo, newLast + 1, newLast - m_last);
+    SetStarts(newLast);
+}
+
+// A key begins with the first measure after the place where it began; clefs need no barline.
+void CLiftedMusic::SetStarts(int newLast)
+{
+    std::size_t key = 0, clef = 0;
+    for (int i = m_first; i <= newLast; ++i) {
+        const int tick = m_conductor.LocationToTicks(CLocation(i));
+        while (key + 1 < m_starts.size() && m_starts[key + 1].first <= tick)
+            ++key;
+        while (clef + 1 < m_clefs.size() && m_clefs[clef + 1].tick <= tick)
+            ++clef;
+        CMeasureStart start = m_starts[key].second;
+        start.clef = m_clefs[clef].clef;
+        if (!(m_track.GetMeasureStart(i) == start))
+            m_track.SetMeasureStart(m_undo, i, start);
+    }
+}
+
+void CLiftedMusic::DropZones()
+{
+    std::map<int, std::vector<std::pair<CSlice, Zone>>> byMeasure;
+    for (const Zone& zone : m_zones)
+        for (int tick = zone.start; tick < zone.end;) {
+            const CLocation place = m_conductor.TicksToLocation(tick);
+            byMeasure[place.measure].emplace_back(place.slice, zone);
+            tick = m_conductor.LocationToTicks(CLocation(place.measure + 1));
+        }
+    for (const auto& [index, zones] : byMeasure) {
+        const bool plain = std::all_of(zones.begin(), zones.end(), [](const auto& z) {
+            return z.second.voice == 0 && !z.second.tuplet;
+        });
+        if (plain)
+            continue;
+        CTrackMeasure& measure = *m_track.GetTrackMeasure(index);
+        while (CTrackMeasureZone* zone = measure.GetFirstZone())
+            zone->DeletePosition(m_undo);
+        for (const auto& [position, zone] : zones)
+            new CTrackMeasureZone(m_undo, &measure, position, zone.voice, zone.tuplet);
+        measure.RemoveRedundantZones(m_undo);
+    }
+}
+
+void CLiftedMusic::Drop(int newLast)
+{
+    ReplaceMeasures(newLast);
+    for (std::size_t i = 0; i < m_clefs.size(); ++i) {
+        const CLocation place = m_conductor.TicksToLocation(m_clefs[i].tick);
+        if (i > 0 && !place.slice.IsZero())
+            new CTrackMidMeasureClef(m_undo, place.slice, m_clefs[i].clef,
+                                     m_track.GetTrackMeasure(place.measure));
+    }
+    if (!m_track.IsConductor())
+        DropZones();
+
+    for (const auto& [slice, place] : m_slices) {
+        const CLocation location = LocationOf(place);
+        slice->MoveToMeasure(m_undo, m_track.GetTrackMeasure(location.measure), location.slice);
+    }
+    for (const auto& [text, place] : m_texts) {
+        const CLocation location = LocationOf(place);
+        text->SetParent(m_undo, m_track.GetTrackMeasure(location.measure));
+        text->SetPosition(m_undo, location.slice);
+    }
+    for (const auto& [note, end] : m_noteEnds)
+        note->SetNotatedEndOfPiece(m_undo, LocationOf(end));
+    for (const Ornament& each : m_ornaments)
+        each.ornament->SetSpan(m_undo, LocationOf(each.start), LocationOf(each.end));
+    for (const Span& each : m_spans) {
+        if (each.moves) {
+            const CLocation start = LocationOf(each.start);
+            each.span->SetParent(m_undo, m_track.GetTrackMeasure(start.measure));
+            each.span->SetStart(m_undo, m_track, start);
+        }
+        each.span->SetEnd(m_undo, LocationOf(each.end));
+    }
+    for (const Beams& each : m_beams) {
+        const auto moved = [&](CEngraveBeamGroup::Chord chord, Place place) {
+            const CLocation location = LocationOf(place);
+            chord.measure = location.measure;
+            chord.slice = location.slice;
+            return chord;
+        };
+        each.group->SetChords(m_undo, moved(each.group->GetFirstChord(), each.first),
+                              moved(each.group->GetSecondChord(), each.second));
+    }
+
+    // Tied pieces belong at the new barlines, and no longer at the old ones.
+    for (int i = m_first; m_written && !m_track.IsConductor() && i <= newLast; ++i) {
+        const CTrackMeasure* before = m_track.FindTrackMeasure(i - 1);
+        if (m_track.FindTrackMeasure(i) || (before && before->GetLatestNotatedEnd() > CLocation(i)))
+            if (CTrackMeasure* measure = m_track.GetTrackMeasure(i)) {
+                measure->EnsureZones(m_undo, false);
+                measure->RefreshRange(m_undo, CSlice(), measure->GetLength());
+            }
+    }
+}
+
+// What hangs on the end of a measure goes with its tick.
+struct MeasureEnd
+{
+    bool repeat = false;
+    int barlineStyle = -1;
+};
+
+}
+
+void CConductor::UpdateConductorMeasures(CUndoManager* undo, int first, int last,
+                                         const std::vector<Bar>& bars)
+{
+    CConductorMeasureArray& measures = GetConductorMeasures();
+    std::map<int, MeasureEnd> ends;
+    std::map<int, int> oldIndexes; // by start tick
+    for (int i = first; i <= last; ++i) {
+        const CConductorMeasure& measure = *GetConductorMeasure(i);
+        const CEngraveBarline* barline = measure.GetBarline();
+        ends[measure.GetEndTick()] = { measure.IsRepeatEnd(),
+                                       barline ? barline->GetBarlineStyle() : -1 };
+        oldIndexes[measure.GetStartTick()] = i;
+    }
+    std::vector<int> starts{ GetConductorMeasure(first)->GetStartTick() };
+    for (const Bar& bar : bars)
+        starts.push_back(starts.back() + bar.meter.GetMeasureLength());
+
+    // From the end, so that the indexes before stay: measures whose start is none any more go, and
+    // new ones come in between those that stay.
+    int present = last;
+    for (int i = static_cast<int>(bars.size()) - 1; i >= 0; --i) {
+        while (present >= first && GetConductorMeasure(present)->GetStartTick() > starts[i])
+            measures.DeleteMeasures(undo, present--, 1);
+        if (oldIndexes.count(starts[i]))
+            --present;
+        else
+            measures.InsertMeasures(undo, bars[i].meter, bars[i].grouping, present + 1, 1);
+    }
+    for (std::size_t i = 0; i < bars.size(); ++i) {
+        CConductorMeasure& measure = *GetConductorMeasure(first + static_cast<int>(i));
+        if (measure.GetMeterLength() != bars[i].meter.GetMeasureLength()) {
+            measure.ClearHorizontalSpace(undo);
+            measure.ClearAdjustmentBarlines(undo);
+        }
+        measure.SetMeterAndGrouping(undo, bars[i].meter, bars[i].grouping);
+        measure.SetMeasureEnd(undo, ends.count(starts[i + 1]) && ends[starts[i + 1]].repeat,
+                              ends.count(starts[i + 1]) ? ends[starts[i + 1]].barlineStyle : -1);
+    }
+}
+
+void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vector<Bar>& bars)
+{
+    std::vector<int> barlines{ LocationToTicks(CLocation(first)) };
+    for (const Bar& bar : bars)
+        barlines.push_back(barlines.back() + bar.meter.GetMeasureLength());
+    ENGINE_ASSERT(barlines.back() == LocationToTicks(CLocation(last + 1)), "Conductr");
+    RefuseCutTuplets(*this, first, last, barlines);
+
+    const int newLast = first + static_cast<int>(bars.size()) - 1;
+    bool sameBarlines = newLast == last;
+    for (int i = first; sameBarlines && i <= last; ++i)
+        sameBarlines = LocationToTicks(CLocation(i)) == barlines[i - first];
+    if (sameBarlines) {
+        for (int i = first; i <= last; ++i)
+            GetConductorMeasure(i)->SetMeterAndGrouping(undo, bars[i - first].meter,
+                                                        bars[i - first].grouping);
+    } else {
+        // Whatever names a measure by its number is kept by its tick meanwhile.
+        std::vector<std::pair<CBranchInstruction*, int>> targets;
+        std::vector<std::pair<int, int>> endings; // start and end
+        for (int i = 0; i < GetMeasureCount(); ++i) {
+            CConductorMeasure& measure = *GetConductorMeasure(i);
+            for (auto* branch = measure.m_branches[0]; branch; branch = branch->next)
+                if (branch->target < GetMeasureCount())
+                    targets.emplace_back(branch, LocationToTicks(CLocation(branch->target)));
+            if (measure.GetEndingPasses())
+                endings.emplace_back(
+                    measure.GetStartTick(),
+                    LocationToTicks(CLocation(i + measure.GetEndingMeasureCount())));
+        }
+        CSong* const song = GetSong();
+        const auto view = song ? song->GetViewRange() : CSong::Range{ 0, CSong::ToTheEnd };
+        const int viewStart = LocationToTicks(CLocation(view.first));
+        const int viewEnd =
+            view.last == CSong::ToTheEnd ? 0 : LocationToTicks(CLocation(view.last));
+
+        std::vector<std::unique_ptr<CLiftedMusic>> music;
+        for (CTrack* track : *GetTrackList())
+            music.push_back(std::make_unique<CLiftedMusic>(undo, *track, first, last));
+        UpdateConductorMeasures(undo, first, last, bars);
+        for (const auto& lifted : music)
+            lifted->Drop(newLast);
+
+        for (const auto& [branch, tick] : targets) {
+            branch->RecordChange(undo);
+            branch->target = TicksToLocation(tick).measure;
+        }
+        for (const auto& [start, end] : endings) {
+            CConductorMeasure& measure = *GetConductorMeasure(TicksToLocation(start).measure);
+            const int count = TicksToLocation(end).measure - measure.GetMeasureIndex();
+            if (measure.GetEndingPasses() && measure.GetEndingMeasureCount() != count)
+                measure.SetEndingMeasureCount(undo, std::max(count, 1));
+        }
+        if (song && viewStart > 0)
+            song->SetViewRangeStart(undo, TicksToLocation(viewStart).measure);
+        if (song && viewEnd > 0)
+            song->SetViewRangeEnd(undo, TicksToLocation(viewEnd).measure);
+        BuildBranchInstructions(undo);
+    }
+    MarkMeasuresForEngravingInAllTracks(undo, 0, GetMeasureCount() - 1);
+    MarkMeasuresForRelayout(undo, first, GetMeasureCount() - 1);
+}
+}
