@@ -1,0 +1,55 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+// The MIDI ports of this computer, by name. Drivers add theirs when they start; whoever plays opens
+// one and sends to the handle he gets. A handle whose port was closed meanwhile swallows all that is
+// sent to it. Any thread may call these.
+//
+//     MidiHandle out = OpenMidiOutput("Synthesizer");        NoMidiHandle: it does not open
+//     SendMidiMessage(out, 0x90 | 60 << 8 | 80 << 16);
+
+using MidiHandle = int;
+inline constexpr MidiHandle NoMidiHandle = 0;
+
+struct MidiPortInfo
+{
+    std::string name;
+    bool synthesizer = false; // plays by itself; else an instrument stands behind the port
+};
+
+// An open output, as its driver makes it. Closing it silences it.
+class CMidiOutput
+{
+public:
+    virtual ~CMidiOutput() = default;
+    virtual void Send(std::uint32_t message) = 0; // status | data 1 << 8 | data 2 << 16
+    virtual void SendSysEx(const std::uint8_t* data, std::size_t size) = 0;
+    virtual void Silence() = 0;
+};
+// Calls back for each message that comes in, on a thread of its own, until it is destroyed.
+class CMidiInput
+{
+public:
+    virtual ~CMidiInput() = default;
+};
+using MidiInputCallback = std::function<void(std::uint32_t message)>;
+
+// For drivers. The functions answer null when the port does not open.
+void AddMidiOutput(MidiPortInfo info, std::function<std::unique_ptr<CMidiOutput>()> open);
+void AddMidiInput(MidiPortInfo info, std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open);
+void RemoveMidiPort(const std::string& name);
+
+std::vector<MidiPortInfo> ListMidiOutputs();
+std::vector<MidiPortInfo> ListMidiInputs();
+
+MidiHandle OpenMidiOutput(const std::string& name);
+void SendMidiMessage(MidiHandle output, std::uint32_t message);
+void SendMidiSysEx(MidiHandle output, const std::uint8_t* data, std::size_t size);
+void SilenceMidiOutput(MidiHandle output);
+MidiHandle OpenMidiInput(const std::string& name, MidiInputCallback callback);
+void CloseMidiPort(MidiHandle port);
