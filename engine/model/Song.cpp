@@ -41,7 +41,7 @@ CSong::CSong(CSongHost host, CUndoManager* undo, bool defaultFonts) : CSong()
 CSong::~CSong()
 {
     while (m_firstHandle) {
-        m_firstHandle->ForgetObject();
+        m_firstHandle->OnSongGoing();
         m_firstHandle->Leave();
     }
     CSong::OnUndoableDelete(nullptr);
@@ -245,14 +245,6 @@ void CSong::ClearEngravingMarks()
 void CSong::MarkAllMeasuresForRelayout(CUndoManager* undo)
 {
     GetConductor()->MarkAllMeasuresForRelayout(undo);
-}
-
-void CSong::ForgetResolvedNotationPtrs(const CScore* score)
-{
-    for (CSongHandle* handle = m_firstHandle; handle; handle = handle->m_next) {
-        if (handle->IsOfScore(score))
-            handle->ForgetObject();
-    }
 }
 
 void CSong::RaiseLayoutWaitMark(int measure)

@@ -131,8 +131,6 @@ public:
     void MarkAllMeasuresForEngraving(CUndoManager* undo, int firstMeasure = 0);
     void ClearEngravingMarks();
     void MarkAllMeasuresForRelayout(CUndoManager* undo);
-    // Every handle of that score looks its object up again.
-    void ForgetResolvedNotationPtrs(const CScore* score);
     // The furthest measure that a layout was asked for; only rises.
     int GetLayoutWaitMark() const { return m_layoutWaitMark; }
     void RaiseLayoutWaitMark(int measure);

@@ -6,7 +6,6 @@ namespace NE {
 
 void CSongHandle::Join(CSong* song)
 {
-    Leave();
     m_song = song;
     if (!song)
         return;

@@ -12,7 +12,6 @@ class CChordCell : public CCell
     OBJECT_CLASS(CChordCell)
 
 public:
-    CChordCell(CMeasure& measure, const CSlice& position);
     ~CChordCell() override;
 
     static constexpr int AnyVoice = 3;
@@ -38,6 +37,9 @@ public:
 
 private:
     friend class CChord;
+    friend class CMeasure; // makes it: CMeasure::GetChordCell
+    CChordCell(CMeasure& measure, const CSlice& position);
+
     CChord* m_chords[3] = {}; // owned
 };
 }

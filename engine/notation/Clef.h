@@ -16,6 +16,7 @@ public:
     const ClefCode clef;
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
+    bool IsChange() const; // drawn small
     // In the song, for this clef's run of measures.
     void SetClef(CUndoManager* undo, ClefCode clef);
 

@@ -35,6 +35,7 @@ private:
         int left, right;
     };
     Ends GetEnds() const;
+    int GetFont() const;
 
     CStaff& m_staff;
 };

@@ -14,10 +14,10 @@ class CChord;
 class CChordCell;
 class CClef;
 class CConductorMeasure;
-class CEngraveFreeText;
 class CFreeText;
 class CKeySig;
 class CMeter;
+class CRest;
 class CStaffDescription;
 class CStaffRow;
 class CTie;
@@ -78,7 +78,7 @@ public:
     const CChildList<CTie>& GetTies() const { return m_ties; }
     const CChildList<CTuplet>& GetTuplets() const { return m_tuplets; }
     const CChildList<CFreeText>& GetFreeTexts() const { return m_freeTexts; }
-    CFreeText* FindFreeText(const CEngraveFreeText* engrave) const;
+    CNotation* FindFreeText(const CEngrave* engrave) const;
 
     // ---- Chords ---------------------------------------------------------------------------------
     CChordCell* FindChordCell(const CSlice& slice) const;
@@ -86,7 +86,7 @@ public:
     // Of that voice there, made if missing; a rest where a chord of notes is wanted is replaced,
     // and an internal error the other way round.
     CChord& GetChord(const CSlice& slice, int voice);
-    CChord& GetRest(const CSlice& slice, int voice);
+    CRest& GetRest(const CSlice& slice, int voice);
     bool HasNotes() const;
     bool HasLyrics() const;
     bool IsEmpty() const { return !HasNotes() && !HasLyrics(); }
@@ -115,9 +115,9 @@ public:
     void RebuildMidMeasureClefCells();
 
     // ---- Positions and pitches ------------------------------------------------------------------
-    int PositionToX(CNotateDC& dc, const CSlice& position) const; // absolute
-    int TickToX(CNotateDC& dc, int tick) const;                   // absolute; beyond it: its edge
-    int XToTick(CNotateDC& dc, int x) const;                      // x from the measure's left edge
+    int PositionToX(const CSlice& position) const; // absolute
+    int TickToX(int tick) const;                   // absolute; beyond it: its edge
+    int XToTick(int x) const;                      // x from the measure's left edge
     // The pitch that a click on a staff step means: clef, key, octave lines, and accidentals before
     // it in the measure.
     int GetPitchAtStaffPosition(const CSlice& slice, int step, bool searchOtherOctaves) const;

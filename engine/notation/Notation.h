@@ -90,7 +90,8 @@ public:
 
     // ---- Geometry -------------------------------------------------------------------------------
     virtual CPoint GetOffset() const { return {}; }
-    // `hit`: the rectangle for clicks, clipping and rubber bands instead of what is drawn.
+    // `hit`: the rectangle for clicks, clipping and rubber bands instead of what is drawn. Classes
+    // override this or AccumulateSide; each is made of the other.
     virtual CRect GetRect(CNotateDC& dc, bool hit = false) const;
     CPoint GetAbsolutePosition() const;
     CPoint GetParentAbsolutePosition() const;
@@ -198,34 +199,27 @@ public:
     CChildList(const CChildList&) = delete;
     ~CChildList() { DeleteAll(); }
 
-    template <int Step>
     struct Iterator
     {
         CNotation* const* item;
-        T* operator*() const { return static_cast<T*>(item[Step < 0 ? -1 : 0]); }
+        T* operator*() const { return static_cast<T*>(*item); }
         Iterator& operator++()
         {
-            item += Step;
+            ++item;
             return *this;
         }
         bool operator!=(const Iterator& other) const { return item != other.item; }
     };
-    Iterator<1> begin() const { return { m_items.data() }; }
-    Iterator<1> end() const { return { m_items.data() + m_items.size() }; }
-    struct Reversed
-    {
-        const CChildList& list;
-        Iterator<-1> begin() const { return { list.m_items.data() + list.m_items.size() }; }
-        Iterator<-1> end() const { return { list.m_items.data() }; }
-    };
-    Reversed Backwards() const { return { *this }; }
-
+    Iterator begin() const { return { m_items.data() }; }
+    Iterator end() const { return { m_items.data() + m_items.size() }; }
+    // The same without their class, which may be declared elsewhere.
+    const std::vector<CNotation*>& GetObjects() const { return m_items; }
     bool IsEmpty() const { return m_items.empty(); }
     int Size() const { return static_cast<int>(m_items.size()); }
     T* operator[](int i) const { return static_cast<T*>(m_items[i]); }
     T* First() const { return IsEmpty() ? nullptr : (*this)[0]; }
     T* Last() const { return IsEmpty() ? nullptr : (*this)[Size() - 1]; }
-    int IndexOf(const T* item) const // -1 when it is not here
+    int IndexOf(const CNotation* item) const // -1 when it is not here
     {
         auto found = std::find(m_items.begin(), m_items.end(), item);
         return found == m_items.end() ? -1 : static_cast<int>(found - m_items.begin());
@@ -233,7 +227,7 @@ public:
 
     void Add(T* item) { m_items.push_back(item); }
     void Insert(int index, T* item) { m_items.insert(m_items.begin() + index, item); }
-    bool Remove(const T* item) // does not delete it
+    bool Remove(const CNotation* item) // does not delete it
     {
         auto found = std::find(m_items.rbegin(), m_items.rend(), item);
         if (found == m_items.rend())

@@ -126,8 +126,8 @@ public:
 
     // Relative to the object that adds it.
     void AddRect(const CRect& rect);
-    // A beam or hairpin: from (x0, y0) to (x1, y1), as steps. Top or Bottom.
-    void AddSlopedEdge(Side side, CPoint from, CPoint to);
+    // A slanted line, as steps: the edge of a beam or hairpin.
+    void AddSlopedEdge(CPoint from, CPoint to);
 
 private:
     friend struct SideWalk;

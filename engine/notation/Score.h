@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace NE {
@@ -162,15 +163,16 @@ public:
 
 private:
     friend class CNotationPtr;
-    bool IsOfScore(const CScore* score) const override { return score == this; }
-    void ForgetObject() override {} // handles see for themselves what is gone
-    void DropLayout();              // what is still being laid out
+    void OnSongGoing() override { Clear(); }
+    void Clear();      // no pages, no measures
+    void DropLayout(); // what is still being laid out
 
     CScoreHost* m_host;
     int m_firstMeasure = 0;
     // In this order: pages go first, then what stands in the rows, then the columns.
     std::vector<std::unique_ptr<CVerticalMeasure>> m_columns;
     std::vector<std::unique_ptr<CStaffRow>> m_rows;
+    std::unordered_map<const CTrack*, CStaffRow*> m_rowOfTrack;
     std::vector<std::unique_ptr<CPage>> m_pages;
     std::shared_ptr<CScore*> m_self; // for handles
     CSelectedNotationList m_selection;

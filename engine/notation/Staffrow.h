@@ -6,6 +6,7 @@
 
 namespace NE {
 class CStaffDescription;
+class CTrack;
 
 // All measures of one staff of the part, from the first to the last that the score shows. Systems
 // show pieces of rows, one above the other.
@@ -18,8 +19,8 @@ public:
     CStaffRow(CScore& score, CStaffDescription& description, int index);
 
     CScore& GetScore() const { return m_score; }
-    CStaffDescription& GetStaffDescription() const { return m_description; }
-    CTrack& GetTrack() const;
+    CStaffDescription& GetStaffDescription() const { return *m_description; }
+    CTrack& GetTrack() const { return m_track; }
     bool IsConductor() const { return m_conductor; }
     int GetIndex() const { return m_index; } // from the top; also of the staff in each system
     int GetLineCount() const;
@@ -33,7 +34,8 @@ private:
     friend class CScore;
 
     CScore& m_score;
-    CStaffDescription& m_description;
+    CStaffDescription* m_description; // of the part that is shown
+    CTrack& m_track;
     std::vector<std::unique_ptr<CMeasure>> m_measures; // from the score's first measure on
     int m_index;
     bool m_conductor;

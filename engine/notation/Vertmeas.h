@@ -93,13 +93,13 @@ public:
     int GetLeftX() const { return GetSystemX() + left; }
     int GetRightX() const { return GetSystemX() + right; }
     // Between the objects around the position.
-    int PositionToX(CNotateDC& dc, const CSlice& position) const;
+    int PositionToX(const CSlice& position) const;
     struct TickX
     {
         int x;
         bool before, after; // the tick lies outside the measure
     };
-    TickX TickToX(CNotateDC& dc, int tick) const;
+    TickX TickToX(int tick) const;
     struct XRange
     {
         int left, right;
@@ -111,7 +111,7 @@ public:
     // ---- Adjustment barlines, by position -------------------------------------------------------
     const CChildList<CAdjustmentBarline>& GetAdjustmentBarlines() const { return m_adjustments; }
     void InsertAdjustmentBarline(CAdjustmentBarline& barline);
-    void RemoveAdjustmentBarline(CAdjustmentBarline& barline) { m_adjustments.Remove(&barline); }
+    void RemoveAdjustmentBarline(CAdjustmentBarline& barline);
     CAdjustmentBarline* FindAdjustmentBarline(const CSlice& position) const;
 
     // ---- Signs of the breaks that the user set --------------------------------------------------

@@ -1,0 +1,70 @@
+#include "engine/notation/Cell.h"
+
+#include "engine/layout/Blockrgn.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/Vertslic.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Staffrow.h"
+#include "engine/notation/Vertmeas.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CCell, CVerticalObject)
+
+CCell::CCell(CMeasure& measure, const CSlice& position, int layer)
+    : CVerticalObject(measure.GetVerticalMeasure().GetSlice(position)),
+      m_layer(static_cast<std::uint8_t>(layer)), m_measure(measure)
+{
+    measure.AddCell(*this);
+}
+
+CCell::~CCell() { m_measure.RemoveCell(*this); }
+
+void CCell::SetLayer(int layer)
+{
+    m_measure.RemoveCell(*this);
+    m_layer = static_cast<std::uint8_t>(layer);
+    m_measure.AddCell(*this);
+}
+
+CTrack* CCell::GetTrack() const { return m_measure.GetTrack(); }
+
+CPoint CCell::GetOffset() const
+{
+    const CStaff* staff = GetStaff();
+    return { 0, staff ? staff->GetTop() + staff->layerOffset[m_layer] : 0 };
+}
+
+// ---- Horizontal spacing
+// ----------------------------------------------------------------------------
+
+int CCell::GetSpacingBand() const
+{
+    constexpr int BandHeight = 20000; // 300 staff spaces: no layer is higher
+    return (m_measure.GetRow().GetIndex() * Layers + m_layer) * BandHeight;
+}
+
+int CCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
+{
+    CBlockRegion left;
+    AccumulateLeftSide(*this, dc, &left, { 0, GetSpacingBand() });
+    return profile.GetStackHeight(left);
+}
+
+void CCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
+{
+    CBlockRegion right;
+    AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
+    right.OffsetHeights(x);
+    profile.MergeMax(right);
+}
+
+// ---- Vertical stacking
+// -----------------------------------------------------------------------------
+
+void CCell::StackInLayer(CNotateDC& dc, CBlockRegion& top, CBlockRegion& bottom) const
+{
+    AccumulateVerticalSides(*this, dc, &top, &bottom, { GetXInSystem(), 0 });
+}
+}

@@ -1,0 +1,86 @@
+#include "engine/notation/Clef.h"
+
+#include "engine/layout/notatedc.h"
+#include "engine/model/Track.h"
+#include "engine/model/Trmclef.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CClef, CCell)
+
+CClef::CClef(CMeasure& measure, ClefCode clef) : CCell(measure, SliceClef, StaffBody), clef(clef) {}
+
+CClef::CClef(CMeasure& measure, const CSlice& position, ClefCode clef)
+    : CCell(measure, { position.numerator, position.denominator, CSlice::MidMeasureClefOffset },
+            StaffBody),
+      clef(clef)
+{
+}
+
+void CClef::SetClef(CUndoManager* undo, ClefCode newClef)
+{
+    CTrack& track = *GetTrack();
+    const int first = GetMeasureNumber();
+    if (!IsStartClef()) {
+        track.GetTrackMeasure(first)->SetMidMeasureClef(undo, GetSlicePosition(), newClef);
+        return;
+    }
+    int last = first;
+    while (last + 1 < track.GetMeasureCount() && track.GetMeasureStart(last + 1).clef == clef)
+        ++last;
+    track.SetClefForMeasures(undo, first, last, newClef);
+}
+
+// Changes are smaller than the clef that a system begins with.
+void CClef::AccumulateSide(CAccumulateSide& sides) const
+{
+    CRect rect = sides.dc.GetClefRect(clef, GetMeasure()->GetRow().GetLineCount(), IsChange());
+    rect.right += sides.dc.NoteHeadThird;
+    sides.AddRect(rect);
+}
+
+void CClef::Draw(CNotateDC& dc)
+{
+    dc.DrawClef(clef, GetMeasure()->GetRow().GetLineCount(), IsChange(), GetStateFlags());
+}
+
+bool CClef::IsChange() const { return !IsStartClef() || !GetMeasure()->IsFirstOnStaff(); }
+
+void CClef::DeleteModelObject()
+{
+    CTrack& track = *GetTrack();
+    const int measure = GetMeasureNumber();
+    if (!IsStartClef()) {
+        CTrackMeasure* written = track.GetTrackMeasure(measure);
+        if (CTrackMidMeasureClef* change = written->FindMidMeasureClef(GetSlicePosition())) {
+            change->DeletePosition(GetUndoManager());
+            written->SetNeedsEngraving(GetUndoManager());
+        }
+    } else if (measure > 0) {
+        SetClef(GetUndoManager(), track.GetTrackMeasure(measure - 1)->GetClefAtEnd());
+    }
+}
+
+CNotationKey CClef::MakeKey(CTrack* track, int measure, const CSlice& position)
+{
+    CNotationKey key;
+    key.notationClass = &Class;
+    key.track = track;
+    key.measure = measure;
+    key.slice = position;
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        CMeasure* found = score.FindMeasure(k.track, k.measure);
+        return found ? found->FindCell<CClef>(StaffBody, k.slice) : nullptr;
+    };
+    return key;
+}
+
+bool CClef::GetKey(CNotationKey& key) const
+{
+    key = MakeKey(GetTrack(), GetMeasureNumber(), GetSlicePosition());
+    return true;
+}
+}

@@ -1,0 +1,62 @@
+#include "engine/notation/Meter.h"
+
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Startup.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CMeter, CCell)
+
+CMeter::CMeter(CMeasure& measure, const CMeterDef& meter)
+    : CCell(measure, SliceMeter, StaffBody), meter(meter)
+{
+}
+
+int CMeter::GetLineCount() const { return GetMeasure()->GetRow().GetLineCount(); }
+CRect CMeter::GetRect(CNotateDC& dc, bool) const { return dc.GetMeterRect(meter, GetLineCount()); }
+void CMeter::AccumulateSide(CAccumulateSide& sides) const { sides.AddRect(GetRect(sides.dc)); }
+
+// While adjustment barlines are shown, they have the meters that count.
+void CMeter::Draw(CNotateDC& dc)
+{
+    const std::uint32_t grey = GetEngineHost().ShowsAdjustmentBarlines() ? Greyed : 0u;
+    dc.DrawMeter(meter, GetLineCount(), GetStateFlags() | grey);
+}
+
+// The measures up to the next change go on in the meter before.
+void CMeter::DeleteModelObject()
+{
+    const int first = GetMeasureNumber();
+    if (first == 0)
+        return;
+    CConductor& conductor = *GetScore()->GetConductor();
+    CNotation::DeleteModelObject();
+    const CMeterDef before = conductor.GetMeter(first - 1);
+    const CMeterDef grouping = conductor.GetBeamGrouping(first - 1);
+    conductor.ChangeMeter(GetUndoManager(), first, conductor.GetMeterRunEnd(first) - 1, before,
+                          &grouping);
+}
+
+CNotationKey CMeter::MakeKey(CTrack* track, int measure)
+{
+    CNotationKey key;
+    key.notationClass = &Class;
+    key.track = track;
+    key.measure = measure;
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        CMeasure* found = score.FindMeasure(k.track, k.measure);
+        return found ? found->FindMeterCell() : nullptr;
+    };
+    return key;
+}
+
+bool CMeter::GetKey(CNotationKey& key) const
+{
+    key = MakeKey(GetTrack(), GetMeasureNumber());
+    return true;
+}
+}

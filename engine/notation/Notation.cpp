@@ -1,0 +1,185 @@
+#include "engine/notation/Notation.h"
+
+#include "engine/engrave/Engrave.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CNotation, CObject)
+TRANSIENT_CLASS(CNotationLinkedToEngrave, CNotation)
+
+// ---- Where it belongs
+// ------------------------------------------------------------------------------
+
+CScore* CNotation::GetScore() const
+{
+    const CNotation* parent = GetParent();
+    return parent ? parent->GetScore() : nullptr;
+}
+
+CTrack* CNotation::GetTrack() const
+{
+    const CNotation* parent = GetParent();
+    return parent ? parent->GetTrack() : nullptr;
+}
+
+CMeasure* CNotation::GetMeasure() const
+{
+    const CNotation* parent = GetParent();
+    return parent ? parent->GetMeasure() : nullptr;
+}
+
+int CNotation::GetMeasureNumber() const
+{
+    const CNotation* parent = GetParent();
+    return parent ? parent->GetMeasureNumber() : -1;
+}
+
+CStaff* CNotation::GetStaff() const
+{
+    const CMeasure* measure = GetMeasure();
+    return measure ? static_cast<CStaff*>(measure->GetParent()) : GetAncestor<CStaff>();
+}
+
+CSystem* CNotation::GetSystem() const { return GetAncestor<CSystem>(); }
+CPage* CNotation::GetPage() const { return GetAncestor<CPage>(); }
+
+CSong* CNotation::GetSong() const
+{
+    const CScore* score = GetScore();
+    return score ? score->GetSong() : nullptr;
+}
+
+CUndoManager* CNotation::GetUndoManager() const
+{
+    const CSong* song = GetSong();
+    return song ? song->GetUndoManager() : nullptr;
+}
+
+CSongFontManager* CNotation::GetFontManager() const
+{
+    const CSong* song = GetSong();
+    return song ? &song->GetFonts() : nullptr;
+}
+
+CStaffArrangement* CNotation::GetStaffArrangement() const
+{
+    const CSong* song = GetSong();
+    return song ? song->GetCurrentStaffArrangement() : nullptr;
+}
+
+// ---- Geometry
+// --------------------------------------------------------------------------------------
+
+CRect CNotation::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
+
+CPoint CNotation::GetAbsolutePosition() const
+{
+    CPoint position;
+    for (const CNotation* object = this; object; object = object->GetParent())
+        position += object->GetOffset();
+    return position;
+}
+
+CPoint CNotation::GetParentAbsolutePosition() const
+{
+    const CNotation* parent = GetParent();
+    return parent ? parent->GetAbsolutePosition() : CPoint{};
+}
+
+CPoint CNotation::GetOffsetFromAncestor(const CNotation& ancestor) const
+{
+    CPoint offset;
+    for (const CNotation* object = this; object != &ancestor; object = object->GetParent()) {
+        ENGINE_ASSERT(object, "Notation");
+        offset += object->GetOffset();
+    }
+    return offset;
+}
+
+bool CNotation::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const
+{
+    CRect rect = GetRect(dc, true) + position;
+    rect.Inflate(tolerance.cx, tolerance.cy);
+    return rect.Contains(point);
+}
+
+bool CNotation::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const
+{
+    return (GetRect(dc, hit) + position).Intersects(rect);
+}
+
+void CNotation::AccumulateSide(CAccumulateSide& sides) const { sides.AddRect(GetRect(sides.dc)); }
+
+// ---- The song behind it
+// ----------------------------------------------------------------------------
+
+void CNotation::DeleteModelObject()
+{
+    if (CScore* score = GetScore())
+        score->GetSelection().Remove(*this);
+}
+
+void CNotationLinkedToEngrave::LinkToEngrave(CEngrave* engrave)
+{
+    UnlinkFromEngrave();
+    if (!engrave)
+        return;
+    CNotation* head = engrave->GetNotation();
+    m_nextShown = As<CNotationLinkedToEngrave>(head);
+    ENGINE_ASSERT(!head || m_nextShown, "Notation");
+    m_engrave = engrave;
+    engrave->SetNotation(this);
+}
+
+// Only this object leaves the chain: the others still show the engraved one.
+void CNotationLinkedToEngrave::UnlinkFromEngrave()
+{
+    if (!m_engrave)
+        return;
+    auto* shown = static_cast<CNotationLinkedToEngrave*>(m_engrave->GetNotation());
+    if (shown == this) {
+        m_engrave->SetNotation(m_nextShown);
+    } else {
+        while (shown && shown->m_nextShown != this)
+            shown = shown->m_nextShown;
+        if (shown)
+            shown->m_nextShown = m_nextShown;
+    }
+    m_engrave = nullptr;
+    m_nextShown = nullptr;
+}
+
+void CNotationLinkedToEngrave::DeleteModelObject()
+{
+    CNotation::DeleteModelObject();
+    if (CEngrave* engrave = m_engrave)
+        engrave->Delete(GetUndoManager()); // which unlinks all that show it
+}
+
+void UnlinkFromEngrave(CNotation& notation)
+{
+    for (auto* shown = As<CNotationLinkedToEngrave>(&notation); shown;) {
+        CNotationLinkedToEngrave* next = shown->m_nextShown;
+        shown->m_engrave = nullptr;
+        shown->m_nextShown = nullptr;
+        shown = next;
+    }
+}
+
+CNotation* FindNotationOf(const CEngrave& engrave, const CScore& score)
+{
+    for (auto* shown = As<CNotationLinkedToEngrave>(engrave.GetNotation()); shown;
+         shown = shown->GetNextShown())
+        if (shown->GetScore() == &score)
+            return shown;
+    return nullptr;
+}
+}

@@ -1,0 +1,295 @@
+#include "engine/notation/Score.h"
+
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Utility.h"
+
+#include <utility>
+
+namespace NE {
+
+TRANSIENT_CLASS(CScore, CNotation)
+
+CScore::CScore(CSong& song, CScoreHost* host)
+    : CSongHandle(&song), m_host(host), m_self(std::make_shared<CScore*>(this))
+{
+}
+
+CScore::~CScore()
+{
+    *m_self = nullptr; // for handles that live on
+    Clear();
+}
+
+void CScore::Clear()
+{
+    DropLayout();
+    m_pages.clear();
+    m_rowOfTrack.clear();
+    m_rows.clear();
+    m_columns.clear();
+}
+
+CConductor* CScore::GetConductor() const { return GetSong() ? GetSong()->GetConductor() : nullptr; }
+
+const CScoreHost& CScore::GetHost() const
+{
+    static const CScoreHost withoutView;
+    return m_host ? *m_host : withoutView;
+}
+
+// ---- Measures and staves
+// ---------------------------------------------------------------------------
+
+bool CScore::SetMeasureRange(int first, int last)
+{
+    const std::size_t count = std::max(0, last - first + 1);
+    const bool moved = first != m_firstMeasure && !m_columns.empty();
+    if (moved || count < m_columns.size())
+        DropLayout();
+    if (moved) {
+        m_pages.clear();
+        for (auto& row : m_rows)
+            row->m_measures.clear();
+        m_columns.clear();
+    }
+    m_firstMeasure = first;
+    while (!m_pages.empty() && m_pages.back()->GetLastMeasureNumber() > last)
+        m_pages.pop_back();
+    for (auto& row : m_rows)
+        row->m_measures.resize(count);
+    if (count < m_columns.size())
+        m_columns.resize(count);
+    while (m_columns.size() < count)
+        m_columns.push_back(std::make_unique<CVerticalMeasure>(*this, first + GetMeasureCount()));
+    return moved;
+}
+
+CVerticalMeasure* CScore::GetVerticalMeasure(int number) const
+{
+    const auto index = static_cast<std::size_t>(number - m_firstMeasure);
+    return index < m_columns.size() ? m_columns[index].get() : nullptr;
+}
+
+CStaffRow* CScore::FindRow(const CTrack* track) const
+{
+    auto found = m_rowOfTrack.find(track);
+    return found == m_rowOfTrack.end() ? nullptr : found->second;
+}
+
+std::vector<CTrack*> CScore::SyncRows(const CStaffArrangement& part)
+{
+    std::vector<CTrack*> added;
+    std::vector<std::unique_ptr<CStaffRow>> rows;
+    std::vector<CStaffDescription*> staves;
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true))
+        staves.push_back(staff);
+
+    bool same = staves.size() == m_rows.size();
+    for (std::size_t i = 0; same && i < staves.size(); ++i)
+        same = staves[i]->GetTrack() == &m_rows[i]->GetTrack();
+    if (!same) {
+        DropLayout();
+        m_pages.clear(); // their staves show the rows
+    }
+    for (CStaffDescription* staff : staves) {
+        const int index = static_cast<int>(rows.size());
+        if (CStaffRow* row = FindRow(staff->GetTrack())) {
+            rows.push_back(std::move(m_rows[row->m_index]));
+        } else {
+            rows.push_back(std::make_unique<CStaffRow>(*this, *staff, index));
+            added.push_back(staff->GetTrack());
+        }
+        rows.back()->m_description = staff;
+    }
+    m_rows.swap(rows);
+    rows.clear(); // with the measures of staves that are no longer shown
+    m_rowOfTrack.clear();
+    for (auto& row : m_rows) {
+        row->m_index = static_cast<int>(m_rowOfTrack.size());
+        m_rowOfTrack[&row->GetTrack()] = row.get();
+    }
+    return added;
+}
+
+CMeasure* CScore::FindMeasure(const CTrack* track, int number) const
+{
+    CStaffRow* row = FindRow(track);
+    CMeasure* measure = row ? row->GetMeasure(number) : nullptr;
+    if (measure)
+        measure->MakeImpliedRest();
+    return measure;
+}
+
+// ---- Pages
+// -----------------------------------------------------------------------------------------
+
+CPage* CScore::GetPage(int index) const
+{
+    return static_cast<std::size_t>(index) < m_pages.size() ? m_pages[index].get() : nullptr;
+}
+
+CPage& CScore::AppendPage(std::unique_ptr<CPage> page)
+{
+    page->SetIndex(GetPageCount());
+    m_pages.push_back(std::move(page));
+    return *m_pages.back();
+}
+
+std::vector<std::unique_ptr<CPage>> CScore::TakePagesFrom(int index)
+{
+    const auto first = m_pages.begin() + std::min<std::ptrdiff_t>(index, m_pages.size());
+    std::vector<std::unique_ptr<CPage>> taken(std::make_move_iterator(first),
+                                              std::make_move_iterator(m_pages.end()));
+    m_pages.erase(first, m_pages.end());
+    return taken;
+}
+
+void CScore::DeletePagesFrom(int index) { TakePagesFrom(index); }
+
+CSystem* CScore::FindSystemOfMeasure(int number) const
+{
+    const CVerticalMeasure* column = GetVerticalMeasure(number);
+    return column ? column->system : nullptr;
+}
+
+CPage* CScore::FindPageOfMeasure(int number) const
+{
+    const CSystem* system = FindSystemOfMeasure(number);
+    return system ? &system->GetParentPage() : nullptr;
+}
+
+int CScore::GetLaidOutEnd() const
+{
+    return m_pages.empty() ? m_firstMeasure : m_pages.back()->GetLastMeasureNumber() + 1;
+}
+
+// ---- Layout values
+// ---------------------------------------------------------------------------------
+
+CScore::PageMetrics CScore::GetPageMetrics(const CNotateDC& dc, bool ofPart) const
+{
+    // Both directions by the horizontal resolution.
+    const int dpi = dc.DC->GetDeviceCaps(LOGPIXELSX);
+    auto pixels = [dpi](int thousandths, bool inInches) {
+        return ConvertMeasurementUnits(inInches ? MeasurementUnit::Inches
+                                                : MeasurementUnit::Centimetres,
+                                       thousandths, MeasurementUnit::Inches) *
+               dpi / 1000;
+    };
+    const CStaffArrangement* part = GetStaffArrangement();
+    if (ofPart && part) {
+        const CPageSetup& page = part->GetPageSetup();
+        auto px = [&](int value) { return pixels(value, page.inInches); };
+        return { px(page.topOfFirstPage), px(page.top),    px(page.bottom),     px(page.left),
+                 px(page.right),          px(page.gutter), page.gutterSide != 0 };
+    }
+    auto px = [&](int value) { return pixels(value, pageDefaults.inInches); };
+    return { px(pageDefaults.top),
+             px(pageDefaults.top),
+             px(pageDefaults.bottom),
+             px(pageDefaults.left),
+             px(pageDefaults.right),
+             0,
+             false };
+}
+
+CRect CScore::GetPageMarginRect(const CNotateDC& dc, int pageIndex, bool ofPart) const
+{
+    const PageMetrics page = GetPageMetrics(dc, ofPart);
+    const bool gutterLeft = (pageIndex % 2 == 0) != page.swapsGutter;
+    const int left = page.left + (gutterLeft ? page.gutter : 0);
+    const int right = page.right + (gutterLeft ? 0 : page.gutter);
+    return { dc.ToLogicalX(left), dc.ToLogicalY(pageIndex == 0 ? page.topOfFirstPage : page.top),
+             extentX - dc.ToLogicalX(right), extentY - dc.ToLogicalY(page.bottom) };
+}
+
+void CScore::DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) const
+{
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    dc.DC->SelectObject(CPen{ PS_DOT, 1, RGB(255, 0, 0) });
+    dc.DC->SelectObject(CBrush{});
+    dc.DC->Rectangle(GetPageMarginRect(dc, pageIndex, ofPart));
+}
+
+bool CScore::ShowsTransposedPitches() const
+{
+    const CStaffArrangement* part = GetStaffArrangement();
+    return part && part->ShowsTransposedPitches();
+}
+
+CScore::Range CScore::GetPageNumberRange() const
+{
+    const CStaffArrangement* part = GetStaffArrangement();
+    const int first = part ? part->GetFirstPageNumber() : 1;
+    return { first, first + GetPageCount() - 1 };
+}
+
+CScore::Range CScore::GetMeasureNumberRange() const
+{
+    const int first = GetSong() ? GetSong()->GetFirstMeasureNumber() : 1;
+    return { first + m_firstMeasure, first + GetLastMeasureNumber() };
+}
+
+int CScore::GetStartTick() const
+{
+    return GetConductor()->LocationToTicks(CLocation(m_firstMeasure));
+}
+
+int CScore::GetEndTick() const { return GetConductor()->LocationToTicks(GetEndLocation()); }
+
+// ---- Edits
+// -----------------------------------------------------------------------------------------
+
+void CScore::BeginTransaction(const std::string& name, std::uint64_t userValue)
+{
+    DropLayout();
+    GetSong()->BeginTransaction(name, userValue);
+}
+
+void CScore::BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue)
+{
+    DropLayout();
+    GetSong()->BeginOrReopenTransaction(name, userValue);
+}
+
+void CScore::ReopenTransaction()
+{
+    DropLayout();
+    GetSong()->ReopenTransaction();
+}
+
+bool CScore::CommitTransaction(int measure, bool setModified)
+{
+    DropLayout(); // a drag may lay out inside its transaction
+    return GetSong()->CommitTransaction(measure, setModified);
+}
+
+void CScore::AbortTransaction(int measure)
+{
+    DropLayout();
+    GetSong()->AbortTransaction(measure);
+}
+
+// Pages are made whole, one after the other: nothing is ever half laid out.
+void CScore::DropLayout() {}
+
+// ---- As a notation object
+// --------------------------------------------------------------------------
+
+CRect CScore::GetRect(CNotateDC&, bool) const { return { 0, 0, INT_MAX, INT_MAX }; }
+
+bool CScore::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
+{
+    const int count = GetPageCount();
+    for (int i = 0; i < count; ++i)
+        if (!visit(*m_pages[walk.forward ? i : count - 1 - i], walk))
+            return false;
+    return true;
+}
+}
