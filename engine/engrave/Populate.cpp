@@ -1,0 +1,130 @@
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Engfiltr.h"
+#include "engine/engrave/Stages.h"
+#include "engine/engrave/Zone.h"
+#include "engine/model/Conductr.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Meter.h"
+#include "engine/notation/Notehead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
+
+namespace NE {
+namespace {
+
+CNoteHead* FindHead(const CEngraveNote* piece, const CScore& score)
+{
+    return piece ? static_cast<CNoteHead*>(FindNotationOf(*piece, score)) : nullptr;
+}
+
+// ---- Notes -------------------------------------------------------------------------------------
+
+void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note)
+{
+    CChord& chord = measure.GetChord(position, note.GetVoice());
+    chord.kind = CChord::Notes;
+    auto* head = new CNoteHead(chord, 0, note.GetPitch(), &note);
+    if (CNoteHead* before = FindHead(note.GetPreviousPiece(), *measure.GetScore()))
+        new CTie(*before->GetLastTiedNoteHead(), *head);
+}
+
+// ---- Rests -------------------------------------------------------------------------------------
+
+// Where a note ends and nothing of its voice follows, a rest does. Where the measure parts there
+// into two voices, or they come together, it is a rest of what follows.
+void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note)
+{
+    const CLocation end = note.GetEndInSameVoice();
+    if (end.measure != source.GetMeasureIndex() || end.slice >= source.GetLength())
+        return;
+    const auto rest = [&](int voice) {
+        if (!source.HasNoteOfVoiceAt(end.slice, voice, false))
+            measure.GetRest(end.slice, voice);
+    };
+    const bool split = source.IsVoiceSplitAt(end.slice);
+    if (split && note.GetVoice() == 0) {
+        rest(1);
+        rest(2);
+    } else {
+        rest(split ? note.GetVoice() : 0);
+    }
+}
+
+// A voice that is in use where it has no note: what sounded there before has ended.
+void WriteAskedRests(CMeasure& measure, const CTrackMeasureSlice& slice)
+{
+    for (int voice = 0; voice <= 2; ++voice)
+        if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
+            measure.GetRest(slice.GetPosition(), voice);
+}
+
+bool HasChordAt(const CMeasure& measure, const CSlice& position, int voice)
+{
+    const CChordCell* cell = measure.FindChordCell(position);
+    return cell && cell->FindChord(voice);
+}
+
+// Every voice and every tuplet begins with a note or a rest, and so does what follows a tuplet.
+void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
+{
+    for (auto* zone = source.GetFirstZone(); zone; zone = zone->GetNext()) {
+        const int voice = zone->GetVoiceKind();
+        if (!HasChordAt(measure, zone->GetStart(), voice) &&
+            !source.HasNoteOfVoiceAt(zone->GetStart(), voice, false))
+            measure.GetRest(zone->GetStart(), voice);
+    }
+}
+}
+
+void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
+{
+    bool notes = false;
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            WriteNote(measure, slice->GetPosition(), *note);
+            notes = true;
+        }
+    if (!notes)
+        return; // the whole measure rests
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        WriteAskedRests(measure, *slice);
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            WriteRestAfter(measure, source, *note);
+    }
+    WriteRestsAtZones(measure, source);
+}
+
+void TieIntoNextMeasure(CMeasure& measure)
+{
+    const CScore& score = *measure.GetScore();
+    ForEachChord(measure, [&](CChord& chord) {
+        for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
+            const auto* note = static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
+            CNoteHead* next = note ? FindHead(note->GetNextPiece(), score) : nullptr;
+            if (next && !next->GetIncomingTie())
+                new CTie(*head->GetLastTiedNoteHead(), *next);
+        }
+    });
+}
+
+// ---- The meter ---------------------------------------------------------------------------------
+
+void ShowMeter(CMeasure& measure, const CEngravingFilter& filter)
+{
+    const CConductorMeasure& here = *measure.GetConductorMeasure();
+    if (!filter.makesMeters || here.GetTimeSignatureMode() == CConductorMeasure::Hide)
+        return;
+    const CConductor& conductor = *here.GetConductor();
+    const int number = measure.GetNumber();
+    if (here.IsUpbeat()) { // is part of a measure like those after it
+        new CMeter(measure, conductor.GetMeter(number + 1));
+        return;
+    }
+    const bool changes = number == 0 || !(conductor.IsSameMeterAsBefore(number) ||
+                                          conductor.GetConductorMeasures()
+                                              .GetConductorMeasure(number - 1)
+                                              ->IsUpbeat());
+    if (changes || here.GetTimeSignatureMode() == CConductorMeasure::Show)
+        new CMeter(measure, here.GetMeter());
+}
+}

@@ -1,0 +1,231 @@
+#include "engine/engrave/Ennote.h"
+#include "engine/engrave/Enoctave.h"
+#include "engine/engrave/Spellrte.h"
+#include "engine/engrave/Stages.h"
+#include "engine/model/Staffdes.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Notehead.h"
+#include "engine/notation/Staffrow.h"
+#include "engine/notation/Tie.h"
+
+#include <array>
+
+namespace NE {
+
+// ---- Octave lines ------------------------------------------------------------------------------
+
+COctaveLines::COctaveLines(const CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
+            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
+                if (auto* line = As<CEngraveOctave>(span))
+                    m_lines.push_back(line);
+}
+
+int COctaveLines::GetWrittenShift(const CLocation& location) const
+{
+    for (const CEngraveOctave* line : m_lines)
+        if (line->GetStartLocation() <= location && location <= line->GetEndLocation())
+            return line->GetWrittenPitchShift();
+    return 0;
+}
+
+void AssignClefsToChords(CMeasure& measure)
+{
+    const CTrackMeasure* source = measure.GetRow().GetTrack().FindTrackMeasure(measure.GetNumber());
+    const bool changes = source && source->GetFirstClef();
+    const ClefCode start = measure.GetStartClef();
+    ForEachChord(measure, [&](CChord& chord) {
+        chord.clef = changes ? source->GetClefAt(chord.GetSlice()) : start;
+    });
+}
+
+namespace {
+
+// ---- Letters and steps -------------------------------------------------------------------------
+
+constexpr int Letters = 7;
+
+AccidentalCode AccidentalOf(int alteration)
+{
+    constexpr AccidentalCode codes[] = { AccidentalDoubleFlat, AccidentalFlat, AccidentalNatural,
+                                         AccidentalSharp, AccidentalDoubleSharp };
+    return codes[alteration + 2];
+}
+
+// A key as its tonic, and what its signature does to each letter.
+struct KeyFrame
+{
+    int tonicPitch, tonicLetter;
+    std::array<std::int8_t, Letters> alterations{};
+
+    explicit KeyFrame(const CKeyDef& key)
+        : tonicPitch(key.GetTonicPitchClass()), tonicLetter(key.GetTonicLetter())
+    {
+        constexpr int Sharps[] = { 3, 0, 4, 1, 5, 2, 6 }; // F C G D A E B
+        const bool flat = key.accidentalKind == AccidentalFlat;
+        for (int i = 0; i < key.accidentalCount; ++i)
+            alterations[Sharps[flat ? 6 - i : i]] = flat ? -1 : 1;
+    }
+    int ToPitchClass(int pitch) const { return (pitch + 12 - tonicPitch) % 12; }
+};
+
+int FloorDivide(int a, int b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
+
+// Diatonic steps, 7 to an octave: the accidental does not move the octave.
+int GetDiatonicStep(int pitch, int letter, int alteration)
+{
+    return FloorDivide(pitch - alteration, 12) * Letters + letter;
+}
+
+void Write(CNoteHead& head, int letter, int alteration)
+{
+    head.accidental = static_cast<std::int16_t>(AccidentalOf(alteration));
+    head.step = static_cast<std::int16_t>(DiatonicStepToStaffPosition(
+        GetDiatonicStep(head.GetDisplayedPitch(), letter, alteration), head.GetChord().clef));
+}
+
+// Of the seven letters from the tonic on, the one that the user chose, if it can have the pitch.
+void ApplyChoice(CNoteHead& head, int choice, const KeyFrame& key)
+{
+    constexpr int Natural[] = { 0, 2, 4, 5, 7, 9, 11 };
+    const int letter = (key.tonicLetter + choice) % Letters;
+    const int alteration = (head.GetDisplayedPitch() - Natural[letter] + 18) % 12 - 6;
+    if (alteration >= -2 && alteration <= 2)
+        Write(head, letter, alteration);
+}
+
+template <class Function>
+void ForEachHead(const CChordCell& cell, Function function)
+{
+    for (CChord* chord : cell.GetChords())
+        if (chord)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                function(*head);
+}
+
+void SpellHead(CNoteHead& head, SpellingSet chosen, const KeyFrame& key)
+{
+    if (const CNoteHead* before = head.GetPreviousTiedNoteHead();
+        before && before->GetChord().clef == head.GetChord().clef) {
+        head.step = before->step;
+        head.accidental = static_cast<std::int16_t>(GetAccidentalBaseCode(before->accidental));
+        return;
+    }
+    const CSpelledClass spelled = GetSpelling(chosen, key.ToPitchClass(head.GetDisplayedPitch()));
+    const int letter = (key.tonicLetter + spelled.letter) % Letters;
+    Write(head, letter, spelled.alteration + key.alterations[letter]);
+    const CEngraveNote* note = head.GetEngraveNote();
+    if (const auto choice = note ? note->GetSpellingChoice() : std::nullopt)
+        ApplyChoice(head, choice->choice, key);
+}
+
+std::vector<CSpellingSlice> CollectSlices(const CMeasure& measure, const COctaveLines& lines,
+                                          const KeyFrame& key)
+{
+    std::vector<CSpellingSlice> slices;
+    for (CChordCell* cell : ChordCells(measure)) {
+        CSpellingSlice slice{ cell };
+        const int shift = lines.GetWrittenShift(cell->GetLocation());
+        ForEachHead(*cell, [&](CNoteHead& head) {
+            head.displayPitchOffset = static_cast<std::int8_t>(shift);
+            slice.pitchClasses |= 1u << key.ToPitchClass(head.GetDisplayedPitch());
+        });
+        if (slice.pitchClasses)
+            slices.push_back(slice);
+    }
+    return slices;
+}
+
+// ---- Which accidentals are written -------------------------------------------------------------
+
+// What a reader takes each line and space to mean, as the measure goes on.
+class CAccidentalsInForce
+{
+public:
+    explicit CAccidentalsInForce(const KeyFrame& key) : m_key(key)
+    {
+        for (int step = 0; step < Steps; ++step)
+            m_states[step] = { OfKey(step), false };
+    }
+
+    void Visit(CNoteHead& head)
+    {
+        const int step = DiatonicStepToStaffPosition(head.step, head.GetChord().clef);
+        const AccidentalCode accidental = head.accidental;
+        if (step < 0 || step >= Steps)
+            return Set(head, accidental);
+        State& state = m_states[step];
+        if (const CNoteHead* before = head.GetPreviousTiedNoteHead()) {
+            // Held over the barline, an accidental counts for that note alone.
+            if (before->GetMeasure() != head.GetMeasure())
+                state = { accidental, true };
+            return Set(head, ToAccidentalVariant16(accidental));
+        }
+        const CEngraveNote* note = head.GetEngraveNote();
+        const bool known = state.accidental == accidental &&
+                           (!state.heldOver || accidental == OfKey(step));
+        state = { accidental, false };
+        if (note && note->HasCourtesyAccidental())
+            return Set(head, ToAccidentalVariant8(accidental));
+        Set(head, known ? ToAccidentalVariant16(accidental) : accidental);
+    }
+
+    // For beginners: every sharp and flat is written, those of the key in brackets.
+    void VisitForBeginner(CNoteHead& head) const
+    {
+        const int step = DiatonicStepToStaffPosition(head.step, head.GetChord().clef);
+        if (head.GetIncomingTie())
+            Set(head, ToAccidentalVariant16(head.accidental));
+        else if (step >= 0 && step < Steps && head.accidental == OfKey(step))
+            Set(head, head.accidental == AccidentalNatural ? AccidentalNone
+                                                           : ToAccidentalVariant8(head.accidental));
+    }
+
+private:
+    static constexpr int Steps = 76;
+    struct State
+    {
+        AccidentalCode accidental;
+        bool heldOver;
+    };
+    AccidentalCode OfKey(int step) const { return AccidentalOf(m_key.alterations[step % Letters]); }
+    static void Set(CNoteHead& head, AccidentalCode code)
+    {
+        head.accidental = static_cast<std::int16_t>(code);
+    }
+
+    const KeyFrame& m_key;
+    State m_states[Steps];
+};
+
+// Drums on one line, or under a clef without pitch, are only placed.
+bool HasPitches(const CMeasure& measure)
+{
+    const CTrack& track = measure.GetRow().GetTrack();
+    const ClefCode clef = measure.GetStartClef();
+    return !(track.IsPercussion() && track.GetStaffKind() == CTrack::OneLineStaff) &&
+           clef != ClefNone && clef != ClefPercussion;
+}
+}
+
+void SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
+{
+    if (!HasPitches(measure))
+        return;
+    const KeyFrame key(measure.GetShownKey());
+    std::vector<CSpellingSlice> slices = CollectSlices(measure, octaveLines, key);
+    ChooseSpellingRoute(slices);
+    for (const CSpellingSlice& slice : slices)
+        ForEachHead(*slice.cell, [&](CNoteHead& head) { SpellHead(head, slice.chosen, key); });
+
+    CAccidentalsInForce inForce(key);
+    const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
+    for (const CSpellingSlice& slice : slices)
+        ForEachHead(*slice.cell, [&](CNoteHead& head) {
+            beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
+        });
+}
+}

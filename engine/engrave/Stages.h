@@ -1,0 +1,111 @@
+#pragma once
+#include "engine/notation/Chrdcell.h"
+#include "engine/notation/Measure.h"
+
+#include <vector>
+
+namespace NE {
+class CConductorMeasure;
+class CEngraveOctave;
+class CEngravingFilter;
+class CNotateDC;
+
+// The stages of engraving, in their order. Each works on one staff measure and says in its name what
+// is true afterwards; EngraveSong (Engsong.h) runs them over the measures that changed.
+
+// ---- What stands where (Populate.cpp) ----------------------------------------------------------
+// Note heads in chords, rests, and ties between the heads of one note.
+void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source);
+// The meter where it changes, as the user wants it shown.
+void ShowMeter(CMeasure& measure, const CEngravingFilter& filter);
+// Ties notes on into the next measure, when that one was engraved before.
+void TieIntoNextMeasure(CMeasure& measure);
+
+// ---- Values and beams --------------------------------------------------------------------------
+// Each chord and rest lasts until the next one of its voice (Chorddur.cpp).
+void SetChordDurations(CMeasure& measure);
+// Every chord has a written value; what no single value can hold goes on in tied chords. Short
+// notes stand in beams, tuplets have their number (Beamtie.cpp).
+void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
+
+// ---- Pitches -----------------------------------------------------------------------------------
+// The octave lines of a track: found once, as they may have begun long before.
+class COctaveLines
+{
+public:
+    explicit COctaveLines(const CTrack& track);
+    int GetWrittenShift(const CLocation& location) const; // semitones
+
+private:
+    std::vector<const CEngraveOctave*> m_lines;
+};
+
+void AssignClefsToChords(CMeasure& measure);
+// Letters, staff steps and accidentals (Spell.cpp).
+void SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines);
+
+// ---- Stems, rests, heads -----------------------------------------------------------------------
+// Directions, by beam or chord (Stems.cpp).
+void ComputeStemDirections(CMeasure& measure);
+void ComputeStemEnds(CMeasure& measure, CNotateDC& dc);
+// Two voices that would run into each other stand side by side.
+void OffsetVoices(CMeasure& measure, CNotateDC& dc);
+// What the user hid (Restpos.cpp).
+void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter);
+void PlaceRests(CMeasure& measure);
+// Kinds of heads, and seconds on both sides of the stem (Notehd.cpp).
+void ChooseNoteHeads(CMeasure& measure);
+void PlaceNoteHeads(CMeasure& measure);
+
+// ---- Around the heads --------------------------------------------------------------------------
+void PlaceAccidentals(CMeasure& measure, CNotateDC& dc); // Accidntl.cpp
+void PlaceDots(CMeasure& measure, CNotateDC& dc);        // Dots.cpp
+// Which ties bow up and which down; needs the stems of the next measure too.
+void SetTieDirections(CMeasure& measure, CNotateDC& dc);
+
+// The chord cells of a measure in order of time. Cells must not come or go meanwhile.
+//
+//     for (CChordCell* cell : ChordCells(measure))
+class ChordCells
+{
+public:
+    explicit ChordCells(const CMeasure& measure) : m_cells(measure.GetCells(CCell::StaffBody)) {}
+
+    struct Iterator
+    {
+        CCell* const* cell;
+        CCell* const* last;
+        CChordCell* operator*() const { return static_cast<CChordCell*>(*cell); }
+        Iterator& operator++()
+        {
+            ++cell;
+            return SkipOthers();
+        }
+        Iterator& SkipOthers()
+        {
+            while (cell != last && !(*cell)->IsExactly(CChordCell::Class))
+                ++cell;
+            return *this;
+        }
+        bool operator!=(const Iterator& other) const { return cell != other.cell; }
+    };
+    Iterator begin() const
+    {
+        return Iterator{ m_cells.data(), m_cells.data() + m_cells.size() }.SkipOthers();
+    }
+    Iterator end() const { return { m_cells.data() + m_cells.size(), nullptr }; }
+
+private:
+    std::span<CCell* const> m_cells;
+};
+
+// All chords of a measure, rests too, cell by cell.
+template <class Function>
+void ForEachChord(const CMeasure& measure, Function function)
+{
+    for (CChordCell* cell : ChordCells(measure))
+        for (CChord* chord : cell->GetChords())
+            if (chord)
+                function(*chord);
+}
+}
