@@ -149,7 +149,9 @@ CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int las
         if (CTrackMeasure* measure = track.FindTrackMeasure(i); measure && !measure->IsBlank()) {
             m_written = true;
             LiftMeasure(*measure);
-        }
+        } else // ends what reaches up to it
+            m_zones.push_back({ m_conductor.LocationToTicks(CLocation(i)),
+                                m_conductor.LocationToTicks(CLocation(i + 1)), 0, 0 });
     for (const auto& [slice, place] : m_slices)
         slice->MoveToMeasure(undo, nullptr, slice->GetPosition());
     for (const auto& [text, place] : m_texts)
@@ -285,7 +287,7 @@ void CLiftedMusic::Drop(int newLast)
             new CTrackMidMeasureClef(m_undo, place.slice, m_clefs[i].clef,
                                      m_track.GetTrackMeasure(place.measure));
     }
-    if (!m_track.IsConductor())
+    if (m_written && !m_track.IsConductor())
         DropZones();
 
     for (const auto& [slice, place] : m_slices) {

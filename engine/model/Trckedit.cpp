@@ -42,7 +42,9 @@ void CTrack::SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePai
     // Where nothing is written before, nothing sounds on.
     if (!FindTrackMeasure(location.measure) && !FindTrackMeasure(location.measure - 1))
         return;
-    GetSliceAtLocation(location, undo, true)->RestartContinuedNotes(undo, pairs, ties);
+    CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true, false);
+    slice->ContinueSoundingNotes(undo);
+    slice->RestartContinuedNotes(undo, pairs, ties);
 }
 
 void CTrack::JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs)
