@@ -51,7 +51,7 @@ public:
     // Wired to the ports that are there.
     CMidiDeviceConfig* CreateConfig(std::string name, bool detectInputs, bool makeCurrent);
     CMidiDeviceConfig* CloneConfig(const CMidiDeviceConfig& source, std::string name);
-    // The one that fits best becomes current.
+    // When it was the current one, the one that fits best takes its place.
     void DeleteConfig(CMidiDeviceConfig* config);
     bool IsDeviceConnectedElsewhere(const CMidiDevice* device, const CMidiDeviceConfig* except) const;
 
@@ -69,6 +69,8 @@ public:
     void ForgetOwned() override;
 
 private:
+    void DropConfig(CMidiDeviceConfig* config);
+
     bool m_modified = true;
     bool m_autoSelect = true;
     std::unique_ptr<CListWindowsMidiPort> m_ports;

@@ -20,6 +20,9 @@ public:
     ~CWindowsMidiPort() override { Close(); }
     void Serialize(CArchive& archive) override;
 
+    // Names as they have always been kept in files, without brackets.
+    static std::string NormalizeName(std::string name);
+
     const std::string& GetName() const { return m_name; }
     bool IsDetected() const { return m_detected; }
     bool HasInput() const { return m_hasInput; }
@@ -32,7 +35,12 @@ public:
     void SetDetected(bool detected) { m_detected = detected; }
     void AddInput() { m_hasInput = true; }
     void AddOutput() { m_hasOutput = true; }
-    void SetClassified() { m_unclassified = false; }
+    // The first time that the port is seen: no configuration knows it yet.
+    void Classify(bool external)
+    {
+        m_external = external;
+        m_unclassified = false;
+    }
     // The device that a synthesizer's port stands for.
     void SetDeviceName(std::string name);
     CMidiDevice* FindDeviceOfPort();

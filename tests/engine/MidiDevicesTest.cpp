@@ -1,0 +1,176 @@
+#include "engine/playback/Midiman.h"
+#include "platform/core/File.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <map>
+
+using namespace NE;
+
+namespace {
+
+// Ports that write down what is sent to them. They are gone after the test.
+class CTestPorts
+{
+public:
+    ~CTestPorts()
+    {
+        for (const auto& [name, text] : sent)
+            RemoveMidiPort(name);
+    }
+    void Add(const std::string& name, bool synthesizer)
+    {
+        sent[name];
+        AddMidiOutput({ name, synthesizer }, [this, name] { return std::make_unique<Output>(sent[name]); });
+    }
+    void Remove(const std::string& name)
+    {
+        RemoveMidiPort(name);
+        sent.erase(name);
+    }
+
+    std::map<std::string, std::string> sent;
+
+private:
+    struct Output : CMidiOutput
+    {
+        explicit Output(std::string& text) : text(text) {}
+        void Send(std::uint32_t message) override
+        {
+            char word[16];
+            std::snprintf(word, sizeof word, "%X,%i,%i ", message & 0xFF, message >> 8 & 0xFF, message >> 16);
+            text += word;
+        }
+        void SendSysEx(const std::uint8_t*, std::size_t) override {}
+        void Silence() override {}
+
+        std::string& text;
+    };
+};
+
+const std::string File = (std::filesystem::temp_directory_path() / "MidiDevicesTest.cfg").string();
+
+}
+
+TEST(MidiDevices, AreFoundAndPlayed)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    ports.Add("Synth [A]", true);
+    ports.Add("Tiny", true); // too short a name
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Default Configuration");
+    CMidiDeviceConfig* config = midi->GetCurrentConfig();
+    ASSERT_TRUE(config);
+    EXPECT_EQ(midi->GetDevices().Size(), 2u);
+    EXPECT_EQ(config->GetDefaultOutputDevice(), nullptr); // nothing is open yet
+
+    config->OpenPorts();
+    CMidiDevice* synth = config->GetDefaultOutputDevice();
+    ASSERT_TRUE(synth);
+    EXPECT_EQ(synth->GetName(), "Synth (A)");
+    EXPECT_EQ(synth->FormatDrumChannels(), "10");
+    ASSERT_TRUE(synth->FindProgram(0, 40));
+    EXPECT_EQ(synth->FindProgram(0, 40)->GetName(), "Violin");
+    EXPECT_EQ(synth->FindProgram(0, 0)->FindDrumNote(38)->name, "Acoustic Snare");
+    EXPECT_EQ(synth->FindProgram(0, 0)->FindDrumNote(38, false), nullptr);
+}
+
+TEST(MidiDevices, SendBanksControllersAndNoteOffs)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    CMidiDevice device(nullptr, "Piano", {});
+    device.SetOutput(OpenMidiOutput("Keyboard"));
+    auto sent = [&] { return std::exchange(ports.sent["Keyboard"], {}); };
+
+    device.SendBankAndProgram(2, 200, 5, device.GetOutput());
+    EXPECT_EQ(sent(), "B2,0,1 B2,32,72 C2,5,0 ");
+    device.SendBankAndProgram(2, 200, 6, device.GetOutput());
+    EXPECT_EQ(sent(), "C2,6,0 ");
+    device.SendController(7, 100, 0);
+    device.SendController(1, 8192, 0);
+    EXPECT_EQ(sent(), "B0,7,100 B0,1,64 B0,33,0 ");
+
+    device.RecordController(64, 127, 3);
+    device.RecordController(0, 5, 3); // bank selection is no setting to take along
+    device.CopyChannelControllers(3, 5);
+    device.ForgetControllers(3);
+    device.ResendChannelControllers(5);
+    device.ResendChannelControllers(3);
+    EXPECT_EQ(sent(), "B5,10,64 B5,64,127 B3,10,64 ");
+
+    device.NoteSounding(60, 1, true);
+    device.NoteSounding(62, 1, true);
+    device.NoteSounding(62, 1, false);
+    device.SendNoteOffs();
+    device.SendNoteOffs();
+    EXPECT_EQ(sent(), "81,60,0 ");
+    CloseMidiPort(device.GetOutput());
+    device.SendController(7, 1, 0);
+    EXPECT_EQ(sent(), "");
+}
+
+TEST(MidiDevices, LendTheirChannels)
+{
+    CTestPorts ports;
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    CMidiDeviceConfig* config = midi->CreateConfig("Home", true, true);
+    CMidiDevice* device = midi->GetDevices().First();
+    CMidiDevice::ChannelFlags two{};
+    two[0] = two[9] = true;
+    config->GetConnections().First()->SetChannels(two);
+
+    EXPECT_EQ(device->FindFreeChannel(false), 0);
+    device->SetChannelOwner(nullptr, 0, CMidiDevice::LentChannel);
+    EXPECT_EQ(device->FindFreeChannel(false), std::nullopt);
+    EXPECT_EQ(device->FindFreeChannel(true), 9);
+    device->AddChannelNotes(0, 1);
+    device->AddChannelNotes(0, -1);
+    EXPECT_EQ(device->FindFreeChannel(false), std::nullopt);
+    device->AddChannelNotes(0, -1);
+    EXPECT_EQ(device->FindFreeChannel(false), 0);
+    EXPECT_EQ(device->GetValidChannel(4), 0);
+    EXPECT_EQ(device->GetDrumChannel(3), 9);
+}
+
+TEST(MidiDevices, KeepTheirSetUpInAFile)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Home");
+    midi->FindDevice("Keyboard")->AddBank(130, "Strings");
+    midi->SaveToFile(File);
+    EXPECT_FALSE(midi->IsModified());
+
+    auto again = CMidiDeviceConfigManager::LoadOrCreate(File, true);
+    again->SelectConfigAtStartUp("Other");
+    EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
+    EXPECT_EQ(again->Report(), midi->Report());
+    EXPECT_EQ(again->FindDevice("Keyboard")->FindBank(130)->FormatBankText(true, true), "(001,002)* Strings");
+
+    // Another machine: the instruments stay, the wiring is new, and found again at home.
+    ports.Remove("Keyboard");
+    ports.Add("Stage Piano", false);
+    again->SelectConfigAtStartUp("Other");
+    EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Newly Detected Configuration");
+    EXPECT_TRUE(again->FindDevice("Keyboard"));
+    ports.Remove("Stage Piano");
+    ports.Add("Keyboard", false);
+    again->SelectConfigAtStartUp("Other");
+    EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
+
+    const std::vector<std::uint8_t> bytes = ReadFile(File);
+    for (std::size_t i = 0; i < bytes.size(); i += i < 600 ? 7 : 997) {
+        auto damaged = bytes;
+        damaged[i] ^= 0x81;
+        WriteFile(File, damaged.data(), damaged.size());
+        CMidiDeviceConfigManager::LoadOrCreate(File, true)->SelectConfigAtStartUp("Home");
+    }
+    std::filesystem::remove(File);
+}
