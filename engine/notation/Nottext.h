@@ -6,14 +6,21 @@ class CMeasure;
 class CScore;
 class CTrack;
 
-// Notation as text, to read and compare it in tests. One line a staff measure:
+// Notation as text, as it is seen on paper: to read it, and to compare it in tests. A line for each
+// staff measure:
 //
-//     1 Piano: clef G, key 1#, 4/4; q 60 up; e 64 67 up b1; e 65# up b1; h rest
+//     1 Piano: clef G, key 2#, 4/4 | 4. F5# ^, 8 A4 C5~ v[, 8 B4 C5 v], 4 r
 //
-// Each chord: value and dots, "@position" when it does not follow the chord before, notes from the
-// lowest as MIDI pitch with their accidental, stem, and what else it has (Nottext.cpp lists the
-// signs). Two voices stand apart: "upper: ... | lower: ...".
+// A chord is its value (1, 2, 4, 8 ...) with dots, its notes from the lowest, and signs:
+//
+//     F5#     letter and octave by the line it stands on, then the accidental if one is drawn: # x
+//     n b bb ~       tied to the next chord ^ v     stem up, down [ = ]   first, inner, last chord
+//     of a beam t3      in a tuplet r R     a rest; for the whole measure. In brackets when the
+//     user hid it g       before the value: a grace note
+//     @480    before it: where it stands, when it does not follow the chord before
+//
+// Changes of clef stand among the chords. The lower voice comes last, after "//".
 std::string ToText(const CMeasure& measure);
-// All staff measures but blank ones; those of one track only.
+// All measures but blank ones; of one track only.
 std::string ToText(const CScore& score, const CTrack* track = nullptr);
 }
