@@ -92,6 +92,8 @@ CVerticalMeasure& CChord::GetVerticalMeasure() const { return m_cell.GetVertical
 
 // ---- Rests -------------------------------------------------------------------------------------
 
+CRest::~CRest() = default;
+
 CRest::CRest(CChordCell& cell, int voice) : CChord(cell, voice)
 {
     static constexpr int OfVoice[] = { -2, -5, 1 };

@@ -142,6 +142,7 @@ class CRest : public CChord
 
 public:
     CRest(CChordCell& cell, int voice); // its step: by voice, for the lines of the staff
+    ~CRest() override;
 
     std::int16_t step;
     bool wholeMeasure = false; // or the last measure of a collapsed run: a bar with a number
