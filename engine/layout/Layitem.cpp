@@ -109,7 +109,7 @@ void CLayout<Item>::Serialize(CArchive& ar)
     }
     Item* last = nullptr;
     for (; count; --count) {
-        auto* item = new Item;
+        auto* item = ar.Adopt(new Item);
         if (last)
             last->m_next = item;
         else

@@ -124,7 +124,14 @@ void CSongFontManager::SerializeLegacyRoles(CArchive& ar)
 {
     static constexpr int FirstVersions[FontRoleCount] = { 0, 0, 0, 0, 0,   0,   0,   0,   0,  0,
                                                           0, 0, 0, 0, 416, 420, 450, 451, 513 };
-    const int unset = FindOrAddFont({});
+    const auto add = [&](const CFontDescription& description) {
+        const int known = GetCount();
+        const int index = FindOrAddFont(description);
+        if (index == known)
+            ar.Adopt(m_fonts[index]);
+        return index;
+    };
+    const int unset = add({});
     LegacyRoles legacy = m_legacyRoles.value_or(LegacyRoles{ 0, {} });
     ar.UInt16(legacy.defaultIndex);
     const auto serialize = [&](int role) {
@@ -133,7 +140,7 @@ void CSongFontManager::SerializeLegacyRoles(CArchive& ar)
             description = GetFontDescription(legacy.roles[role]);
         description.Serialize(ar);
         if (ar.IsLoading())
-            legacy.roles[role] = FindOrAddFont(description);
+            legacy.roles[role] = add(description);
     };
     // Before 410 music had no role of its own: the others stand one place earlier.
     if (ar.IsLoading() && ar.Before(410))

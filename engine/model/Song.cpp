@@ -77,7 +77,8 @@ bool CSong::HasPageTexts() const { return !m_pageTexts->IsEmpty(); }
 
 void CSong::SyncWithTracks(CUndoManager* undo) { m_arrangements.SyncWithTracks(undo, *m_tracks); }
 
-// ---- Undo -----------------------------------------------------------------------------------------
+// ---- Undo
+// -----------------------------------------------------------------------------------------
 
 void CSong::UndoFields(CUndoFields& fields)
 {
@@ -129,7 +130,8 @@ void CSong::SetUpdateRecordFlag(CUndoManager* undo, unsigned flag)
     RecordStep(undo, std::make_unique<CRelayoutStep>(CSongChanges::Nothing, flag));
 }
 
-// ---- Edits ----------------------------------------------------------------------------------------
+// ---- Edits
+// ----------------------------------------------------------------------------------------
 
 void CSong::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
@@ -217,7 +219,8 @@ void CSong::AbortTransaction(int measure)
         NotifyHost(measure);
 }
 
-// ---- What must be shown anew ----------------------------------------------------------------------
+// ---- What must be shown anew
+// ----------------------------------------------------------------------
 
 bool CSong::AnyMeasureNeedsEngraving() const
 {
@@ -252,7 +255,8 @@ void CSong::RaiseLayoutWaitMark(int measure)
     m_layoutWaitMark = std::max(m_layoutWaitMark, measure);
 }
 
-// ---- Texts ----------------------------------------------------------------------------------------
+// ---- Texts
+// ----------------------------------------------------------------------------------------
 
 void CSong::SetText(CUndoManager* undo, SongText which, std::string text)
 {
@@ -279,7 +283,8 @@ std::string CSong::GetFileName() const
     return m_pathName.substr(m_pathName.find_last_of("/\\") + 1);
 }
 
-// ---- Options --------------------------------------------------------------------------------------
+// ---- Options
+// --------------------------------------------------------------------------------------
 
 template <class T>
 bool CSong::SetOption(CUndoManager* undo, T& member, T value)
@@ -372,7 +377,8 @@ bool CSong::AreInstrumentSoundChangesHidden() const
     return m_arrangement && m_arrangement->GetHiddenTypes().instrumentSoundChanges;
 }
 
-// ---- File -----------------------------------------------------------------------------------------
+// ---- File
+// -----------------------------------------------------------------------------------------
 
 // What older files hold for the whole song and newer ones for each part.
 struct CSong::OldSettings
@@ -382,10 +388,7 @@ struct CSong::OldSettings
     bool showsTransposedPitches = false;
 };
 
-static void Damaged(const char* what)
-{
-    throw CArchiveException(CArchiveException::BadData, what);
-}
+static void Damaged(const char* what) { throw CArchiveException(CArchiveException::BadData, what); }
 
 void CSong::Serialize(CArchive& ar)
 {
@@ -394,7 +397,7 @@ void CSong::Serialize(CArchive& ar)
     if (ar.From(414))
         ar.Ref(m_arrangement);
     if (ar.IsLoading() && !m_arrangement)
-        m_arrangement = new CStaffArrangement;
+        m_arrangement = ar.Adopt(new CStaffArrangement);
     if (ar.From(460)) {
         m_arrangements.Serialize(ar);
     } else if (ar.IsLoading()) {
@@ -472,7 +475,7 @@ void CSong::Serialize(CArchive& ar)
     if (ar.From(506))
         ar.Ref(m_sysExList);
     else if (ar.IsLoading())
-        m_sysExList = new CNamedSysExList;
+        m_sysExList = ar.Adopt(new CNamedSysExList);
     if (ar.From(510))
         ar.UInt8(o.hidesAdjustmentBarlines);
 

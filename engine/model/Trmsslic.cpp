@@ -40,11 +40,10 @@ void CTrackMeasureSlice::Serialize(CArchive& ar)
     if (ar.From(424))
         ar.Ref(m_marks);
     else {
-        CUndoableObList* marks = m_marks ? m_marks : new CUndoableObList;
-        marks->Serialize(ar);
-        m_marks = marks->IsEmpty() ? nullptr : marks;
-        if (!m_marks)
-            marks->DeleteUndoable(nullptr);
+        auto fresh = m_marks ? nullptr : std::make_unique<CUndoableObList>();
+        (m_marks ? m_marks : fresh.get())->Serialize(ar);
+        if (fresh && !fresh->IsEmpty())
+            m_marks = ar.Adopt(fresh.release());
     }
     m_position.Serialize(ar);
     ar.Ref(m_voice);
@@ -282,14 +281,16 @@ void CTrackMeasureSlice::ShiftMeasureIndex(CUndoManager* undo, int delta)
         ornament->ShiftMeasureIndex(undo, delta);
     for (const auto* voice : { m_voice, m_lowerVoice })
         if (CEngraveBeamGroup* beams = voice ? voice->GetBeamGroup() : nullptr) {
-            CEngraveBeamGroup::Chord first = beams->GetFirstChord(), second = beams->GetSecondChord();
+            CEngraveBeamGroup::Chord first = beams->GetFirstChord(),
+                                     second = beams->GetSecondChord();
             first.measure += delta;
             second.measure += delta;
             beams->SetChords(undo, first, second);
         }
 }
 
-void CTrackMeasureSlice::MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position)
+void CTrackMeasureSlice::MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure,
+                                       const CSlice& position)
 {
     RecordChange(undo);
     if (m_parent)

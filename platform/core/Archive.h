@@ -148,6 +148,15 @@ public:
     void WriteObject(const CObject* object);
     CObject* ReadObject(const CRuntimeClass& expected);
 
+    // For an object that a record has no reference to and makes itself while loading: it belongs to
+    // the loaded ones from now on.
+    template <class T>
+    T* Adopt(T* object)
+    {
+        m_loaded.push_back(object);
+        return object;
+    }
+
     // Every object that this archive made while loading, in order of appearance. After a failed
     // load the caller deletes them; after a good one it may look for those that nothing owns.
     const std::vector<CObject*>& LoadedObjects() const { return m_loaded; }

@@ -173,13 +173,13 @@ TEST(Archive, KeepsTexts)
         Bytes start;
         std::size_t size;
     } cases[] = {
-        {"",                                     { 0 }, 1        },
-        {                                            "Caf\u00E9 \u20AC", { 6, 'C', 'a', 'f', 0xE9, ' ', 0x80 },     7        },
-        {                           "\u266D\U0001D11E",                                    { 0xFF, 0xFE, 0xFF, 3, 0x6D, 0x26, 0x34, 0xD8, 0x1E, 0xDD },                                        10},
-        {       times(254,                                   "x"),                                       { 254 },                                       255 },
-        { times(300,                                   "\u00FC"),                                       { 0xFF, 0x2C, 1, 0xFC },                                    303 },
-        {             times(0xFFFE,                            "x"),                                { 0xFF, 0xFF, 0xFF, 0xFE, 0xFF, 0, 0 },                                7 + 0xFFFE },
-        { times(300,                                   "\u0416"),                                       { 0xFF, 0xFE, 0xFF, 0xFF, 0x2C, 1, 0x16, 4 },                                            606 },
+        { "", { 0 }, 1 },
+        { "Caf\u00E9 \u20AC", { 6, 'C', 'a', 'f', 0xE9, ' ', 0x80 }, 7 },
+        { "\u266D\U0001D11E", { 0xFF, 0xFE, 0xFF, 3, 0x6D, 0x26, 0x34, 0xD8, 0x1E, 0xDD }, 10 },
+        { times(254, "x"), { 254 }, 255 },
+        { times(300, "\u00FC"), { 0xFF, 0x2C, 1, 0xFC }, 303 },
+        { times(0xFFFE, "x"), { 0xFF, 0xFF, 0xFF, 0xFE, 0xFF, 0, 0 }, 7 + 0xFFFE },
+        { times(300, "\u0416"), { 0xFF, 0xFE, 0xFF, 0xFF, 0x2C, 1, 0x16, 4 }, 606 },
     };
     for (auto& c : cases) {
         const Bytes bytes = Written([&](CArchive& ar) { ar.Text(c.text); });
@@ -217,7 +217,8 @@ TEST(Archive, RefusesDamagedFiles)
     const Bytes good = WrittenGraph(a);
     const auto with = [&](std::size_t at, Bytes change) {
         Bytes bytes = good;
-        std::copy(change.begin(), change.end(), bytes.begin() + at);
+        for (const std::uint8_t byte : change)
+            bytes.at(at++) = byte;
         return bytes;
     };
     struct
@@ -226,15 +227,15 @@ TEST(Archive, RefusesDamagedFiles)
         Bytes bytes;
         int cause;
     } cases[] = {
-        {"nothing", {},                                            CArchiveException::EndOfFile},
-        {  "unknown class",   with(6,                                      { 'X' }),  CArchiveException::BadClass },
-        { "newer schema",   with(2,                                        { 2 }), CArchiveException::BadSchema },
-        { "number beyond the table",  with(17,                                     { 9, 0 }),  CArchiveException::BadIndex },
-        { "class beyond the table",  with(17,                                  { 9, 0x80 }),  CArchiveException::BadIndex },
-        { "class taken for an object",  with(17,                                     { 1, 0 }),  CArchiveException::BadClass },
-        { "object taken for a class",  with(17,                                  { 2, 0x80 }),  CArchiveException::BadClass },
-        { "text of 4 GB",  with(11, { 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF }),
-         CArchiveException::EndOfFile },
+        { "nothing", {}, CArchiveException::EndOfFile },
+        { "unknown class", with(6, { 'X' }), CArchiveException::BadClass },
+        { "newer schema", with(2, { 2 }), CArchiveException::BadSchema },
+        { "number beyond the table", with(17, { 9, 0 }), CArchiveException::BadIndex },
+        { "class beyond the table", with(17, { 9, 0x80 }), CArchiveException::BadIndex },
+        { "class taken for an object", with(17, { 1, 0 }), CArchiveException::BadClass },
+        { "object taken for a class", with(17, { 2, 0x80 }), CArchiveException::BadClass },
+        { "text of 4 GB", with(11, { 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF }),
+          CArchiveException::EndOfFile },
     };
     for (auto& c : cases)
         EXPECT_EQ(Loaded(c.bytes).cause, c.cause) << c.what;

@@ -1,0 +1,11 @@
+// Opens what libFuzzer makes up as a song file; what opens must also be saved and closed again. Begin
+// with a folder that holds a few small song files.
+#include "engine/model/Songfile.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
+{
+    std::string error;
+    if (const NE::SongPtr song = NE::LoadSongFromMemory(data, size, {}, nullptr, error))
+        NE::SongToBytes(*song);
+    return 0;
+}
