@@ -1,5 +1,6 @@
 #include "engine/layout/Vertslic.h"
 
+#include "engine/layout/Staff.h"
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Vertmeas.h"
 
@@ -43,10 +44,22 @@ bool CVerticalSlice::HasSoundingChord(bool skipTied, bool single, bool upper, bo
 CNotation* CVerticalSlice::GetParent() const { return &m_measure; }
 CScore* CVerticalSlice::GetScore() const { return m_measure.GetScore(); }
 
+namespace {
+// Cells of a staff that the system leaves out are not there for the eye.
+bool IsShown(const CVerticalObject& object)
+{
+    const CStaff* staff =
+        object.IsCell() ? static_cast<const CCell&>(object).GetShownStaff() : nullptr;
+    return !staff || staff->IsShown();
+}
+}
+
 bool CVerticalSlice::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 {
+    const bool all =
+        walk.kind == CListDescendentInfo::Iterate || walk.kind == CListDescendentInfo::Highlight;
     for (CVerticalObject* object : m_objects)
-        if (!visit(*object, walk))
+        if ((all || IsShown(*object)) && !visit(*object, walk))
             return false;
     return true;
 }

@@ -1,7 +1,7 @@
 #include "engine/notation/Cell.h"
 
 #include "engine/layout/Blockrgn.h"
-#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/layout/Vertslic.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notwalk.h"
@@ -30,9 +30,16 @@ void CCell::SetLayer(int layer)
 
 CTrack* CCell::GetTrack() const { return m_measure.GetTrack(); }
 
+CStaff* CCell::GetHighestStaff() const
+{
+    const CSystem* system = GetVerticalMeasure().system;
+    CStaff* highest = system ? system->GetFirstVisibleStaff() : nullptr;
+    return highest ? highest : GetStaff();
+}
+
 CPoint CCell::GetOffset() const
 {
-    const CStaff* staff = GetStaff();
+    const CStaff* staff = GetShownStaff();
     return { 0, staff ? staff->GetTop() + staff->layerOffset[m_layer] : 0 };
 }
 

@@ -37,7 +37,10 @@ public:
     int GetLayer() const { return m_layer; }
     CMeasure* GetMeasure() const override { return &m_measure; }
     CTrack* GetTrack() const override;
-    // Layer offset and top of the staff; 0 while not laid out.
+    // Where it stands in its system: its own staff, or for marks that concern all staves the
+    // highest one shown. Null while not laid out.
+    virtual CStaff* GetShownStaff() const { return GetStaff(); }
+    // Layer offset and top of that staff.
     CPoint GetOffset() const override;
 
     int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
@@ -47,6 +50,7 @@ public:
 
 protected:
     CCell(CMeasure& measure, const CSlice& position, int layer);
+    CStaff* GetHighestStaff() const;
     void SetLayer(int layer);
     // Keeps staves and layers apart in the profile of horizontal spacing.
     int GetSpacingBand() const;

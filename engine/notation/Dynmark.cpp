@@ -5,10 +5,12 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
+#include "engine/model/Trmsslic.h"
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/Textcell.h"
 
 namespace NE {
 
@@ -126,5 +128,10 @@ bool CDynamicMark::GetKey(CNotationKey& key) const
         return nullptr;
     };
     return true;
+}
+
+void CEngraveDynamicMark::CreateNotation(CUndoManager*, CScore* score)
+{
+    ShowMark<CDynamicMark>(*this, *score);
 }
 }

@@ -14,7 +14,6 @@ class CAccumulateSide;
 class CBlockRegion;
 class CEngrave;
 class CEvent;
-class CMIText;
 class CMeasure;
 class CNotateDC;
 class CPage;
@@ -144,7 +143,9 @@ public:
     // ---- The song behind it ---------------------------------------------------------------------
     virtual CEngrave* GetEngrave() const { return nullptr; }
     virtual CEvent* GetEvent() const { return nullptr; }
-    virtual CMIText* GetText() { return nullptr; }
+    // Texts: what their font is for, a FontRole. CMIText (Mitext.h) reads and changes them.
+    static constexpr int NoText = -1;
+    virtual int GetFontRole() const { return NoText; }
     // The user deletes it: out of the song, inside the open transaction.
     virtual void DeleteModelObject();
     // Names the object for a CNotationPtr; false for classes without handles.

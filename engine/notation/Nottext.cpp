@@ -32,9 +32,9 @@ std::string ClefName(ClefCode clef)
 
 const char* AccidentalSign(AccidentalCode accidental)
 {
-    static constexpr const char* Signs[] = { "", "#", "x", "n", "b", "bb" };
-    const int base = accidental == AccidentalNone ? 0 : GetAccidentalBaseCode(accidental);
-    return base <= AccidentalDoubleFlat ? Signs[base] : "";
+    static constexpr const char* Signs[] = { "", "#", "x", "n", "b", "bb", "", "" };
+    // Codes above are in force without being drawn.
+    return IsAccidentalCode(accidental) ? Signs[GetAccidentalBaseCode(accidental)] : "";
 }
 
 std::string KeyName(const CKeyDef& key)

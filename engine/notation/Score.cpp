@@ -213,7 +213,7 @@ void CScore::DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) cons
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);
     dc.DC->SelectObject(CPen{ PS_DOT, 1, RGB(255, 0, 0) });
-    dc.DC->SelectObject(CBrush{});
+    dc.DC->SelectObject(HOLLOW_BRUSH);
     dc.DC->Rectangle(GetPageMarginRect(dc, pageIndex, ofPart));
 }
 
