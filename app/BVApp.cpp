@@ -102,11 +102,12 @@ bool CBVApp::OnIdle(int count)
             OpenDocumentFile(*path);
         return true;
     }
-    if (CBVView* view = GetActiveScoreView())
-        view->CatchUpOnLayout();
-    if (!IsPlaying())
+    bool more = false;
+    for (CBVView* view = nullptr; (view = GetNextScoreView(view));)
+        more |= view->CatchUpOnLayout();
+    if (!more && !IsPlaying())
         CheckLowMemory();
-    return false;
+    return more;
 }
 
 // Percentage of memory in use.
@@ -187,6 +188,8 @@ NE::CStaffArrangement* CBVApp::GetActiveStaffArrangement() const
 
 CBVView* CBVApp::GetNextScoreView(const CBVView* after) const
 {
+    if (!m_docManager)
+        return nullptr;
     bool passed = !after;
     for (auto& kind : m_docManager->GetTemplates()) {
         for (CDocument* document : kind->GetDocuments()) {

@@ -42,8 +42,9 @@ public:
     void OnPreviousPage() {}
     void OnNextPage() {}
     void InvalidateScore() { viewport()->update(); }
-    // Idle work: lays out what is missing.
-    void CatchUpOnLayout() {}
+    // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
+    // more.
+    bool CatchUpOnLayout() { return false; }
     void StopRepagination() {}
     // After each edit, when OnUpdate has been called.
     void OnSongChanged(NE::CSong&) {}
