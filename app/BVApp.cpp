@@ -228,6 +228,11 @@ bool CBVApp::IsPlaying() const
     return false; // nothing plays yet
 }
 
+NE::CMidiDeviceConfig* CBVApp::GetCurrentMidiDeviceConfig() const
+{
+    return nullptr; // there is none yet, which the engine takes as no devices
+}
+
 void CBVApp::OnUpdateDisableWhilePlaying(CCmdUI& ui) { ui.Enable(!GetApp()->IsPlaying()); }
 
 std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
