@@ -1,11 +1,15 @@
 #include "engine/engrave/Endynmrk.h"
+#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/Entempo.h"
 #include "engine/layout/Vertslic.h"
+#include "engine/layout/notatedc.h"
 #include "engine/model/Staffarr.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Clef.h"
 #include "engine/notation/Dynmark.h"
 #include "engine/notation/Meter.h"
+#include "engine/notation/Mitext.h"
 #include "engine/notation/Notehead.h"
 #include "engine/notation/Nottext.h"
 #include "engine/notation/Notwalk.h"
@@ -207,5 +211,40 @@ TEST_F(NotationTree, StaffPositionsHavePitches)
     EXPECT_EQ(measure->GetPitchAtStaffPosition(SliceZero, 1, false), 76);
     EXPECT_EQ(measure->GetPitchAtStaffPosition(CSlice(480), 8, false), 64);
     EXPECT_EQ(measure->GetPitchAtStaffPosition(CSlice(480), 8, true), 63);
+}
+
+TEST_F(NotationTree, TextsStandCentredAndHyphensHangOn)
+{
+    CNotateDC dc(CDC::Measuring(96, { 800, 600 }), 90, 64);
+    auto rectOf = [&](int position, const char* text) {
+        auto* slice = Measure().GetSliceAt(CSlice(position), nullptr, true);
+        CEngraveLyric* lyric = slice->GetEngraveLyric(nullptr, true);
+        lyric->SetText(nullptr, text);
+        lyric->CreateNotation(nullptr, score.get());
+        lyric->CreateNotation(nullptr, score.get()); // makes no second one
+        EXPECT_EQ(measure->GetCells(CCell::Lyrics).size(), static_cast<std::size_t>(position + 1));
+        return FindNotationOf(*lyric, *score)->GetRect(dc);
+    };
+    const CRect plain = rectOf(0, "Glo");
+    EXPECT_EQ(rectOf(1, "/Glo"), plain); // a karaoke file's line break
+    const CRect hyphens = rectOf(2, "Glo---");
+    EXPECT_EQ(hyphens.left, plain.left);
+    EXPECT_EQ(hyphens.right, plain.right + 3 * CNotateDC::HyphenWidth);
+    const CRect verses = rectOf(3, "Glo\r\nEt");
+    EXPECT_EQ(verses, (CRect{ plain.left, 0, plain.right, 2 * plain.bottom }));
+    EXPECT_GT(rectOf(4, "Glo-").Width(), plain.Width());
+}
+
+TEST_F(NotationTree, MarksOfTheConductorStandInTheFirstStaff)
+{
+    CTrackMeasure& conductor = *song.GetConductor()->GetTrackMeasure(0);
+    auto* slice = conductor.GetSliceAt(SliceZero, nullptr, true, false);
+    auto* tempo = new CEngraveTempo(nullptr, slice);
+    tempo->SetText(nullptr, "Allegro");
+    tempo->CreateNotation(nullptr, score.get());
+    const CNotation* shown = FindNotationOf(*tempo, *score);
+    ASSERT_NE(shown, nullptr);
+    EXPECT_EQ(shown->GetMeasure(), measure);
+    EXPECT_EQ(CMIText(*shown).GetText(), "Allegro");
 }
 }
