@@ -20,15 +20,6 @@ constexpr int ToUnits(int in256ths) { return in256ths * 15 / 2; }
 
 // ---- The meter ---------------------------------------------------------------------------------
 
-// Values may hide the beats of a plain meter but not its uneven or dotted groups: in 4/4 a quarter
-// stands across the second beat, in 6/8 it is cut in the middle of the measure.
-const CMeterDef& ChooseMeterForValues(const CConductorMeasure& measure)
-{
-    const CMeterDef &meter = measure.GetMeter(), &grouping = measure.GetBeamGrouping();
-    const bool plainGroups = grouping.GetEqualPartCount() && grouping.numeratorParts[0] % 3;
-    return meter.HasSinglePart() && plainGroups ? meter : grouping;
-}
-
 // Where beams may begin anew. Short measures of short beats, as 3/8, are one beam.
 class CBeamGroups
 {
@@ -77,7 +68,7 @@ class CVoiceValues
 public:
     CVoiceValues(CMeasure& measure, const CTrackMeasure& source, int voice)
         : m_measure(measure), m_source(source), m_conductor(*measure.GetConductorMeasure()),
-          m_meter(ChooseMeterForValues(m_conductor)), m_groups(m_conductor), m_voice(voice)
+          m_groups(m_conductor), m_voice(voice)
     {
         for (CChordCell* cell : ChordCells(measure))
             if (CChord* chord = cell->GetChords()[voice])
@@ -105,7 +96,12 @@ private:
     CMeasure& m_measure;
     const CTrackMeasure& m_source;
     const CConductorMeasure& m_conductor;
-    const CMeterDef& m_meter;
+    NotatedValue NotatePlain(bool isRest, int position, int length) const
+    {
+        return NotateInMeasure(isRest, To256ths(position), To256ths(length), m_conductor.GetMeter(),
+                               m_conductor.GetBeamGrouping());
+    }
+
     const CBeamGroups m_groups;
     const int m_voice;
     TupletPlace m_tuplet;
@@ -142,21 +138,21 @@ int CVoiceValues::NotateChord(CChord& chord)
         // As written: a triplet's eighth has two thirds of the time of an eighth.
         const int kind = place.kind, normal = GetTupletNormalCount(kind);
         const auto written = [&](int units) { return units * kind * 2 / (normal * 15); };
-        value = NotateTupletDuration(chord.IsRest(), written(position - place.start),
-                                     written(chord.duration), kind, To256ths(place.length) / normal);
+        value =
+            NotateTupletDuration(chord.IsRest(), written(position - place.start),
+                                 written(chord.duration), kind, To256ths(place.length) / normal);
         rest = value.remainder * normal * 15 / (kind * 2);
         place.tuplet->AddChord(chord);
 
         // To the notes around, the tuplet is one value.
         entry.group = m_groups.Find(place.start);
-        const NotatedValue whole =
-            NotateDuration(false, To256ths(place.start), To256ths(place.length), m_meter);
+        const NotatedValue whole = NotatePlain(false, place.start, place.length);
         if (position == place.start)
             value.left = std::min(value.left, std::max(whole.left, 1));
         if (position + chord.duration >= place.start + place.length)
             value.right = std::min(value.right, std::max(whole.right, 1));
     } else {
-        value = NotateDuration(chord.IsRest(), To256ths(position), To256ths(chord.duration), m_meter);
+        value = NotatePlain(chord.IsRest(), position, chord.duration);
         rest = ToUnits(value.remainder);
     }
     chord.durationClass = static_cast<std::int8_t>(std::max(value.left, value.right));

@@ -323,6 +323,39 @@ NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterD
     return value;
 }
 
+NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeterDef& meter,
+                             const CMeterDef& grouping)
+{
+    constexpr int Beat = 64, Half = 32;
+    const bool plainGroups = grouping.GetEqualPartCount() && grouping.numeratorParts[0] % 3;
+    if (!meter.HasSinglePart() || !plainGroups)
+        return NotateDuration(isRest, position, length, grouping);
+    const int toBeat = Beat - position % Beat;
+    const bool syncopatedRest = isRest && toBeat < Beat && length > toBeat; // shows the beat
+    if ((isRest && !syncopatedRest) || meter.denominator > 4)
+        return NotateDuration(isRest, position, length, meter);
+
+    const int measure = meter.GetMeasureLength() * 2 / 15;
+    if (position % Beat == 0) {
+        const bool hidesMiddle = measure == 4 * Beat && position == Beat;
+        return length == Beat + Half && !hidesMiddle ? NotatedValue{ 0, 0, 1, 0 }
+                                                     : NotateDuration(false, position, length, grouping);
+    }
+    if (position % Half == 0 && !isRest) {
+        const NotatedValue byGroups = NotateDuration(false, position, length, grouping);
+        const bool threeBeats = measure == 3 * Beat;
+        const NotatedValue value = threeBeats && byGroups.remainder == 0
+                                       ? byGroups
+                                       : NotateDuration(false, position, length, meter);
+        if (value.dots < 2)
+            return value;
+    }
+    const int beyond = std::max(length - toBeat, 0);
+    NotatedValue value = NotateDuration(isRest, position, length - beyond, grouping);
+    value.remainder += beyond;
+    return value;
+}
+
 NotatedValue NotateTupletDuration(bool isRest, int position, int length, int kind, int unit)
 {
     const int overshoot = std::max(position + length - kind * unit, 0);
@@ -426,8 +459,8 @@ CLocation CTrack::RoundToNotatableEnd(const CLocation& start, const CLocation& w
                         .remainder *
                     normal / kind;
     } else
-        remainder = NotateDuration(rest, to256ths(start.slice.ToUnits()), to256ths(ticks),
-                                   measure->GetMeter())
+        remainder = NotateInMeasure(rest, to256ths(start.slice.ToUnits()), to256ths(ticks),
+                                    measure->GetMeter(), measure->GetBeamGrouping())
                         .remainder;
     return GetConductor()->TicksToLocation(startTick + ticks - remainder * 15 / 2);
 }

@@ -1,5 +1,5 @@
-#include "engine/engrave/Ennote.h"
 #include "engine/engrave/Engfiltr.h"
+#include "engine/engrave/Ennote.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/Zone.h"
 #include "engine/model/Conductr.h"
@@ -51,11 +51,19 @@ void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngra
 }
 
 // A voice that is in use where it has no note: what sounded there before has ended.
-void WriteAskedRests(CMeasure& measure, const CTrackMeasureSlice& slice)
+void WriteAskedRests(CMeasure& measure, const CTrackMeasure& source,
+                     const CTrackMeasureSlice& slice)
 {
-    for (int voice = 0; voice <= 2; ++voice)
-        if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
-            measure.GetRest(slice.GetPosition(), voice);
+    const CSlice& position = slice.GetPosition();
+    const auto* record = const_cast<CTrackMeasureSlice&>(slice).GetVoice(2);
+    if (source.IsVoiceSplitAt(position)) {
+        for (int voice : { 1, 2 })
+            if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
+                measure.GetRest(position, voice);
+    } else if (!slice.GetFirstNote() && !slice.IsVoiceSounding(AnyVoice) &&
+               (slice.GetVoiceOccupied(0) || (record && record->GetOccupied()))) {
+        measure.GetRest(position, 0);
+    }
 }
 
 bool HasChordAt(const CMeasure& measure, const CSlice& position, int voice)
@@ -87,7 +95,7 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
     if (!notes)
         return; // the whole measure rests
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext()) {
-        WriteAskedRests(measure, *slice);
+        WriteAskedRests(measure, source, *slice);
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
             WriteRestAfter(measure, source, *note);
     }
@@ -99,7 +107,8 @@ void TieIntoNextMeasure(CMeasure& measure)
     const CScore& score = *measure.GetScore();
     ForEachChord(measure, [&](CChord& chord) {
         for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
-            const auto* note = static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
+            const auto* note =
+                static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
             CNoteHead* next = note ? FindHead(note->GetNextPiece(), score) : nullptr;
             if (next && !next->GetIncomingTie())
                 new CTie(*head->GetLastTiedNoteHead(), *next);
@@ -109,22 +118,24 @@ void TieIntoNextMeasure(CMeasure& measure)
 
 // ---- The meter ---------------------------------------------------------------------------------
 
-void ShowMeter(CMeasure& measure, const CEngravingFilter& filter)
+bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter)
+{
+    const CConductorMeasure& here = *column.GetConductorMeasure();
+    if (!filter.makesMeters || here.GetTimeSignatureMode() == CConductorMeasure::Hide)
+        return false;
+    const int number = column.GetNumber();
+    if (number == 0 || here.IsUpbeat() || here.GetTimeSignatureMode() == CConductorMeasure::Show)
+        return true;
+    const CConductor& conductor = *here.GetConductor();
+    return !conductor.IsSameMeterAsBefore(number) &&
+           !conductor.GetConductorMeasures().GetConductorMeasure(number - 1)->IsUpbeat();
+}
+
+// An upbeat is a part of a measure like those after it.
+void ShowMeter(CMeasure& measure)
 {
     const CConductorMeasure& here = *measure.GetConductorMeasure();
-    if (!filter.makesMeters || here.GetTimeSignatureMode() == CConductorMeasure::Hide)
-        return;
-    const CConductor& conductor = *here.GetConductor();
-    const int number = measure.GetNumber();
-    if (here.IsUpbeat()) { // is part of a measure like those after it
-        new CMeter(measure, conductor.GetMeter(number + 1));
-        return;
-    }
-    const bool changes = number == 0 || !(conductor.IsSameMeterAsBefore(number) ||
-                                          conductor.GetConductorMeasures()
-                                              .GetConductorMeasure(number - 1)
-                                              ->IsUpbeat());
-    if (changes || here.GetTimeSignatureMode() == CConductorMeasure::Show)
-        new CMeter(measure, here.GetMeter());
+    const int of = measure.GetNumber() + (here.IsUpbeat() ? 1 : 0);
+    new CMeter(measure, here.GetConductor()->GetMeter(of));
 }
 }

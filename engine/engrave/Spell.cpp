@@ -165,8 +165,8 @@ public:
             return Set(head, ToAccidentalVariant16(accidental));
         }
         const CEngraveNote* note = head.GetEngraveNote();
-        const bool known = state.accidental == accidental &&
-                           (!state.heldOver || accidental == OfKey(step));
+        const bool known =
+            state.accidental == accidental && (!state.heldOver || accidental == OfKey(step));
         state = { accidental, false };
         if (note && note->HasCourtesyAccidental())
             return Set(head, ToAccidentalVariant8(accidental));

@@ -242,10 +242,16 @@ void FindCandidates(CSpellingSlice& slice)
 
 // ---- The route ---------------------------------------------------------------------------------
 
+// The best routes to each candidate of a slice, for each candidate of the first slice.
 struct Step
 {
-    std::array<int, 4> scores{};
-    std::array<int, 4> before{}; // the best candidate of the slice before
+    struct Route
+    {
+        int score = NoRoute;
+        int before = 0; // the candidate of the slice before
+    };
+    static constexpr int NoRoute = -1;
+    std::array<std::array<Route, 4>, 4> routes; // by start, then by candidate
 };
 
 Step Advance(const CSpellingSlice& from, const Step& step, const CSpellingSlice& to)
@@ -254,10 +260,12 @@ Step Advance(const CSpellingSlice& from, const Step& step, const CSpellingSlice&
     for (int k = 0; k < to.candidateCount; ++k) {
         const int own = ScoreChord(to.candidates[k]);
         for (int j = 0; j < from.candidateCount; ++j) {
-            const int score = own + Follow(from.candidates[j], to.candidates[k]) + step.scores[j];
-            if (score > next.scores[k]) {
-                next.scores[k] = score;
-                next.before[k] = j;
+            const int link = own + Follow(from.candidates[j], to.candidates[k]);
+            for (std::size_t start = 0; start < 4; ++start) {
+                const int before = step.routes[start][j].score;
+                Step::Route& best = next.routes[start][k];
+                if (before != Step::NoRoute && before + link > best.score)
+                    best = { before + link, j };
             }
         }
     }
@@ -265,8 +273,8 @@ Step Advance(const CSpellingSlice& from, const Step& step, const CSpellingSlice&
 }
 }
 
-// Both ends lean on the tonic chord. The last slice is also tried before the first one again, as if
-// the measure were repeated.
+// Both ends lean on the tonic chord, and the last chord goes on to the first one, as if the measure
+// were repeated.
 void ChooseSpellingRoute(std::vector<CSpellingSlice>& slices)
 {
     constexpr SpellingSet Tonic = C | E | G;
@@ -274,27 +282,28 @@ void ChooseSpellingRoute(std::vector<CSpellingSlice>& slices)
         return;
     for (CSpellingSlice& slice : slices)
         FindCandidates(slice);
-    const std::size_t own = slices.size();
-    if (own > 1)
-        slices.push_back(slices.front());
-
+    const CSpellingSlice& first = slices.front();
     std::vector<Step> steps(slices.size());
-    for (int k = 0; k < slices[0].candidateCount; ++k)
-        steps[0].scores[k] = ScoreChord(slices[0].candidates[k]) + Follow(Tonic, slices[0].candidates[k]);
+    for (int k = 0; k < first.candidateCount; ++k)
+        steps[0].routes[k][k].score =
+            ScoreChord(first.candidates[k]) + 2 * Follow(Tonic, first.candidates[k]);
     for (std::size_t i = 1; i < slices.size(); ++i)
         steps[i] = Advance(slices[i - 1], steps[i - 1], slices[i]);
 
-    int best = 0, bestScore = -1;
-    for (int k = 0; k < slices.back().candidateCount; ++k) {
-        const int score = steps.back().scores[k] + Follow(Tonic, slices.back().candidates[k]);
-        if (score > bestScore) {
-            best = k;
-            bestScore = score;
+    int bestStart = 0, best = 0, bestScore = Step::NoRoute;
+    const CSpellingSlice& last = slices.back();
+    for (int start = 0; start < first.candidateCount; ++start)
+        for (int k = 0; k < last.candidateCount; ++k) {
+            const int score = steps.back().routes[start][k].score;
+            const int around = slices.size() > 1 ? Follow(last.candidates[k], first.candidates[start]) : 0;
+            if (score != Step::NoRoute && score + around > bestScore) {
+                bestStart = start;
+                best = k;
+                bestScore = score + around;
+            }
         }
-    }
-    for (std::size_t i = slices.size(); i-- > 0; best = steps[i].before[best])
+    for (std::size_t i = slices.size(); i-- > 0; best = steps[i].routes[bestStart][best].before)
         slices[i].chosen = slices[i].candidates[best];
-    slices.resize(own);
 }
 
 CSpelledClass GetSpelling(SpellingSet chosen, int pitchClass)

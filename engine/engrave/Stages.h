@@ -10,14 +10,15 @@ class CEngraveOctave;
 class CEngravingFilter;
 class CNotateDC;
 
-// The stages of engraving, in their order. Each works on one staff measure and says in its name what
-// is true afterwards; EngraveSong (Engsong.h) runs them over the measures that changed.
+// The stages of engraving, in their order. Each works on one staff measure and says in its name
+// what is true afterwards; EngraveSong (Engsong.h) runs them over the measures that changed.
 
 // ---- What stands where (Populate.cpp) ----------------------------------------------------------
 // Note heads in chords, rests, and ties between the heads of one note.
 void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source);
 // The meter where it changes, as the user wants it shown.
-void ShowMeter(CMeasure& measure, const CEngravingFilter& filter);
+bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter);
+void ShowMeter(CMeasure& measure);
 // Ties notes on into the next measure, when that one was engraved before.
 void TieIntoNextMeasure(CMeasure& measure);
 

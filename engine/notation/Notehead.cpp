@@ -87,6 +87,13 @@ CEvent* CNoteHead::GetEvent() const
     return note ? note->GetEventNoteOn() : nullptr;
 }
 
+int CNoteHead::GetHeadKind() const
+{
+    const CEngraveNote* note = GetEngraveNote();
+    const int shape = note ? note->GetNoteHeadShape() : CEngraveNoteHead::NoShape;
+    return shape == CEngraveNoteHead::NoShape ? m_chord.headKind : shape;
+}
+
 int CNoteHead::GetDisplayedPitch() const
 {
     const int written = m_pitch + displayPitchOffset;

@@ -202,6 +202,19 @@ void CVoiceSplitter::MakeVoiceZones()
         WriteInTwoVoices(range);
 }
 
+// The notes have their voices before the zone is split.
+int GetPitchBetweenVoices(const CTrackMeasureSlice& slice)
+{
+    int upper = 127, lower = 0;
+    for (const CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
+        if (note->GetVoice() == Upper)
+            upper = std::min(upper, note->GetPitch());
+        else if (note->GetVoice() == Lower)
+            lower = std::max(lower, note->GetPitch());
+    }
+    return (upper + lower) / 2;
+}
+
 // A tuplet is written in two voices as a whole, or not at all.
 void CVoiceSplitter::SplitTupletZones()
 {
@@ -222,7 +235,7 @@ void CVoiceSplitter::SplitTupletZones()
                     continue;
                 }
                 if (IsSplit(*slice))
-                    pitch = slice->GetSplitPitch(true, true);
+                    pitch = GetPitchBetweenVoices(*slice);
                 for (CEngraveNote* note : NotesOf(*slice)) {
                     if (note->GetVoice() == Undecided)
                         note->SetVoice(m_undo, note->GetPitch() < pitch ? Lower : Upper);

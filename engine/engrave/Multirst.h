@@ -1,0 +1,10 @@
+#pragma once
+#include <vector>
+
+namespace NE {
+class CScore;
+
+// Collapses runs of measures in which nobody plays, when the song asks for it: see
+// CVerticalMeasure::multiRest. Answers the measures that are in another run than before.
+std::vector<int> GroupMultiMeasureRests(CScore& score);
+}
