@@ -28,6 +28,8 @@ public:
     const std::vector<std::unique_ptr<CSystem>>& GetSystems() const { return m_systems; }
     CSystem& AddSystem(int firstMeasure);
     void RemoveLastSystem();
+    // Its measures know it, or no longer: pages that may be taken over later are not in the score.
+    void ConnectMeasures(bool connect);
     CSystem* GetFirstSystem() const;
     CSystem* GetLastSystem() const;
     // Also on the neighbouring page.
@@ -39,6 +41,8 @@ public:
 
     // ---- Page texts -----------------------------------------------------------------------------
     CChildList<CPageText>& GetPageTexts() { return m_texts; }
+    bool ShowsPageText(const CEngravePageText& text) const;
+    CPageText* FindPageText(const CEngravePageText* text) const;
 
     // ---- Set by layout --------------------------------------------------------------------------
     CRect frame;         // on the score

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/engrave/Engfiltr.h"
+#include "engine/layout/Repage.h"
 #include "engine/model/Songhndl.h"
 #include "engine/notation/Notnptr.h"
 #include "engine/notation/Select.h"
@@ -91,7 +92,27 @@ public:
     // After the last measure that is laid out.
     int GetLaidOutEnd() const;
 
-    // ---- Layout values of the view --------------------------------------------------------------
+    // ---- Layout (Repage.cpp) --------------------------------------------------------------------
+    // After each engraving, and when pages get another size:
+    //
+    //     score.StartLayout({ .pageView = true, .neededMeasure = 12 });    pages up to there
+    //     while (score.ContinueLayout(5)) ...                              the others, in idle time
+    //
+    // Pages that no change reaches are kept. What must be laid out is marked in the song; when all
+    // its scores have started, call conductor->ClearLayoutDirtyFlags().
+    void StartLayout(const CLayoutRequest& request);
+    bool ContinueLayout(int milliseconds); // true while there is more
+    void LayOutTo(int measure);            // at once
+    void LayOutAll() { LayOutTo(INT_MAX); }
+    bool IsLayoutRunning() const { return m_layout != nullptr; }
+    void DropLayout(); // pages that are ready stay
+
+    // What everything is measured with: 600 dots per inch, whatever it is shown on. Also for
+    // EngraveSong.
+    CNotateDC& GetMeasuringDC();
+    int GetMusicFontSize() const; // tenths of a point, of the part
+
+    // ---- Layout values --------------------------------------------------------------------------
     int extentX = 0, extentY = 0; // of a page
     // How free height is shared out: between systems, and between staves of a system.
     struct SpacingWeights
@@ -165,7 +186,7 @@ private:
     friend class CNotationPtr;
     void OnSongGoing() override { Clear(); }
     void Clear();      // no pages, no measures
-    void DropLayout(); // what is still being laid out
+    void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
     int m_firstMeasure = 0;
@@ -174,6 +195,10 @@ private:
     std::vector<std::unique_ptr<CStaffRow>> m_rows;
     std::unordered_map<const CTrack*, CStaffRow*> m_rowOfTrack;
     std::vector<std::unique_ptr<CPage>> m_pages;
+    std::vector<std::unique_ptr<CPage>> m_formerPages; // left over when a layout was dropped
+    std::unique_ptr<CLayoutRun> m_layout;
+    CLayoutRequest m_layoutRequest; // the last one
+    std::unique_ptr<CNotateDC> m_measuringDC;
     std::shared_ptr<CScore*> m_self; // for handles
     CSelectedNotationList m_selection;
 };

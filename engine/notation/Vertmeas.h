@@ -88,6 +88,11 @@ public:
     int left = 0, right = 0;   // in the system
     int durationSpace = 0;     // sum over its slices
     int naturalWidth = 0;
+    // The slices have their natural widths for this place; changes set it back. The width inside a
+    // system is kept, so that it need not be spaced again to see whether it fits.
+    enum Spacing : std::uint8_t { NotSpaced, SpacedInSystem, SpacedAtSystemStart };
+    Spacing spacing = NotSpaced;
+    int widthInSystem = -1; // -1: not known
 
     // ---- Positions, absolute --------------------------------------------------------------------
     int GetLeftX() const { return GetSystemX() + left; }

@@ -1,0 +1,39 @@
+#pragma once
+#include "engine/notation/Notation.h"
+
+namespace NE {
+class CEngravePageText;
+
+// A header or footer on one page: the title, a page number. The song keeps the text once, with
+// fields such as "<page>"; each page that shows it has one of these. CMIText reads and changes it.
+class CPageText : public CNotationLinkedToEngrave
+{
+    OBJECT_CLASS(CPageText)
+
+public:
+    CPageText(CPage& page, CEngravePageText& engrave);
+    ~CPageText() override;
+
+    CEngravePageText* GetPageText() const;
+    std::string GetShownText() const; // with the fields filled in
+
+    // The user moves it: inside the open transaction. It keeps to the edges that are nearest.
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance);
+    void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
+    void SetJustification(CUndoManager* undo, CNotateDC& dc, int justification);
+
+    std::string GetTypeName() const override { return "Page Text"; }
+    CNotation* GetParent() const override;
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override; // on the page
+    void Draw(CNotateDC& dc) override;
+    int GetFontRole() const override;
+    void DeleteModelObject() override;
+    bool GetKey(CNotationKey& key) const override;
+
+private:
+    CPage& m_page;
+};
+
+// Makes the texts of a page anew, as the song has them.
+void BuildPageTexts(CPage& page);
+}
