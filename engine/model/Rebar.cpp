@@ -400,13 +400,19 @@ void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vecto
                                                         bars[i - first].grouping);
     } else {
         // Whatever names a measure by its number is kept by its tick meanwhile.
-        std::vector<std::pair<CBranchInstruction*, int>> targets;
-        std::vector<std::pair<int, int>> endings; // start and end
+        // Lists of jumps are computed anew, but for those that the user has edited.
+        std::vector<std::pair<int, std::vector<int>>> jumps; // start of the owner, targets
+        std::vector<std::pair<int, int>> endings;            // start and end
         for (int i = 0; i < GetMeasureCount(); ++i) {
             CConductorMeasure& measure = *GetConductorMeasure(i);
-            for (auto* branch = measure.m_branches[0]; branch; branch = branch->next)
-                if (branch->target < GetMeasureCount())
-                    targets.emplace_back(branch, LocationToTicks(CLocation(branch->target)));
+            if (measure.m_branchesEdited) {
+                std::vector<int> targets;
+                for (auto* jump = measure.m_branches[0]; jump; jump = jump->next)
+                    targets.push_back(jump->target < GetMeasureCount()
+                                          ? LocationToTicks(CLocation(jump->target))
+                                          : -1);
+                jumps.emplace_back(measure.GetStartTick(), std::move(targets));
+            }
             if (measure.GetEndingPasses())
                 endings.emplace_back(
                     measure.GetStartTick(),
@@ -425,9 +431,15 @@ void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vecto
         for (const auto& lifted : music)
             lifted->Drop(newLast);
 
-        for (const auto& [branch, tick] : targets) {
-            branch->RecordChange(undo);
-            branch->target = TicksToLocation(tick).measure;
+        for (const auto& [start, targets] : jumps) {
+            const CLocation owner = TicksToLocation(start);
+            auto* jump =
+                owner.slice.IsZero() ? GetConductorMeasure(owner.measure)->m_branches[0] : nullptr;
+            for (std::size_t i = 0; jump && i < targets.size(); ++i, jump = jump->next)
+                if (targets[i] >= 0) {
+                    jump->RecordChange(undo);
+                    jump->target = TicksToLocation(targets[i]).measure;
+                }
         }
         for (const auto& [start, end] : endings) {
             CConductorMeasure& measure = *GetConductorMeasure(TicksToLocation(start).measure);
