@@ -144,7 +144,7 @@ void CSaveMidiFile::WriteEvents(const CTrack& track, int channel)
                 continue;
         } else if (const auto* on = As<CEventNoteOn>(event)) {
             int& end = ends[static_cast<std::size_t>(on->GetPitch())];
-            if (end > on->GetTick())
+            if (end >= on->GetTick())
                 WriteNoteOff(on->GetTick(), out, on->GetPitch(), AbruptRelease);
             end = std::max(end, on->GetEndTime());
         }
