@@ -120,6 +120,7 @@ private:
     void EndMeasuresAt(int tick);
     void AppendMeasures(std::int64_t count, bool finalBarline);
     void FinishPart(Part& part);
+    void MoveTextsToSong(CTrack& track);
     void NoteProgram(int channel, int program);
 
     const std::vector<std::uint8_t>& m_file;
@@ -193,6 +194,7 @@ CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
     part->track = m_song.GetTracks().AddTrack(nullptr, true, m_song.GetTracks().GetLastTrack(), false);
     if (!part->track)
         ThrowNotationException();
+    part->track->SetName(nullptr, {});
     part->track->SetMidiChannel(nullptr, channel);
     part->context = std::make_unique<CRecordingContext>(part->track);
     m_parts.push_back(std::move(part));
@@ -360,6 +362,8 @@ void CImportMidiFile::FinishPart(Part& part)
     CTrack& track = *part.track;
     CEventStream& stream = *track.GetEventStream();
     stream.DeleteUnpairedNotes(nullptr);
+    if (!stream.IsEmpty() && !track.ContainsNotes())
+        MoveTextsToSong(track);
     if (stream.IsEmpty()) {
         m_song.GetTracks().DeleteTrack(nullptr, &track);
         part.track = nullptr;
@@ -390,13 +394,32 @@ void CImportMidiFile::FinishPart(Part& part)
     } else {
         track.SetShortName(nullptr, track.GetName());
     }
+}
 
-    if (!track.ContainsNotes() && track.HasLyricsOnlyAtStart()) {
-        std::string text = m_song.GetText(SongText::OtherInformation);
-        text += (text.empty() ? "" : "\n") + track.GetName();
-        m_song.SetText(nullptr, SongText::OtherInformation, text);
-        track.MoveStartLyricsToOtherInformation(nullptr);
+// A track without notes holds what the file says about itself: its name and texts are kept with the
+// song instead of under an empty staff. Texts in the course of the music are sung to other tracks.
+void CImportMidiFile::MoveTextsToSong(CTrack& track)
+{
+    CEventStream& stream = *track.GetEventStream();
+    std::string text = m_song.GetText(SongText::OtherInformation);
+    const auto append = [&](const std::string& line) {
+        if (!line.empty())
+            text += (text.empty() ? "" : "\n") + line;
+    };
+    append(TrimmedRight(track.GetName()));
+    std::vector<CEventLyric*> lyrics;
+    for (auto* lyric = stream.GetFirstOf<CEventLyric>(); lyric; lyric = lyric->GetNextOf<CEventLyric>())
+        lyrics.push_back(lyric);
+    if (!lyrics.empty() && lyrics.back()->GetTick() < CSlice::Whole) {
+        for (CEventLyric* lyric : lyrics) {
+            std::string line = lyric->GetText();
+            if (!line.empty() && (line.back() == '-' || line.back() == '/' || line.back() == '\\'))
+                line.pop_back();
+            append(line);
+            lyric->Delete(nullptr);
+        }
     }
+    m_song.SetText(nullptr, SongText::OtherInformation, text);
 }
 
 // Banks and programs become sound changes; the first of them is the track's own sound.
