@@ -38,14 +38,14 @@ public:
     };
     static std::span<const Style> GetStyles(); // for the user to choose from
 
-    bool splitVoices = false;
+    bool splitVoices = true;
     bool graceNotes = true;
     bool trills = true;
     bool tremolos = true;
     bool removeOverlappingNotes = true;
     // Shorter rests are filled by the note before them.
     static constexpr int KeepAllRests = 7680;
-    int minimumRestNotRemoved = 240;
+    int minimumRestNotRemoved = KeepAllRests;
 
     // Which attacks belong to a place in the grid, and from which span on they are matched at all.
     static constexpr int SearchWindow = 78;
