@@ -1,0 +1,170 @@
+#include "engine/engrave/Engsong.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/Trcklist.h"
+#include "engine/notation/Nottext.h"
+#include "engine/notation/Score.h"
+#include "engine/transcribe/Import.h"
+#include "engine/transcribe/Savemidi.h"
+#include "engine/transcribe/Transcrb.h"
+#include "platform/graphics/Picture.h"
+#include "tests/engine/Performance.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+struct Transcription
+{
+    explicit Transcription(Performance performance) : Transcription(performance.File()) {}
+    explicit Transcription(const std::vector<std::uint8_t>& file, const char* style = "Standard")
+        : song({}, nullptr)
+    {
+        bool karaoke = false;
+        opened = ImportMidiFile(file, song, nullptr, karaoke)
+                 && TranscribeSong(song, CRhythmStyleOptions(style));
+        EXPECT_TRUE(opened) << GetLastWarning().text;
+        song.SyncWithTracks(nullptr);
+    }
+
+    // The notation of one measure of the last track, without its signatures.
+    std::string Measure(int index)
+    {
+        CPicture picture(10, 10);
+        CNotateDC dc(picture.DC(), 90, 64);
+        CScore score(song);
+        EngraveSong(score, dc);
+        const CMeasure* measure = score.FindMeasure(song.GetTracks().GetLastTrack(), index);
+        const std::string text = measure ? ToText(*measure) : "blank";
+        const std::size_t signs = text.find(" | ");
+        return text.substr(signs == text.npos ? text.find(": ") + 2 : signs + 3);
+    }
+
+    CSong song;
+    bool opened = false;
+};
+
+TEST(Transcription, PlainRhythmsAreWrittenPlainly)
+{
+    struct { int numerator, denominator; const char* notes; const char* text; } cases[] = {
+        // four quarters, exact
+        { 4, 4, "72@0-480 74@480-960 76@960-1440 77@1440-1920", "4 C5 v, 4 D5 v, 4 E5 v, 4 F5 v" },
+        // up to 15 ticks off, and let go early
+        { 4, 4, "72@3-440 74@492-930 76@945-1400 77@1452-1890", "4 C5 v, 4 D5 v, 4 E5 v, 4 F5 v" },
+        // eighths pair by the beat, sixteenths by four
+        { 4, 4, "72@0-240 74@240-480 72@480-720 74@720-960 72@960-1080 74@1080-1200 72@1200-1320 "
+                "74@1320-1440 72@1440-1920",
+          "8 C5 v[, 8 D5 v], 8 C5 v[, 8 D5 v], 16 C5 v[, 16 D5 v=, 16 C5 v=, 16 D5 v], 4 C5 v" },
+        // a dotted quarter on the first beat is one note
+        { 2, 4, "72@0-720 74@720-960", "4. C5 v, 8 D5 v" },
+        { 3, 4, "72@0-720 74@720-960 76@960-1440", "4. C5 v, 8 D5 v, 4 E5 v" },
+        { 6, 8, "72@0-240 74@240-480 76@480-720 72@720-1440", "8 C5 v[, 8 D5 v=, 8 E5 v], 4. C5 v" },
+        // three even notes in a beat
+        { 2, 4, "72@0-160 74@160-320 76@320-480 72@480-960", "8 C5 v[ t3, 8 D5 v= t3, 8 E5 v] t3, 4 C5 v" },
+        // a rest stays a rest
+        { 4, 4, "72@0-960 74@1440-1920", "2 C5 v, 4 r, 4 D5 v" },
+    };
+    for (auto& c : cases) {
+        Transcription music(Performance({ c.notes }, c.numerator, c.denominator));
+        EXPECT_EQ(music.Measure(0), c.text) << c.numerator << '/' << c.denominator << ' ' << c.notes;
+    }
+}
+
+TEST(Transcription, NotesAcrossTheBarlineAreTied)
+{
+    Transcription music(Performance({ "72@0-1440 74@1440-2400 76@2400-3840" }));
+    EXPECT_EQ(music.Measure(0), "2. C5 v, 4 D5~ v");
+    EXPECT_EQ(music.Measure(1), "4 D5 v, 2. E5 v");
+}
+
+TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
+{
+    Transcription music(Performance({ "60@0-1920 72@0-480 74@480-960 76@960-1440 77@1440-1920" }));
+    EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
+}
+
+TEST(Transcription, ClefsAndKeysFollowTheMusic)
+{
+    Transcription low(Performance({ "40@0-960 43@960-1920" }));
+    CTrack* track = low.song.GetTracks().GetLastTrack();
+    EXPECT_EQ(track->GetMeasureStart(0).clef, ClefBass);
+
+    // D major without a word of it in the file
+    Transcription keyless(Performance({ "62@0-480 66@480-960 69@960-1440 73@1440-1920" }));
+    EXPECT_EQ(keyless.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(), 2);
+
+    // and what the file says holds, whatever is played
+    Transcription flats(Performance({ "60@0-1920" }, 4, 4, -3));
+    EXPECT_EQ(flats.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(), -3);
+
+    Performance drums({ "38@0-480 42@480-960" });
+    drums.channel = 9;
+    Transcription beat(drums);
+    EXPECT_TRUE(beat.song.GetTracks().GetLastTrack()->IsPercussion());
+}
+
+TEST(Transcription, SwingReadsUnevenEighthsAsEven)
+{
+    const auto file = Performance({ "72@0-320 74@320-480 72@480-800 74@800-960" }, 2, 4).File();
+    EXPECT_EQ(Transcription(file, "Swing").Measure(0), "8 C5 v[, 8 D5 v], 8 C5 v[, 8 D5 v]");
+}
+
+TEST(MidiFile, PlaysTheSameAfterItWasOpenedAndSaved)
+{
+    const char* notes = "60@7-433 72@480-960 74@1440-2412 60@1440-1500";
+    Transcription first(Performance({ notes, "36@0-1920" }, 3, 4, 2));
+    bool tooMany = false;
+    const auto saved = SaveSongAsMidiFile(first.song, tooMany);
+    EXPECT_FALSE(tooMany);
+    Transcription second(saved);
+    EXPECT_EQ(SaveSongAsMidiFile(second.song, tooMany), saved);
+    EXPECT_EQ(second.song.GetConductor()->GetConductorMeasure(0)->GetMeter(), CMeterDef(3, 4));
+    EXPECT_EQ(second.Measure(0), first.Measure(0));
+}
+
+TEST(MidiFile, TellsWhatIsWrong)
+{
+    using Bytes = std::vector<std::uint8_t>;
+    const Bytes header = { 'M', 'T', 'h', 'd', 0, 0, 0, 6, 0, 1, 0, 1, 1, 0xE0 };
+    const auto track = [&](Bytes events, int length = -1) {
+        Bytes file = header;
+        for (const char c : { 'M', 'T', 'r', 'k' })
+            file.push_back(static_cast<std::uint8_t>(c));
+        const int size = length < 0 ? static_cast<int>(events.size()) : length;
+        for (int shift = 24; shift >= 0; shift -= 8)
+            file.push_back(static_cast<std::uint8_t>(size >> shift));
+        file.insert(file.end(), events.begin(), events.end());
+        return file;
+    };
+    struct { Bytes file; int number; } cases[] = {
+        { {}, 904 },
+        { { 'R', 'I', 'F', 'F', 1, 0, 0, 0, 'W', 'A', 'V', 'E' }, 905 },
+        { { 'x', 'x', 'M', 'T', 'h', 'd', 0, 0, 0, 6 }, 908 },
+        { track({ 0, 0x90, 60, 64 }, 100), 902 },         // the data end inside the track
+        { track({ 0, 60, 64 }), 910 },                    // a note without a status
+        { track({ 0, 0xF5 }), 911 },
+        { track({ 0, 0xF0, 0x8F, 0xFF, 0xFF, 0x7F }), 902 }, // a length of 33 million bytes
+        { track({ 0xFF, 0xFF, 0xFF, 0x7F, 0x90, 60, 64, 0xFF, 0xFF, 0xFF, 0x7F, 0x80, 60, 64 }), 919 },
+    };
+    for (auto& c : cases) {
+        CSong song({}, nullptr);
+        bool karaoke = false;
+        EXPECT_FALSE(ImportMidiFile(c.file, song, nullptr, karaoke)) << c.number;
+        EXPECT_EQ(GetLastWarning().number, c.number);
+    }
+
+    // Harmless: stray bytes behind the last event, and chunks of other programs between the tracks.
+    CSong song({}, nullptr);
+    bool karaoke = false;
+    Bytes file = track({ 0, 0x90, 60, 64, 0x60, 60, 0, 0xFF, 0xFF });
+    file.insert(file.begin() + 14, { 'j', 'u', 'n', 'k', 0, 0, 0, 2, 7, 7 });
+    EXPECT_TRUE(ImportMidiFile(file, song, nullptr, karaoke));
+    EXPECT_EQ(song.GetTracks().Size(), 2);
+}
+
+}
