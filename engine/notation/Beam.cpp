@@ -1,10 +1,18 @@
 #include "engine/notation/Beam.h"
 
+#include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/Notehead.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
+#include "engine/notation/Tuplet.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace NE {
 
@@ -119,5 +127,176 @@ void CBeam::Merge(CBeam& other)
     }
     other.m_last = nullptr;
     delete &other;
+}
+
+// ---- Slope -------------------------------------------------------------------------------------
+
+// The line of the stem ends: at x it lies at y + (x - x0) * rise / run.
+struct CBeam::Line
+{
+    int x0, y, rise, run;
+
+    int At(int x) const { return y + static_cast<int>(std::int64_t{ x - x0 } * rise / run); }
+};
+
+// A B A B: a pattern that goes on and on is written level.
+bool CBeam::IsAlternatingPattern() const
+{
+    const auto samePitches = [](const CChord& a, const CChord& b) {
+        const CNoteHead *i = a.GetFirstNoteHead(), *j = b.GetFirstNoteHead();
+        for (; i && j && i->GetPitch() == j->GetPitch(); i = i->GetNext())
+            j = j->GetNext();
+        return !i && !j;
+    };
+    const int count = GetNodeCount();
+    if (count < 4 || count % 2)
+        return false;
+    for (const CBeamNode* node = m_first; node->GetNext()->GetNext(); node = node->GetNext())
+        if (!samePitches(node->GetChord(), node->GetNext()->GetNext()->GetChord()))
+            return false;
+    return true;
+}
+
+// It follows the outer notes, but gently.
+CBeam::Line CBeam::ChooseLine(CNotateDC& dc) const
+{
+    constexpr int Steepest = 15, Flattest = 6; // percent
+    constexpr int HighestRise = 64;
+
+    const CChord *first = nullptr, *last = nullptr;
+    for (const CBeamNode* node : CChain(m_first))
+        if (node->GetChord().GetFirstNoteHead()) {
+            first = first ? first : &node->GetChord();
+            last = &node->GetChord();
+        }
+    if (!first || first == last) {
+        first = &m_first->GetChord();
+        last = &m_last->GetChord();
+    }
+    const int x0 = first->GetStemX(dc), run = last->GetStemX(dc) - x0;
+    int rise = last->stemEnd - first->stemEnd;
+    if (run <= 0 || std::abs(rise) * 100 < Flattest * run || IsAlternatingPattern())
+        return { x0, first->stemEnd, 0, 1 };
+    const int limit = std::min(HighestRise, run * Steepest / 100);
+    return { x0, first->stemEnd, std::clamp(rise, -limit, limit), run };
+}
+
+// By how much the line must move away from the heads, so that no stem is too short and nothing that
+// stands between the notes is struck.
+int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
+{
+    constexpr int ClearOfCells = 64;
+    int shortfall = INT_MIN;
+    const auto keepOutside = [&](int x, int y) {
+        shortfall = std::max(shortfall, stemsUp ? line.At(x) - y : y - line.At(x));
+    };
+    for (const CBeamNode* node : CChain(m_first))
+        keepOutside(node->GetChord().GetStemX(dc), node->GetChord().stemEnd);
+
+    const CSlice &start = m_first->GetChord().GetSlice(), &end = m_last->GetChord().GetSlice();
+    for (const CCell* cell : m_measure.GetCells(CCell::StaffBody)) {
+        if (cell->GetSlicePosition() < start || cell->IsExactly(CChordCell::Class))
+            continue;
+        if (cell->GetSlicePosition() > end)
+            break;
+        const CRect rect = cell->GetRect(dc) + CPoint{ cell->GetXInMeasure(), 0 };
+        for (int x : { rect.left, rect.right })
+            keepOutside(x, stemsUp ? rect.top - ClearOfCells : rect.bottom + ClearOfCells);
+    }
+    return shortfall;
+}
+
+void CBeam::ComputeSlope(CNotateDC& dc)
+{
+    Line line = ChooseLine(dc);
+    const int away = GetShortfall(dc, line);
+    line.y += stemsUp ? -away : away;
+    for (CBeamNode* node : CChain(m_first))
+        node->stemEnd = line.At(node->GetChord().GetStemX(dc));
+}
+
+// ---- Drawing -----------------------------------------------------------------------------------
+
+CRect CBeam::GetRect(CNotateDC& dc, bool) const
+{
+    const int thickness = dc.BeamThickness + (GetMaxBeamCount() - 1) * CNotateDC::BeamSpacing;
+    const int a = m_first->GetStemEnd(), b = m_last->GetStemEnd();
+    CRect rect{ m_first->GetChord().GetStemX(dc), std::min(a, b),
+                m_last->GetChord().GetStemX(dc) + dc.StemWidth, std::max(a, b) };
+    (stemsUp ? rect.bottom : rect.top) += stemsUp ? thickness : -thickness;
+    return rect;
+}
+
+// One level after the other. Beams run from stem to stem; what a note has more than its neighbours
+// is a short piece towards the one that it belongs to.
+void CBeam::Draw(CNotateDC& dc)
+{
+    const bool cue = m_first->GetChord().IsGrace();
+    const int stem = cue ? dc.CueStemWidthPx : dc.StemWidthPx;
+    const int stub = dc.ToPixelsX(CNotateDC::MaxBeamStub);
+    const auto xOf = [&](const CBeamNode* node) { return node->GetChord().GetStemDrawX(dc); };
+    const auto stubTo = [&](const CBeamNode* node, const CBeamNode* neighbour) {
+        return neighbour ? std::min(stub, std::abs(xOf(neighbour) - xOf(node)) / 2) : stub;
+    };
+    CNotateDC::Beam piece{ .up = stemsUp,
+                           .cue = cue,
+                           .from = { xOf(m_first), dc.ToPixelsY(m_first->GetStemEnd()) },
+                           .to = { xOf(m_last), dc.ToPixelsY(m_last->GetStemEnd()) } };
+    const auto draw = [&](int from, int to) {
+        piece.xa = from;
+        piece.xb = to;
+        dc.DrawBeam(piece, GetStateFlags());
+    };
+
+    for (piece.level = 1; piece.level <= GetMaxBeamCount(); ++piece.level) {
+        const int level = piece.level;
+        bool open = false;
+        int from = 0; // where the open beam has begun
+        for (const CBeamNode* node : CChain(m_first)) {
+            const int x = xOf(node);
+            if (!open && node->left >= level) {
+                from = x - stubTo(node, node->GetPrevious());
+                open = true;
+            }
+            if (node->right >= level && node->GetNext()) {
+                from = open ? from : x;
+                open = true;
+            } else if (open) {
+                draw(from, x + stem);
+                open = false;
+            } else if (node->own >= level) {
+                draw(x, x + stubTo(node, node->GetNext()) + stem);
+            }
+        }
+    }
+}
+
+// ---- Finding it again --------------------------------------------------------------------------
+
+bool CBeam::GetKey(CNotationKey& key) const
+{
+    m_first->GetChord().GetKey(key);
+    key.notationClass = &Class;
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        return score.FindBeam(k.track, k.measure, k.slice, k.voice);
+    };
+    return true;
+}
+
+CBeam* CScore::FindBeam(const CTrack* track, int measure, const CSlice& slice, int voice) const
+{
+    const CChord* chord = FindChord(track, measure, slice, voice);
+    return chord ? chord->GetBeam() : nullptr;
+}
+
+void CMeasure::LayOutNotes(CNotateDC& dc)
+{
+    for (CBeam* beam : m_beams)
+        beam->ComputeSlope(dc);
+    for (CTie* tie : m_ties)
+        if (!tie->IsContinuation())
+            tie->Layout(dc);
+    for (CTuplet* tuplet : m_tuplets)
+        tuplet->Layout(dc);
 }
 }

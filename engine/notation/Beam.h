@@ -70,7 +70,6 @@ public:
     std::string GetTypeName() const override { return "Beam"; }
     CNotation* GetParent() const override;
     CMeasure* GetMeasure() const override { return &m_measure; }
-    CPoint GetOffset() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
@@ -79,6 +78,9 @@ private:
     friend class CBeamNode;
     void AppendNode(CBeamNode& node);
     bool IsAlternatingPattern() const;
+    struct Line; // of the stem ends
+    Line ChooseLine(CNotateDC& dc) const;
+    int GetShortfall(CNotateDC& dc, const Line& line) const;
 
     CMeasure& m_measure;
     CBeamNode* m_first = nullptr; // owned

@@ -1,9 +1,21 @@
 #include "engine/notation/Chord.h"
 
+#include "engine/engrave/Entremel.h"
+#include "engine/layout/Pixelscp.h"
+#include "engine/layout/Vertslic.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Track.h"
+#include "engine/model/Trckmeas.h"
+#include "engine/notation/Articult.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notehead.h"
+#include "engine/notation/Finger.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
 #include "engine/notation/Staffrow.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
@@ -26,10 +38,7 @@ CChord::~CChord()
     delete m_beamNode;
     while (m_firstHead)
         delete m_firstHead; // which takes itself out
-    if (m_articulation)
-        SetArticulation(nullptr);
-    if (m_ornament)
-        SetOrnament(nullptr);
+    delete m_articulation;
     if (m_tuplet)
         std::erase(m_tuplet->m_chords, this);
     m_cell.m_chords[m_voice] = nullptr;
@@ -90,6 +99,203 @@ const CSlice& CChord::GetSlice() const { return m_cell.GetSlicePosition(); }
 CLocation CChord::GetLocation() const { return m_cell.GetLocation(); }
 CVerticalMeasure& CChord::GetVerticalMeasure() const { return m_cell.GetVerticalMeasure(); }
 
+CLocation CChord::GetEndLocation() const
+{
+    const CConductor& conductor = *GetScore()->GetConductor();
+    return conductor.TicksToLocation(conductor.LocationToTicks(GetLocation()) + duration);
+}
+
+CTrackMeasureSlice* CChord::GetTrackSlice() const
+{
+    CTrackMeasure* measure = GetTrack()->FindTrackMeasure(GetMeasureNumber());
+    return measure ? measure->GetSliceAt(GetSlice()) : nullptr;
+}
+
+CChord* CChord::GetFollowingRest() const
+{
+    const CMeasure* measure = m_cell.GetMeasure();
+    for (CCell* cell : measure->GetCells(CCell::StaffBody)) {
+        auto* chords = cell->GetSlicePosition() > GetSlice() ? As<CChordCell>(cell) : nullptr;
+        if (!chords)
+            continue;
+        CChord* next = chords->GetChords()[m_voice] ? chords->GetChords()[m_voice] : chords->GetChords()[0];
+        if (next)
+            return next->IsRest() ? next : nullptr;
+    }
+    return nullptr;
+}
+
+// ---- Geometry ----------------------------------------------------------------------------------
+
+int CChord::GetStemX(CNotateDC& dc) const
+{
+    return m_cell.GetXInMeasure() + dc.GetNoteStemLogicalX(IsStemUp(), IsGrace(), xOffset);
+}
+
+int CChord::GetDrawX(CNotateDC& dc) const
+{
+    const int measure = m_cell.GetMeasure()->GetAbsolutePosition().x;
+    return dc.ToPixelsX(measure + m_cell.GetXInMeasure()) - dc.ToPixelsX(measure);
+}
+
+int CChord::GetStemDrawX(CNotateDC& dc) const
+{
+    return GetDrawX(dc) + dc.GetNoteStemX(IsStemUp(), IsGrace(), dc.ToPixelsX(xOffset));
+}
+
+CChord::VerticalExtent CChord::GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const
+{
+    if (!m_firstHead)
+        return {};
+    constexpr int StepHeight = 32;
+    int top = (m_firstHead->step - 1) * StepHeight, bottom = (GetLastNoteHead()->step + 1) * StepHeight;
+    if (HasStem())
+        (IsStemUp() ? top : bottom) = GetStemEnd();
+    return AddMarks(dc, { top, bottom, 0, 0 }, with);
+}
+
+CChord::VerticalExtent CChord::AddMarks(CNotateDC& dc, VerticalExtent extent, ExtentOptions with) const
+{
+    const int top = extent.top, bottom = extent.bottom;
+    const auto add = [&](const CRect& rect) {
+        if (rect.IsEmpty())
+            return;
+        extent.top = std::min(extent.top, rect.top);
+        extent.bottom = std::max(extent.bottom, rect.bottom);
+    };
+    if (with.articulation && m_articulation)
+        add(m_articulation->GetRect(dc));
+    if (with.fingering)
+        if (const auto* fingering = m_cell.GetMeasure()->FindCell<CFingering>(CCell::StaffBody, GetSlice()))
+            add(fingering->GetRect(dc));
+    if (with.staff)
+        add({ 0, 0, 1, dc.StaffHeight });
+    extent.extraAbove = top - extent.top;
+    extent.extraBelow = extent.bottom - bottom;
+    return extent;
+}
+
+// Lines from the staff out to the farthest head. Where heads of a second stand on both sides, each
+// has its own line.
+template <class Function>
+void CChord::ForEachLedgerLine(Function function) const
+{
+    const int below = 2 * m_cell.GetMeasure()->GetRow().GetLineCount(); // the first one
+    const auto draw = [&](int line, auto isBeyond) {
+        bool normal = false, other = false;
+        for (const CNoteHead* head : CChain(m_firstHead)) {
+            normal |= !head->flipped && isBeyond(head->step);
+            other |= head->flipped && head->step / 2 * 2 == line;
+        }
+        if (normal || !other)
+            function(line, false);
+        if (other)
+            function(line, true);
+    };
+    for (int line = -2; line >= m_firstHead->step; line -= 2)
+        draw(line, [&](int step) { return step <= line; });
+    for (int line = below; line <= GetLastNoteHead()->step; line += 2)
+        draw(line, [&](int step) { return step >= line; });
+}
+
+void CChord::AccumulateSide(CAccumulateSide& sides) const
+{
+    if (!m_firstHead)
+        return;
+    CNotateDC& dc = sides.dc;
+    const bool up = IsStemUp(), cue = IsGrace();
+    ForEachLedgerLine([&](int step, bool otherSide) {
+        sides.AddRect(dc.GetLedgerLineRect(step, cue, xOffset, up, otherSide));
+    });
+    if (!HasStem())
+        return;
+    const int foot = (up ? GetLastNoteHead() : m_firstHead)->step;
+    sides.AddRect(dc.GetStemRect(up, cue, xOffset, foot, GetStemEnd()));
+    if (GetFlagCount() > 0)
+        sides.AddRect(dc.GetFlagsRect(GetFlagCount(), up, cue, xOffset, GetStemEnd()));
+}
+
+CRect CChord::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
+
+CRect CChord::GetInvalidateRect(CNotateDC& dc) const
+{
+    const CRect own = GetAbsoluteRect(dc);
+    return m_beamNode ? own.Union(m_beamNode->GetBeam().GetAbsoluteRect(dc)) : own;
+}
+
+bool CChord::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
+{
+    for (CNoteHead* head : CChain(m_firstHead))
+        if (!visit(*head, walk))
+            return false;
+    return !m_articulation || walk.skipArticulations || visit(*m_articulation, walk);
+}
+
+// ---- Drawing -----------------------------------------------------------------------------------
+
+void CChord::Draw(CNotateDC& dc)
+{
+    if (!m_firstHead)
+        return;
+    const bool up = IsStemUp(), cue = IsGrace();
+    const int x = dc.ToPixelsX(xOffset), state = GetStateFlags();
+    ForEachLedgerLine([&](int step, bool otherSide) {
+        dc.DrawLedgerLine(step, cue, x, up, otherSide, state);
+    });
+    if (!HasStem())
+        return;
+    // In a beam the stem ends inside it, so that no corner of it shows beyond the slanted edge.
+    const int end = GetStemEnd(), inside = m_beamNode ? dc.BeamThickness / 2 : 0;
+    const CNoteHead* foot = up ? GetLastNoteHead() : m_firstHead;
+    dc.DrawStem(up, cue, false, 0, x, foot->step, up ? end + inside : end - inside, state);
+    if (GetFlagCount() > 0)
+        dc.DrawFlags(GetFlagCount(), up, cue, x, end, state);
+    if (ornamentType == CEngraveOrnament::SingleTremolo && tremoloStrokes) {
+        const int head = up ? (m_firstHead->step - 2) * 32 : (GetLastNoteHead()->step + 2) * 32;
+        dc.DrawTremoloStrokes(tremoloStrokes, up, cue, xOffset, (end + head) / 2, state);
+    }
+}
+
+// ---- Finding it again --------------------------------------------------------------------------
+
+CNotationKey CChord::MakeKey(CTrack* track, int measure, const CSlice& slice, int voice)
+{
+    CNotationKey key;
+    key.notationClass = &Class;
+    key.track = track;
+    key.measure = measure;
+    key.slice = slice;
+    key.voice = static_cast<std::int16_t>(voice);
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        return score.FindChord(k.track, k.measure, k.slice, k.voice);
+    };
+    return key;
+}
+
+bool CChord::GetKey(CNotationKey& key) const
+{
+    key = MakeKey(GetTrack(), GetMeasureNumber(), GetSlice(), m_voice);
+    return true;
+}
+
+CChord* CScore::FindChord(const CTrack* track, int number, const CSlice& slice, int voice) const
+{
+    const CMeasure* measure = FindMeasure(track, number);
+    const CChordCell* cell = measure ? measure->FindChordCell(slice) : nullptr;
+    return cell ? cell->FindChord(voice) : nullptr;
+}
+
+CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const
+{
+    CChord* found = nullptr;
+    for (int v : { 0, voice ? voice : 1, voice ? 3 - voice : 2 }) {
+        found = FindChord(track, measure, slice, v);
+        if (found && !found->IsRest())
+            break;
+    }
+    return found;
+}
+
 // ---- Rests -------------------------------------------------------------------------------------
 
 CRest::~CRest() = default;
@@ -98,5 +304,92 @@ CRest::CRest(CChordCell& cell, int voice) : CChord(cell, voice)
 {
     static constexpr int OfVoice[] = { -2, -5, 1 };
     step = static_cast<std::int16_t>(cell.GetMeasure()->GetRow().GetLineCount() + OfVoice[voice]);
+}
+
+CRect CRest::GetGlyphRect(CNotateDC& dc) const { return dc.GetRestRect(durationClass, step, dots); }
+
+int CRest::GetStemX(CNotateDC& dc) const
+{
+    return GetCell().GetXInMeasure() + GetGlyphRect(dc).Center().x;
+}
+
+int CRest::GetStemDrawX(CNotateDC& dc) const
+{
+    return GetDrawX(dc) + dc.ToPixelsX(GetGlyphRect(dc).Center().x);
+}
+
+CChord::VerticalExtent CRest::GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const
+{
+    const CRect rest = GetGlyphRect(dc);
+    with.articulation = with.fingering = false;
+    return AddMarks(dc, { rest.top, rest.bottom, 0, 0 }, with);
+}
+
+CRect CRest::GetRect(CNotateDC& dc, bool) const
+{
+    if (!wholeMeasure)
+        return GetGlyphRect(dc);
+    const CRect rest = dc.GetRestRect(durationClass, step, 0);
+    return rest + CPoint{ GetWholeMeasureX(dc) - rest.Center().x, 0 };
+}
+
+// A whole measure's rest takes no room: it stands in the middle of what there is.
+void CRest::AccumulateSide(CAccumulateSide& sides) const
+{
+    if (!wholeMeasure)
+        sides.AddRect(GetGlyphRect(sides.dc));
+}
+
+CRest::Span CRest::GetFreeSpan(CNotateDC& dc) const
+{
+    const CVerticalMeasure& column = GetVerticalMeasure();
+    Span span{ 0, column.right - column.left };
+    for (const CVerticalSlice* slice : column.GetSlices()) {
+        const CSlice& position = slice->GetPosition();
+        if (position == SliceMeasureEnd)
+            span.right = slice->x;
+        else if (position.IsBeforeAll() && position != SliceSpacerBeforeClef &&
+                 position != SliceSpacerAfterSignatures)
+            span.left = GetCell().GetXInMeasure() - dc.NoteHeadRightHalf;
+    }
+    return span;
+}
+
+int CRest::GetWholeMeasureX(CNotateDC& dc) const
+{
+    const Span span = GetFreeSpan(dc);
+    return (span.left + span.right) / 2 - GetCell().GetXInMeasure();
+}
+
+void CRest::Draw(CNotateDC& dc)
+{
+    const int state = GetStateFlags();
+    if (!wholeMeasure)
+        dc.DrawRest(durationClass, step, dots, 0, state);
+    else if (GetVerticalMeasure().multiRest)
+        DrawMultiRest(dc);
+    else
+        dc.DrawRest(durationClass, step, 0, dc.ToPixelsX(GetRect(dc).left + 1), state);
+}
+
+// A bar on the middle line between two strokes, with the number of measures over the staff.
+void CRest::DrawMultiRest(CNotateDC& dc) const
+{
+    const Span span = GetFreeSpan(dc);
+    const int state = GetStateFlags(), margin = (span.right - span.left) / 10;
+    const int origin = GetCell().GetXInMeasure();
+    const int left = dc.ToPixelsX(span.left + margin - origin);
+    const int right = dc.ToPixelsX(span.right - margin - origin);
+    const COLORREF color = dc.GetStateColor(state);
+    const auto fill = [&](int x1, int y1, int x2, int y2) {
+        CPixelScope pixels(dc, color);
+        dc.DC->FillRect({ x1, dc.ToPixelsY(y1), x2, dc.ToPixelsY(y2) }, color);
+    };
+    const int middle = (GetCell().GetMeasure()->GetRow().GetLineCount() - 1) * 32;
+    fill(left, middle - 24, right, middle + 24);
+    fill(left, middle - 64, left + dc.StemWidthPx, middle + 64);
+    fill(right - dc.StemWidthPx, middle - 64, right, middle + 64);
+    dc.DrawTextAtStep((span.left + span.right) / 2 - origin, -3,
+                      std::to_string(GetVerticalMeasure().multiRest.count), state);
 }
 }

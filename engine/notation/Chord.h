@@ -16,7 +16,6 @@ class CBeamNode;
 class CChordCell;
 class CEngraveGraceNoteGroup;
 class CNoteHead;
-class COrnament;
 class CTrackMeasureSlice;
 class CTuplet;
 class CVerticalMeasure;
@@ -65,6 +64,7 @@ public:
 
     bool IsGrace() const { return kind == TrailingGrace || kind == LeadingGrace; }
     bool IsStemUp() const { return stem == Up; }
+    bool HasStem() const { return m_firstHead && durationClass >= -1; }
     int GetExtendedDuration() const { return duration + trailingGrace - leadIn; }
     void SetExtendedDuration(int units) { duration = leadIn + units - trailingGrace; }
     int GetBeamCount(bool ofBeam = false) const;
@@ -75,26 +75,20 @@ public:
     CBeam* GetBeam() const;
     CTuplet* GetTuplet() const { return m_tuplet; }
     CArticulation* GetArticulation() const { return m_articulation; }
-    void SetArticulation(CArticulation* articulation); // the former one is deleted
-    COrnament* GetOrnament() const { return m_ornament; }
-    void SetOrnament(COrnament* ornament);
 
     // ---- Where and when -------------------------------------------------------------------------
     const CSlice& GetSlice() const;
     CLocation GetLocation() const;
-    CLocation GetLeadInLocation() const;
     CLocation GetEndLocation() const;
     CVerticalMeasure& GetVerticalMeasure() const;
     CTrackMeasureSlice* GetTrackSlice() const;
-    int GetOrnamentType(bool followTies) const;
-    bool DrawsGraceSlash() const;
     bool HasUntiedNote() const;
     CChord* GetFollowingRest() const;
-    CChord* FindGraceAnchorChord() const;
 
     // ---- Geometry -------------------------------------------------------------------------------
-    virtual int GetStemX(CNotateDC& dc) const;     // logical, in the system
-    virtual int GetStemDrawX(CNotateDC& dc) const; // pixels, in the measure
+    virtual int GetStemX(CNotateDC& dc) const; // in the measure
+    // The same in pixels, exactly where the stem is drawn: positions are rounded on the page.
+    virtual int GetStemDrawX(CNotateDC& dc) const;
     struct VerticalExtent
     {
         int top, bottom;            // from the staff's top line
@@ -105,8 +99,6 @@ public:
         bool staff = false, articulation = false, fingering = false;
     };
     virtual VerticalExtent GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const;
-    int GetEndX(CNotateDC& dc, bool withoutTies, bool withinOwnMeasure) const;
-    CRect GetSlurRect(CNotateDC& dc, bool fromEngraved) const;
 
     std::string GetTypeName() const override { return "Chord"; }
     CNotation* GetParent() const override;
@@ -116,23 +108,31 @@ public:
     void AccumulateSide(CAccumulateSide& sides) const override;
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
     void Draw(CNotateDC& dc) override;
-    void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice);
 
+protected:
+    VerticalExtent AddMarks(CNotateDC& dc, VerticalExtent extent, ExtentOptions with) const;
+    int GetDrawX(CNotateDC& dc) const; // of its slice: pixels, in the measure
+
 private:
+    friend class CArticulation;
     friend class CBeamNode;
     friend class CChordCell;
     friend class CNoteHead;
     friend class CTuplet;
 
+    int GetFlagCount() const { return m_beamNode ? 0 : durationClass; }
+    // Calls function(step, otherSide) for each ledger line; the other side is that of displaced heads.
+    template <class Function>
+    void ForEachLedgerLine(Function function) const;
+
     const std::uint8_t m_voice;
     CChordCell& m_cell;
-    CNoteHead* m_firstHead = nullptr; // owned, as the next three but the tuplet
+    CNoteHead* m_firstHead = nullptr; // owned, as beam node and articulation
     CBeamNode* m_beamNode = nullptr;
     CTuplet* m_tuplet = nullptr;
     CArticulation* m_articulation = nullptr;
-    COrnament* m_ornament = nullptr;
 };
 
 // A rest. Over a whole measure it stands in the middle.
@@ -156,6 +156,16 @@ public:
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
-    void DeleteModelObject() override;
+
+private:
+    CRect GetGlyphRect(CNotateDC& dc) const;
+    // Of the measure, without signatures and barline.
+    struct Span
+    {
+        int left, right;
+    };
+    Span GetFreeSpan(CNotateDC& dc) const;
+    int GetWholeMeasureX(CNotateDC& dc) const; // of its middle, from the slice
+    void DrawMultiRest(CNotateDC& dc) const;
 };
 }

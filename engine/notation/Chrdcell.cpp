@@ -1,7 +1,12 @@
 #include "engine/notation/Chrdcell.h"
 
+#include "engine/layout/Blockrgn.h"
+#include "engine/layout/notatedc.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Notehead.h"
+
+#include <algorithm>
+#include <climits>
 
 namespace NE {
 
@@ -57,6 +62,30 @@ bool CChordCell::HasNoteInVoices(bool skipTied, bool single, bool upper, bool lo
             (skipTied ? chord->HasUntiedNote() : chord->GetFirstNoteHead() != nullptr))
             return true;
     return false;
+}
+
+CChordCell::Extent CChordCell::GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const
+{
+    Extent extent{ withStaff ? 0 : INT_MAX, withStaff ? dc.StaffHeight : INT_MIN };
+    for (const CChord* chord : m_chords)
+        if (chord) {
+            const CChord::VerticalExtent own = chord->GetVerticalExtent(dc, {});
+            extent.top = std::min(extent.top, own.top);
+            extent.bottom = std::max(extent.bottom, own.bottom);
+        }
+    const int middle = dc.StaffHeight / 2;
+    return IsEmpty() && !withStaff ? Extent{ middle, middle } : extent;
+}
+
+void CChordCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
+{
+    constexpr int ShortestTie = 128; // from the middle of its first head to the next one's edge
+    CCell::AddStackBlock(dc, profile, x);
+    for (const CNoteHead* head : GetNoteHeads())
+        if (head->GetOutgoingTie()) {
+            const int y = GetSpacingBand() + head->step * 32;
+            profile.MergeMax(CBlockRegion(y - 32, y + 32, x + head->GetChord().xOffset + ShortestTie));
+        }
 }
 
 bool CChordCell::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)

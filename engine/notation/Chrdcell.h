@@ -28,10 +28,9 @@ public:
         int top, bottom;
     };
     Extent GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const;
-    int GetTieRoom(CNotateDC& dc) const; // that ties to the right need
 
+    // With room for ties to the right.
     void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
-    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
     void AccumulateSide(CAccumulateSide&) const override {}
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
 

@@ -69,6 +69,10 @@ public:
     void AddCell(CCell& cell);
     void RemoveCell(CCell& cell);
 
+    // Gives beams, stems, ties and tuplets their shape. Layout calls it when the slices have their
+    // final x, before it stacks staves.
+    void LayOutNotes(CNotateDC& dc);
+
     // ---- The rest -------------------------------------------------------------------------------
     CChildList<CBeam>& GetBeams() { return m_beams; }
     CChildList<CTie>& GetTies() { return m_ties; }

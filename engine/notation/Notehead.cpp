@@ -1,9 +1,13 @@
 #include "engine/notation/Notehead.h"
 
 #include "engine/engrave/Ennote.h"
+#include "engine/layout/notatedc.h"
 #include "engine/model/Evntnote.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 
@@ -99,5 +103,128 @@ int CNoteHead::GetDisplayedPitch() const
     const int written = m_pitch + displayPitchOffset;
     const CTrack* track = GetScore()->ShowsTransposedPitches() ? GetTrack() : nullptr;
     return std::clamp(written - (track ? track->GetTransposition() : 0), 0, 127);
+}
+
+int CNoteHead::GetHeadKind() const
+{
+    const CEngraveNote* note = GetEngraveNote();
+    const int shape = note ? note->GetNoteHeadShape() : CEngraveNoteHead::NoShape;
+    return shape == CEngraveNoteHead::NoShape ? m_chord.headKind : shape;
+}
+
+int CNoteHead::GetHeadGlyph() const
+{
+    constexpr int FirstHead = 68; // breve, whole, half, black: the kinds 1 to 4
+    const int kind = GetHeadKind();
+    return kind >= 1 && kind <= 4 ? FirstHead + kind - 1 : kind;
+}
+
+CNoteHead::Name CNoteHead::GetNoteName() const
+{
+    const ClefCode clef = m_chord.clef;
+    if (clef == ClefNone || clef == ClefPercussion)
+        return { ' ', AccidentalNone };
+    const int fromC = DiatonicStepToStaffPosition(0, clef) - step;
+    return { static_cast<char>('A' + (fromC % 7 + 7 + 2) % 7), GetAccidentalBaseCode(accidental) };
+}
+
+// ---- Geometry and drawing ----------------------------------------------------------------------
+
+CRect CNoteHead::GetGlyphRect(CNotateDC& dc) const
+{
+    return dc.GetNoteHeadRect(GetHeadGlyph(), m_chord.IsGrace(), step, m_chord.xOffset,
+                              m_chord.IsStemUp(), IsLeftOfStem());
+}
+
+CRect CNoteHead::GetRect(CNotateDC& dc, bool hit) const
+{
+    return hit ? GetGlyphRect(dc) : GetSubtreeBounds(*this, dc);
+}
+
+void CNoteHead::AccumulateSide(CAccumulateSide& sides) const
+{
+    if (suppressed)
+        return;
+    CNotateDC& dc = sides.dc;
+    sides.AddRect(GetGlyphRect(dc));
+    if (IsAccidentalCode(accidental) && accidentalOffset < 0)
+        sides.AddRect(dc.GetAccidentalRect(accidental, m_chord.IsGrace(), step, accidentalOffset));
+    if (m_chord.dots) {
+        constexpr int Margin = 6;
+        CRect dots = dc.GetDotRect(step, dotX, dotY);
+        dots.right += (m_chord.dots - 1) * dots.Width();
+        dots.Inflate(Margin, Margin);
+        sides.AddRect(dots);
+    }
+}
+
+void CNoteHead::Draw(CNotateDC& dc)
+{
+    if (suppressed)
+        return;
+    const bool up = m_chord.IsStemUp(), cue = m_chord.IsGrace();
+    const int state = GetStateFlags();
+    const char letter = m_incoming || cue ? 0 : GetNoteName().letter;
+    dc.DrawNoteHead(GetHeadGlyph(), cue, step, dc.ToPixelsX(m_chord.xOffset), up, IsLeftOfStem(),
+                    letter, state);
+    if (IsAccidentalCode(accidental)) {
+        if (cue)
+            dc.BeginSmallFont();
+        dc.DrawAccidental(accidental, cue, step, up, accidentalOffset, state);
+        if (cue)
+            dc.EndSmallFont();
+    }
+    if (m_chord.dots)
+        dc.DrawDots(m_chord.dots, step, dotX, dotY, state);
+}
+
+// ---- Finding it again --------------------------------------------------------------------------
+
+CNotationKey CNoteHead::MakeKey(CTrack* track, int measure, const CSlice& slice, int voice, int pitch)
+{
+    CNotationKey key = CChord::MakeKey(track, measure, slice, voice);
+    key.notationClass = &Class;
+    key.pitch = static_cast<std::int16_t>(pitch);
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        return score.FindNoteHead(k.track, k.measure, k.slice, k.pitch, k.voice);
+    };
+    return key;
+}
+
+bool CNoteHead::GetKey(CNotationKey& key) const
+{
+    key = MakeKey(GetTrack(), GetMeasureNumber(), m_chord.GetSlice(), GetVoice(), m_pitch);
+    return true;
+}
+
+CNoteHead* CScore::FindNoteHead(const CTrack* track, int number, const CSlice& slice, int pitch,
+                                int voice) const
+{
+    const CMeasure* measure = FindMeasure(track, number);
+    const CChordCell* cell = measure ? measure->FindChordCell(slice) : nullptr;
+    if (cell)
+        for (CNoteHead* head : cell->GetNoteHeads())
+            if ((pitch == AnyPitch || head->GetPitch() == pitch) &&
+                (voice == CChordCell::AnyVoice || head->GetVoice() == voice))
+                return head;
+    return nullptr;
+}
+
+// An end at a barline is the end of the measure before.
+CNoteHead* CScore::FindNoteHeadEndingAt(const CTrack* track, const CLocation& location, int pitch,
+                                        int voice) const
+{
+    const CMeasure* measure =
+        FindMeasure(track, location.measure - (location.slice.IsZero() ? 1 : 0));
+    if (!measure)
+        return nullptr;
+    for (const CCell* cell : measure->GetCells(CCell::StaffBody))
+        if (const auto* chords = As<CChordCell>(cell))
+            for (CNoteHead* head : chords->GetNoteHeads())
+                if ((pitch == AnyPitch || head->GetPitch() == pitch) &&
+                    (voice == CChordCell::AnyVoice || head->GetVoice() == voice) &&
+                    !head->GetOutgoingTie() && head->GetChord().GetEndLocation() == location)
+                    return head;
+    return nullptr;
 }
 }

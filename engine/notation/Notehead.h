@@ -52,7 +52,8 @@ public:
     CEngrave* GetEngrave() const override;
     CEvent* GetEvent() const override;
     int GetDisplayedPitch() const; // as the part shows it
-    int GetHeadKind() const;
+    int GetHeadKind() const;  // 1 breve to 4 black, or a code of the music font
+    int GetHeadGlyph() const; // its code of the music font
     struct Name
     {
         char letter; // 'A' to 'G'; a blank on staves without pitch
@@ -65,7 +66,6 @@ public:
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
-    void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice,
                                 int pitch);
@@ -73,6 +73,7 @@ public:
 private:
     friend class CChord;
     friend class CTie;
+    CRect GetGlyphRect(CNotateDC& dc) const;
 
     std::uint8_t m_pitch;
     CChord& m_chord;

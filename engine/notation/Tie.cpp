@@ -1,9 +1,18 @@
 #include "engine/notation/Tie.h"
 
+#include "engine/layout/Blockrgn.h"
+#include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notehead.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 namespace NE {
@@ -64,5 +73,141 @@ CTie* CTie::SplitAt(CNoteHead& head)
     delete main;
     new CTie(head, to);
     return new CTie(from, head);
+}
+
+// Also where signatures stand between the notes.
+bool CTie::IsSplitAcrossSystems() const
+{
+    CMeasure *first = m_from->GetMeasure(), *second = m_to->GetMeasure();
+    return first != second && (first->GetSystem() != second->GetSystem() || second->FindStartClefCell() ||
+                               second->FindKeySigCell() || second->FindMeterCell());
+}
+
+// ---- Shape -------------------------------------------------------------------------------------
+namespace {
+
+constexpr int StepHeight = 32;
+constexpr int HalfPiece = 160;  // of a tie into a new system
+constexpr int EndMargin = 32;   // before the end of a system
+constexpr int Gap = 10;
+
+// The arc's summit must not run along a staff line.
+int ClearOfStaffLines(int y, int side, int staffBottom)
+{
+    constexpr int Space = 64, Clearance = 14;
+    if (y < -Clearance || y > staffBottom + Clearance)
+        return y;
+    const int line = (y + Space / 2 + Space) / Space * Space - Space;
+    return std::abs(y - line) < Clearance ? line + side * Clearance : y;
+}
+}
+
+std::optional<CTie::Ends> CTie::GetEnds() const
+{
+    const CTie& main = m_main ? *m_main : *this;
+    const CChordCell &from = m_from->GetChord().GetCell(), &to = m_to->GetChord().GetCell();
+    const int left = from.GetXInMeasure() + main.startX, right = to.GetXInMeasure() + main.endX;
+    const CVerticalMeasure &first = from.GetVerticalMeasure(), &second = to.GetVerticalMeasure();
+    if (!IsSplitAcrossSystems()) {
+        if (m_main)
+            return {};
+        return Ends{ left, right + second.left - first.left };
+    }
+    if (m_main)
+        return Ends{ right - HalfPiece, right };
+    return Ends{ left, std::max(left + EndMargin, first.right - first.left - EndMargin) };
+}
+
+// The ends of a tie stand over the middle of the heads, or under it; where a stem or another note is
+// in the way, between the heads.
+void CTie::Layout(CNotateDC& dc)
+{
+    const int side = IsBelow() ? 1 : -1, head = m_from->step * StepHeight;
+    CBlockRegion right, left;
+    AccumulateRightSide(m_from->GetChord().GetCell(), dc, &right);
+    AccumulateLeftSide(m_to->GetChord().GetCell(), dc, &left);
+    const auto widthAt = [&](const CBlockRegion& room, int near, int far) {
+        const int a = head + side * near, b = head + side * far;
+        return room.GetMaxHeightBetween(std::min(a, b), std::max(a, b));
+    };
+
+    constexpr int OutsideHead = 32 + Gap, Between = 14, Band = 40;
+    const int fromX = m_from->GetChord().xOffset, toX = m_to->GetChord().xOffset;
+    int tip = OutsideHead;
+    startX = static_cast<std::int16_t>(fromX + Gap);
+    endX = static_cast<std::int16_t>(toX - Gap);
+    if (widthAt(right, tip + Gap, tip + Band) > startX || widthAt(left, tip + Gap, tip + Band) > -endX) {
+        tip = Between;
+        startX = static_cast<std::int16_t>(widthAt(right, 0, tip + Band / 2) + Gap);
+        endX = static_cast<std::int16_t>(-widthAt(left, 0, tip + Band / 2) - Gap);
+    }
+
+    const std::optional<Ends> ends = GetEnds();
+    const int height = std::clamp((ends->right - ends->left) / 12 + 20, 24, 56);
+    const int staffBottom = (m_from->GetMeasure()->GetRow().GetLineCount() - 1) * 2 * StepHeight;
+    const int summit = ClearOfStaffLines(head + side * (tip + height), side, staffBottom);
+    yOffset = static_cast<std::int16_t>(side * tip - StepHeight);
+    SetCurvature(summit - head - side * tip);
+}
+
+CRect CTie::GetRect(CNotateDC& dc, bool) const
+{
+    const std::optional<Ends> ends = GetEnds();
+    const CTie& main = m_main ? *m_main : *this;
+    return ends ? dc.GetTieRect(ends->left, ends->right, m_from->step, curvature, main.yOffset) : CRect{};
+}
+
+void CTie::Draw(CNotateDC& dc)
+{
+    const CTie& main = m_main ? *m_main : *this;
+    if (const std::optional<Ends> ends = GetEnds())
+        dc.DrawTie(ends->left, ends->right, m_from->step, curvature, main.yOffset, main.GetStateFlags());
+}
+
+// The rectangle has two empty corners: the arc is in its outer fifths at the ends' height, and
+// between them at the summit's.
+template <class Hits>
+bool CTie::IsHit(CNotateDC& dc, CPoint position, Hits hits) const
+{
+    const CRect all = GetRect(dc, true) + position;
+    if (all.IsEmpty() || !hits(all))
+        return false;
+    const int fifth = all.Width() / 5, middle = all.Center().y;
+    const CRect upper{ all.left, all.top, all.right, middle }, lower{ all.left, middle, all.right, all.bottom };
+    const CRect &ends = IsBelow() ? upper : lower, &summit = IsBelow() ? lower : upper;
+    return hits({ all.left, ends.top, all.left + fifth, ends.bottom }) ||
+           hits({ all.right - fifth, ends.top, all.right, ends.bottom }) ||
+           hits({ all.left + fifth, summit.top, all.right - fifth, summit.bottom });
+}
+
+bool CTie::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const
+{
+    return IsHit(dc, position, [&](CRect part) {
+        part.Inflate(tolerance.cx, tolerance.cy);
+        return part.Contains(point);
+    });
+}
+
+bool CTie::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const
+{
+    return IsHit(dc, position, [&](const CRect& part) { return part.Intersects(rect); });
+}
+
+// ---- Finding it again --------------------------------------------------------------------------
+
+bool CTie::GetKey(CNotationKey& key) const
+{
+    m_to->GetKey(key);
+    key.notationClass = &Class;
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        return score.FindTie(k.track, k.measure, k.slice, k.voice, k.pitch);
+    };
+    return true;
+}
+
+CTie* CScore::FindTie(const CTrack* track, int measure, const CSlice& slice, int voice, int pitch) const
+{
+    const CNoteHead* head = FindNoteHead(track, measure, slice, pitch, voice);
+    return head ? head->GetIncomingTie() : nullptr;
 }
 }

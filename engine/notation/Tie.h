@@ -2,6 +2,7 @@
 #include "engine/notation/Notation.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace NE {
 class CNoteHead;
@@ -23,18 +24,18 @@ public:
     CTie* GetContinuation() const { return m_continuation; }
     CTie* GetMain() { return m_main ? m_main : this; }
 
-    // ---- Set by engraving, on the main piece ----------------------------------------------------
-    std::int16_t startX = 0, endX = 0; // from the heads
-    std::int16_t yOffset = 0;          // from the first head's step
-    std::int16_t curvature = 0;        // positive: below the notes, bowed downwards
+    // ---- Its shape, the same for both pieces ----------------------------------------------------
+    std::int16_t startX = 0, endX = 0; // from the slices of the heads
+    std::int16_t yOffset = 0;          // from the baseline of the first head
+    std::int16_t curvature = 0;        // height of the arc; positive: below the notes
 
-    void SetCurvature(int curvature); // of both pieces
+    // Engraving chooses the side, by the sign; layout gives the shape, once measures have their x.
+    void SetCurvature(int curvature);
     bool IsBelow() const { return curvature > 0; }
-    void Layout(CNotateDC& dc, CTie* previousOfChord);
+    void Layout(CNotateDC& dc);
     // A head is put between: this tie goes on from there, the new one leads to it.
     CTie* SplitAt(CNoteHead& head);
     bool IsSplitAcrossSystems() const;
-    int GetStartGap() const;
 
     std::string GetTypeName() const override { return "Tie"; }
     CNotation* GetParent() const override; // the measure
@@ -42,11 +43,18 @@ public:
     bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const override;
     bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const override;
     void Draw(CNotateDC& dc) override;
-    void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override; // of the note that it leads into
 
 private:
     explicit CTie(CTie& main); // the continuation
+
+    struct Ends // in the measure of the piece
+    {
+        int left, right;
+    };
+    std::optional<Ends> GetEnds() const; // none for a piece that is not drawn
+    template <class Hits>
+    bool IsHit(CNotateDC& dc, CPoint position, Hits hits) const;
 
     CNoteHead* m_from;
     CNoteHead* m_to;

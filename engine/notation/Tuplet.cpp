@@ -2,9 +2,12 @@
 
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/Staffrow.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace NE {
 
@@ -38,13 +41,61 @@ void CTuplet::ComputeStyle()
     if (m_chords.empty())
         return;
     const CBeamNode *first = m_chords.front()->GetBeamNode(), *last = m_chords.back()->GetBeamNode();
-    bracket = std::any_of(m_chords.begin(), m_chords.end(),
+    m_bracket = std::any_of(m_chords.begin(), m_chords.end(),
                           [](const CChord* chord) { return !chord->GetBeamNode(); }) ||
               std::max(first->joinedLeft, first->left) > 0 || std::max(last->right, last->own) > 0;
 
     const auto down = std::count_if(m_chords.begin(), m_chords.end(),
                                     [](const CChord* chord) { return chord->stem == CChord::Down; });
     const int voice = m_chords.front()->GetVoice();
-    above = voice ? voice == 1 : 2 * down <= static_cast<int>(m_chords.size());
+    m_above = voice ? voice == 1 : 2 * down <= static_cast<int>(m_chords.size());
 }
+
+void CTuplet::Layout(CNotateDC& dc)
+{
+    if (m_chords.empty())
+        return;
+    const CChord &first = *m_chords.front(), &last = *m_chords.back();
+    const int side = m_above ? -1 : 1;
+    const int staffEdge = m_above ? 0 : (m_measure.GetRow().GetLineCount() - 1) * 64;
+
+    // How far out a chord reaches; a bracket stays outside the staff.
+    const auto edgeOf = [&](const CChord& chord) {
+        const auto extent = chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
+        const int edge = m_above ? extent.top : extent.bottom;
+        return m_bracket && (edge - staffEdge) * side < 0 ? staffEdge : edge;
+    };
+    const auto xOf = [&](const CChord& chord, int side) {
+        return m_bracket ? chord.GetCell().GetXInMeasure() + chord.xOffset + side * dc.NoteHeadRightHalf
+                         : chord.GetStemX(dc);
+    };
+    m_from = { xOf(first, -1), edgeOf(first) };
+    m_to = { xOf(last, 1), edgeOf(last) };
+
+    // As gentle as a beam.
+    constexpr int Steepest = 15, Flattest = 6, HighestRise = 64;
+    const int run = std::max(1, m_to.x - m_from.x);
+    const int limit = std::min(HighestRise, run * Steepest / 100);
+    int rise = m_to.y - m_from.y;
+    rise = std::abs(rise) * 100 < Flattest * run ? 0 : std::clamp(rise, -limit, limit);
+
+    int y = m_from.y;
+    for (const CChord* chord : m_chords) {
+        const int line = y + MulDiv(rise, chord->GetCell().GetXInMeasure() - m_from.x, run);
+        y += side * std::max(0, (edgeOf(*chord) - line) * side);
+    }
+    constexpr int Gap = 16;
+    y += side * (dc.GetMusicNumberRect(m_number).Height() / 2 + Gap);
+    m_from.y = y;
+    m_to.y = y + rise;
+}
+
+CNotateDC::Tuplet CTuplet::GetLook() const
+{
+    return { .from = m_from, .to = m_to, .number = m_number, .bracket = m_bracket, .hookDown = m_above };
+}
+
+CRect CTuplet::GetRect(CNotateDC& dc, bool) const { return dc.GetTupletRect(GetLook()); }
+
+void CTuplet::Draw(CNotateDC& dc) { dc.DrawTupletNumber(GetLook(), GetStateFlags()); }
 }

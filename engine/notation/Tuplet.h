@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/notatedc.h"
 #include "engine/model/Slice.h"
 #include "engine/notation/Notation.h"
 
@@ -22,10 +23,8 @@ public:
     const std::vector<CChord*>& GetChords() const { return m_chords; } // in order of time
     void AddChord(CChord& chord);
 
-    bool above = false;
-    bool bracket = false;
-    bool numberShown = true;
-    void ComputeStyle(); // above or below, with or without bracket
+    void ComputeStyle();        // above or below, with or without bracket: when stems are known
+    void Layout(CNotateDC& dc); // where: when the measure has its x
 
     std::string GetTypeName() const override { return "Tuplet"; }
     CNotation* GetParent() const override;
@@ -35,14 +34,13 @@ public:
 
 private:
     friend class CChord;
-    struct Line
-    {
-        CPoint from, to;
-    };
-    Line ComputeBracket(CNotateDC& dc) const;
+    CNotateDC::Tuplet GetLook() const;
 
     const std::uint8_t m_number;
+    bool m_above = false;
+    bool m_bracket = false;
     const CSlice m_start;
+    CPoint m_from, m_to; // the bracket; the number stands in its middle
     CMeasure& m_measure;
     std::vector<CChord*> m_chords;
 };
