@@ -30,7 +30,7 @@ void AddChordSide(const CChord& chord, Side side, CNotateDC& dc, CBlockRegion& r
     for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
         AddRect(
             region, side,
-            dc.GetNoteHeadRect(head->GetHeadKind(), cue, head->step, x, up, head->IsLeftOfStem()));
+            dc.GetNoteHeadRect(head->GetHeadGlyph(), cue, head->step, x, up, head->IsLeftOfStem()));
         if (NeedsLedgerLine(*head, lines))
             AddRect(region, side,
                     dc.GetLedgerLineRect(head->step / 2 * 2, cue, x, up, head->flipped));

@@ -105,13 +105,6 @@ int CNoteHead::GetDisplayedPitch() const
     return std::clamp(written - (track ? track->GetTransposition() : 0), 0, 127);
 }
 
-int CNoteHead::GetHeadKind() const
-{
-    const CEngraveNote* note = GetEngraveNote();
-    const int shape = note ? note->GetNoteHeadShape() : CEngraveNoteHead::NoShape;
-    return shape == CEngraveNoteHead::NoShape ? m_chord.headKind : shape;
-}
-
 int CNoteHead::GetHeadGlyph() const
 {
     constexpr int FirstHead = 68; // breve, whole, half, black: the kinds 1 to 4
