@@ -27,7 +27,8 @@ public:
     // ---- Systems, from the top ------------------------------------------------------------------
     const std::vector<std::unique_ptr<CSystem>>& GetSystems() const { return m_systems; }
     CSystem& AddSystem(int firstMeasure);
-    void RemoveLastSystem();
+    void TakeSystem(std::unique_ptr<CSystem> system); // of another page
+    std::unique_ptr<CSystem> ReleaseLastSystem();
     // Its measures know it, or no longer: pages that may be taken over later are not in the score.
     void ConnectMeasures(bool connect);
     CSystem* GetFirstSystem() const;
@@ -48,6 +49,9 @@ public:
     CRect frame;         // on the score
     int extraHeight = 0; // that systems need below the frame, in window view
     int usedHeight = 0;
+    // What justification added in each gap.
+    int staffExtra = 0, systemExtra = 0;
+    bool isLast = false; // of the score
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);

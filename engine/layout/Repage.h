@@ -1,6 +1,5 @@
 #pragma once
 #include <climits>
-#include <cstddef>
 #include <memory>
 #include <vector>
 
@@ -22,8 +21,10 @@ struct CLayoutRequest
     int systemIndent = 0, pageIndent = 0, songIndent = 0;
     int staffDistance = 0; // the least, around each staff
     int rulerSpacing = 0;  // width of a whole note that a ruler over the staves needs
+    bool allStavesFirst = false; // the first system of a page shows empty staves too
     bool greyed = false, greysPageTexts = true;
 
+    bool operator==(const CLayoutRequest&) const = default;
     bool HasSamePages(const CLayoutRequest& other) const; // all but what is needed and greyed
 };
 
@@ -32,7 +33,7 @@ struct CLayoutRequest
 class CLayoutRun
 {
 public:
-    // Pages that may be taken over come with it.
+    // Pages that may be taken over come with it, the last one first.
     CLayoutRun(CScore& score, const CLayoutRequest& request,
                std::vector<std::unique_ptr<CPage>> former);
     ~CLayoutRun();
@@ -41,17 +42,22 @@ public:
     std::vector<std::unique_ptr<CPage>> TakeFormerPages();
 
 private:
-    CPage* TakeOverPage();
+    bool TakeOverPage();
     void StartPage();
     bool AddSystem(); // false when the page is full
+    void FillSystem(CSystem& system);
     void FinishPage();
+    CEngraveBracketList* FindBrackets(int measure);
+    bool KeepsPage(const CSystem& system) const;
 
     CScore& m_score;
     const CLayoutRequest m_request;
-    std::vector<std::unique_ptr<CPage>> m_former; // from the last one down
-    std::unique_ptr<CPage> m_page;                // being filled
-    int m_next;                                   // measure
-    struct PageState;
-    std::unique_ptr<PageState> m_state;
+    std::vector<std::unique_ptr<CPage>> m_former;
+    std::unique_ptr<CPage> m_page;      // being filled
+    std::unique_ptr<CSystem> m_carried; // did not fit on the page before
+    int m_next;                         // measure
+    int m_fullNames, m_shortNames;      // widths
+    CEngraveBracketList* m_brackets = nullptr; // in force at the last measure looked at
+    int m_bracketsSeen = 0;
 };
 }

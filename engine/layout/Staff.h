@@ -4,6 +4,7 @@
 #include "engine/notation/Notation.h"
 
 #include <array>
+#include <memory>
 
 namespace NE {
 class CEnding;
@@ -42,14 +43,18 @@ public:
 
     // ---- Set by layout --------------------------------------------------------------------------
     std::array<int, CCell::Layers> layerOffset{}; // from the staff body
-    std::array<CBlockRegion, CCell::Layers> layerTop, layerBottom;
-    CBlockRegion topSkyline, middleSkyline, bottomSkyline;
-    int topExtent = 0, bottomExtent = 0;
-    int betweenStaffOffset = 0; // extra room that justification gave, for what hangs in the middle
+    int topExtent = 0, bottomExtent = 0;          // of all that it shows, from the top line
+    int betweenStaffOffset = 0; // for what hangs in the middle between two staves
     // A barline runs from a group's first staff to its last.
     bool startsBarlineGroup = true, endsBarlineGroup = true;
-    void ClearSkylines();
-    int GetLayerMiddle(int layer, bool topSide) const;
+    // How far everything reaches above the top line, and below it. Kept only while its page is being
+    // laid out.
+    struct Outline
+    {
+        std::array<CBlockRegion, CCell::Layers> layerTop, layerBottom;
+        CBlockRegion top, bottom;
+    };
+    std::unique_ptr<Outline> outline;
 
     // ---- Moved by the user (in the song, for the current part) ----------------------------------
     int GetStoredOffset() const;
@@ -71,6 +76,8 @@ public:
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
+
+    static constexpr int NameGap = 48; // right of the names
 
 private:
     CSystem& m_system;

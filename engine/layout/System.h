@@ -36,10 +36,15 @@ public:
     }
     // The next measure belongs to this system now.
     CVerticalMeasure& AppendMeasure();
+    void RemoveLastMeasure();
+    void Close() { m_closed = true; } // no more measures come
+    // Pages that are not in the score, but may come back, do not own their measures.
+    void ConnectMeasures(bool connect);
     CVerticalMeasure* GetVerticalMeasure(int number) const; // null outside the system
     CMeasure* FindStaffMeasure(const CTrack* track, int number) const;
     bool IsFirstMeasure(int number) const { return number == m_firstMeasure; }
-    bool IsLastMeasure(int number) const { return number == GetLastMeasureNumber(); }
+    // Not before the system is closed.
+    bool IsLastMeasure(int number) const { return m_closed && number == GetLastMeasureNumber(); }
 
     // ---- Staves, from the top; by the index of their rows ---------------------------------------
     const std::vector<std::unique_ptr<CStaff>>& GetStaves() const { return m_staves; }
@@ -49,6 +54,7 @@ public:
     CStaff* GetFirstVisibleStaff() const;
     CStaff* GetNextVisibleStaff(const CStaff& staff) const;
     CStaff* GetLastVisibleStaff() const; // also the conductor's
+    int CountVisibleStaves() const;      // without it
 
     // ---- Brackets and spans ---------------------------------------------------------------------
     CChildList<CBracket>& GetBrackets() { return m_brackets; }
@@ -59,12 +65,15 @@ public:
     CRect rect;                 // on the page; its left has the indents
     int referenceY = NotPlaced; // of the first staff, on the page
     int topExtent = 0;          // above it
-    int staffSpan = 0;          // natural, without what justification adds
-    int width = 0, measuresWidth = 0;
+    int staffSpan = 0;          // from its top line to the last staff's bottom line
+    int width = 0;              // of the page, with all indents
+    int measuresWidth = 0;
+    int storedOffset = 0; // by the user, in page view
     int spareWidth = 0; // spread over the measures; negative: squeezed
     int totalIndent = 0, bracketIndent = 0, namesIndent = 0;
     enum Names { FullNames, ShortNames, NoNames } names = NoNames;
-    int extraHeight = 0; // spread between the staves
+    // How far the system reaches above its reference, and below it. Kept only while its page is being
+    // laid out.
     CBlockRegion topSkyline, bottomSkyline;
 
     // ---- Positions ------------------------------------------------------------------------------
@@ -87,6 +96,7 @@ public:
 
     std::string GetTypeName() const override { return "System"; }
     CNotation* GetParent() const override;
+    CScore* GetScore() const override;
     int GetMeasureNumber() const override { return m_firstMeasure; }
     int GetEndMeasureNumber() const override { return GetLastMeasureNumber(); }
     CPoint GetOffset() const override;
@@ -94,16 +104,17 @@ public:
     void AccumulateSide(CAccumulateSide&) const override {}
     // The rests of blank measures become objects when a walk draws, finds or selects.
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
-    bool DrawsAfterDescendents() const override { return true; }
-    void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 
 private:
     void MakeImpliedRests();
+    template <class Function>
+    void ForEachConductorMeasure(Function function) const;
 
     CPage* m_page;
     int m_firstMeasure;
     int m_measureCount = 0;
+    bool m_closed = false;
     bool m_restsMade = false;
     std::vector<std::unique_ptr<CStaff>> m_staves;
     CChildList<CBracket> m_brackets;

@@ -1,6 +1,6 @@
 #include "engine/layout/Vertslic.h"
 
-#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Vertmeas.h"
 
@@ -43,6 +43,38 @@ bool CVerticalSlice::HasSoundingChord(bool skipTied, bool single, bool upper, bo
 
 CNotation* CVerticalSlice::GetParent() const { return &m_measure; }
 CScore* CVerticalSlice::GetScore() const { return m_measure.GetScore(); }
+
+CRect CVerticalSlice::GetRect(CNotateDC&, bool) const
+{
+    const CSystem* system = m_measure.system;
+    if (!system)
+        return {};
+    return { -leftExtent, -system->topExtent, rightExtent, system->GetHeight() - system->topExtent };
+}
+
+// Between two slices a point belongs to the nearer one.
+bool CVerticalSlice::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const
+{
+    const int measureX = position.x - x;
+    if (!m_measure.HitTest(dc, point, tolerance, { measureX, position.y }))
+        return false;
+    const auto& slices = m_measure.GetSlices();
+    const int index = slices.IndexOf(this);
+    if (point.x < position.x - leftExtent) {
+        if (index == 0)
+            return point.x >= measureX - tolerance.cx;
+        const CVerticalSlice& before = *slices[index - 1];
+        const int gap = measureX + before.x + before.rightExtent + position.x - leftExtent;
+        return point.x >= gap / 2 - tolerance.cx;
+    }
+    if (point.x <= position.x + rightExtent)
+        return true;
+    if (index + 1 == slices.Size())
+        return point.x <= measureX + m_measure.right - m_measure.left + tolerance.cx;
+    const CVerticalSlice& after = *slices[index + 1];
+    const int gap = measureX + after.x - after.leftExtent + position.x + rightExtent;
+    return point.x <= gap / 2 + tolerance.cx;
+}
 
 namespace {
 // Cells of a staff that the system leaves out are not there for the eye.

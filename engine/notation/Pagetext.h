@@ -20,7 +20,6 @@ public:
     // The user moves it: inside the open transaction. It keeps to the edges that are nearest.
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance);
     void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
-    void SetJustification(CUndoManager* undo, CNotateDC& dc, int justification);
 
     std::string GetTypeName() const override { return "Page Text"; }
     CNotation* GetParent() const override;

@@ -25,10 +25,16 @@ CScore::~CScore()
     Clear();
 }
 
-void CScore::Clear()
+void CScore::DeletePages()
 {
     DropLayout();
     m_pages.clear();
+    m_formerPages.clear();
+}
+
+void CScore::Clear()
+{
+    DeletePages();
     m_rowOfTrack.clear();
     m_rows.clear();
     m_columns.clear();
@@ -49,10 +55,12 @@ bool CScore::SetMeasureRange(int first, int last)
 {
     const std::size_t count = std::max(0, last - first + 1);
     const bool moved = first != m_firstMeasure && !m_columns.empty();
-    if (moved || count < m_columns.size())
+    if (count < m_columns.size()) {
         DropLayout();
+        m_formerPages.clear();
+    }
     if (moved) {
-        m_pages.clear();
+        DeletePages();
         for (auto& row : m_rows)
             row->m_measures.clear();
         m_columns.clear();
@@ -93,8 +101,7 @@ std::vector<CTrack*> CScore::SyncRows(const CStaffArrangement& part)
     for (std::size_t i = 0; same && i < staves.size(); ++i)
         same = staves[i]->GetTrack() == &m_rows[i]->GetTrack();
     if (!same) {
-        DropLayout();
-        m_pages.clear(); // their staves show the rows
+        DeletePages(); // their staves show the rows
     }
     for (CStaffDescription* staff : staves) {
         const int index = static_cast<int>(rows.size());
@@ -275,9 +282,6 @@ void CScore::AbortTransaction(int measure)
     DropLayout();
     GetSong()->AbortTransaction(measure);
 }
-
-// Pages are made whole, one after the other: nothing is ever half laid out.
-void CScore::DropLayout() {}
 
 // ---- As a notation object
 // --------------------------------------------------------------------------

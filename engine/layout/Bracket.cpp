@@ -1,0 +1,133 @@
+#include "engine/layout/Bracket.h"
+
+#include "engine/engrave/Enbrackt.h"
+#include "engine/layout/System.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Song.h"
+#include "engine/notation/Score.h"
+
+#include <algorithm>
+
+namespace NE {
+
+TRANSIENT_CLASS(CBracket, CNotationLinkedToEngrave)
+
+CBracket::CBracket(CSystem& system, CEngraveBracket& engrave) : m_system(system)
+{
+    LinkToEngrave(&engrave);
+    system.GetBrackets().Add(this);
+}
+
+CBracket::~CBracket() { m_system.GetBrackets().Remove(this); }
+
+CEngraveBracket* CBracket::GetEngraveBracket() const
+{
+    return static_cast<CEngraveBracket*>(GetEngrave());
+}
+
+CBracket::Staves CBracket::GetStaves() const
+{
+    const CEngraveBracket* engrave = GetEngraveBracket();
+    const CStaff* first = engrave ? m_system.FindStaff(engrave->GetTopTrack()) : nullptr;
+    const CStaff* last = engrave ? m_system.FindStaff(engrave->GetBottomTrack()) : nullptr;
+    Staves staves{};
+    if (!first || !last)
+        return staves;
+    for (int i = first->GetRow().GetIndex(); i <= last->GetRow().GetIndex(); ++i) {
+        CStaff* staff = m_system.GetStaff(i);
+        if (!staff->IsShown() || staff->IsConductor())
+            continue;
+        if (!staves.top)
+            staves.top = staff;
+        staves.bottom = staff;
+    }
+    return staves;
+}
+
+CNotation* CBracket::GetParent() const { return &m_system; }
+
+// The hooks of a square bracket reach a little beyond the staves.
+CBracket::Ends CBracket::GetEnds(CNotateDC& dc, const Staves& staves) const
+{
+    const CEngraveBracket& engrave = *GetEngraveBracket();
+    const int beyond = engrave.GetKind() == CEngraveBracket::Square ? 21 : 0;
+    return { staves.top->GetTop() + engrave.GetTopExtension() - beyond,
+             staves.bottom->GetBarlineBottom(dc) + engrave.GetBottomExtension() + beyond };
+}
+
+CRect CBracket::GetRect(CNotateDC& dc, bool) const
+{
+    const Staves staves = GetStaves();
+    if (!staves.top)
+        return {};
+    const Ends ends = GetEnds(dc, staves);
+    return GetEngraveBracket()->GetKind() == CEngraveBracket::Square
+               ? dc.GetBracketRect(ends.top, ends.bottom)
+               : dc.GetBraceRect(ends.top, ends.bottom);
+}
+
+void CBracket::Draw(CNotateDC& dc)
+{
+    const Staves staves = GetStaves();
+    if (!staves.top)
+        return;
+    const Ends ends = GetEnds(dc, staves);
+    if (GetEngraveBracket()->GetKind() == CEngraveBracket::Square)
+        dc.DrawBracket(ends.top, ends.bottom, GetStateFlags());
+    else if (staves.top != staves.bottom)
+        dc.DrawBrace(ends.top, ends.bottom, GetStateFlags());
+}
+
+void CBracket::DeleteModelObject()
+{
+    CUndoManager* undo = GetUndoManager();
+    GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
+    CNotationLinkedToEngrave::DeleteModelObject();
+}
+
+bool CBracket::GetKey(CNotationKey& key) const
+{
+    key.notationClass = &Class;
+    key.measure = m_system.GetFirstMeasureNumber();
+    key.engrave = GetEngrave();
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        CSystem* system = score.FindSystemOfMeasure(k.measure);
+        if (system)
+            for (CBracket* bracket : system->GetBrackets())
+                if (bracket->GetEngrave() == k.engrave)
+                    return bracket;
+        return nullptr;
+    };
+    return GetEngrave() != nullptr;
+}
+
+// ---- All brackets of a system --------------------------------------------------------------------
+
+int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc)
+{
+    system.GetBrackets().DeleteAll();
+    const CStaffArrangement& part = *system.GetStaffArrangement();
+    const auto step = [&](const CBracket& bracket) {
+        const bool square = bracket.GetEngraveBracket()->GetKind() == CEngraveBracket::Square;
+        return (square ? dc.BracketOffset : dc.BraceOffset) - dc.BracketIndent;
+    };
+    int x = 0, leftmost = 0;
+    std::vector<CBracket*> open; // those around the next one
+    for (auto* engrave = list ? list->GetFirst() : nullptr; engrave; engrave = engrave->GetNext()) {
+        auto* bracket = new CBracket(system, *engrave);
+        std::erase_if(open, [&](const CBracket* other) {
+            const CEngraveBracket& e = *other->GetEngraveBracket();
+            const bool apart = part.IsTrackAbove(e.GetBottomTrack(), engrave->GetTopTrack()) ||
+                               part.IsTrackAbove(engrave->GetBottomTrack(), e.GetTopTrack());
+            if (apart)
+                x -= step(*other);
+            return apart;
+        });
+        open.push_back(bracket);
+        bracket->x = x += step(*bracket);
+        leftmost = std::min(leftmost, x);
+    }
+    return -leftmost;
+}
+}

@@ -1,0 +1,29 @@
+#include "engine/layout/Spaceobj.h"
+
+#include "engine/layout/Vertslic.h"
+#include "engine/model/Staffarr.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Vertmeas.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CSpaceObject, CVerticalObject)
+
+CSpaceObject::CSpaceObject(CVerticalMeasure& measure, const CSlice& position)
+    : CVerticalObject(measure.GetSlice(position)), m_width(position == SliceSpacerBeforeClef ? 28 : 57)
+{
+}
+
+int CSpaceObject::GetWidth() const
+{
+    const CStaffArrangement* part = GetStaffArrangement();
+    return part ? m_width * part->GetHorizontalSpacing() / 100 : m_width;
+}
+
+void CSpaceObject::AccumulateSide(CAccumulateSide& sides) const
+{
+    // Only to the side: it is as high as everything.
+    if (!(sides.sides & CAccumulateSide::Vertical))
+        sides.AddRect({ 0, INT_MIN / 2, GetWidth(), INT_MAX / 2 });
+}
+}

@@ -1,0 +1,113 @@
+#include "engine/layout/Vertjust.h"
+
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/Vertstck.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Staffarr.h"
+#include "engine/notation/Score.h"
+
+#include <algorithm>
+
+namespace NE {
+namespace {
+// On a last page that is the only one.
+constexpr int LoneStaffExtra = 128, LoneSystemExtra = 224;
+
+int CountFreeStaffGaps(const CSystem& system)
+{
+    return system.GetStoredStaffSpan() ? 0 : std::max(0, system.CountVisibleStaves() - 1);
+}
+
+// What is free, in the ratio that the score gives for the two kinds of gaps.
+void ShareHeight(CPage& page, int free)
+{
+    const CScore::SpacingWeights weights = page.GetScore()->spacingWeights;
+    int staffGaps = 0;
+    for (const auto& system : page.GetSystems())
+        staffGaps += CountFreeStaffGaps(*system);
+    const int systemGaps = static_cast<int>(page.GetSystems().size()) - 1;
+    const int weight = systemGaps * weights.system + staffGaps * weights.staff;
+    page.staffExtra = page.systemExtra = 0;
+    if (weight <= 0)
+        return;
+    const auto limits = CStaffArrangement::GetStaffSizeReferences();
+    page.staffExtra = weights.staff * free / weight;
+    page.systemExtra = weights.system * free / weight;
+    if (page.staffExtra > limits.staff) {
+        page.systemExtra = limits.staff * weights.system / weights.staff;
+        page.staffExtra = limits.staff;
+    }
+    page.systemExtra = std::min<int>(page.systemExtra, limits.system);
+}
+
+void SpreadStaves(CSystem& system, int extra)
+{
+    int moved = 0;
+    bool first = true;
+    for (const auto& staff : system.GetStaves()) {
+        if (!staff->IsShown())
+            continue;
+        if (!first && !staff->IsConductor())
+            moved += extra;
+        first = first && staff->IsConductor();
+        staff->top += moved;
+    }
+    system.staffSpan += moved;
+    system.bottomSkyline.OffsetHeights(moved);
+}
+}
+
+int GetSystemDistance(const CSystem& upper, const CSystem& lower)
+{
+    const CStaffArrangement& part = *upper.GetStaffArrangement();
+    if (part.HasFixedSystemSpacing())
+        return part.GetFixedStaffHeight() + part.GetFixedSystemGap();
+    const auto sizes = part.GetStaffSizes();
+    CBlockRegion top = lower.topSkyline;
+    top.Shift(lower.rect.left - upper.rect.left);
+    return std::max(GetClearance(upper.bottomSkyline, top) + sizes.system,
+                    upper.staffSpan + 4 * sizes.staff + sizes.system);
+}
+
+void JustifyPage(CPage& page, const CPage* before, CNotateDC&)
+{
+    const bool fixed = page.GetStaffArrangement()->HasFixedSystemSpacing();
+    int free = page.frame.Height() - page.usedHeight;
+    if (free < 0 && !page.GetScore()->pageView) {
+        page.extraHeight = -free;
+        free = 0;
+    }
+    ShareHeight(page, fixed ? 0 : free);
+    if (page.isLast) {
+        page.staffExtra = std::min(page.staffExtra, before ? before->staffExtra : LoneStaffExtra);
+        page.systemExtra = std::min(page.systemExtra, before ? before->systemExtra : LoneSystemExtra);
+    }
+
+    int moved = 0;
+    for (const auto& system : page.GetSystems()) {
+        system->referenceY += moved;
+        const int gaps = fixed ? 0 : CountFreeStaffGaps(*system);
+        if (gaps)
+            SpreadStaves(*system, page.staffExtra);
+        moved += gaps * page.staffExtra + page.systemExtra;
+        system->rect.top = system->referenceY - system->topExtent;
+        system->rect.bottom = system->referenceY + system->bottomSkyline.GetMaxHeight();
+    }
+}
+
+void PlaceFixedStaves(CSystem& system, const CStaffArrangement& part)
+{
+    int above = 0;
+    const CStaffDescription* first = part.GetFirstStaff(true);
+    const int reference = first ? first->GetFixedOffset() : 0;
+    for (const auto& staff : system.GetStaves()) {
+        const CStaffDescription& description = staff->GetStaffDescription();
+        staff->top = above + description.GetFixedOffset() - reference;
+        above += description.GetFixedHeight();
+    }
+    system.topExtent = reference;
+    system.topSkyline = CBlockRegion(0, system.measuresWidth, reference);
+    system.bottomSkyline = CBlockRegion(0, system.measuresWidth, part.GetFixedStaffHeight() - reference);
+}
+}

@@ -1,0 +1,94 @@
+// print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t tells
+// how long each step took. For developers.
+#include "engine/engrave/Engsong.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/Papersiz.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
+#include "engine/transcribe/Import.h"
+#include "engine/transcribe/Transcrb.h"
+#include "platform/core/File.h"
+#include "platform/graphics/Picture.h"
+
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+using namespace NE;
+
+namespace {
+
+class CStopwatch
+{
+public:
+    void Lap(const char* step)
+    {
+        const auto now = std::chrono::steady_clock::now();
+        const std::chrono::duration<double, std::milli> time = now - std::exchange(m_start, now);
+        if (shows)
+            std::fprintf(stderr, "%-12s %7.1f ms\n", step, time.count());
+    }
+    bool shows = false;
+
+private:
+    std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+};
+
+bool PrintPages(const char* source, const char* target, CStopwatch& watch)
+{
+    CSong song({}, nullptr);
+    song.SetPathName(source, true);
+    bool karaoke = false;
+    if (!ImportMidiFile(ReadFile(source), song, nullptr, karaoke))
+        return false;
+    watch.Lap("read");
+    CRhythmStyleOptions options("Standard");
+    options.splitVoices = true;
+    if (!TranscribeSong(song, options))
+        return false;
+    watch.Lap("transcribed");
+    song.SyncWithTracks(nullptr);
+
+    CScore score(song);
+    EngraveSong(score, score.GetMeasuringDC());
+    song.ClearEngravingMarks();
+    watch.Lap("engraved");
+    score.StartLayout({ .pageView = true });
+    score.LayOutAll();
+    watch.Lap("laid out");
+
+    CPdf pdf(target, GetSheetSize(*song.GetCurrentStaffArrangement()), song.GetDisplayTitle());
+    {
+        CNotateDC dc(pdf.DC(), score.GetMusicFontSize(), 64);
+        for (auto& page : score.GetPages()) {
+            if (page->GetIndex() > 0)
+                pdf.NewPage();
+            DrawObjectAndDescendents(*page, dc);
+        }
+    }
+    const bool written = pdf.Close();
+    watch.Lap("printed");
+    return written;
+}
+}
+
+int main(int argc, char** argv)
+{
+    if (argc < 3) {
+        std::fprintf(stderr, "print-pages FILE.mid OUT.pdf [-t]\n");
+        return 2;
+    }
+    CStopwatch watch;
+    watch.shows = argc > 3 && !std::strcmp(argv[3], "-t");
+    try {
+        if (PrintPages(argv[1], argv[2], watch))
+            return 0;
+    } catch (const CNotationException&) {
+    }
+    std::fprintf(stderr, "%s\n", GetLastWarning().text.c_str());
+    return 1;
+}
