@@ -10,6 +10,7 @@
 namespace NE {
 class CConductor;
 class CEngraveBeamGroup;
+class CEngravingFilter;
 class CEventNoteOn;
 class CEventStream;
 class CMidiDeviceConfig;
@@ -414,7 +415,9 @@ public:
                               bool onBeat, int stemDirection, bool slash);
     bool ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start, CLocation& end);
     void PrepareSoundChangesForExport(CUndoManager* undo);
-    void CreateNotationObjects(CUndoManager* undo, CScore* score, CStaffDescription* staff);
+    // The marks, articulations and free texts of the measures that need engraving.
+    void CreateNotationObjects(CUndoManager* undo, CScore* score, const CStaffDescription& staff,
+                               const CEngravingFilter& filter, int firstMeasure, int lastMeasure);
 
     // ---- Playback -------------------------------------------------------------------------------
     // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
