@@ -25,6 +25,7 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
     if (what.count <= 0)
         return;
     RenumberBranchTargets(undo, true, index, index + what.count - 1);
+    const int endingAround = FindEndingStart(index);
 
     const int length = what.count * what.meter.GetMeasureLength();
     if (what.shiftMusic)
@@ -49,6 +50,10 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
             track->GetEventStream()->MoveStateEventsToStart(undo, length);
     }
 
+    if (endingAround >= 0) {
+        CConductorMeasure& ending = *GetConductorMeasure(endingAround);
+        ending.SetEndingMeasureCount(undo, ending.GetEndingMeasureCount() + what.count);
+    }
     if (index >= oldCount)
         MoveFinalBarlineToEnd(undo, false, true);
     else
@@ -78,6 +83,11 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
     if (index + count < oldCount && !GetConductorMeasure(index + count)->GetBracketList())
         GetConductorMeasure(index)->MoveBracketListTo(undo, *GetConductorMeasure(index + count));
     RenumberBranchTargets(undo, false, index, index + count - 1);
+    if (const int start = FindEndingStart(index); start >= 0) {
+        CConductorMeasure& ending = *GetConductorMeasure(start);
+        const int end = start + ending.GetEndingMeasureCount();
+        ending.SetEndingMeasureCount(undo, end - start - (std::min(end, index + count) - index));
+    }
     const CEngraveBarline* lastBarline = GetConductorMeasure(index + count - 1)->GetBarline();
     const bool hadFinalBarline = index + count == oldCount && lastBarline &&
                                  lastBarline->GetBarlineStyle() == CEngraveBarline::End;

@@ -1,4 +1,5 @@
 #include "MusicText.h"
+#include "engine/engrave/Enbarlne.h"
 #include "engine/engrave/Enlyric.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntstrm.h"
@@ -217,6 +218,78 @@ TEST(Conductor, InsertsAndDeletesMeasuresInAllTracks)
     song.undo.Redo();
     EXPECT_EQ(song.Notes(), "60@0+480 62@1440+480 64@1:0+480");
     EXPECT_EQ(Played(*song.track), "60:0-480 62:1440-1920 64:1910-2400");
+}
+
+TEST(Conductor, EndingsAndRepeatsGoAlongWithTheirMeasures)
+{
+    MusicText song;
+    CConductor& conductor = *song.song.GetConductor();
+    conductor.SetRepeatStart(1, true);
+    conductor.SetEnding(3, 1, 2, 0);
+    conductor.SetRepeatEnd(4, true);
+    const auto ending = [&](int measure) {
+        return conductor.GetConductorMeasure(measure)->GetEndingMeasureCount();
+    };
+    EXPECT_EQ(conductor.FindEndingStart(4), 3);
+    EXPECT_EQ(conductor.FindEndingStart(5), -1);
+
+    conductor.InsertMeasures(
+        nullptr, { .meter = CommonTime, .grouping = CommonTime, .index = 4, .count = 1 });
+    EXPECT_EQ(ending(3), 3);
+    conductor.DeleteMeasures(nullptr, 0, 1);
+    EXPECT_EQ(ending(2), 3);
+    EXPECT_TRUE(conductor.GetConductorMeasure(0)->IsRepeatStart());
+    EXPECT_EQ(conductor.FindNextRepeatEnd(0), 4);
+    conductor.ChangeMeter(nullptr, 0, 4, CMeterDef(2, 4));
+    EXPECT_EQ(ending(4), 6);
+    EXPECT_EQ(conductor.FindNextRepeatEnd(0), 9);
+    conductor.RemoveEnding(7); // from within
+    EXPECT_EQ(conductor.GetConductorMeasure(4)->GetEndingPasses(), 0);
+}
+
+TEST(Conductor, SharesTheRoomThatTheUserAdds)
+{
+    MusicText song;
+    CConductorMeasure& measure = *song.song.GetConductor()->GetConductorMeasure(0);
+    const auto entries = [&] {
+        std::string text;
+        for (auto* space = measure.GetFirstHorizontalSpace(); space; space = space->next)
+            text += std::to_string(space->start.ToUnits()) + '-' +
+                    std::to_string(space->end.ToUnits()) + ':' + std::to_string(space->amount) +
+                    ' ';
+        return text;
+    };
+    const auto between = [&](int from, int to) {
+        const auto* cursor = measure.GetFirstHorizontalSpace();
+        return CConductorMeasure::GetHorizontalSpaceBetween(CSlice(from), CSlice(to), cursor);
+    };
+    measure.AddHorizontalSpace(nullptr, 100, CSlice(0), CSlice(1920));
+    EXPECT_EQ(between(480, 1440), 50);
+    measure.AddHorizontalSpace(nullptr, 90, CSlice(480), CSlice(1440));
+    EXPECT_EQ(entries(), "0-480:25 480-1440:140 1440-1920:25 ");
+    measure.AddHorizontalSpace(nullptr, 30, CSlice(960), CSlice(1920));
+    EXPECT_EQ(entries(), "0-480:25 480-960:70 960-1440:85 1440-1920:40 ");
+    measure.RemoveHorizontalSpace(nullptr, CSlice(720), CSlice(1440));
+    EXPECT_EQ(entries(), "0-480:25 480-720:35 1440-1920:40 ");
+    measure.AddHorizontalSpace(nullptr, 24, CSlice(240), CSlice(1440)); // closes the gap
+    EXPECT_EQ(between(0, 1920), 25 + 35 + 40 + 24);
+    measure.ClearHorizontalSpace(nullptr);
+    EXPECT_EQ(entries(), "");
+}
+
+TEST(Conductor, BarlinesTellOfRepeatsOnBothSides)
+{
+    MusicText song;
+    CConductor& conductor = *song.song.GetConductor();
+    const auto style = [&] {
+        return conductor.GetEngraveBarline(0, nullptr, true)->GetBarlineStyle();
+    };
+    conductor.SetRepeatStart(1, true);
+    EXPECT_EQ(style(), CEngraveBarline::Start);
+    conductor.SetRepeatEnd(0, true);
+    EXPECT_EQ(style(), CEngraveBarline::EndAndStart);
+    conductor.SetRepeatEnd(0, false);
+    EXPECT_EQ(style(), CEngraveBarline::Start);
 }
 
 TEST(Track, KeepsNotesOfASliceFromTheHighestDown)
