@@ -22,7 +22,7 @@ int GetLengthForBeams(int beams, bool grace)
         return grace ? 3 : 5;
     if (beams <= 2)
         return grace ? 5 : 7;
-    return 2 * beams + (grace ? 2 : 3);
+    return (grace ? 5 : 7) + (3 * (beams - 2) + 1) / 2;
 }
 
 // In steps, by how far the head stands from the middle line on the side that the stem leaves: the
@@ -31,7 +31,7 @@ int GetPlainLength(int beyondMiddle, bool grace)
 {
     if (grace)
         return beyondMiddle > 1 ? 3 : beyondMiddle > -1 ? 4 : 5;
-    return beyondMiddle > 1 ? 5 : beyondMiddle > -1 ? 6 : beyondMiddle > -8 ? 7 : -beyondMiddle;
+    return beyondMiddle > 1 ? 5 : beyondMiddle > 0 ? 6 : beyondMiddle > -8 ? 7 : -beyondMiddle;
 }
 
 // From the middle line to the tip of the stem, in steps: negative when it does not get there.

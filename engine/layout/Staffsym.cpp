@@ -724,7 +724,9 @@ void CNotateDC::DrawBeam(const Beam& beam, int state)
     }
     if (left >= right)
         return;
-    const int space = beam.half && StaffSpacePx > 1 ? StaffSpacePx / 2 : StaffSpacePx;
+    // White stays between them at any size.
+    const int distance = std::max((StaffSpacePx * 3 + 2) / 4, thickness + 1);
+    const int space = beam.half ? std::max(distance / 2, 1) : distance;
     const int inwards = (beam.level - 1) * space;
     const int shift = beam.up ? inwards : -inwards - thickness;
 

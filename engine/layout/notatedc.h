@@ -108,7 +108,7 @@ public:
     static bool IsHidden(int state) { return state & (Hidden | HiddenByLayout); }
 
     // ---- Distances that the notation asks for --------------------------------------------------
-    static constexpr int BeamSpacing = 64;       // from beam to beam
+    static constexpr int BeamSpacing = 48;       // from beam to beam
     static constexpr int MaxBeamStub = 72;       // longest partial beam
     static constexpr int OneLineBarlineReach = 96; // of a barline above and below a single line
     static constexpr int HyphenWidth = 32;       // room of one hyphen between syllables

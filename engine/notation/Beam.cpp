@@ -157,28 +157,46 @@ bool CBeam::IsAlternatingPattern() const
     return true;
 }
 
-// It follows the outer notes, but gently.
+namespace {
+
+// The head next to the beam.
+int GetNearestStep(const CChord& chord, bool stemsUp)
+{
+    return (stemsUp ? chord.GetFirstNoteHead() : chord.GetLastNoteHead())->step;
+}
+
+// A second rises by a quarter of a space, a third by a half, and nothing by more than a space.
+int GetRise(int steps)
+{
+    constexpr int PerStep = 16, Highest = 64;
+    return std::clamp(steps * PerStep, -Highest, Highest);
+}
+}
+
+// The beam follows its outer notes, gently. It is level when they are equally high, when a note
+// between them is nearer to it than both, and in a pattern that goes on and on.
 CBeam::Line CBeam::ChooseLine(CNotateDC& dc) const
 {
-    constexpr int Steepest = 15, Flattest = 6; // percent
-    constexpr int HighestRise = 64;
+    constexpr int Steepest = 15; // percent
 
-    const CChord *first = nullptr, *last = nullptr;
+    std::vector<const CChord*> chords;
     for (const CBeamNode* node : CChain(m_first))
-        if (node->GetChord().GetFirstNoteHead()) {
-            first = first ? first : &node->GetChord();
-            last = &node->GetChord();
-        }
-    if (!first || first == last) {
-        first = &m_first->GetChord();
-        last = &m_last->GetChord();
-    }
-    const int x0 = first->GetStemX(dc), run = last->GetStemX(dc) - x0;
-    int rise = last->stemEnd - first->stemEnd;
-    if (run <= 0 || std::abs(rise) * 100 < Flattest * run || IsAlternatingPattern())
-        return { x0, first->stemEnd, 0, 1 };
-    const int limit = std::min(HighestRise, run * Steepest / 100);
-    return { x0, first->stemEnd, std::clamp(rise, -limit, limit), run };
+        if (node->GetChord().GetFirstNoteHead())
+            chords.push_back(&node->GetChord());
+    if (chords.empty())
+        return { m_first->GetChord().GetStemX(dc), m_first->GetChord().stemEnd, 0, 1 };
+
+    const CChord &first = *chords.front(), &last = *chords.back();
+    const int x0 = first.GetStemX(dc), run = last.GetStemX(dc) - x0;
+    const int start = GetNearestStep(first, stemsUp), end = GetNearestStep(last, stemsUp);
+    const bool arched = std::any_of(chords.begin(), chords.end(), [&](const CChord* chord) {
+        const int step = GetNearestStep(*chord, stemsUp);
+        return stemsUp ? step < std::min(start, end) : step > std::max(start, end);
+    });
+    if (run <= 0 || arched || IsAlternatingPattern())
+        return { x0, first.stemEnd, 0, 1 };
+    const int limit = run * Steepest / 100;
+    return { x0, first.stemEnd, std::clamp(GetRise(end - start), -limit, limit), run };
 }
 
 // By how much the line must move away from the heads, so that no stem is too short and nothing that

@@ -59,11 +59,11 @@ void CTuplet::Layout(CNotateDC& dc)
     const int side = m_above ? -1 : 1;
     const int staffEdge = m_above ? 0 : (m_measure.GetRow().GetLineCount() - 1) * 64;
 
-    // How far out a chord reaches; a bracket stays outside the staff.
+    // How far out a chord reaches; all stays outside the staff.
     const auto edgeOf = [&](const CChord& chord) {
         const auto extent = chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
         const int edge = m_above ? extent.top : extent.bottom;
-        return m_bracket && (edge - staffEdge) * side < 0 ? staffEdge : edge;
+        return (edge - staffEdge) * side < 0 ? staffEdge : edge;
     };
     const auto xOf = [&](const CChord& chord, int side) {
         return m_bracket ? chord.GetCell().GetXInMeasure() + chord.xOffset + side * dc.NoteHeadRightHalf
