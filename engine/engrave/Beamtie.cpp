@@ -224,11 +224,20 @@ void CVoiceValues::MakeBeam(Value* first, Value* last)
     if (std::count_if(first, last + 1, [](const Value& v) { return !v.chord->IsRest(); }) < 2)
         return;
 
+    // Sixteenths of a beat of three eighths stay together; in other meters each eighth's do.
+    const bool byThree = m_conductor.GetMeter().denominator >= 8;
+    const auto shared = [&](const Value& value, const Value& neighbour, int byPosition) {
+        return std::max(byPosition, byThree ? std::min({ value.Beams(), neighbour.Beams(), 2 }) : 1);
+    };
     auto* beam = new CBeam(m_measure);
     for (Value* value = first; value <= last; ++value) {
-        const int left = value == last ? value->Beams() : std::max(value->left, 1);
-        const int right = value == first ? value->Beams() : std::max(value->right, 1);
-        beam->AddNode(*value->chord, value == first ? 0 : left, value == last ? 0 : right);
+        const int left = value == last    ? value->Beams()
+                         : value == first ? 0
+                                          : shared(*value, value[-1], value->left);
+        const int right = value == first  ? value->Beams()
+                          : value == last ? 0
+                                          : shared(*value, value[1], value->right);
+        beam->AddNode(*value->chord, left, right);
     }
     if (m_conductor.GetMeter().denominator <= 4)
         JoinEqualFours(*beam);

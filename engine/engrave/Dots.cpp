@@ -29,7 +29,7 @@ int ChooseSpace(int step, int previousSpace)
 // Dots of one voice stand under each other, right of everything at their height.
 void PlaceDots(CMeasure& measure, CNotateDC& dc)
 {
-    constexpr int StepHeight = 32;
+    constexpr int StepHeight = 32, Gap = 12;
     for (CChordCell* cell : ChordCells(measure)) {
         if (!HasDots(*cell))
             continue;
@@ -47,7 +47,7 @@ void PlaceDots(CMeasure& measure, CNotateDC& dc)
                     x, heads.GetMaxHeightBetween(dot.top - StepHeight, dot.bottom + StepHeight));
             }
             for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
-                head->dotX = static_cast<std::int16_t>(x);
+                head->dotX = static_cast<std::int16_t>(x + Gap);
         }
     }
 }

@@ -97,6 +97,21 @@ void PlaceRestsOnOneLine(CMeasure& measure)
 }
 }
 
+namespace {
+
+// When both voices rest for the same time, one rest in the middle of the staff stands for both.
+void JoinEqualRests(const CChordCell& cell)
+{
+    CChord *upper = cell.GetChords()[1], *lower = cell.GetChords()[2];
+    if (!upper || !lower || !upper->IsRest() || !lower->IsRest() || upper->GetBeamNode() ||
+        lower->GetBeamNode() || upper->durationClass != lower->durationClass ||
+        upper->dots != lower->dots || upper->IsHidden() || lower->IsHidden())
+        return;
+    static_cast<CRest*>(upper)->step = static_cast<std::int16_t>(DefaultSteps[ValueIndex(*upper)]);
+    lower->ModifyStateFlags(CNotation::HiddenByLayout, true);
+}
+}
+
 // Rests stand in the middle of the staff while one voice sounds, or under their beam; with two
 // voices each follows the notes of its own, clear of the other's.
 void PlaceRests(CMeasure& measure)
@@ -130,6 +145,8 @@ void PlaceRests(CMeasure& measure)
     }
     for (CRestQueue& queue : queues)
         queue.SettleAlone();
+    for (CChordCell* cell : ChordCells(measure))
+        JoinEqualRests(*cell);
 }
 
 void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter)

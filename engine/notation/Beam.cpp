@@ -8,6 +8,7 @@
 #include "engine/notation/Notehead.h"
 #include "engine/notation/Notnptr.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/Staffrow.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
 
@@ -159,6 +160,8 @@ bool CBeam::IsAlternatingPattern() const
 
 namespace {
 
+constexpr int QuarterSpace = 16;
+
 // The head next to the beam.
 int GetNearestStep(const CChord& chord, bool stemsUp)
 {
@@ -168,8 +171,8 @@ int GetNearestStep(const CChord& chord, bool stemsUp)
 // A second rises by a quarter of a space, a third by a half, and nothing by more than a space.
 int GetRise(int steps)
 {
-    constexpr int PerStep = 16, Highest = 64;
-    return std::clamp(steps * PerStep, -Highest, Highest);
+    constexpr int Highest = 64;
+    return std::clamp(steps * QuarterSpace, -Highest, Highest);
 }
 }
 
@@ -195,7 +198,7 @@ CBeam::Line CBeam::ChooseLine(CNotateDC& dc) const
     });
     if (run <= 0 || arched || IsAlternatingPattern())
         return { x0, first.stemEnd, 0, 1 };
-    const int limit = run * Steepest / 100;
+    const int limit = run * Steepest / 100 / QuarterSpace * QuarterSpace;
     return { x0, first.stemEnd, std::clamp(GetRise(end - start), -limit, limit), run };
 }
 
@@ -224,11 +227,28 @@ int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
     return shortfall;
 }
 
+// Within the staff the ends of a beam sit on a line, hang from it or lie over it. In the middle of a
+// space they would leave slits on both sides.
+int CBeam::AvoidSlits(int y, int rise) const
+{
+    constexpr int Space = 64, Slit = 48;
+    const auto mod = [](int value, int of) { return (value % of + of) % of; };
+    const int staffBottom = (m_measure.GetRow().GetLineCount() - 1) * Space;
+    const int away = stemsUp ? -1 : 1; // from the heads
+    const auto leavesSlit = [&](int end) {
+        return end > 0 && end < staffBottom && mod(away * end, Space) == Slit;
+    };
+    y += away * mod(-away * y, QuarterSpace);
+    while (leavesSlit(y) || leavesSlit(y + rise))
+        y += away * QuarterSpace;
+    return y;
+}
+
 void CBeam::ComputeSlope(CNotateDC& dc)
 {
     Line line = ChooseLine(dc);
     const int away = GetShortfall(dc, line);
-    line.y += stemsUp ? -away : away;
+    line.y = AvoidSlits(line.y + (stemsUp ? -away : away), line.rise);
     for (CBeamNode* node : CChain(m_first))
         node->stemEnd = line.At(node->GetChord().GetStemX(dc));
 }
@@ -245,48 +265,65 @@ CRect CBeam::GetRect(CNotateDC& dc, bool) const
     return rect;
 }
 
-// One level after the other. Beams run from stem to stem; what a note has more than its neighbours
-// is a short piece towards the one that it belongs to.
+namespace {
+
+// Notes that share a beam. Rests at its ends are left out: where they were, a short piece points to
+// when one note is left.
+struct Run
+{
+    const CBeamNode *first, *last;
+    const CBeamNode* next; // where another may begin
+    bool pointsLeft = false, pointsRight = false;
+
+    Run(const CBeamNode* start, int level) : first(start), last(start)
+    {
+        while (last->GetNext() && last->right >= level)
+            last = last->GetNext();
+        next = last->GetNext();
+        if (level == 1)
+            return;
+        for (; first != last && first->GetChord().IsRest(); first = first->GetNext())
+            pointsLeft = true;
+        for (; last != first && last->GetChord().IsRest(); last = last->GetPrevious())
+            pointsRight = true;
+    }
+};
+}
+
+// Level after level. What a note has more than its neighbours is a short piece towards the one that
+// it belongs to.
 void CBeam::Draw(CNotateDC& dc)
 {
     const bool cue = m_first->GetChord().IsGrace();
     const int stem = cue ? dc.CueStemWidthPx : dc.StemWidthPx;
-    const int stub = dc.ToPixelsX(CNotateDC::MaxBeamStub);
     const auto xOf = [&](const CBeamNode* node) { return node->GetChord().GetStemDrawX(dc); };
     const auto stubTo = [&](const CBeamNode* node, const CBeamNode* neighbour) {
-        return neighbour ? std::min(stub, std::abs(xOf(neighbour) - xOf(node)) / 2) : stub;
+        return std::min(dc.ToPixelsX(CNotateDC::MaxBeamStub), std::abs(xOf(neighbour) - xOf(node)) / 2);
     };
     CNotateDC::Beam piece{ .up = stemsUp,
                            .cue = cue,
                            .from = { xOf(m_first), dc.ToPixelsY(m_first->GetStemEnd()) },
                            .to = { xOf(m_last), dc.ToPixelsY(m_last->GetStemEnd()) } };
-    const auto draw = [&](int from, int to) {
-        piece.xa = from;
-        piece.xb = to;
-        dc.DrawBeam(piece, GetStateFlags());
-    };
 
-    for (piece.level = 1; piece.level <= GetMaxBeamCount(); ++piece.level) {
-        const int level = piece.level;
-        bool open = false;
-        int from = 0; // where the open beam has begun
-        for (const CBeamNode* node : CChain(m_first)) {
-            const int x = xOf(node);
-            if (!open && node->left >= level) {
-                from = x - stubTo(node, node->GetPrevious());
-                open = true;
+    for (piece.level = 1; piece.level <= GetMaxBeamCount(); ++piece.level)
+        for (const CBeamNode* node = m_first; node;) {
+            const int level = piece.level;
+            const Run run(node, level);
+            node = run.next;
+            piece.xa = xOf(run.first);
+            piece.xb = xOf(run.last) + stem;
+            if (run.first == run.last) {
+                const CBeamNode& single = *run.first;
+                if (std::max({ single.left, single.right, single.own }) < level || single.GetChord().IsRest())
+                    continue;
+                const bool left = run.pointsLeft || (single.left >= level && !run.pointsRight);
+                if (left && single.GetPrevious())
+                    piece.xa -= stubTo(&single, single.GetPrevious());
+                else if (single.GetNext())
+                    piece.xb += stubTo(&single, single.GetNext());
             }
-            if (node->right >= level && node->GetNext()) {
-                from = open ? from : x;
-                open = true;
-            } else if (open) {
-                draw(from, x + stem);
-                open = false;
-            } else if (node->own >= level) {
-                draw(x, x + stubTo(node, node->GetNext()) + stem);
-            }
+            dc.DrawBeam(piece, GetStateFlags());
         }
-    }
 }
 
 // ---- Finding it again --------------------------------------------------------------------------

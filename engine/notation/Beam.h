@@ -81,6 +81,7 @@ private:
     struct Line; // of the stem ends
     Line ChooseLine(CNotateDC& dc) const;
     int GetShortfall(CNotateDC& dc, const Line& line) const;
+    int AvoidSlits(int y, int rise) const;
 
     CMeasure& m_measure;
     CBeamNode* m_first = nullptr; // owned
