@@ -3,6 +3,7 @@
 #include "engine/engrave/Enbrackt.h"
 #include "engine/layout/Bracket.h"
 #include "engine/layout/Fillsys.h"
+#include "engine/layout/Instname.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Papersiz.h"
 #include "engine/layout/Songfont.h"
@@ -124,15 +125,11 @@ CLayoutRun::CLayoutRun(CScore& score, const CLayoutRequest& request,
     : m_score(score), m_request(request), m_former(std::move(former)),
       m_next(score.GetFirstMeasureNumber())
 {
-    const CStaffArrangement& part = *score.GetStaffArrangement();
+    const CEngraveBracketList* brackets = FindBrackets(m_next);
     CNotateDC& dc = score.GetMeasuringDC();
-    CDrawModeGuard guard(dc);
-    const auto width = [&](bool full) {
-        const int names = part.GetInstrumentNameWidth(*score.GetSong(), dc, full);
-        return names ? names + CStaff::NameGap : 0;
-    };
-    m_fullNames = width(true);
-    m_shortNames = width(false);
+    m_fullNames = GetLabelWidth(score, brackets, dc, true);
+    m_shortNames = GetLabelWidth(score, brackets, dc, false);
+    m_severalInstruments = CountInstruments(score, brackets) > 1;
 }
 
 CLayoutRun::~CLayoutRun() = default;
@@ -196,13 +193,13 @@ void CLayoutRun::StartPage()
 CEngraveBracketList* CLayoutRun::FindBrackets(int measure)
 {
     CConductor& conductor = *m_score.GetConductor();
-    if (measure < m_bracketsSeen) { // a system that comes again on the next page
+    if (measure < m_bracketsSeen - 1) { // a system that is made again for the next page
         m_brackets = nullptr;
         m_bracketsSeen = 0;
     }
     if (CEngraveBracketList* list = conductor.FindLastBracketList(m_bracketsSeen, measure))
         m_brackets = list;
-    m_bracketsSeen = measure + 1;
+    m_bracketsSeen = std::max(m_bracketsSeen, measure + 1);
     return m_brackets;
 }
 
@@ -219,7 +216,8 @@ void CLayoutRun::FillSystem(CSystem& system)
     const CInstrumentNames& names = part.GetInstrumentNames();
     const bool first = firstOnPage && (m_page->GetIndex() == 0 || !m_request.pageView);
     const int option = names.options[(m_request.pageView ? 2 : 0) + (first ? 0 : 1)];
-    system.names = names.mode ? CSystem::NoNames : static_cast<CSystem::Names>(option);
+    system.names = names.mode || !(first || m_severalInstruments) ? CSystem::NoNames
+                                                                  : static_cast<CSystem::Names>(option);
     system.bracketIndent = BuildBrackets(system, brackets, dc);
     system.namesIndent = system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames
                                                  : system.names == CSystem::ShortNames ? m_shortNames

@@ -57,6 +57,7 @@ private:
     std::unique_ptr<CSystem> m_carried; // did not fit on the page before
     int m_next;                         // measure
     int m_fullNames, m_shortNames;      // widths
+    bool m_severalInstruments;
     CEngraveBracketList* m_brackets = nullptr; // in force at the last measure looked at
     int m_bracketsSeen = 0;
 };

@@ -22,8 +22,7 @@ int CSpaceObject::GetWidth() const
 
 void CSpaceObject::AccumulateSide(CAccumulateSide& sides) const
 {
-    // Only to the side: it is as high as everything.
-    if (!(sides.sides & CAccumulateSide::Vertical))
-        sides.AddRect({ 0, INT_MIN / 2, GetWidth(), INT_MAX / 2 });
+    if (sides.sides & CAccumulateSide::Horizontal)
+        sides.AddRect({ 0, 0, GetWidth(), 1 });
 }
 }

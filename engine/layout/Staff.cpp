@@ -1,5 +1,6 @@
 #include "engine/layout/Staff.h"
 
+#include "engine/layout/Instname.h"
 #include "engine/layout/Songfont.h"
 #include "engine/layout/Stored.h"
 #include "engine/layout/System.h"
@@ -148,26 +149,24 @@ bool CStaff::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
     return walk.forward ? measures() && endings() : endings() && measures();
 }
 
-// The name stands before the staff, in the middle of its height and of the room for names.
+// The name stands before its staves, in the middle of their height and of the room for names.
 void CStaff::Draw(CNotateDC& dc)
 {
-    const CTrack& track = m_row.GetTrack();
     if (m_system.names == CSystem::NoNames || IsConductor() || !GetSong())
         return;
-    const std::string& name =
-        m_system.names == CSystem::FullNames ? track.GetName() : track.GetShortName();
-    if (name.empty())
+    const CStaffLabel label = GetStaffLabel(*this, m_system.names == CSystem::FullNames);
+    if (label.text.empty())
         return;
     CDrawModeGuard guard(dc);
     dc.SelectTextFont(
         GetFontManager()->GetRoleGlobalFontIndex(*GetStaffArrangement(), FontInstrumentNames));
     dc.DC->SetBkMode(TRANSPARENT);
     dc.DC->SetTextColor(dc.GetStateColor(GetStateFlags()));
-    const CSize size = dc.DC->GetTextExtent(name);
+    const CSize size = dc.DC->GetTextExtent(label.text);
     const int room = m_system.namesIndent - m_system.bracketIndent;
-    const int middle = std::max(0, GetLineCount() - 1) * dc.StaffSpace / 2;
+    const int middle = (label.last->GetBottom(dc) - top) / 2;
     dc.DC->TextOut(-m_system.namesIndent + std::max(0, room - NameGap - size.cx) / 2,
-                   middle - size.cy / 2, name);
+                   middle - size.cy / 2, label.text);
 }
 
 bool CStaff::GetKey(CNotationKey& key) const

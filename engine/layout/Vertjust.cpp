@@ -67,7 +67,7 @@ int GetSystemDistance(const CSystem& upper, const CSystem& lower)
     CBlockRegion top = lower.topSkyline;
     top.Shift(lower.rect.left - upper.rect.left);
     return std::max(GetClearance(upper.bottomSkyline, top) + sizes.system,
-                    upper.staffSpan + 4 * sizes.staff + sizes.system);
+                    upper.staffSpan + 6 * sizes.staff + sizes.system);
 }
 
 void JustifyPage(CPage& page, const CPage* before, CNotateDC&)

@@ -1,6 +1,7 @@
 // print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t tells
 // how long each step took. For developers.
 #include "engine/engrave/Engsong.h"
+#include "engine/layout/Newpages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Papersiz.h"
 #include "engine/layout/notatedc.h"
@@ -52,6 +53,9 @@ bool PrintPages(const char* source, const char* target, CStopwatch& watch)
         return false;
     watch.Lap("transcribed");
     song.SyncWithTracks(nullptr);
+    song.HideStavesOfEmptyTracks(nullptr);
+    JoinKeyboardStaves(song);
+    AddDefaultPageTexts(song);
 
     CScore score(song);
     EngraveSong(score, score.GetMeasuringDC());

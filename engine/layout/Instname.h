@@ -1,0 +1,30 @@
+#pragma once
+#include <span>
+#include <string>
+
+namespace NE {
+class CEngraveBracketList;
+class CNotateDC;
+class CScore;
+class CStaff;
+class CTrack;
+
+// The names of the instruments at the left of a system. The staves that a brace joins are one
+// instrument, with one name between them: "Piano right" and "Piano left" are a "Piano".
+
+// What the names of these tracks begin with in common, in whole words; empty when they differ.
+std::string GetCommonName(std::span<const CTrack* const> tracks, bool fullNames);
+
+struct CStaffLabel
+{
+    std::string text; // empty: the staff has none
+    const CStaff* last; // the lowest staff that it is for
+};
+CStaffLabel GetStaffLabel(const CStaff& staff, bool fullNames);
+
+// For all staves that the score shows; 0 without names.
+int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc,
+                  bool fullNames);
+// A single instrument need not be named again in each system.
+int CountInstruments(const CScore& score, const CEngraveBracketList* brackets);
+}

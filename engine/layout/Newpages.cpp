@@ -1,0 +1,120 @@
+#include "engine/layout/Newpages.h"
+
+#include "engine/engrave/Enbrackt.h"
+#include "engine/engrave/Enpgtext.h"
+#include "engine/layout/Instname.h"
+#include "engine/layout/Songfont.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Song.h"
+
+#include <algorithm>
+#include <cctype>
+#include <vector>
+
+namespace NE {
+namespace {
+
+// Pianos to clavinet, organs, accordion, harp, celesta.
+bool IsKeyboard(const CTrack& track)
+{
+    const int program = track.GetProgram();
+    return !track.IsPercussion() && (program <= 8 || (program >= 16 && program <= 21) || program == 46);
+}
+
+// "Piano right", "LH", "Piano (left hand) 2"
+bool NamesHand(const std::string& name)
+{
+    std::string word;
+    for (char c : name + ' ') {
+        if (std::isalpha(static_cast<unsigned char>(c))) {
+            word += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+            continue;
+        }
+        if (c == '.') // "r.h."
+            continue;
+        static const char* const Hands[] = { "right", "left",   "rh",    "lh",     "hand", "upper",
+                                             "lower", "treble", "bass",  "rechts", "links", "droite",
+                                             "gauche", "destra", "sinistra" };
+        if (std::find(std::begin(Hands), std::end(Hands), word) != std::end(Hands))
+            return true;
+        word.clear();
+    }
+    return false;
+}
+
+bool IsSamePlayer(const CTrack& upper, const CTrack& lower)
+{
+    if (!IsKeyboard(upper) || !IsKeyboard(lower) || upper.GetProgram() != lower.GetProgram())
+        return false;
+    const CTrack* const both[] = { &upper, &lower };
+    return NamesHand(upper.GetName()) && NamesHand(lower.GetName()) &&
+           (!GetCommonName(both, true).empty() || NamesHand(GetCommonName(both, true)) ||
+            upper.GetName().find(' ') == std::string::npos);
+}
+
+std::vector<CTrack*> GetShownTracks(const CSong& song)
+{
+    std::vector<CTrack*> tracks;
+    const CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true))
+        if (!staff->IsConductor())
+            tracks.push_back(staff->GetTrack());
+    return tracks;
+}
+}
+
+void JoinKeyboardStaves(CSong& song)
+{
+    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    CConductor& conductor = *song.GetConductor();
+    // Two staves of one keyboard and nothing else: a piano piece, whatever their names are.
+    const bool alone = tracks.size() == 2 && IsKeyboard(*tracks[0]) && IsKeyboard(*tracks[1]) &&
+                       tracks[0]->GetProgram() == tracks[1]->GetProgram();
+    for (std::size_t first = 0, last; first < tracks.size(); first = last + 1) {
+        last = first;
+        while (last + 1 < tracks.size() && (alone || IsSamePlayer(*tracks[last], *tracks[last + 1])))
+            ++last;
+        if (last > first)
+            conductor.AddEngraveBracket(song.GetUndoManager(), tracks[first], tracks[last],
+                                        CEngraveBracket::Brace);
+    }
+}
+
+void AddDefaultPageTexts(CSong& song)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CSongFontManager& fonts = song.GetFonts();
+    const int musicSize = std::max(10, fonts.ResolveFont(part, part.GetFontIndex(FontMusic)).size);
+    const int inch = 64 * 1440 / musicSize; // in logical units, 64 to a staff space
+
+    CPageSetup page = part.GetPageSetup();
+    if (page.inInches)
+        page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 1350);
+    else
+        page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 3430);
+    part.SetPageSetup(undo, page);
+
+    enum { FirstPage = 1, OtherPages = 2 };
+    const auto add = [&](const std::string& text, int size, bool bold, int pages, int justification,
+                         bool fromTop, int y) {
+        if (text.empty())
+            return;
+        auto* pageText = new CEngravePageText(undo, &song);
+        pageText->SetText(undo, text);
+        CFontDescription font = fonts.GetDefaultFontDescription(part);
+        font.size = size;
+        font.weight = bold ? 700 : 400;
+        pageText->SetFontIndex(undo, fonts.FindOrAddFont(font));
+        pageText->SetPlacement(undo, fromTop, true, 0, y);
+        pageText->SetPageSelection(undo, pages & FirstPage, pages & OtherPages, pages & OtherPages);
+        pageText->SetJustification(undo, justification);
+    };
+    add("<songtitle>", 200, true, FirstPage, CEngravePageText::Centred, true, -inch * 80 / 100);
+    add(song.GetText(SongText::MusicAuthor), 100, false, FirstPage, CEngravePageText::AtRight, true,
+        -inch * 38 / 100);
+    add(song.GetText(SongText::Copyright), 80, false, FirstPage, CEngravePageText::Centred, false,
+        inch * 10 / 100);
+    add("<page>", 90, false, OtherPages, CEngravePageText::Centred, false, inch * 10 / 100);
+}
+}
