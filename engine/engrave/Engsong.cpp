@@ -91,7 +91,11 @@ private:
     std::vector<int> FindStaleMeasures(const CStaffRow& row) const;
     void EngraveColumn(CVerticalMeasure& column);
     void EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines);
+    static std::vector<int> FindRespelledNeighbours(const CStaffRow& row,
+                                                    const std::vector<int>& engraved,
+                                                    const COctaveLines& octaveLines);
     void FinishTies(CStaffRow& row, const std::vector<int>& measures);
+    void ShowConductorMarks(int number);
     void FinishColumn(CVerticalMeasure& column);
     void Touch(int number) { m_touched[number - m_score.GetFirstMeasureNumber()] = true; }
 
@@ -177,7 +181,7 @@ void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines&
 {
     row.ClearMeasure(number);
     Touch(number);
-    const CTrackMeasure* source = row.GetTrack().FindTrackMeasure(number);
+    CTrackMeasure* source = row.GetTrack().FindTrackMeasure(number);
     if (row.IsConductor())
         return;
     if (ShowsMeter(*m_score.GetVerticalMeasure(number), m_filter))
@@ -186,6 +190,16 @@ void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines&
         row.GetMeasure(number)->RebuildMidMeasureClefCells();
     if (HoldsNotes(source))
         EngraveNotes(*row.GetMeasure(number), *source, octaveLines, m_filter, m_dc);
+    if (source)
+        ShowMarks(m_score, row.GetStaffDescription(), *source, m_filter);
+}
+
+// Tempo and rehearsal marks stand over the first staff, which may have been engraved anew.
+void CEngraveRun::ShowConductorMarks(int number)
+{
+    const CStaffDescription* staff = m_score.GetStaffArrangement()->FindStaffOfTrack(&m_conductor);
+    if (staff)
+        ShowMarks(m_score, *staff, *m_conductor.GetTrackMeasure(number), m_filter);
 }
 
 // Ties need the stems on both sides of a barline.
@@ -200,28 +214,20 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
             }
 }
 
-namespace {
-// A note that is held over the barline is written as it began.
-bool IsSpeltOtherwise(const CTie& tie)
+// The spelling of a measure depends on the notes around it. Answers the neighbours of engraved
+// measures that are written otherwise now.
+std::vector<int> CEngraveRun::FindRespelledNeighbours(const CStaffRow& row,
+                                                      const std::vector<int>& engraved,
+                                                      const COctaveLines& octaveLines)
 {
-    const CNoteHead &from = tie.GetFrom(), &to = tie.GetTo();
-    return from.GetChord().clef == to.GetChord().clef &&
-           (from.step != to.step ||
-            GetAccidentalBaseCode(from.accidental) != GetAccidentalBaseCode(to.accidental));
-}
-
-std::vector<int> FindMeasuresWithOldTies(const CStaffRow& row, const std::vector<int>& engraved)
-{
-    std::vector<int> old;
+    std::vector<int> respelled;
     for (int number : engraved)
-        if (const CMeasure* measure = row.FindMeasure(number))
-            for (const CTie* tie : measure->GetTies())
-                if (tie->GetContinuation() && IsSpeltOtherwise(*tie)) {
-                    old.push_back(number + 1);
-                    break;
-                }
-    return old;
-}
+        for (int n : { number - 1, number + 1 })
+            if (CMeasure* measure = row.FindMeasure(n);
+                measure && !std::binary_search(engraved.begin(), engraved.end(), n) &&
+                SpellMeasurePitches(*measure, octaveLines))
+                respelled.push_back(n);
+    return respelled;
 }
 
 void CEngraveRun::EngraveRow(CStaffRow& row)
@@ -234,7 +240,7 @@ void CEngraveRun::EngraveRow(CStaffRow& row)
         for (int number : measures)
             EngraveMeasure(row, number, octaveLines);
         FinishTies(row, measures);
-        measures = FindMeasuresWithOldTies(row, measures);
+        measures = FindRespelledNeighbours(row, measures, octaveLines);
     }
 }
 
@@ -262,8 +268,10 @@ std::optional<int> CEngraveRun::Finish()
 {
     const int first = m_score.GetFirstMeasureNumber();
     for (std::size_t i = 0; i < m_touched.size(); ++i)
-        if (m_touched[i])
+        if (m_touched[i]) {
+            ShowConductorMarks(first + static_cast<int>(i));
             FinishColumn(*m_score.GetVerticalMeasure(first + static_cast<int>(i)));
+        }
     for (int number : GroupMultiMeasureRests(m_score))
         Touch(number);
 

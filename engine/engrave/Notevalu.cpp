@@ -218,7 +218,8 @@ NotatedValue NotateWholeGroups(const CMeterDef& meter, const Group& group, int p
     const bool compound = group.length % 3 == 0;
     const Entry& entry = (compound ? CompoundGroups : SimpleGroups)[count % 4][group.index];
     // The tables are for groups of a dotted and of a plain quarter.
-    const int shorter = compound ? Log2(meter.denominator) - 3 - Log2(group.beats / 3) : 6 - Log2(group.length);
+    const int shorter =
+        compound ? Log2(meter.denominator) - 3 - Log2(group.beats / 3) : 6 - Log2(group.length);
     NotatedValue value{ entry.left + shorter, entry.right + shorter, entry.dots };
     value.remainder = length - GetWrittenLength(value);
     return value;
@@ -323,25 +324,53 @@ NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterD
     return value;
 }
 
+namespace {
+constexpr int Beat = 64; // a quarter
+
+// Writes only the first part of the length, up to the room there is.
+NotatedValue NotateUpTo(int room, bool isRest, int position, int length, const CMeterDef& meter)
+{
+    const int beyond = std::max(length - room, 0);
+    NotatedValue value = NotateDuration(isRest, position, length - beyond, meter);
+    value.remainder += beyond;
+    return value;
+}
+
+// Rests are never syncopated: off the beat they end with it. None crosses the middle of four beats,
+// and of three each has its own.
+NotatedValue NotateRest(int position, int length, const CMeterDef& meter)
+{
+    const int measure = meter.GetMeasureLength() * 2 / 15;
+    int room = length;
+    if (position % Beat)
+        room = Beat - position % Beat;
+    else if (measure == 4 * Beat && position == Beat)
+        room = Beat;
+    else if (measure == 3 * Beat && length < measure)
+        room = Beat;
+    return NotateUpTo(room, true, position, length, meter);
+}
+}
+
 NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeterDef& meter,
                              const CMeterDef& grouping)
 {
-    constexpr int Beat = 64, Half = 32;
     const bool plainGroups = grouping.GetEqualPartCount() && grouping.numeratorParts[0] % 3;
     if (!meter.HasSinglePart() || !plainGroups)
         return NotateDuration(isRest, position, length, grouping);
-    const int toBeat = Beat - position % Beat;
-    const bool syncopatedRest = isRest && toBeat < Beat && length > toBeat; // shows the beat
-    if ((isRest && !syncopatedRest) || meter.denominator > 4)
+    if (meter.denominator > 4)
         return NotateDuration(isRest, position, length, meter);
+    if (isRest)
+        return NotateRest(position, length, meter);
 
     const int measure = meter.GetMeasureLength() * 2 / 15;
     if (position % Beat == 0) {
+        const bool dottedQuarter = length == Beat * 3 / 2;
         const bool hidesMiddle = measure == 4 * Beat && position == Beat;
-        return length == Beat + Half && !hidesMiddle ? NotatedValue{ 0, 0, 1, 0 }
-                                                     : NotateDuration(false, position, length, grouping);
+        return dottedQuarter && !hidesMiddle ? NotatedValue{ 0, 0, 1, 0 }
+                                             : NotateDuration(false, position, length, grouping);
     }
-    if (position % Half == 0 && !isRest) {
+    if (position % (Beat / 2) == 0) {
         const NotatedValue byGroups = NotateDuration(false, position, length, grouping);
         const bool threeBeats = measure == 3 * Beat;
         const NotatedValue value = threeBeats && byGroups.remainder == 0
@@ -350,10 +379,7 @@ NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeter
         if (value.dots < 2)
             return value;
     }
-    const int beyond = std::max(length - toBeat, 0);
-    NotatedValue value = NotateDuration(isRest, position, length - beyond, grouping);
-    value.remainder += beyond;
-    return value;
+    return NotateUpTo(Beat - position % Beat, false, position, length, grouping);
 }
 
 NotatedValue NotateTupletDuration(bool isRest, int position, int length, int kind, int unit)

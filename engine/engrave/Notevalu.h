@@ -19,9 +19,10 @@ struct NotatedValue
 
 NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterDef& meter);
 
-// The same by both meters of a measure. Beats of a plain meter show where that helps to read, and not
-// where a plain value is as clear: in 4/4 a dotted quarter on the first beat and a quarter between two
-// beats are whole, but nothing hides the middle of the measure that does not begin on a beat.
+// The same by both meters of a measure. Beats of a plain meter show where that helps to read, and
+// not where a plain value is as clear: in 4/4 a dotted quarter on the first beat and a quarter
+// between two beats are whole, but nothing hides the middle of the measure that does not begin on a
+// beat.
 NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeterDef& meter,
                              const CMeterDef& grouping);
 

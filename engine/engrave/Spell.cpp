@@ -6,6 +6,7 @@
 #include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Notehead.h"
+#include "engine/notation/Score.h"
 #include "engine/notation/Staffrow.h"
 #include "engine/notation/Tie.h"
 
@@ -55,22 +56,17 @@ AccidentalCode AccidentalOf(int alteration)
     return codes[alteration + 2];
 }
 
-// A key as its tonic, and what its signature does to each letter.
-struct KeyFrame
+// What the key signature does to each letter.
+using KeyAlterations = std::array<std::int8_t, Letters>;
+KeyAlterations GetKeyAlterations(const CKeyDef& key)
 {
-    int tonicPitch, tonicLetter;
-    std::array<std::int8_t, Letters> alterations{};
-
-    explicit KeyFrame(const CKeyDef& key)
-        : tonicPitch(key.GetTonicPitchClass()), tonicLetter(key.GetTonicLetter())
-    {
-        constexpr int Sharps[] = { 3, 0, 4, 1, 5, 2, 6 }; // F C G D A E B
-        const bool flat = key.accidentalKind == AccidentalFlat;
-        for (int i = 0; i < key.accidentalCount; ++i)
-            alterations[Sharps[flat ? 6 - i : i]] = flat ? -1 : 1;
-    }
-    int ToPitchClass(int pitch) const { return (pitch + 12 - tonicPitch) % 12; }
-};
+    constexpr int Sharps[] = { 3, 0, 4, 1, 5, 2, 6 }; // F C G D A E B
+    KeyAlterations alterations{};
+    const bool flat = key.accidentalKind == AccidentalFlat;
+    for (int i = 0; i < key.accidentalCount; ++i)
+        alterations[Sharps[flat ? 6 - i : i]] = flat ? -1 : 1;
+    return alterations;
+}
 
 int FloorDivide(int a, int b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
 
@@ -88,10 +84,10 @@ void Write(CNoteHead& head, int letter, int alteration)
 }
 
 // Of the seven letters from the tonic on, the one that the user chose, if it can have the pitch.
-void ApplyChoice(CNoteHead& head, int choice, const KeyFrame& key)
+void ApplyChoice(CNoteHead& head, int choice, const CKeyDef& key)
 {
     constexpr int Natural[] = { 0, 2, 4, 5, 7, 9, 11 };
-    const int letter = (key.tonicLetter + choice) % Letters;
+    const int letter = (key.GetTonicLetter() + choice) % Letters;
     const int alteration = (head.GetDisplayedPitch() - Natural[letter] + 18) % 12 - 6;
     if (alteration >= -2 && alteration <= 2)
         Write(head, letter, alteration);
@@ -106,7 +102,8 @@ void ForEachHead(const CChordCell& cell, Function function)
                 function(*head);
 }
 
-void SpellHead(CNoteHead& head, SpellingSet chosen, const KeyFrame& key)
+void SpellHead(CNoteHead& head, const CPitchSpeller& speller, const CPitchSpeller::Place& place,
+               const CKeyDef& key)
 {
     if (const CNoteHead* before = head.GetPreviousTiedNoteHead();
         before && before->GetChord().clef == head.GetChord().clef) {
@@ -114,30 +111,72 @@ void SpellHead(CNoteHead& head, SpellingSet chosen, const KeyFrame& key)
         head.accidental = static_cast<std::int16_t>(GetAccidentalBaseCode(before->accidental));
         return;
     }
-    const CSpelledClass spelled = GetSpelling(chosen, key.ToPitchClass(head.GetDisplayedPitch()));
-    const int letter = (key.tonicLetter + spelled.letter) % Letters;
-    Write(head, letter, spelled.alteration + key.alterations[letter]);
+    const auto [letter, alteration] = speller.Spell(head.GetDisplayedPitch() % 12, place);
+    Write(head, letter, alteration);
     const CEngraveNote* note = head.GetEngraveNote();
     if (const auto choice = note ? note->GetSpellingChoice() : std::nullopt)
         ApplyChoice(head, choice->choice, key);
 }
 
-std::vector<CSpellingSlice> CollectSlices(const CMeasure& measure, const COctaveLines& lines,
-                                          const KeyFrame& key)
+// ---- What stands around ------------------------------------------------------------------------
+
+// The chords of a measure and its neighbours, as sets of pitch classes, in order of time.
+class CChordsAround
 {
-    std::vector<CSpellingSlice> slices;
-    for (CChordCell* cell : ChordCells(measure)) {
-        CSpellingSlice slice{ cell };
-        const int shift = lines.GetWrittenShift(cell->GetLocation());
-        ForEachHead(*cell, [&](CNoteHead& head) {
-            head.displayPitchOffset = static_cast<std::int8_t>(shift);
-            slice.pitchClasses |= 1u << key.ToPitchClass(head.GetDisplayedPitch());
-        });
-        if (slice.pitchClasses)
-            slices.push_back(slice);
+public:
+    explicit CChordsAround(const CMeasure& measure) : m_speller(measure.GetShownKey())
+    {
+        const CTrack& track = measure.GetRow().GetTrack();
+        m_transposition =
+            measure.GetScore()->ShowsTransposedPitches() ? track.GetTransposition() : 0;
+        const int number = measure.GetNumber();
+        Add(track.FindTrackMeasure(number - 1), 1);
+        m_current = m_chords.size();
+        Add(track.FindTrackMeasure(number), 2);
+        Add(track.FindTrackMeasure(number + 1), 1);
+        m_speller.Settle();
     }
-    return slices;
-}
+    const CPitchSpeller& GetSpeller() const { return m_speller; }
+
+    // Asked for one position of the measure after the other.
+    CPitchSpeller::Place FindPlace(const CSlice& position)
+    {
+        while (m_current + 1 < m_chords.size() && m_chords[m_current + 1].weight == 2 &&
+               m_chords[m_current + 1].position <= position)
+            ++m_current;
+        const auto at = [&](std::size_t i) {
+            return i < m_chords.size() ? m_chords[i].pitches : 0;
+        };
+        return { at(m_current), at(m_current - 1), at(m_current + 1) };
+    }
+
+private:
+    struct Chord
+    {
+        CSlice position;
+        int weight;
+        unsigned pitches;
+    };
+    void Add(const CTrackMeasure* source, int weight)
+    {
+        for (auto* slice = source ? source->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            unsigned pitches = 0;
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+                const int pitchClass = (note->GetPitch() + 24 - m_transposition) % 12;
+                pitches |= 1u << pitchClass;
+                m_speller.AddSurrounding(pitchClass, weight);
+            }
+            if (pitches)
+                m_chords.push_back({ slice->GetPosition(), weight, pitches });
+        }
+    }
+
+    CPitchSpeller m_speller;
+    int m_transposition;
+    std::vector<Chord> m_chords;
+    std::size_t m_current = 0;
+};
 
 // ---- Which accidentals are written -------------------------------------------------------------
 
@@ -145,7 +184,7 @@ std::vector<CSpellingSlice> CollectSlices(const CMeasure& measure, const COctave
 class CAccidentalsInForce
 {
 public:
-    explicit CAccidentalsInForce(const KeyFrame& key) : m_key(key)
+    explicit CAccidentalsInForce(const CKeyDef& key) : m_key(GetKeyAlterations(key))
     {
         for (int step = 0; step < Steps; ++step)
             m_states[step] = { OfKey(step), false };
@@ -191,13 +230,13 @@ private:
         AccidentalCode accidental;
         bool heldOver;
     };
-    AccidentalCode OfKey(int step) const { return AccidentalOf(m_key.alterations[step % Letters]); }
+    AccidentalCode OfKey(int step) const { return AccidentalOf(m_key[step % Letters]); }
     static void Set(CNoteHead& head, AccidentalCode code)
     {
         head.accidental = static_cast<std::int16_t>(code);
     }
 
-    const KeyFrame& m_key;
+    const KeyAlterations m_key;
     State m_states[Steps];
 };
 
@@ -211,21 +250,26 @@ bool HasPitches(const CMeasure& measure)
 }
 }
 
-void SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
+bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
 {
     if (!HasPitches(measure))
-        return;
-    const KeyFrame key(measure.GetShownKey());
-    std::vector<CSpellingSlice> slices = CollectSlices(measure, octaveLines, key);
-    ChooseSpellingRoute(slices);
-    for (const CSpellingSlice& slice : slices)
-        ForEachHead(*slice.cell, [&](CNoteHead& head) { SpellHead(head, slice.chosen, key); });
-
+        return false;
+    const CKeyDef key = measure.GetShownKey();
+    CChordsAround around(measure);
     CAccidentalsInForce inForce(key);
+    bool changed = false;
     const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
-    for (const CSpellingSlice& slice : slices)
-        ForEachHead(*slice.cell, [&](CNoteHead& head) {
+    for (CChordCell* cell : ChordCells(measure)) {
+        const CPitchSpeller::Place place = around.FindPlace(cell->GetSlicePosition());
+        const int octaves = octaveLines.GetWrittenShift(cell->GetLocation());
+        ForEachHead(*cell, [&](CNoteHead& head) {
+            const int step = head.step, accidental = head.accidental;
+            head.displayPitchOffset = static_cast<std::int8_t>(octaves);
+            SpellHead(head, around.GetSpeller(), place, key);
             beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
+            changed |= head.step != step || head.accidental != accidental;
         });
+    }
+    return changed;
 }
 }

@@ -1,31 +1,37 @@
 #pragma once
-#include <cstdint>
-#include <vector>
+#include "engine/model/Notedefs.h"
+
+#include <array>
 
 namespace NE {
-class CChordCell;
 
-// How the pitches of a measure are written is chosen for all its chords together: each has up to
-// four spellings, and the chain of spellings that sounds most like music wins.
-//
-// Pitches count from the tonic, and spellings are those of C major: 21 classes, one bit each.
-using SpellingSet = std::uint32_t;
-
-struct CSpellingSlice
+// Chooses the letter that a pitch is written with. The notes around it vote: seen from each of
+// them, pitches have their usual names (C Db D Eb E F F# G Ab A Bb B from C), so chords are written
+// in thirds and keys as their scales. What sounds with the note counts more than what is some beats
+// away, and most of all counts a following note a semitone above, which the note leads to.
+class CPitchSpeller
 {
-    CChordCell* cell = nullptr;
-    unsigned pitchClasses = 0; // one bit each
-    int candidateCount = 0;
-    SpellingSet candidates[4] = {};
-    SpellingSet chosen = 0;
-};
+public:
+    explicit CPitchSpeller(const CKeyDef& key);
 
-void ChooseSpellingRoute(std::vector<CSpellingSlice>& slices);
+    // Everything in the neighbourhood, as often as it sounds.
+    void AddSurrounding(int pitchClass, int weight) { m_surrounding[pitchClass] += weight; }
+    void Settle();
 
-// The letter, 0 for C, and the semitones that its accidental adds, of a pitch class as chosen.
-struct CSpelledClass
-{
-    std::int8_t letter, alteration;
+    // Pitch classes as sets, one bit each.
+    struct Place
+    {
+        unsigned chord, before, after;
+    };
+    struct Spelling
+    {
+        int letter;     // 0 is C, 6 is B
+        int alteration; // semitones, -2 to 2
+    };
+    Spelling Spell(int pitchClass, const Place& place) const;
+
+private:
+    int m_keyPitch, m_keyLetter;
+    std::array<int, 12> m_surrounding{};
 };
-CSpelledClass GetSpelling(SpellingSet chosen, int pitchClass);
 }

@@ -9,6 +9,8 @@ class CConductorMeasure;
 class CEngraveOctave;
 class CEngravingFilter;
 class CNotateDC;
+class CScore;
+class CStaffDescription;
 
 // The stages of engraving, in their order. Each works on one staff measure and says in its name
 // what is true afterwards; EngraveSong (Engsong.h) runs them over the measures that changed.
@@ -42,8 +44,8 @@ private:
 };
 
 void AssignClefsToChords(CMeasure& measure);
-// Letters, staff steps and accidentals (Spell.cpp).
-void SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines);
+// Letters, staff steps and accidentals (Spell.cpp). True when any is not what it was.
+bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines);
 
 // ---- Stems, rests, heads -----------------------------------------------------------------------
 // Directions, by beam or chord (Stems.cpp).
@@ -63,6 +65,11 @@ void PlaceAccidentals(CMeasure& measure, CNotateDC& dc); // Accidntl.cpp
 void PlaceDots(CMeasure& measure, CNotateDC& dc);        // Dots.cpp
 // Which ties bow up and which down; needs the stems of the next measure too.
 void SetTieDirections(CMeasure& measure, CNotateDC& dc);
+
+// ---- Everything else that is written -----------------------------------------------------------
+// Lyrics, chord names, dynamics, fingerings, texts, articulations (Marks.cpp).
+void ShowMarks(CScore& score, const CStaffDescription& staff, CTrackMeasure& source,
+               const CEngravingFilter& filter);
 
 // The chord cells of a measure in order of time. Cells must not come or go meanwhile.
 //

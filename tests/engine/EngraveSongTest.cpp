@@ -66,5 +66,62 @@ TEST(Engraving, FollowsOtherMeters)
     for (auto& c : cases)
         EXPECT_EQ(Engraved(c.notes, c.meter), c.text) << c.notes;
 }
+
+// Rests show the beats: none is syncopated or crosses the middle of four beats.
+TEST(Engraving, RestsShowTheBeats)
+{
+    struct
+    {
+        CMeterDef meter;
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        { { 4, 4 }, "4c 4r 4r 4d", "4 C4 ^, 4 r, 4 r, 4 D4 ^" },
+        { { 4, 4 }, "4c 2.r", "4 C4 ^, 4 r, 2 r" },
+        { { 4, 4 }, "2.r 4c", "2 r, 4 r, 4 C4 ^" },
+        { { 4, 4 }, "8c 4r 8r 4r 8r 8d", "8 C4 ^, 8 r, 4 r, 4 r, 8 r, 8 D4 ^" },
+        { { 3, 4 }, "2r 4c", "4 r, 4 r, 4 C4 ^" },
+        { { 6, 8 }, "8c 4r 4.r", "8 C4 ^, 8 r, 8 r, 4. r" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(Engraved(c.notes, c.meter), c.text) << c.notes;
+}
+
+// As a musician writes them: leading notes go up, chords are built of thirds, scales have every
+// letter.
+TEST(Engraving, SpellsPitchesByTheirSurroundings)
+{
+    struct
+    {
+        int fifths;
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        { 0, "4c 4d 4e 4f#", "4 C4 ^, 4 D4 ^, 4 E4 ^, 4 F4# ^" },
+        { 0, "8e' 8d#' 8e' 8d#' 8e' 8b 8d' 8c'",
+          "8 E5 v[, 8 D5# v], 8 E5 v[, 8 D5 v], 8 E5 v[, 8 B4 v], 8 D5n v[, 8 C5 v]" },
+        { 0, "4c 4c# 4d 4d#", "4 C4 ^, 4 C4# ^, 4 D4 ^, 4 E4b ^" },
+        { 0, "4g 4gb 4f 4e", "4 G4 ^, 4 F4# ^, 4 F4n ^, 4 E4 ^" },
+        { 0, "4c+eb+g 4d+f+ab+b 4c+eb+g 4c",
+          "4 C4 E4b G4 ^, 4 D4 F4 A4b B4 ^, 4 C4 E4 G4 ^, 4 C4 ^" },
+        { -2, "4g 4d+f#+a+c' 4g 4r", "4 G4 ^, 4 D4 F4# A4 C5 ^, 4 G4 ^, 4 r" },
+        { 2, "4d 4f# 4f 4f#", "4 D4 ^, 4 F4 ^, 4 E4# ^, 4 F4 ^" },
+        { -5, "4db 4gb 4f 4c", "4 D4 ^, 4 G4 ^, 4 F4 ^, 4 C4 ^" },
+        { 6, "4f# 4e# 4f# 4r", "4 F4 ^, 4 E4 ^, 4 F4 ^, 4 r" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(Engraved(c.notes, CommonTime, c.fifths), c.text) << c.notes;
+}
+
+// An accidental holds to the barline, in its octave.
+TEST(Engraving, WritesAccidentalsOnceInAMeasure)
+{
+    Music music("4f#~ 4f# 4f#' 4f# | 4f# 4f 2f#~ | 4f# 4f# 4f# 4f", CommonTime);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "2 F4# ^, 4 F5# v, 4 F4 ^");
+    EXPECT_EQ(music.Text(1), "4 F4# ^, 4 F4n ^, 2 F4#~ ^");
+    EXPECT_EQ(music.Text(2), "4 F4 ^, 4 F4# ^, 4 F4 ^, 4 F4n ^"); // what is tied over the barline
+                                                                  // counts for that note alone
+}
 }
 }
