@@ -11,32 +11,15 @@
 #include <sstream>
 #include <string>
 
-// A song of one track and eight measures, whose notes are written and read as text:
-//
-//     "60@0+480 64@1:480+240/1"    C for a quarter at the start; in the second measure, on the
-//     second
-//                                  beat, E for an eighth in the upper voice
-//
-// Positions and lengths are in 1920ths of a whole note, and so are ticks.
-class MusicText
+// What is written in a track, as text. Positions and lengths are in 1920ths of a whole note, and so
+// are ticks.
+class MusicReader
 {
 public:
-    explicit MusicText(const char* notes = "", NE::CMeterDef meter = NE::CommonTime)
-        : song({}, &undo), track(song.GetTracks().AddTrack(nullptr))
-    {
-        song.GetConductor()->AppendMeasures(nullptr, 8, true, &meter);
-        Write(notes);
-    }
+    explicit MusicReader(NE::CTrack* track) : track(track) {}
 
-    // Notes with their tied pieces, in the zones that are there.
-    void Write(const char* notes)
-    {
-        for (const Note& n : Parse(notes))
-            Add(n)->SplitAtSlices(Undo());
-    }
-    NE::CEngraveNote* Add(const char* note) { return Add(Parse(note).front()); }
-
-    // Every note once, as it would be written, in order of time and falling pitch.
+    // Every note once, as it would be written, in order of time and falling pitch: "60@1:480+240/1"
+    // is a C in the second measure on the second beat, for an eighth, in the upper voice.
     std::string Notes() const
     {
         std::ostringstream text;
@@ -66,8 +49,7 @@ public:
     std::string Zones(int measure = 0) const
     {
         std::ostringstream text;
-        for (auto* zone = track->GetTrackMeasure(measure)->GetFirstZone(); zone;
-             zone = zone->GetNext()) {
+        for (auto* zone = Measure(measure).GetFirstZone(); zone; zone = zone->GetNext()) {
             text << (text.tellp() ? " " : "") << zone->GetStart().ToUnits();
             if (zone->GetVoiceKind())
                 text << '/' << zone->GetVoiceKind();
@@ -82,11 +64,57 @@ public:
         return track->FindNoteAt(NE::CLocation(measure, position), pitch, NE::AnyVoice);
     }
     NE::CTrackMeasure& Measure(int index = 0) const { return *track->GetTrackMeasure(index); }
+
+    NE::CTrack* const track;
+
+private:
+    static std::string Position(const NE::CLocation& location)
+    {
+        const std::string units = std::to_string(location.slice.ToUnits());
+        return location.measure ? std::to_string(location.measure) + ':' + units : units;
+    }
+
+    template <class Function>
+    void ForEachPiece(Function function) const
+    {
+        for (auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice))
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                function(*note);
+    }
+};
+
+struct SongOfText
+{
+    CUndoManager undo;
+    NE::CSong song{ {}, &undo };
+};
+
+// A song of one track and eight measures, written in the same form:
+//
+//     MusicText music("60@0+480 64@1:480+240/1");
+//     ...
+//     EXPECT_EQ(music.Notes(), "60@0+960");
+class MusicText : private SongOfText, public MusicReader
+{
+public:
+    explicit MusicText(const char* notes = "", NE::CMeterDef meter = NE::CommonTime)
+        : MusicReader(SongOfText::song.GetTracks().AddTrack(nullptr))
+    {
+        song.GetConductor()->AppendMeasures(nullptr, 8, true, &meter);
+        Write(notes);
+    }
+
+    // Notes with their tied pieces, in the zones that are there.
+    void Write(const char* notes)
+    {
+        for (const Note& n : Parse(notes))
+            Add(n)->SplitAtSlices(Undo());
+    }
+    NE::CEngraveNote* Add(const char* note) { return Add(Parse(note).front()); }
     CUndoManager* Undo() { return undo.IsOpen() ? &undo : nullptr; }
 
-    CUndoManager undo;
-    NE::CSong song;
-    NE::CTrack* const track;
+    using SongOfText::song;
+    using SongOfText::undo;
 
 private:
     struct Note
@@ -118,19 +146,5 @@ private:
         const NE::CLocation end = song.GetConductor()->TicksToLocation(tick + n.length);
         auto* slice = track->GetSliceAtLocation(start, Undo(), true);
         return slice->AddNewNote(Undo(), end, n.voice, n.pitch, tick, 80, tick + n.length, 64);
-    }
-
-    static std::string Position(const NE::CLocation& location)
-    {
-        const std::string units = std::to_string(location.slice.ToUnits());
-        return location.measure ? std::to_string(location.measure) + ':' + units : units;
-    }
-
-    template <class Function>
-    void ForEachPiece(Function function) const
-    {
-        for (auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice))
-            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-                function(*note);
     }
 };

@@ -1,0 +1,279 @@
+#include "engine/engrave/Enarticl.h"
+#include "engine/engrave/Enbrackt.h"
+#include "engine/engrave/Encresc.h"
+#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/Enoctave.h"
+#include "engine/engrave/Enpgtext.h"
+#include "engine/engrave/Enslur.h"
+#include "engine/engrave/Ensnd.h"
+#include "engine/engrave/Entempo.h"
+#include "engine/layout/Globfont.h"
+#include "engine/layout/Songfont.h"
+#include "engine/model/Evntsnd.h"
+#include "engine/model/Evntstrm.h"
+#include "tests/engine/MusicText.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+// ---- Lyrics ------------------------------------------------------------------------------------
+
+TEST(Lyrics, VersesAreLines)
+{
+    struct
+    {
+        const char* text;
+        int verse;
+        const char* syllable;
+        const char* after;
+    } cases[] = {
+        { "x\n\nz", 1, "y", "x\ny\nz" },    { "x", 3, "y", "x\n\n\ny" },       { "x\r\ny\r\nz", 1, "", "x\r\n\r\nz" },
+        { "x\ry", 1, "z", "x\rz" },         { "", 0, "x", "x" },
+    };
+    for (auto& c : cases) {
+        CEngraveLyric lyric;
+        lyric.SetText(nullptr, c.text);
+        lyric.SetVerseText(nullptr, c.verse, c.syllable);
+        EXPECT_EQ(lyric.GetText(), c.after);
+        EXPECT_EQ(lyric.GetVerseText(c.verse), c.syllable);
+    }
+}
+
+// The first verse at each position, "-" where there is none.
+std::string Verse(const MusicText& music, int verse = 0)
+{
+    std::string text;
+    for (auto* slice = music.track->GetFirstSlice(); slice; slice = music.track->GetNextSlice(slice)) {
+        const auto* lyric = slice->FindMark<CEngraveLyric>();
+        const std::string syllable = lyric ? lyric->GetVerseText(verse) : "";
+        text += (text.empty() ? "" : " ") + (syllable.empty() ? "-" : syllable);
+    }
+    return text;
+}
+
+TEST(Lyrics, ArePastedToTheNotes)
+{
+    MusicText music("60@0+480 62@480+960 50@960+480/2 64@1440+480 65@1:0+480");
+    const CLocation start, end(1, 480);
+    music.track->PasteLyricsText(nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start, end);
+    EXPECT_EQ(Verse(music), "la - - li lo");
+    EXPECT_EQ(Verse(music, 1), "a b - - -");
+    music.track->PasteLyricsText(nullptr, "c", start, end);
+    EXPECT_EQ(Verse(music, 2), "c - - - -");
+    EXPECT_EQ(music.track->GetMaxLyricVerseIndex(start, end), 2);
+}
+
+TEST(Lyrics, ShiftByANote)
+{
+    const char* notes = "60@0+480 62@480+480 64@960+480 65@1440+480";
+    struct
+    {
+        bool right;
+        CLocation start, end;
+        const char* after;
+        CLocation newStart, newEnd;
+    } cases[] = {
+        { true, CLocation(), CLocation(0, 960), "- x y z", CLocation(0, 480), CLocation(0, 1440) },
+        { false, CLocation(0, 480), CLocation(0, 960), "y z - -", CLocation(), CLocation(0, 480) },
+    };
+    for (auto& c : cases) {
+        MusicText music(notes);
+        music.track->PasteLyricsText(nullptr, "x y z", CLocation(), CLocation(1));
+        music.track->ShiftLyricsOfVerse(nullptr, c.right, c.start, c.end, 0);
+        EXPECT_EQ(Verse(music), c.after);
+        EXPECT_EQ(c.start, c.newStart);
+        EXPECT_EQ(c.end, c.newEnd);
+    }
+}
+
+TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
+{
+    MusicText music("60@0+480 62@480+480");
+    music.track->PasteLyricsText(nullptr, "a b", CLocation(), CLocation(1));
+    CTrack* other = music.song.GetTracks().AddTrack(nullptr);
+    other->GetSlice(2, CSlice(480), nullptr, true)->GetEngraveLyric(nullptr, true)->SetText(nullptr, "x\ny");
+    EXPECT_TRUE(music.track->CopyLyricsFromTrack(nullptr, *other, 2, CLocation(), CLocation(1)));
+    EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
+}
+
+// ---- Spans -------------------------------------------------------------------------------------
+
+TEST(Spans, ReachTheEndOfTheirMeasureAtFirst)
+{
+    MusicText music;
+    CEngraveCrescendo* hairpin = music.Measure(1).AddEngraveCrescendo(nullptr, CSlice(480), -100);
+    EXPECT_EQ(hairpin->GetEndLocation(), CLocation(1, 1920));
+    hairpin->SetEnd(nullptr, CLocation(0));
+    EXPECT_EQ(hairpin->GetEndLocation(), CLocation(1, 480));
+}
+
+TEST(Spans, MarkAllStavesBetweenTheirEnds)
+{
+    MusicText music;
+    CTrackList& tracks = music.song.GetTracks();
+    CTrack* lower = tracks.AddTrack(nullptr);
+    CTrack* lowest = tracks.AddTrack(nullptr);
+    music.song.SyncWithTracks(nullptr);
+    CEngraveSlur* slur = music.track->AddEngraveSlur(nullptr, 1, CSlice(), 0);
+    slur->SetEndTrack(nullptr, lower);
+    for (CTrack* track : { music.track, lower, lowest })
+        track->GetMeasures().NeedEngraving().ClearAll();
+    slur->SetEnd(nullptr, CLocation(3, 480));
+    const auto marked = [](CTrack* track) {
+        std::string text;
+        for (int i = 0; i < track->GetMeasureCount(); ++i)
+            text += track->GetMeasures().NeedEngraving().IsSet(i) ? '1' : '0';
+        return text;
+    };
+    EXPECT_EQ(marked(music.track), "01110000");
+    EXPECT_EQ(marked(lower), "01110000");
+    EXPECT_EQ(marked(lowest), "00000000");
+}
+
+TEST(Spans, AreFoundWhereTheyGoOn)
+{
+    MusicText music;
+    const auto add = [&](int measure, int position, CLocation end) {
+        auto* line = music.track->AddEngraveOctave(nullptr, measure, CSlice(position), 0);
+        line->SetEnd(nullptr, end);
+        return line;
+    };
+    CEngraveOctave* wide = add(1, 0, CLocation(6));
+    add(3, 0, CLocation(3, 960));
+    CEngraveOctave* later = add(5, 0, CLocation(5, 960));
+    const auto find = [&](int measure) {
+        return music.track->FindEarlierSpanningEngrave(CEngraveOctave::Class, measure);
+    };
+    EXPECT_EQ(find(0), nullptr);
+    EXPECT_EQ(find(1), wide);
+    EXPECT_EQ(find(4), wide); // over the short one between
+    EXPECT_EQ(find(5), later);
+    EXPECT_EQ(find(6), nullptr);
+}
+
+TEST(Spans, ReverseWithTheirMeaning)
+{
+    MusicText music;
+    CEngraveCrescendo* hairpin = music.track->AddEngraveCrescendo(nullptr, 2, CSlice(480), 0);
+    hairpin->SetEnd(nullptr, CLocation(2, 480));
+    ASSERT_LT(hairpin->GetEndOffset(), hairpin->GetStartOffset());
+    EXPECT_TRUE(hairpin->NormalizeDirection(nullptr));
+    EXPECT_EQ(hairpin->GetKind(), CEngraveCrescendo::Diminuendo);
+    EXPECT_FALSE(hairpin->NormalizeDirection(nullptr));
+}
+
+// ---- Brackets, page texts, sound changes, articulations ----------------------------------------
+
+TEST(Brackets, ComeBackWithTheirList)
+{
+    MusicText music;
+    CConductor& conductor = *music.song.GetConductor();
+    CEngraveBracket* first = conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Brace);
+    CEngraveBracket* second = conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Square);
+    CEngraveBracketList* list = conductor.FindLastBracketList(0, 7);
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->GetFirst(), second);
+    EXPECT_EQ(second->GetNext(), first);
+
+    music.undo.BeginTransaction("Delete");
+    list->Delete(&music.undo);
+    music.undo.EndTransaction();
+    EXPECT_EQ(conductor.FindLastBracketList(0, 7), nullptr);
+    music.undo.Undo();
+    ASSERT_EQ(conductor.FindLastBracketList(0, 7), list);
+    EXPECT_EQ(list->GetCount(), 2);
+    EXPECT_EQ(list->GetFirst(), second);
+    EXPECT_EQ(first->GetList(), list);
+}
+
+TEST(PageTexts, LeaveTheSongAndComeBack)
+{
+    MusicText music;
+    auto* title = new CEngravePageText(nullptr, &music.song);
+    auto* page = new CEngravePageText(nullptr, &music.song);
+    music.undo.BeginTransaction("Delete");
+    title->Delete(&music.undo);
+    music.undo.EndTransaction();
+    EXPECT_EQ(music.song.GetPageTexts().First(), page);
+    music.undo.Undo();
+    EXPECT_EQ(music.song.GetPageTexts().First(), title);
+}
+
+TEST(SoundChanges, GoWithTheirEvents)
+{
+    MusicText music("60@480+480");
+    CEventStream* events = music.track->GetEventStream();
+    auto* event = new CEventInstrumentSoundChange(nullptr, events, 480, 1, 24, 0, nullptr);
+    CreateInstrumentSoundChangeEngraves(*music.track, nullptr);
+    CreateInstrumentSoundChangeEngraves(*music.track, nullptr);
+    CEngraveInstrumentSoundChange* shown =
+        music.track->GetEngraveInstrumentSoundChange(0, CSlice(480), nullptr, false);
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(event->GetEngrave(), shown);
+    EXPECT_EQ(shown->GetKeySwitchKey(), 24);
+
+    music.undo.BeginTransaction("Delete");
+    shown->Delete(&music.undo);
+    music.undo.EndTransaction();
+    EXPECT_EQ(events->GetFirstOf<CEventInstrumentSoundChange>(), nullptr);
+    music.undo.Undo();
+    EXPECT_EQ(events->GetFirstOf<CEventInstrumentSoundChange>(), event);
+    EXPECT_EQ(event->GetEngrave(), shown);
+
+    music.track->PrepareSoundChangesForExport(nullptr);
+    EXPECT_EQ(event->GetTick(), 479);
+    EXPECT_EQ(events->GetFirstOf<CEventNoteOn>()->GetPitch(), 24);
+}
+
+TEST(Articulations, KeepTheTwoThatMatter)
+{
+    CEngraveArticulation marks;
+    const auto kinds = [&] { return std::pair(marks.GetFirstKind(), marks.GetSecondKind()); };
+    marks.AddKind(nullptr, 3, 0);
+    marks.AddKind(nullptr, 5, 0);
+    EXPECT_EQ(kinds(), std::pair(5, 3));
+    marks.AddKind(nullptr, 1, 0);
+    EXPECT_EQ(kinds(), std::pair(5, 1));
+    marks.AddKind(nullptr, 5, 1);
+    EXPECT_EQ(kinds(), std::pair(5, 1));
+    EXPECT_EQ(marks.GetPlacement(), 1);
+    marks.RemoveKind(nullptr, 5);
+    EXPECT_EQ(kinds(), std::pair(1, int(CEngraveArticulation::None)));
+}
+
+// ---- Fonts -------------------------------------------------------------------------------------
+
+TEST(SongFonts, TakeWhatIsUnsetFromThePartsDefault)
+{
+    MusicText music;
+    CSongFontManager& fonts = music.song.GetFonts();
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    const auto lyrics = [&] {
+        return CGlobalFontArray::GetDescription(fonts.GetRoleGlobalFontIndex(part, FontLyrics));
+    };
+    EXPECT_EQ(lyrics().face, "Times New Roman");
+    fonts.SetRoleFont(nullptr, part, FontLyrics, { .size = 120 });
+    music.undo.BeginTransaction("Font");
+    fonts.SetRoleFont(&music.undo, part, FontDefault, { .face = "Arial", .size = 100, .weight = 400 });
+    music.undo.EndTransaction();
+    EXPECT_EQ(lyrics().face, "Arial");
+    EXPECT_EQ(lyrics().size, 120);
+    music.undo.Undo();
+    EXPECT_EQ(lyrics().face, "Times New Roman");
+}
+
+TEST(SongFonts, FollowTextsIntoOtherSongs)
+{
+    MusicText from("60@0+480"), to("60@0+480");
+    const CFontDescription font{ .face = "Arial", .size = 170, .weight = 700 };
+    auto* tempo = from.track->GetEngraveTempo(0, CSlice(), nullptr, true);
+    tempo->SetText(nullptr, "Allegro");
+    tempo->SetFontIndex(nullptr, from.song.GetFonts().FindOrAddFont(font));
+    const auto* copy = tempo->CloneToSlice(nullptr, to.track->GetFirstSlice());
+    EXPECT_EQ(copy->GetText(), "Allegro");
+    EXPECT_EQ(to.song.GetFonts().GetFontDescription(copy->GetFontIndex()), font);
+}
+}

@@ -1,0 +1,150 @@
+#include "engine/engrave/Ornament.h"
+
+#include "engine/engrave/Engrace.h"
+#include "engine/engrave/Enornmnt.h"
+#include "engine/model/Error.h"
+#include "tests/engine/MusicText.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+using O = CEngraveOrnament;
+
+bool Ornament(MusicText& music, int type, int resolution = 60, CLocation at = {})
+{
+    return MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(music.Undo(), *music.track, at,
+                                                                  { .type = type, .resolution = resolution });
+}
+
+TEST(Ornaments, WriteOutWhatTheyPlay)
+{
+    struct
+    {
+        int type, resolution;
+        const char* notes;
+        const char* played;
+    } cases[] = {
+        { O::Trill, 120, "64@0+480",
+          "64@0+60 65@60+60 64@120+60 65@180+60 64@240+60 65@300+60 64@360+60 65@420+60" },
+        { O::MordentUp, 120, "64@0+480", "64@0+60 65@60+60 64@120+360" },
+        { O::MordentDown, 120, "64@0+480", "64@0+60 62@60+60 64@120+360" },
+        { O::TurnAtNote, 60, "60@0+480", "62@0+60 60@60+60 59@120+60 60@180+300" },
+        { O::TurnAfterNote, 60, "60@0+960", "60@0+720 62@720+60 60@780+60 59@840+60 60@900+60" },
+        { O::ArpeggioUp, 120, "67@0+480 64@0+480 60@0+480", "60@0+480 64@60+420 67@120+360" },
+        { O::ArpeggioDown, 120, "67@0+480 64@0+480 60@0+480", "67@0+480 64@60+420 60@120+360" },
+        { O::SingleTremolo, 60, "60@0+240", "60@0+60 60@60+60 60@120+60 60@180+60" },
+        { O::TremoloBetweenChords, 120, "60@0+240 64@240+240", "60@0+120 64@120+120 60@240+120 64@360+120" },
+    };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        ASSERT_TRUE(Ornament(music, c.type, c.resolution)) << c.type << GetLastWarning().text;
+        EXPECT_EQ(music.Notes(), c.played) << c.type;
+        O* ornament = music.track->FindEngraveOrnamentAt(CLocation(), false);
+        ASSERT_TRUE(ornament);
+        EXPECT_EQ(ornament->GetOrnamentType(), c.type);
+        ornament->ConvertToNotes(nullptr);
+        EXPECT_EQ(music.Notes(), c.notes) << c.type;
+        EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(), false), nullptr);
+    }
+}
+
+TEST(Ornaments, AreRefusedWithoutTraces)
+{
+    struct
+    {
+        int type, resolution;
+        const char* notes;
+        int warning;
+    } cases[] = {
+        { O::MordentUp, 60, "64@0+30", 17392 },
+        { O::ArpeggioUp, 60, "64@0+480 60@0+480", 13111 },
+        { O::SingleTremolo, 120, "60@0+240", 31921 },
+        { O::TremoloBetweenChords, 60, "60@0+480", 18737 },
+        { O::TremoloBetweenChords, 60, "60@0+480 64@480+240", 15721 },
+        { O::TurnAtNote, 60, "0@0+480", 13244 },
+    };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        EXPECT_FALSE(Ornament(music, c.type, c.resolution));
+        EXPECT_EQ(GetLastWarning().number, c.warning);
+        EXPECT_EQ(music.Notes(), c.notes);
+    }
+}
+
+TEST(Ornaments, OverABarlineHaveACopyInEachMeasure)
+{
+    MusicText music("60@960+1920");
+    ASSERT_TRUE(Ornament(music, O::Trill, 120, CLocation(0, 960)));
+    O* first = music.track->FindEngraveOrnamentAt(CLocation(0, 960), false);
+    O* second = music.track->FindEngraveOrnamentAt(CLocation(1, 480), false);
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first, second);
+    EXPECT_TRUE(second->IsAwayFromStart());
+    EXPECT_EQ(first->CollectCopies(), std::vector<O*>{ second });
+    second->ConvertToNotes(nullptr);
+    EXPECT_EQ(music.Notes(), "60@960+1920");
+    EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(0, 960), false), nullptr);
+}
+
+TEST(Ornaments, FollowTheirNote)
+{
+    MusicText music("64@480+480");
+    ASSERT_TRUE(Ornament(music, O::MordentUp, 30, CLocation(0, 480)));
+    CEngraveNote* note = music.Find(64, 0, 480);
+    ASSERT_TRUE(note->ReplaceAtNewStart(nullptr, CLocation(0, 240), {})) << GetLastWarning().text;
+    EXPECT_EQ(music.Notes(), "64@240+30 65@270+30 64@300+660");
+    EXPECT_TRUE(music.track->FindEngraveOrnamentAt(CLocation(0, 240), true));
+    EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(0, 480), true), nullptr);
+}
+
+TEST(Ornaments, KeepTheirAccidentalsInCopies)
+{
+    MusicText music("64@0+480");
+    ASSERT_TRUE(Ornament(music, O::TrillWithWavyLine));
+    O* trill = music.track->FindEngraveOrnamentAt(CLocation(), true);
+    trill->SetAccidentals(nullptr, 1, 16, true);
+    EXPECT_EQ(music.Notes().substr(0, 16), "64@0+60 66@60+60");
+    O* copy = trill->CopyShifted(nullptr, *music.track, CLocation(2), CLocation(7), 3840);
+    EXPECT_EQ(copy->GetOrnamentType(), O::TrillWithWavyLine);
+    EXPECT_EQ(copy->GetAccidentalOptions()->upper, 1);
+    EXPECT_EQ(copy->GetStartLocation(), CLocation(2));
+    EXPECT_EQ(copy->GetEndLocation(), CLocation(2, 480));
+}
+
+TEST(GraceNotes, NeedALongNoteBeside)
+{
+    struct
+    {
+        const char* notes;
+        int start;
+        bool valid;
+    } cases[] = { { "60@0+480 62@380+100 64@480+480", 380, true }, { "60@0+480 62@280+200 64@480+480", 280, false } };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        CLocation start(0, c.start), end(0, 480);
+        EXPECT_EQ(music.track->ValidateGraceNoteSpan(nullptr, false, start, end), c.valid);
+    }
+    EXPECT_EQ(GetLastWarning().number, 13243);
+}
+
+TEST(GraceNotes, ChangeTheirType)
+{
+    MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");
+    ASSERT_TRUE(music.track->CreateGraceNoteGroup(nullptr, CLocation(0, 720), CLocation(0, 960), false, 3, true));
+    auto* group = music.track->GetSliceAtLocation(CLocation(0, 960))->FindGraceNoteGroup();
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->CountGraceChords(), 2);
+    EXPECT_EQ(group->GetSizeClass(), 2);
+    EXPECT_EQ(group->GetChordRole(CLocation(0, 720)), CEngraveGraceNoteGroup::TrailingGrace);
+
+    const auto moved = group->ConvertType(nullptr, true);
+    EXPECT_EQ(moved.size(), 3u);
+    EXPECT_EQ(music.Notes(), "60@0+960 62@960+120 64@1080+120 65@1200+960");
+    EXPECT_EQ(music.Find(65, 0, 1200)->GetAttackTick(), 960);
+    EXPECT_EQ(music.Find(62, 0, 960)->GetAttackTick(), 960);
+    EXPECT_EQ(group->GetStartLocation(), CLocation(0, 960));
+}
+}
