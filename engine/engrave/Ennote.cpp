@@ -650,17 +650,32 @@ void CEngraveNote::SetNoteHeadShape(CUndoManager* undo, int shape)
 
 // ---- The file ----------------------------------------------------------------------------------
 
+namespace {
+
+void RequireLoaded(bool condition)
+{
+    if (!condition)
+        throw CArchiveException(CArchiveException::BadData, "The pieces of a note do not fit");
+}
+}
+
 void CEngraveNote::CheckLoaded() const
 {
-    // Pieces follow each other in time, so no chain can bite its tail.
+    RequireLoaded(m_event && m_event->GetStream() && m_event->GetTrack() == GetSlice()->GetTrack());
     const CEngraveNote* previous = GetPreviousPiece();
-    const CEngraveNote* next = GetNextPiece();
-    const bool sound = m_parent && m_event && (!next || next->m_previousPiece == this) &&
-                       (previous ? previous->m_nextPiece == this && previous->m_event == m_event &&
-                                       previous->m_parent && previous->GetLocation() < GetLocation()
-                                 : m_event->GetFirstEngrave() == this);
-    if (!sound)
-        throw CArchiveException(CArchiveException::BadData, "The pieces of a note do not fit");
+    RequireLoaded(previous ? previous->m_nextPiece == this : m_event->GetFirstEngrave() == this);
+}
+
+// Pieces follow each other in time, so no chain can bite its tail.
+void CEngraveNote::CheckLoadedPieces(const CEventNoteOn& event)
+{
+    const CEngraveNote* before = nullptr;
+    for (const CEngraveNote* piece = event.GetEngraveNote(); piece; piece = piece->GetNextPiece()) {
+        RequireLoaded(piece->m_event == &event && piece->m_previousPiece == before &&
+                      As<CTrackMeasure>(piece->m_parent ? piece->m_parent->GetParent() : nullptr) &&
+                      (!before || before->GetLocation() < piece->GetLocation()));
+        before = piece;
+    }
 }
 
 void CEngraveNote::Serialize(CArchive& ar)

@@ -161,8 +161,9 @@ public:
     void PrepareToModify(CUndoManager* undo) override;
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;
-    // After loading: throws when the note and its pieces do not know each other.
+    // After loading: they throw when event, note and pieces do not know each other.
     void CheckLoaded() const;
+    static void CheckLoadedPieces(const CEventNoteOn& event);
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:

@@ -1,5 +1,6 @@
 #include "engine/model/Evntstrm.h"
 
+#include "engine/engrave/Ennote.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntcont.h"
 #include "engine/model/Evntnote.h"
@@ -71,6 +72,7 @@ void CEventStream::FinishLoading()
         if (event->m_stream != this)
             RefuseFile();
         if (auto* on = As<CEventNoteOn>(event)) {
+            CEngraveNote::CheckLoadedPieces(*on);
             if (on->GetNoteOff() && on->GetNoteOff()->GetNoteOn() != on)
                 on->SetNoteOff(nullptr);
         } else if (auto* off = As<CEventNoteOff>(event)) {

@@ -71,6 +71,7 @@ void CTrackMeasureSlice::CheckLoaded() const
     const CEngraveNote* before = nullptr;
     for (auto* note = m_firstNote; note; note = note->GetNextInSlice()) {
         require(note->GetParent() == this && note->GetPreviousInSlice() == before);
+        note->CheckLoaded();
         before = note;
     }
     require(before == m_lastNote);
