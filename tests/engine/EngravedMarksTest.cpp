@@ -30,8 +30,11 @@ TEST(Lyrics, VersesAreLines)
         const char* syllable;
         const char* after;
     } cases[] = {
-        { "x\n\nz", 1, "y", "x\ny\nz" },    { "x", 3, "y", "x\n\n\ny" },       { "x\r\ny\r\nz", 1, "", "x\r\n\r\nz" },
-        { "x\ry", 1, "z", "x\rz" },         { "", 0, "x", "x" },
+        { "x\n\nz", 1, "y", "x\ny\nz" },
+        { "x", 3, "y", "x\n\n\ny" },
+        { "x\r\ny\r\nz", 1, "", "x\r\n\r\nz" },
+        { "x\ry", 1, "z", "x\rz" },
+        { "", 0, "x", "x" },
     };
     for (auto& c : cases) {
         CEngraveLyric lyric;
@@ -46,7 +49,8 @@ TEST(Lyrics, VersesAreLines)
 std::string Verse(const MusicText& music, int verse = 0)
 {
     std::string text;
-    for (auto* slice = music.track->GetFirstSlice(); slice; slice = music.track->GetNextSlice(slice)) {
+    for (auto* slice = music.track->GetFirstSlice(); slice;
+         slice = music.track->GetNextSlice(slice)) {
         const auto* lyric = slice->FindMark<CEngraveLyric>();
         const std::string syllable = lyric ? lyric->GetVerseText(verse) : "";
         text += (text.empty() ? "" : " ") + (syllable.empty() ? "-" : syllable);
@@ -58,7 +62,8 @@ TEST(Lyrics, ArePastedToTheNotes)
 {
     MusicText music("60@0+480 62@480+960 50@960+480/2 64@1440+480 65@1:0+480");
     const CLocation start, end(1, 480);
-    music.track->PasteLyricsText(nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start, end);
+    music.track->PasteLyricsText(nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start,
+                                 end);
     EXPECT_EQ(Verse(music), "la - - li lo");
     EXPECT_EQ(Verse(music, 1), "a b - - -");
     music.track->PasteLyricsText(nullptr, "c", start, end);
@@ -94,7 +99,9 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
     MusicText music("60@0+480 62@480+480");
     music.track->PasteLyricsText(nullptr, "a b", CLocation(), CLocation(1));
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
-    other->GetSlice(2, CSlice(480), nullptr, true)->GetEngraveLyric(nullptr, true)->SetText(nullptr, "x\ny");
+    other->GetSlice(2, CSlice(480), nullptr, true)
+        ->GetEngraveLyric(nullptr, true)
+        ->SetText(nullptr, "x\ny");
     EXPECT_TRUE(music.track->CopyLyricsFromTrack(nullptr, *other, 2, CLocation(), CLocation(1)));
     EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
 }
@@ -171,8 +178,10 @@ TEST(Brackets, ComeBackWithTheirList)
 {
     MusicText music;
     CConductor& conductor = *music.song.GetConductor();
-    CEngraveBracket* first = conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Brace);
-    CEngraveBracket* second = conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Square);
+    CEngraveBracket* first =
+        conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Brace);
+    CEngraveBracket* second =
+        conductor.AddEngraveBracket(nullptr, music.track, music.track, CEngraveBracket::Square);
     CEngraveBracketList* list = conductor.FindLastBracketList(0, 7);
     ASSERT_TRUE(list);
     EXPECT_EQ(list->GetFirst(), second);
@@ -257,7 +266,8 @@ TEST(SongFonts, TakeWhatIsUnsetFromThePartsDefault)
     EXPECT_EQ(lyrics().face, "Times New Roman");
     fonts.SetRoleFont(nullptr, part, FontLyrics, { .size = 120 });
     music.undo.BeginTransaction("Font");
-    fonts.SetRoleFont(&music.undo, part, FontDefault, { .face = "Arial", .size = 100, .weight = 400 });
+    fonts.SetRoleFont(&music.undo, part, FontDefault,
+                      { .face = "Arial", .size = 100, .weight = 400 });
     music.undo.EndTransaction();
     EXPECT_EQ(lyrics().face, "Arial");
     EXPECT_EQ(lyrics().size, 120);

@@ -11,7 +11,8 @@ namespace {
 // "0." a dotted quarter, "-1" a half, "1 + 32" an eighth and as much again left over.
 std::string Text(const NotatedValue& value)
 {
-    std::string text = std::to_string(std::max(value.left, value.right)) + std::string(value.dots, '.');
+    std::string text =
+        std::to_string(std::max(value.left, value.right)) + std::string(value.dots, '.');
     return value.remainder ? text + " + " + std::to_string(value.remainder) : text;
 }
 
@@ -26,34 +27,29 @@ TEST(NotatedValues, FollowTheMeter)
         int position, length;
         const char* value;
     } cases[] = {
-        { "4", 4, false, 0, 256, "-2" },
-        { "4", 4, false, 0, 64, "0" },
-        { "4", 4, false, 64, 128, "-1" },
-        { "4", 4, false, 64, 192, "-1." },
-        { "4", 4, false, 0, 96, "0." },
-        { "4", 4, false, 0, 192, "-1." },
-        { "3", 4, false, 64, 128, "-1" },
-        { "3", 4, false, 0, 192, "-1." },
-        { "2", 4, false, 0, 96, "0." },
-        { "6", 8, false, 0, 96, "0." },
-        { "3+3", 8, false, 0, 192, "-1." },
-        { "3+3", 8, false, 96, 96, "0." },
-        { "2+2+2+2", 8, false, 0, 96, "0." },
-        { "2+2+2+2", 8, false, 128, 96, "0." },
-        { "2+2", 4, true, 0, 256, "-2" },
-        { "4", 4, true, 0, 256, "-2" },
+        { "4", 4, false, 0, 256, "-2" },      { "4", 4, false, 0, 64, "0" },
+        { "4", 4, false, 64, 128, "-1" },     { "4", 4, false, 64, 192, "-1." },
+        { "4", 4, false, 0, 96, "0." },       { "4", 4, false, 0, 192, "-1." },
+        { "3", 4, false, 64, 128, "-1" },     { "3", 4, false, 0, 192, "-1." },
+        { "2", 4, false, 0, 96, "0." },       { "6", 8, false, 0, 96, "0." },
+        { "3+3", 8, false, 0, 192, "-1." },   { "3+3", 8, false, 96, 96, "0." },
+        { "2+2+2+2", 8, false, 0, 96, "0." }, { "2+2+2+2", 8, false, 128, 96, "0." },
+        { "2+2", 4, true, 0, 256, "-2" },     { "4", 4, true, 0, 256, "-2" },
     };
     for (auto& c : cases)
-        EXPECT_EQ(Text(NotateDuration(c.rest, c.position, c.length, CMeterDef(c.numerator, c.denominator))), c.value)
+        EXPECT_EQ(Text(NotateDuration(c.rest, c.position, c.length,
+                                      CMeterDef(c.numerator, c.denominator))),
+                  c.value)
             << c.numerator << '/' << c.denominator << ": " << c.length << " at " << c.position;
 }
 
 // No value may hold more than the length, and what it holds must be a value with dots.
 TEST(NotatedValues, AlwaysAddUp)
 {
-    for (const CMeterDef& meter : { CMeterDef(4, 4), CMeterDef(3, 4), CMeterDef(2, 2), CMeterDef(6, 8),
-                                    CMeterDef("3+3", 8), CMeterDef("2+2+3", 8), CMeterDef("2+2+2+2", 8),
-                                    CMeterDef(5, 4), CMeterDef("3+3+3+3", 8), CMeterDef(3, 8) }) {
+    for (const CMeterDef& meter :
+         { CMeterDef(4, 4), CMeterDef(3, 4), CMeterDef(2, 2), CMeterDef(6, 8), CMeterDef("3+3", 8),
+           CMeterDef("2+2+3", 8), CMeterDef("2+2+2+2", 8), CMeterDef(5, 4), CMeterDef("3+3+3+3", 8),
+           CMeterDef(3, 8) }) {
         const int measure = meter.GetMeasureLength() * 2 / 15;
         for (bool rest : { false, true })
             for (int position = 0; position < measure; position += 4)
@@ -63,9 +59,10 @@ TEST(NotatedValues, AlwaysAddUp)
                     const int beams = std::max(value.left, value.right);
                     const int plain = beams >= 0 ? 64 >> beams : 64 << -beams;
                     const int written = plain * 2 - (plain >> value.dots);
-                    EXPECT_EQ(held, written) << meter.FormatNumerator() << '/' << int(meter.denominator)
-                                             << (rest ? " rest " : " note ") << length << " at " << position << ": "
-                                             << Text(value);
+                    EXPECT_EQ(held, written)
+                        << meter.FormatNumerator() << '/' << int(meter.denominator)
+                        << (rest ? " rest " : " note ") << length << " at " << position << ": "
+                        << Text(value);
                     if (held != written)
                         return;
                 }
@@ -79,12 +76,8 @@ TEST(NotatedValues, InTuplets)
         int position, length, kind, unit;
         const char* value;
     } cases[] = {
-        { 0, 32, 3, 32, "1" },
-        { 0, 48, 3, 32, "1." },
-        { 0, 64, 3, 32, "0" },
-        { 32, 64, 3, 32, "0" },
-        { 64, 64, 3, 32, "1 + 32" },
-        { 0, 64, 3, 64, "0" },
+        { 0, 32, 3, 32, "1" },  { 0, 48, 3, 32, "1." },      { 0, 64, 3, 32, "0" },
+        { 32, 64, 3, 32, "0" }, { 64, 64, 3, 32, "1 + 32" }, { 0, 64, 3, 64, "0" },
         { 16, 16, 5, 16, "2" },
     };
     for (auto& c : cases)

@@ -15,8 +15,8 @@ using O = CEngraveOrnament;
 
 bool Ornament(MusicText& music, int type, int resolution = 60, CLocation at = {})
 {
-    return MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(music.Undo(), *music.track, at,
-                                                                  { .type = type, .resolution = resolution });
+    return MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        music.Undo(), *music.track, at, { .type = type, .resolution = resolution });
 }
 
 TEST(Ornaments, WriteOutWhatTheyPlay)
@@ -36,7 +36,8 @@ TEST(Ornaments, WriteOutWhatTheyPlay)
         { O::ArpeggioUp, 120, "67@0+480 64@0+480 60@0+480", "60@0+480 64@60+420 67@120+360" },
         { O::ArpeggioDown, 120, "67@0+480 64@0+480 60@0+480", "67@0+480 64@60+420 60@120+360" },
         { O::SingleTremolo, 60, "60@0+240", "60@0+60 60@60+60 60@120+60 60@180+60" },
-        { O::TremoloBetweenChords, 120, "60@0+240 64@240+240", "60@0+120 64@120+120 60@240+120 64@360+120" },
+        { O::TremoloBetweenChords, 120, "60@0+240 64@240+240",
+          "60@0+120 64@120+120 60@240+120 64@360+120" },
     };
     for (auto& c : cases) {
         MusicText music(c.notes);
@@ -121,7 +122,8 @@ TEST(GraceNotes, NeedALongNoteBeside)
         const char* notes;
         int start;
         bool valid;
-    } cases[] = { { "60@0+480 62@380+100 64@480+480", 380, true }, { "60@0+480 62@280+200 64@480+480", 280, false } };
+    } cases[] = { { "60@0+480 62@380+100 64@480+480", 380, true },
+                  { "60@0+480 62@280+200 64@480+480", 280, false } };
     for (auto& c : cases) {
         MusicText music(c.notes);
         CLocation start(0, c.start), end(0, 480);
@@ -133,7 +135,8 @@ TEST(GraceNotes, NeedALongNoteBeside)
 TEST(GraceNotes, ChangeTheirType)
 {
     MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");
-    ASSERT_TRUE(music.track->CreateGraceNoteGroup(nullptr, CLocation(0, 720), CLocation(0, 960), false, 3, true));
+    ASSERT_TRUE(music.track->CreateGraceNoteGroup(nullptr, CLocation(0, 720), CLocation(0, 960),
+                                                  false, 3, true));
     auto* group = music.track->GetSliceAtLocation(CLocation(0, 960))->FindGraceNoteGroup();
     ASSERT_TRUE(group);
     EXPECT_EQ(group->CountGraceChords(), 2);

@@ -52,11 +52,14 @@ TEST(Zones, SplitAndCombineVoices)
 {
     const auto split = [](int from, int to) {
         return [=](CTrackMeasure& m) {
-            m.SplitVoicesInRange(nullptr, CSlice(from), CSlice(to), false, 62, true, true, true, true);
+            m.SplitVoicesInRange(nullptr, CSlice(from), CSlice(to), false, 62, true, true, true,
+                                 true);
         };
     };
     const auto combine = [](int from, int to) {
-        return [=](CTrackMeasure& m) { m.CombineVoicesInRange(nullptr, CSlice(from), CSlice(to), true); };
+        return [=](CTrackMeasure& m) {
+            m.CombineVoicesInRange(nullptr, CSlice(from), CSlice(to), true);
+        };
     };
     struct
     {
@@ -82,10 +85,12 @@ TEST(Zones, SplitAndCombineVoices)
 TEST(Zones, SplitVoicesTakeNotesByPitch)
 {
     MusicText music("65@0+480 62@0+480 60@0+480 62@480+480");
-    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(1920), false, 62, true, true, true, true);
+    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(1920), false, 62, true, true,
+                                       true, true);
     EXPECT_EQ(music.Notes(), "65@0+480/1 62@0+480/2 60@0+480/2 62@480+480/2");
     music.Measure().CombineVoicesInRange(nullptr, CSlice(0), CSlice(960), true);
-    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(960), true, 62, true, true, true, true);
+    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(960), true, 62, true, true, true,
+                                       true);
     EXPECT_EQ(music.Notes(), "65@0+480/1 62@0+480/1 60@0+480/2 62@480+480/1");
 }
 
@@ -94,7 +99,8 @@ TEST(Zones, ScaledMeasuresTurnPairsIntoTriplets)
     struct
     {
         int tuplet, a, b, scaled;
-    } cases[] = { { 0, 3, 2, 3 }, { 3, 1, 1, 3 }, { 3, 3, 2, 0 }, { 5, 3, 5, 3 }, { 0, 2, 1, 0 }, { 0, 5, 2, 0 } };
+    } cases[] = { { 0, 3, 2, 3 }, { 3, 1, 1, 3 }, { 3, 3, 2, 0 },
+                  { 5, 3, 5, 3 }, { 0, 2, 1, 0 }, { 0, 5, 2, 0 } };
     for (auto& c : cases) {
         MusicText music;
         SetZones(music.Measure(), "960");
@@ -126,8 +132,9 @@ TEST(Tuplets, SayWhichNoteDoesNotFit)
         const char* note;
         int warning; // 0: it fits
     } cases[] = {
-        { "60@160+160", 0 },      { "60@100+160", 11001 }, { "60@160+100", 11002 }, { "60@480+480", 0 },
-        { "60@500+460", 11003 },  { "60@960+100", 11004 }, { "60@320+1600", 0 },
+        { "60@160+160", 0 },  { "60@100+160", 11001 }, { "60@160+100", 11002 },
+        { "60@480+480", 0 },  { "60@500+460", 11003 }, { "60@960+100", 11004 },
+        { "60@320+1600", 0 },
     };
     for (auto& c : cases) {
         MusicText music;
@@ -159,7 +166,8 @@ TEST(Tuplets, DissolveOntoPlainPositions)
         music.Write(c.notes);
         music.Measure().GetFirstZone()->RemoveTuplet(nullptr, false);
         EXPECT_EQ(music.Zones(), "0");
-        EXPECT_TRUE(music.Measure().CheckAllZones(true, true)) << c.notes << " became " << music.Notes();
+        EXPECT_TRUE(music.Measure().CheckAllZones(true, true))
+            << c.notes << " became " << music.Notes();
         if (c.dissolved) {
             EXPECT_EQ(music.Notes(), c.dissolved);
         }
@@ -175,8 +183,9 @@ TEST(Tuplets, DivideAndCombine)
     EXPECT_EQ(music.Zones(), "0x3 480x3 960");
     measure.CombineTuplets(nullptr, measure.GetFirstZone(), measure.GetFirstZone()->GetNext());
     EXPECT_EQ(music.Zones(), "0x3 960");
-    EXPECT_THROW(measure.CombineTuplets(nullptr, measure.GetFirstZone(), measure.GetFirstZone()->GetNext()),
-                 CNotationException);
+    EXPECT_THROW(
+        measure.CombineTuplets(nullptr, measure.GetFirstZone(), measure.GetFirstZone()->GetNext()),
+        CNotationException);
     EXPECT_EQ(GetLastWarning().number, 10220);
 }
 
