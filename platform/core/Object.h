@@ -32,6 +32,9 @@ public:
 
     // The persistent class of that name, or null.
     static const CRuntimeClass* Find(std::string_view name);
+    // All classes, one after the other.
+    static const CRuntimeClass* First() { return s_first; }
+    const CRuntimeClass* Next() const { return m_next; }
 
 private:
     const CRuntimeClass* m_next;

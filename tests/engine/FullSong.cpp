@@ -1,0 +1,188 @@
+#include "tests/engine/FullSong.h"
+
+#include "engine/engrave/Enadjbar.h"
+#include "engine/engrave/Enarpegg.h"
+#include "engine/engrave/Enarticl.h"
+#include "engine/engrave/Enbarlne.h"
+#include "engine/engrave/Enbeam.h"
+#include "engine/engrave/Enbrackt.h"
+#include "engine/engrave/Enchrdnm.h"
+#include "engine/engrave/Encresc.h"
+#include "engine/engrave/Endynmrk.h"
+#include "engine/engrave/Enfinger.h"
+#include "engine/engrave/Enfreetx.h"
+#include "engine/engrave/Engrace.h"
+#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/Enmordnt.h"
+#include "engine/engrave/Enoctave.h"
+#include "engine/engrave/Enpedal.h"
+#include "engine/engrave/Enpgtext.h"
+#include "engine/engrave/Enrehrsl.h"
+#include "engine/engrave/Enshape.h"
+#include "engine/engrave/Enslur.h"
+#include "engine/engrave/Ensnd.h"
+#include "engine/engrave/Enspellg.h"
+#include "engine/engrave/Entempo.h"
+#include "engine/engrave/Entie.h"
+#include "engine/engrave/Entremel.h"
+#include "engine/engrave/Entrill.h"
+#include "engine/engrave/Enturn.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Evntbend.h"
+#include "engine/model/Evntchrd.h"
+#include "engine/model/Evntcmnt.h"
+#include "engine/model/Evntctrl.h"
+#include "engine/model/Evntkysg.h"
+#include "engine/model/Evntlyrc.h"
+#include "engine/model/Evntmark.h"
+#include "engine/model/Evntpass.h"
+#include "engine/model/Evntpres.h"
+#include "engine/model/Evntprog.h"
+#include "engine/model/Evntrpn.h"
+#include "engine/model/Evntsnd.h"
+#include "engine/model/Evntsysx.h"
+#include "engine/model/Evnttmpo.h"
+#include "engine/model/Namesysx.h"
+#include "engine/model/Trcklist.h"
+#include "engine/model/Trmclef.h"
+#include "engine/playback/Pickup.h"
+
+using namespace NE;
+
+namespace {
+
+void AddEvents(CSong& song, CTrack& track)
+{
+    CEventStream* stream = track.GetEventStream();
+    new CEventPitchBend(nullptr, stream, 10, 0, 70);
+    new CEventChordName(nullptr, stream, 20, "Am7");
+    (new CEventComment(nullptr, stream, 30))->SetTexts(nullptr, { { "Slower here" } });
+    new CEventControlChange(nullptr, stream, 40, 64, 127 << 7);
+    new CEventKeySig(nullptr, stream, 50, CKeyDef::FromFifths(-3));
+    new CEventLyric(nullptr, stream, 60, "la");
+    new CEventMarker(nullptr, stream, 70, "Verse");
+    new CEventPassThrough(nullptr, stream, 80, 0x7F, { 1, 2, 3 });
+    new CEventPressure(nullptr, stream, 90, CEventPressure::KeyPressure, 60, 99);
+    new CEventProgramChange(nullptr, stream, 100, 12);
+    new CEventRPNorNRPN(nullptr, stream, 110, 101, 0, 256);
+    CNamedSysEx* reset = song.GetNamedSysExList().AddNew(nullptr);
+    reset->SetName(nullptr, "Reset");
+    reset->SetData(nullptr, { 0xF0, 0x7E, 0x7F, 9, 1, 0xF7 });
+    (new CEventSysEx(nullptr, stream, 120))->SetNamedSysEx(nullptr, reset);
+    (new CEventSysEx(nullptr, stream, 130))->SetData(nullptr, { 0xF0, 0x43, 0xF7 });
+    new CEventTempo(nullptr, song.GetConductor()->GetEventStream(), 0, 600000);
+}
+
+// A quarter note on each beat of the first measures, the last of them tied over the barline.
+void AddNotes(CTrack& track)
+{
+    for (int i = 0; i < 8; ++i) {
+        const int tick = i * 480;
+        CTrackMeasureSlice* slice = track.GetSlice(i / 4, CSlice(tick % 1920), nullptr, true);
+        slice->AddNewNote(nullptr, CLocation((i + 1) / 4, (tick + 480) % 1920), 0, 60 + i, tick, 80,
+                          tick + 460, 64);
+    }
+    CTrackMeasureSlice* last = track.GetSlice(2, CSlice(1440), nullptr, true);
+    last->AddNewNote(nullptr, CLocation(3, 480), 0, 72, 5280, 80, 6200, 64);
+    track.GetSlice(3, CSlice(), nullptr, true);
+}
+
+void AddMarks(CTrack& track)
+{
+    CTrackMeasureSlice& slice = *track.GetSlice(0, CSlice(), nullptr, true);
+    slice.GetEngraveLyric(nullptr, true)->SetText(nullptr, "Lul-\nSleep");
+    slice.GetEngraveSpelling(nullptr, true)->SetText(nullptr, "C#");
+    slice.GetEngraveChordName(nullptr, true)->SetText(nullptr, "Cm");
+    slice.GetEngraveTempo(nullptr, true)->SetText(nullptr, "Allegro");
+    slice.GetEngraveDynamicMark(nullptr, true);
+    slice.GetRehearsalMark(nullptr, true);
+    slice.GetEngraveFingering(nullptr, true);
+    slice.GetEngraveInstrumentSoundChange(nullptr, true);
+    slice.GetEngraveTie(nullptr, true);
+    CTrackMeasureSliceVoice* voice = slice.GetVoice(0, nullptr, true);
+    voice->GetEngraveBeamGroup(nullptr, true);
+    voice->GetEngraveArticulation(nullptr, true);
+    track.GetTrackMeasure(0)->SetMidMeasureClef(nullptr, CSlice(960), ClefBass);
+
+    auto* text = new CEngraveFreeText(nullptr, track.GetTrackMeasure(1), CSlice(480));
+    text->SetText(nullptr, "dolce");
+    track.AddEngraveSlur(nullptr, 0, CSlice(), 0);
+    track.AddEngraveCrescendo(nullptr, 0, CSlice(480), 300);
+    track.AddEngraveShape(nullptr, 1, CSlice(), -100);
+    track.AddEngraveOctave(nullptr, 1, CSlice(), -200);
+    track.GetEngravePedal(1, CSlice(), nullptr, true);
+    track.GetTrackMeasure(0)->SetLayoutValue(nullptr, track.GetSong()->GetCurrentStaffArrangement(),
+                                             32);
+}
+
+void AddOrnaments(CTrack& track)
+{
+    int at = 0;
+    auto next = [&] {
+        at += 480;
+        return track.GetSlice(at / 1920, CSlice(at % 1920), nullptr, true);
+    };
+    auto place = [&](int ticks) { return CLocation((at + ticks) / 1920, (at + ticks) % 1920); };
+    CTrackMeasureSlice* slice = next();
+    new CEngraveArpeggio(nullptr, slice, place(0), place(480), CEngraveOrnament::ArpeggioUp);
+    slice = next();
+    new CEngraveMordent(nullptr, slice, place(0), place(480), CEngraveOrnament::MordentUp);
+    slice = next();
+    new CEngraveTurn(nullptr, slice, place(0), place(480), CEngraveOrnament::TurnAtNote);
+    slice = next();
+    new CEngraveTrill(nullptr, slice, place(0), place(480));
+    slice = next();
+    new CEngraveTremelo(nullptr, slice, place(0), place(480), CEngraveOrnament::SingleTremolo);
+    slice = next();
+    new CEngraveGraceNoteGroup(nullptr, slice, place(0), place(480), true);
+}
+
+void AddMeasureSettings(CSong& song)
+{
+    CConductor& conductor = *song.GetConductor();
+    CStaffArrangement* part = song.GetCurrentStaffArrangement();
+    conductor.SetRepeatStart(0, true);
+    conductor.SetEnding(1, 1, 1, 0);
+    conductor.SetRepeatEnd(1, true);
+    conductor.SetEnding(2, 2, 1, 0);
+    conductor.GetEngraveBarline(1, nullptr, true);
+    conductor.AddEngraveBracket(nullptr, song.GetTracks()[1], song.GetTracks()[2],
+                                CEngraveBracket::Brace);
+    CConductorMeasure& measure = *conductor.GetConductorMeasure(1);
+    measure.SetLayoutMark(nullptr, part, CConductorMeasureLayoutItem::SystemBreak, true);
+    measure.AddHorizontalSpace(nullptr, 64, CSlice(), CSlice(480));
+    new CEngraveAdjustmentBarline(nullptr, &measure, CSlice(960));
+}
+
+}
+
+std::unique_ptr<CSong> MakeFullSong(CUndoManager* undo)
+{
+    auto song = std::make_unique<CSong>(CSongHost(), undo);
+    song->SetUndoEnabled(false);
+    CConductor& conductor = *song->GetConductor();
+    conductor.AppendMeasures(nullptr, 6 - conductor.GetMeasureCount());
+    for (const char* name : { "Flute", "Piano" }) {
+        CTrack* track = song->GetTracks().AddTrack(nullptr, true, nullptr, true);
+        track->SetName(nullptr, name);
+        track->EnsureMeasureCount(nullptr, conductor.GetMeasureCount());
+    }
+    song->SyncWithTracks(nullptr);
+    CTrack& flute = *song->GetTracks()[1];
+    AddNotes(flute);
+    AddEvents(*song, flute);
+    AddMarks(flute);
+    AddOrnaments(flute);
+    AddMeasureSettings(*song);
+
+    (new CEngravePageText(nullptr, song.get()))->SetText(nullptr, "Page <page>");
+    song->GetCurrentStaffArrangement()->SetName(nullptr, "Score");
+    song->GetCurrentStaffArrangement()->Duplicate(nullptr, &song->GetStaffArrangements());
+    song->SetTitle(nullptr, "Träumerei");
+    song->SetText(nullptr, SongText::Lyricist, "Łucja"); // no letter of the Western code page
+    song->SetMeasureNumbering(nullptr, 1, 5);
+    song->SetTempoGraphRange(nullptr, 40, 200);
+    song->eventListFilter.pitchBend = false;
+    song->SetUndoEnabled(undo != nullptr);
+    return song;
+}

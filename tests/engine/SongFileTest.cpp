@@ -1,0 +1,132 @@
+#include "engine/model/Conductr.h"
+#include "engine/model/Evntcmnt.h"
+#include "engine/model/Evntstrm.h"
+#include "engine/model/Songfile.h"
+#include "engine/model/Trcklist.h"
+#include "platform/core/Archive.h"
+#include "tests/engine/FullSong.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+SongPtr Load(const Bytes& bytes, std::string* reason = nullptr)
+{
+    std::string error;
+    SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    EXPECT_EQ(song == nullptr, !error.empty());
+    if (reason)
+        *reason = error;
+    return song;
+}
+
+struct CClassCounter : CArchiveObserver
+{
+    void OnClass(const CRuntimeClass& c, int, std::uint32_t) override
+    {
+        classes.insert(std::string(c.name));
+    }
+    std::set<std::string> classes;
+};
+
+TEST(SongFile, KeepsOneOfEveryClass)
+{
+    const Bytes bytes = SongToBytes(*MakeFullSong());
+
+    CClassCounter counter;
+    CArchive ar(bytes.data(), bytes.size());
+    ar.SetObserver(&counter);
+    std::unique_ptr<CSong> song(static_cast<CSong*>(ar.ReadObject(CSong::Class)));
+    // Those that others derive from, and those that lie in other records without their class.
+    const std::set<std::string> never = {
+        "CEngrave", "CEngraveManyToOneEvent", "CTrackMeasureSliceEngrave", "CEngraveSpanningObject",
+        "CEngraveOrnament", "CEngraveTextCell", "CEvent", "CEventOneToManyEngrave",
+        "CTrackPosition", "CLayoutItem", "CTrackMeasureLayoutItem", "CConductorMeasureLayoutItem",
+        "CPickupBeatsOptions", "CUndoableObArray", "CEngraveUpbeat", "CEventContinuous"
+    };
+    std::string missing;
+    for (const CRuntimeClass* c = CRuntimeClass::First(); c; c = c->Next()) {
+        const std::string name(c->name);
+        if (c->factory && c->schema >= 0 && !never.count(name) && !counter.classes.count(name))
+            missing += name + ' ';
+    }
+    EXPECT_EQ(missing, "");
+    EXPECT_EQ(SongToBytes(*Load(bytes)), bytes);
+}
+
+TEST(SongFile, KeepsTextsThatOlderReadersDoNotKnow)
+{
+    SongPtr song = Load(SongToBytes(*MakeFullSong()));
+    EXPECT_EQ(song->GetText(SongText::Lyricist), "Łucja");
+    auto* comment = song->GetTracks()[1]->GetEventStream()->GetFirstOf<CEventComment>();
+    ASSERT_TRUE(comment);
+    EXPECT_EQ(comment->GetTexts()[0], "Slower here");
+
+    Bytes followed = SongToBytes(*song);
+    followed.insert(followed.end(), { 250, 1, 2 }); // by something that is not ours
+    EXPECT_TRUE(Load(followed));
+}
+
+// Each version that changed the file, written as that version had it, opens, and settles: what is
+// written from there comes back as it is.
+TEST(SongFile, OpensEveryOlderVersion)
+{
+    for (int version = 409; version <= CSong::FileVersion; ++version) {
+        SCOPED_TRACE(version);
+        SongPtr song = Load(SongToBytes(*MakeFullSong(), version));
+        ASSERT_TRUE(song);
+        EXPECT_EQ(song->GetFileVersion(), version);
+        const Bytes now = SongToBytes(*song);
+        SongPtr again = Load(now);
+        ASSERT_TRUE(again);
+        EXPECT_EQ(SongToBytes(*again), now);
+    }
+}
+
+TEST(SongFile, GivesOlderSongsWhatTheyDoNotSay)
+{
+    auto open = [](int version) { return Load(SongToBytes(*MakeFullSong(), version)); };
+    EXPECT_EQ(open(418)->GetTitle(), "-- Song Title --");
+    EXPECT_EQ(open(419)->GetTitle(), "Träumerei");
+    EXPECT_EQ(open(436)->GetTempoGraphRange().last, 240);
+    EXPECT_EQ(open(437)->GetTempoGraphRange().last, 200);
+    EXPECT_EQ(open(440)->GetCurrentStaffArrangement()->GetPageSetup().topOfFirstPage, 1500);
+    EXPECT_EQ(open(442)->GetCurrentStaffArrangement()->GetPageSetup().topOfFirstPage, 750);
+    EXPECT_EQ(open(459)->GetStaffArrangements().Size(), 1u);
+    EXPECT_EQ(open(460)->GetStaffArrangements().Size(), 2u);
+    EXPECT_TRUE(open(504)->eventListFilter.pitchBend);
+    EXPECT_FALSE(open(505)->eventListFilter.pitchBend);
+    // The play order follows from the repeat signs.
+    EXPECT_EQ(open(471)->GetConductor()->ListPlayOrder(BranchList::InEffect).jumps.size(), 2u);
+}
+
+// Damage anywhere gives a message or a song that can be used, saved and closed.
+TEST(SongFile, SurvivesDamage)
+{
+    const Bytes bytes = SongToBytes(*MakeFullSong());
+    std::string error;
+    EXPECT_FALSE(Load({}, &error));
+    EXPECT_EQ(error, "The file is empty.");
+    for (std::size_t length = 1; length < bytes.size(); length += 1 + length / 40)
+        Load(Bytes(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(length)));
+
+    std::mt19937 random(1);
+    for (int i = 0; i < 1500; ++i) {
+        SCOPED_TRACE(i);
+        Bytes damaged = bytes;
+        for (unsigned n = 1 + random() % 3; n; --n)
+            damaged[random() % damaged.size()] = static_cast<std::uint8_t>(random());
+        if (SongPtr song = Load(damaged))
+            SongToBytes(*song);
+    }
+}
+
+}
