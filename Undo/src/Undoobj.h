@@ -143,10 +143,6 @@ public:
     // and the same manager (null: at once). Destructors leave other undoable objects alone.
     virtual void OnUndoableDelete(CUndoManager*) {}
 
-    // Called for every object of a file that could not be read to its end, before each is deleted by
-    // itself: destructors that free what the object holds must find nothing then.
-    virtual void ForgetOwned() {}
-
     // What undo or redo has just done to the object.
     enum class UndoneTo { Exists, Gone, Changed };
     virtual void OnUndoStateChange(UndoneTo) {}

@@ -24,6 +24,14 @@ PERSISTENT_CLASS(CSong, CUndoObj, 513)
 
 static constexpr char UntitledSong[] = "-- Song Title --";
 
+// What older files hold for the whole song and newer ones for each part.
+struct CSong::OldSettings
+{
+    CStaffArrangement::StaffSizes staffSizes;
+    std::int16_t horizontalSpacing = 100;
+    bool showsTransposedPitches = false;
+};
+
 CSong::CSong() : m_arrangements(this), m_pickupBeats(std::make_unique<CPickupBeatsOptions>()) {}
 
 CSong::CSong(CSongHost host, CUndoManager* undo, bool defaultFonts) : CSong()
@@ -66,6 +74,7 @@ void CSong::ForgetOwned()
 {
     m_tracks = nullptr;
     m_sysExList = nullptr;
+    m_arrangement = nullptr;
     m_arrangements.RemoveAll(nullptr);
     m_pageTexts = nullptr;
     m_fonts = nullptr;
@@ -77,8 +86,7 @@ bool CSong::HasPageTexts() const { return !m_pageTexts->IsEmpty(); }
 
 void CSong::SyncWithTracks(CUndoManager* undo) { m_arrangements.SyncWithTracks(undo, *m_tracks); }
 
-// ---- Undo
-// -----------------------------------------------------------------------------------------
+// ---- Undo --------------------------------------------------------------------------------------
 
 void CSong::UndoFields(CUndoFields& fields)
 {
@@ -130,8 +138,7 @@ void CSong::SetUpdateRecordFlag(CUndoManager* undo, unsigned flag)
     RecordStep(undo, std::make_unique<CRelayoutStep>(CSongChanges::Nothing, flag));
 }
 
-// ---- Edits
-// ----------------------------------------------------------------------------------------
+// ---- Edits -------------------------------------------------------------------------------------
 
 void CSong::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
@@ -219,8 +226,7 @@ void CSong::AbortTransaction(int measure)
         NotifyHost(measure);
 }
 
-// ---- What must be shown anew
-// ----------------------------------------------------------------------
+// ---- What must be shown anew -------------------------------------------------------------------
 
 bool CSong::AnyMeasureNeedsEngraving() const
 {
@@ -255,8 +261,7 @@ void CSong::RaiseLayoutWaitMark(int measure)
     m_layoutWaitMark = std::max(m_layoutWaitMark, measure);
 }
 
-// ---- Texts
-// ----------------------------------------------------------------------------------------
+// ---- Texts -------------------------------------------------------------------------------------
 
 void CSong::SetText(CUndoManager* undo, SongText which, std::string text)
 {
@@ -283,8 +288,7 @@ std::string CSong::GetFileName() const
     return m_pathName.substr(m_pathName.find_last_of("/\\") + 1);
 }
 
-// ---- Options
-// --------------------------------------------------------------------------------------
+// ---- Options -----------------------------------------------------------------------------------
 
 template <class T>
 bool CSong::SetOption(CUndoManager* undo, T& member, T value)
@@ -377,22 +381,16 @@ bool CSong::AreInstrumentSoundChangesHidden() const
     return m_arrangement && m_arrangement->GetHiddenTypes().instrumentSoundChanges;
 }
 
-// ---- File
-// -----------------------------------------------------------------------------------------
-
-// What older files hold for the whole song and newer ones for each part.
-struct CSong::OldSettings
-{
-    CStaffArrangement::StaffSizes staffSizes;
-    std::int16_t horizontalSpacing = 100;
-    bool showsTransposedPitches = false;
-};
+// ---- File --------------------------------------------------------------------------------------
 
 static void Damaged(const char* what) { throw CArchiveException(CArchiveException::BadData, what); }
 
 void CSong::Serialize(CArchive& ar)
 {
-    OldSettings old;
+    m_old = std::make_unique<OldSettings>();
+    OldSettings& old = *m_old;
+    if (ar.IsLoading())
+        m_fileVersion = ar.Version();
     ar.Ref(m_tracks);
     if (ar.From(414))
         ar.Ref(m_arrangement);
@@ -478,11 +476,8 @@ void CSong::Serialize(CArchive& ar)
         m_sysExList = ar.Adopt(new CNamedSysExList);
     if (ar.From(510))
         ar.UInt8(o.hidesAdjustmentBarlines);
-
-    if (ar.IsLoading()) {
-        m_fileVersion = ar.Version();
-        FinishLoading(old);
-    }
+    if (ar.IsStoring())
+        m_old.reset();
 }
 
 void CSong::SerializeOldPage(CArchive& ar)
@@ -530,7 +525,7 @@ void ForEachMeasure(CTrackList& tracks, Action action)
 
 }
 
-void CSong::FinishLoading(const OldSettings& old)
+void CSong::CheckLoaded()
 {
     if (!m_tracks || !GetConductor() || !m_pageTexts || !m_fonts || !m_sysExList)
         Damaged("a song without tracks, texts or fonts");
@@ -539,18 +534,28 @@ void CSong::FinishLoading(const OldSettings& old)
     for (CTrack* track : *m_tracks) {
         if (!track)
             Damaged("a track is missing");
-        track->FinishLoading(m_fileVersion);
+        track->CheckLoaded();
     }
     for (CStaffArrangement* part : m_arrangements) {
         for (CStaffDescription* staff : part->GetStaves()) {
             if (!staff || !staff->GetTrack())
                 Damaged("a staff without a track");
-            staff->FinishLoading(m_fileVersion);
         }
+    }
+}
+
+void CSong::FinishLoading()
+{
+    for (CTrack* track : *m_tracks)
+        track->FinishLoading(m_fileVersion);
+    for (CStaffArrangement* part : m_arrangements) {
+        for (CStaffDescription* staff : part->GetStaves())
+            staff->FinishLoading(m_fileVersion);
     }
     m_options.viewStart = 0;
     m_options.viewEnd = GetConductor()->GetMeasureCount() - 1;
-    Upgrade(old);
+    Upgrade(*m_old);
+    m_old.reset();
     ForEachMeasure(*m_tracks, DeleteBlankTexts);
 }
 

@@ -222,9 +222,14 @@ public:
     // ---- Files ----
     // The version of the file that the song was read from.
     int GetFileVersion() const { return m_fileVersion; }
+    // Only reads or writes. Songfile.h has what makes a song of it: after reading come a check, which
+    // throws, and then the changes that older files need.
     void Serialize(CArchive& archive) override;
+    void CheckLoaded();
+    void FinishLoading();
     void OnUndoableDelete(CUndoManager* undo) override;
-    void ForgetOwned() override;
+    // For a file that could not be read to its end: each object in it is deleted by itself.
+    void ForgetOwned();
     void UndoFields(CUndoFields& fields) override;
 
 private:
@@ -258,7 +263,6 @@ private:
     void AppendMeasureLike(const CConductor& source, int index);
     CTrack* AddTrackLike(const CTrack& source);
     void SerializeOldPage(CArchive& archive);
-    void FinishLoading(const OldSettings& old);
     void Upgrade(const OldSettings& old);
 
     CTrackList* m_tracks = nullptr;
@@ -287,5 +291,6 @@ private:
     std::uint8_t m_auditionVelocity = 64;
     std::uint8_t m_keptByte = 0;
     int m_fileVersion = FileVersion;
+    std::unique_ptr<OldSettings> m_old; // until loading is finished
 };
 }

@@ -30,7 +30,7 @@ CScratchEdit::~CScratchEdit()
     m_song.m_undoEnabled = m_wasEnabled;
 }
 
-// ---- Devices and channels -------------------------------------------------------------------------
+// ---- Devices and channels ----------------------------------------------------------------------
 
 void CSong::AttachMidiDevices(CMidiDeviceConfig* configuration, bool open)
 {
@@ -83,7 +83,7 @@ std::vector<const CMidiDevice*> CSong::CollectOutputDevices() const
     return devices;
 }
 
-// ---- Parts ----------------------------------------------------------------------------------------
+// ---- Parts -------------------------------------------------------------------------------------
 
 void CSong::HideStavesOfEmptyTracks(CUndoManager* undo)
 {
@@ -101,7 +101,7 @@ void CSong::SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool t
     MarkAllMeasuresForEngraving(undo);
 }
 
-// ---- Keys -----------------------------------------------------------------------------------------
+// ---- Keys --------------------------------------------------------------------------------------
 
 void CSong::SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
                                        bool showsKey)
@@ -126,7 +126,7 @@ void CSong::TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasu
     importedKey.kind = key.accidentalKind;
 }
 
-// ---- Between songs --------------------------------------------------------------------------------
+// ---- Between songs -----------------------------------------------------------------------------
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/Evntcmnt.h"
 #include "engine/model/Evntstrm.h"
+#include "engine/model/Namesysx.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trcklist.h"
 #include "platform/core/Archive.h"
@@ -51,36 +52,58 @@ try {
 } catch (const CArchiveException&) {
 }
 
+// Events may name messages that no list holds.
+void AdoptSysEx(const CArchive& ar, CNamedSysExList& list)
+{
+    for (CObject* object : ar.LoadedObjects()) {
+        if (object->IsExactly(CNamedSysEx::Class) && list.Find(object) == CNamedSysExList::NotFound)
+            list.Add(nullptr, object);
+    }
+}
+
 // Half a song: nobody knows what owns what, so each object goes by itself.
 void DeleteLoadedObjects(const CArchive& ar)
 {
     for (CObject* object : ar.LoadedObjects()) {
-        if (auto* undoable = As<CUndoObj>(object))
-            undoable->ForgetOwned();
+        if (auto* song = As<CSong>(object))
+            song->ForgetOwned();
     }
     for (CObject* object : ar.LoadedObjects())
         delete object;
 }
 
-SongPtr ReadSong(CArchive& ar, std::string& error)
-{
-    try {
-        CSong* song = nullptr;
-        ar.Ref(song);
-        if (ar.Version() > CSong::FileVersion || (song && ar.Version() < OldestVersion))
-            throw CArchiveException(CArchiveException::BadSchema,
-                                    "made by another version of the program");
-        if (song) {
-            LoadComments(ar, song->GetTracks());
-            return SongPtr(song);
-        }
-        error = "The file holds no song.";
-    } catch (const std::exception& reason) {
-        error = std::string("The song file is damaged (") + reason.what() + ").";
-    } catch (const CNotationException&) {
-        error = "The song file is damaged.";
-    }
+// What the file holds, all of it read and fitting together; null when it holds no song.
+CSong* ReadObjects(CArchive& ar)
+try {
+    CSong* song = nullptr;
+    ar.Ref(song);
+    if (song && (ar.Version() > CSong::FileVersion || ar.Version() < OldestVersion))
+        throw CArchiveException(CArchiveException::BadSchema,
+                                "made by another version of the program");
+    if (song)
+        song->CheckLoaded();
+    return song;
+} catch (...) {
     DeleteLoadedObjects(ar);
+    throw;
+}
+
+SongPtr ReadSong(CArchive& ar, std::string& error)
+try {
+    SongPtr song(ReadObjects(ar));
+    if (song) {
+        AdoptSysEx(ar, song->GetNamedSysExList());
+        song->FinishLoading();
+        LoadComments(ar, song->GetTracks());
+    } else {
+        error = "The file holds no song.";
+    }
+    return song;
+} catch (const std::exception& reason) {
+    error = std::string("The song file is damaged (") + reason.what() + ").";
+    return nullptr;
+} catch (const CNotationException&) {
+    error = "The song file is damaged.";
     return nullptr;
 }
 

@@ -65,7 +65,7 @@ void CStaffArrangement::Delete(CUndoManager* undo)
 
 CSong* CStaffArrangement::GetSong() const { return m_list ? m_list->GetSong() : nullptr; }
 
-// ---- Staves ---------------------------------------------------------------------------------------
+// ---- Staves ------------------------------------------------------------------------------------
 
 void CStaffArrangement::OnStaffChange()
 {
@@ -299,7 +299,7 @@ void CStaffArrangement::ClearStaffReferences()
         staff->SetReferenceValue(nullptr, 0);
 }
 
-// ---- Playback -------------------------------------------------------------------------------------
+// ---- Playback ----------------------------------------------------------------------------------
 
 bool CStaffArrangement::IsStaffSilent(const CStaffDescription* staff) const
 {
@@ -379,7 +379,7 @@ CTrack* CStaffArrangement::FindMelodyTrack(CTrack* track) const
     return best;
 }
 
-// ---- Settings -------------------------------------------------------------------------------------
+// ---- Settings ----------------------------------------------------------------------------------
 
 void CStaffArrangement::Settings::UndoFields(CUndoFields& fields)
 {
@@ -539,7 +539,7 @@ int CStaffArrangement::GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool f
     return widest;
 }
 
-// ---- Fonts ----------------------------------------------------------------------------------------
+// ---- Fonts -------------------------------------------------------------------------------------
 
 void CStaffArrangement::SetDefaultFontIndex(CUndoManager* undo, int index)
 {
@@ -565,7 +565,7 @@ void CStaffArrangement::ScaleRoleFonts(CUndoManager* undo, CSongFontManager& fon
     }
 }
 
-// ---- Layout decisions -----------------------------------------------------------------------------
+// ---- Layout decisions --------------------------------------------------------------------------
 
 void CStaffArrangement::RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey)
 {
@@ -589,7 +589,7 @@ void CStaffArrangement::RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* 
     }
 }
 
-// ---- File -----------------------------------------------------------------------------------------
+// ---- File --------------------------------------------------------------------------------------
 
 void CStaffArrangement::Serialize(CArchive& ar)
 {
@@ -642,7 +642,7 @@ void CStaffArrangement::Serialize(CArchive& ar)
         ar.Int32(s.roleFonts[role]);
 }
 
-// ---- The list -------------------------------------------------------------------------------------
+// ---- The list ----------------------------------------------------------------------------------
 
 void CListStaffArrangement::SyncWithTracks(CUndoManager* undo, CTrackList& tracks)
 {

@@ -10,7 +10,7 @@ PERSISTENT_CLASS(CStaffDescription, CUndoObj, 513)
 
 CStaffDescription::CStaffDescription(CUndoManager* undo, CStaffArrangement* arrangement,
                                      CTrack* track)
-    : CUndoObj(undo), m_arrangement(arrangement), m_track(track), m_hidden(track->GetPlaysHidden())
+    : CUndoObj(undo), m_arrangement(arrangement), m_track(track)
 {
 }
 
@@ -128,7 +128,7 @@ void CStaffDescription::FinishLoading(int version)
     if (version < 431 && IsConductor())
         m_hidden = false;
     else if (version >= 431 && version < 457)
-        m_hidden = m_track && m_track->GetPlaysHidden();
+        m_hidden = m_track->WasHiddenInOldFile();
 }
 
 }

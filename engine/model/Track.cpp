@@ -602,7 +602,7 @@ void CTrack::Serialize(CArchive& ar)
     if (ar.From(209))
         ar.UInt8(m_mute);
     if (ar.From(431) && ar.Before(457))
-        ar.Skip(1);
+        ar.UInt8(m_hiddenInOldFile);
     if (ar.From(402))
         ar.UInt8(m_defaultSettings);
     ar.Text(m_instrument.deviceName);
@@ -643,13 +643,19 @@ void CTrack::Serialize(CArchive& ar)
         m_percussionDisplayPitch = 60;
 }
 
-void CTrack::FinishLoading(int version)
+void CTrack::CheckLoaded()
 {
     const bool fits = m_stream && m_measures && m_stream->GetTrack() == this &&
                       m_measures->GetTrack() == this &&
                       m_measures->IsKindOf(CConductorMeasureArray::Class) == IsConductor();
     if (!fits)
         throw CArchiveException(CArchiveException::BadData, "a track without its music");
+    m_stream->FinishLoading();
+    m_measures->CheckLoaded();
+}
+
+void CTrack::FinishLoading(int version)
+{
     m_measures->PackAfterLoad();
     if (version < 499)
         DeriveWrittenKeys(nullptr);

@@ -66,8 +66,12 @@ public:
     CTrack(CUndoManager* undo, CTrackList* list, bool setUp = false);
     void Serialize(CArchive& archive) override;
 
-    // After the whole song was read: throws when the track does not hang together.
+    // After the whole song was read: first a check of every track, which throws when one does not
+    // hang together, then what older files need.
+    void CheckLoaded();
     void FinishLoading(int version);
+    // Of a file before 457: its staves were hidden for all parts alike.
+    bool WasHiddenInOldFile() const { return m_hiddenInOldFile; }
 
     virtual bool IsConductor() const { return false; }
     CTrackList* GetTrackList() const { return m_list; }
@@ -471,6 +475,7 @@ private:
     std::uint8_t m_percussionDisplayPitch = 60;
     bool m_playsHidden = false;
     bool m_mute = false;
+    bool m_hiddenInOldFile = false;
     bool m_defaultSettings = true;
     bool m_percussion = false;
     bool m_keepPercussionPitches = false;

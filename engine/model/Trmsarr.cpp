@@ -367,16 +367,22 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
     archive.Ref(m_track);
 }
 
-void CTrackMeasureArray::PackAfterLoad()
+void CTrackMeasureArray::CheckLoaded()
 {
     for (int i = 0; i < Size(); ++i)
-        if (CTrackMeasure* measure = Find(i)) {
+        if (CTrackMeasure* measure = Find(i))
             measure->CheckLoaded();
-            if (CanBeBlank() && measure->IsBlank()) {
-                m_slots[i] = Slot(measure->GetStart());
-                Destroy({ Slot(measure) });
-            }
+}
+
+void CTrackMeasureArray::PackAfterLoad()
+{
+    for (int i = 0; i < Size() && CanBeBlank(); ++i) {
+        CTrackMeasure* measure = Find(i);
+        if (measure && measure->IsBlank()) {
+            m_slots[i] = Slot(measure->GetStart());
+            Destroy({ Slot(measure) });
         }
+    }
 }
 
 void CTrackMeasureArray::PackAfterSave()

@@ -103,6 +103,7 @@ public:
     // ---- Files ----------------------------------------------------------------------------------
     // Measures that hold nothing become blank: after loading. After saving, those become blank
     // again that were made for the file.
+    void CheckLoaded(); // throws when the measures do not fit together
     void PackAfterLoad();
     void PackAfterSave();
 

@@ -14,6 +14,7 @@
 #include "engine/engrave/Engrace.h"
 #include "engine/engrave/Enlyric.h"
 #include "engine/engrave/Enmordnt.h"
+#include "engine/engrave/Ennote.h"
 #include "engine/engrave/Enoctave.h"
 #include "engine/engrave/Enpedal.h"
 #include "engine/engrave/Enpgtext.h"
@@ -85,6 +86,7 @@ void AddNotes(CTrack& track)
     CTrackMeasureSlice* last = track.GetSlice(2, CSlice(1440), nullptr, true);
     last->AddNewNote(nullptr, CLocation(3, 480), 0, 72, 5280, 80, 6200, 64);
     track.GetSlice(3, CSlice(), nullptr, true);
+    last->GetFirstNote()->SetNoteHeadShape(nullptr, 120);
 }
 
 void AddMarks(CTrack& track)
