@@ -55,7 +55,8 @@ TEST(SongFile, KeepsOneOfEveryClass)
     std::string missing;
     for (const CRuntimeClass* c = CRuntimeClass::First(); c; c = c->Next()) {
         const std::string name(c->name);
-        if (c->factory && c->schema >= 0 && !never.count(name) && !counter.classes.count(name))
+        if (c->factory && c->IsDerivedFrom(CUndoObj::Class) && !never.count(name) &&
+            !counter.classes.count(name))
             missing += name + ' ';
     }
     EXPECT_EQ(missing, "");
