@@ -227,7 +227,8 @@ void CVoiceValues::MakeBeam(Value* first, Value* last)
     // Sixteenths of a beat of three eighths stay together; in other meters each eighth's do.
     const bool byThree = m_conductor.GetMeter().denominator >= 8;
     const auto shared = [&](const Value& value, const Value& neighbour, int byPosition) {
-        return std::max(byPosition, byThree ? std::min({ value.Beams(), neighbour.Beams(), 2 }) : 1);
+        return std::max(byPosition,
+                        byThree ? std::min({ value.Beams(), neighbour.Beams(), 2 }) : 1);
     };
     auto* beam = new CBeam(m_measure);
     for (Value* value = first; value <= last; ++value) {

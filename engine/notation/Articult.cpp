@@ -62,8 +62,9 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
     const bool above = IsAbove(), fermata = IsFermata(engrave->GetFirstKind());
     const int gap = fermata ? 64 : 32;
     const CChord::VerticalExtent chord = m_chord.GetVerticalExtent(dc, {});
-    const int height = dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), above,
-                                              0, 0).Height();
+    const int height =
+        dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), above, 0, 0)
+            .Height();
     int y = (above ? chord.top - height - gap : chord.bottom + gap) + engrave->GetYOffset();
     const int clearance = CNotateDC::StaffLineClearance;
     if (!engrave->GetYOffset() && y > -clearance && y < dc.StaffHeight + clearance)
@@ -71,7 +72,7 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
 
     // Beyond a tie that leaves or reaches the outermost note on this side.
     const CNoteHead* head = above ? m_chord.GetFirstNoteHead() : m_chord.GetLastNoteHead();
-    const CTie* tie = !head                     ? nullptr
+    const CTie* tie = !head                    ? nullptr
                       : head->GetIncomingTie() ? head->GetIncomingTie()->GetMain()
                                                : head->GetOutgoingTie();
     if (tie && tie->IsBelow() != above) {
@@ -79,7 +80,8 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
         y = above ? std::min(y, arc.top - gap / 2 - height) : std::max(y, arc.bottom + gap / 2);
     }
     if (fermata)
-        y = above ? std::min(y, -StaffDistance - height) : std::max(y, dc.StaffHeight + StaffDistance);
+        y = above ? std::min(y, -StaffDistance - height)
+                  : std::max(y, dc.StaffHeight + StaffDistance);
     return { m_chord.xOffset + engrave->GetXOffset(), y };
 }
 
@@ -89,8 +91,8 @@ CRect CArticulation::GetRect(CNotateDC& dc, bool) const
     if (!engrave)
         return {};
     const CPoint at = GetAnchor(dc);
-    return dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), IsAbove(), at.x,
-                                  at.y);
+    return dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), IsAbove(),
+                                  at.x, at.y);
 }
 
 void CArticulation::Draw(CNotateDC& dc)

@@ -227,8 +227,8 @@ int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
     return shortfall;
 }
 
-// Within the staff the ends of a beam sit on a line, hang from it or lie over it. In the middle of a
-// space they would leave slits on both sides.
+// Within the staff the ends of a beam sit on a line, hang from it or lie over it. In the middle of
+// a space they would leave slits on both sides.
 int CBeam::AvoidSlits(int y, int rise) const
 {
     constexpr int Space = 64, Slit = 48;
@@ -298,7 +298,8 @@ void CBeam::Draw(CNotateDC& dc)
     const int stem = cue ? dc.CueStemWidthPx : dc.StemWidthPx;
     const auto xOf = [&](const CBeamNode* node) { return node->GetChord().GetStemDrawX(dc); };
     const auto stubTo = [&](const CBeamNode* node, const CBeamNode* neighbour) {
-        return std::min(dc.ToPixelsX(CNotateDC::MaxBeamStub), std::abs(xOf(neighbour) - xOf(node)) / 2);
+        return std::min(dc.ToPixelsX(CNotateDC::MaxBeamStub),
+                        std::abs(xOf(neighbour) - xOf(node)) / 2);
     };
     CNotateDC::Beam piece{ .up = stemsUp,
                            .cue = cue,
@@ -314,7 +315,8 @@ void CBeam::Draw(CNotateDC& dc)
             piece.xb = xOf(run.last) + stem;
             if (run.first == run.last) {
                 const CBeamNode& single = *run.first;
-                if (std::max({ single.left, single.right, single.own }) < level || single.GetChord().IsRest())
+                if (std::max({ single.left, single.right, single.own }) < level ||
+                    single.GetChord().IsRest())
                     continue;
                 const bool left = run.pointsLeft || (single.left >= level && !run.pointsRight);
                 if (left && single.GetPrevious())

@@ -10,9 +10,9 @@
 #include "engine/notation/Articult.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chrdcell.h"
+#include "engine/notation/Finger.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notehead.h"
-#include "engine/notation/Finger.h"
 #include "engine/notation/Notnptr.h"
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
@@ -28,7 +28,8 @@ namespace NE {
 TRANSIENT_CLASS(CChord, CNotation)
 TRANSIENT_CLASS(CRest, CChord)
 
-CChord::CChord(CChordCell& cell, int voice) : m_voice(static_cast<std::uint8_t>(voice)), m_cell(cell)
+CChord::CChord(CChordCell& cell, int voice)
+    : m_voice(static_cast<std::uint8_t>(voice)), m_cell(cell)
 {
     cell.m_chords[voice] = this;
 }
@@ -118,7 +119,8 @@ CChord* CChord::GetFollowingRest() const
         auto* chords = cell->GetSlicePosition() > GetSlice() ? As<CChordCell>(cell) : nullptr;
         if (!chords)
             continue;
-        CChord* next = chords->GetChords()[m_voice] ? chords->GetChords()[m_voice] : chords->GetChords()[0];
+        CChord* next =
+            chords->GetChords()[m_voice] ? chords->GetChords()[m_voice] : chords->GetChords()[0];
         if (next)
             return next->IsRest() ? next : nullptr;
     }
@@ -148,13 +150,15 @@ CChord::VerticalExtent CChord::GetVerticalExtent(CNotateDC& dc, ExtentOptions wi
     if (!m_firstHead)
         return {};
     constexpr int StepHeight = 32;
-    int top = (m_firstHead->step - 1) * StepHeight, bottom = (GetLastNoteHead()->step + 1) * StepHeight;
+    int top = (m_firstHead->step - 1) * StepHeight,
+        bottom = (GetLastNoteHead()->step + 1) * StepHeight;
     if (HasStem())
         (IsStemUp() ? top : bottom) = GetStemEnd();
     return AddMarks(dc, { top, bottom, 0, 0 }, with);
 }
 
-CChord::VerticalExtent CChord::AddMarks(CNotateDC& dc, VerticalExtent extent, ExtentOptions with) const
+CChord::VerticalExtent CChord::AddMarks(CNotateDC& dc, VerticalExtent extent,
+                                        ExtentOptions with) const
 {
     const int top = extent.top, bottom = extent.bottom;
     const auto add = [&](const CRect& rect) {
@@ -166,7 +170,8 @@ CChord::VerticalExtent CChord::AddMarks(CNotateDC& dc, VerticalExtent extent, Ex
     if (with.articulation && m_articulation)
         add(m_articulation->GetRect(dc));
     if (with.fingering)
-        if (const auto* fingering = m_cell.GetMeasure()->FindCell<CFingering>(CCell::StaffBody, GetSlice()))
+        if (const auto* fingering =
+                m_cell.GetMeasure()->FindCell<CFingering>(CCell::StaffBody, GetSlice()))
             add(fingering->GetRect(dc));
     if (with.staff)
         add({ 0, 0, 1, dc.StaffHeight });
@@ -239,9 +244,8 @@ void CChord::Draw(CNotateDC& dc)
         return;
     const bool up = IsStemUp(), cue = IsGrace();
     const int x = dc.ToPixelsX(xOffset), state = GetStateFlags();
-    ForEachLedgerLine([&](int step, bool otherSide) {
-        dc.DrawLedgerLine(step, cue, x, up, otherSide, state);
-    });
+    ForEachLedgerLine(
+        [&](int step, bool otherSide) { dc.DrawLedgerLine(step, cue, x, up, otherSide, state); });
     if (!HasStem())
         return;
     // In a beam the stem ends inside it, so that no corner of it shows beyond the slanted edge.
@@ -285,7 +289,8 @@ CChord* CScore::FindChord(const CTrack* track, int number, const CSlice& slice, 
     return cell ? cell->FindChord(voice) : nullptr;
 }
 
-CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const
+CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice,
+                                int voice) const
 {
     CChord* found = nullptr;
     for (int v : { 0, voice ? voice : 1, voice ? 3 - voice : 2 }) {

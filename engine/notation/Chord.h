@@ -123,7 +123,8 @@ private:
     friend class CTuplet;
 
     int GetFlagCount() const { return m_beamNode ? 0 : durationClass; }
-    // Calls function(step, otherSide) for each ledger line; the other side is that of displaced heads.
+    // Calls function(step, otherSide) for each ledger line; the other side is that of displaced
+    // heads.
     template <class Function>
     void ForEachLedgerLine(Function function) const;
 

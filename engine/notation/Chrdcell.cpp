@@ -4,6 +4,8 @@
 #include "engine/layout/notatedc.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Notehead.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Tie.h"
 
 #include <algorithm>
 #include <climits>
@@ -77,15 +79,40 @@ CChordCell::Extent CChordCell::GetVoicesVerticalExtent(CNotateDC& dc, bool withS
     return IsEmpty() && !withStaff ? Extent{ middle, middle } : extent;
 }
 
+template <class Wanted>
+void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
+{
+    CBlockRegion ties;
+    for (const CNoteHead* head : GetNoteHeads())
+        if (wanted(*head)) {
+            const int y = GetSpacingBand() + head->step * 32;
+            const int reach = side.GetMaxHeightBetween(y - 32, y + 32);
+            ties.MergeMax(CBlockRegion(y - 32, y + 32, reach + length));
+        }
+    side.MergeMax(ties);
+}
+
+int CChordCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
+{
+    CBlockRegion left;
+    AccumulateLeftSide(*this, dc, &left, { 0, GetSpacingBand() });
+    AddTieRoom(left, CTie::LengthIntoSystem, [](const CNoteHead& head) {
+        const CTie* tie = head.GetIncomingTie();
+        return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
+    });
+    return profile.GetStackHeight(left);
+}
+
 void CChordCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
 {
-    constexpr int ShortestTie = 128; // from the middle of its first head to the next one's edge
-    CCell::AddStackBlock(dc, profile, x);
-    for (const CNoteHead* head : GetNoteHeads())
-        if (head->GetOutgoingTie()) {
-            const int y = GetSpacingBand() + head->step * 32;
-            profile.MergeMax(CBlockRegion(y - 32, y + 32, x + head->GetChord().xOffset + ShortestTie));
-        }
+    constexpr int Gap = 20; // white that stays before what follows
+    constexpr int ShortestTie = 80;
+    CBlockRegion right;
+    AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
+    AddTieRoom(right, ShortestTie - Gap,
+               [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
+    right.OffsetHeights(x + Gap);
+    profile.MergeMax(right);
 }
 
 bool CChordCell::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)

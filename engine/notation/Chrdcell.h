@@ -29,7 +29,8 @@ public:
     };
     Extent GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const;
 
-    // With room for ties to the right.
+    // Ties need room on both sides: to the next note, and from the clef at the start of a system.
+    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
     void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
     void AccumulateSide(CAccumulateSide&) const override {}
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
@@ -38,6 +39,8 @@ private:
     friend class CChord;
     friend class CMeasure; // makes it: CMeasure::GetChordCell
     CChordCell(CMeasure& measure, const CSlice& position);
+    template <class Wanted>
+    void AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const;
 
     CChord* m_chords[3] = {}; // owned
 };

@@ -173,7 +173,8 @@ void CNoteHead::Draw(CNotateDC& dc)
 
 // ---- Finding it again --------------------------------------------------------------------------
 
-CNotationKey CNoteHead::MakeKey(CTrack* track, int measure, const CSlice& slice, int voice, int pitch)
+CNotationKey CNoteHead::MakeKey(CTrack* track, int measure, const CSlice& slice, int voice,
+                                int pitch)
 {
     CNotationKey key = CChord::MakeKey(track, measure, slice, voice);
     key.notationClass = &Class;

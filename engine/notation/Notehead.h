@@ -52,8 +52,8 @@ public:
     CEngrave* GetEngrave() const override;
     CEvent* GetEvent() const override;
     int GetDisplayedPitch() const; // as the part shows it
-    int GetHeadKind() const;  // 1 breve to 4 black, or a code of the music font
-    int GetHeadGlyph() const; // its code of the music font
+    int GetHeadKind() const;       // 1 breve to 4 black, or a code of the music font
+    int GetHeadGlyph() const;      // its code of the music font
     struct Name
     {
         char letter; // 'A' to 'G'; a blank on staves without pitch

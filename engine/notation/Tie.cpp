@@ -79,16 +79,17 @@ CTie* CTie::SplitAt(CNoteHead& head)
 bool CTie::IsSplitAcrossSystems() const
 {
     CMeasure *first = m_from->GetMeasure(), *second = m_to->GetMeasure();
-    return first != second && (first->GetSystem() != second->GetSystem() || second->FindStartClefCell() ||
-                               second->FindKeySigCell() || second->FindMeterCell());
+    return first != second &&
+           (first->GetSystem() != second->GetSystem() || second->FindStartClefCell() ||
+            second->FindKeySigCell() || second->FindMeterCell());
 }
 
 // ---- Shape -------------------------------------------------------------------------------------
 namespace {
 
 constexpr int StepHeight = 32;
-constexpr int HalfPiece = 160;  // of a tie into a new system
-constexpr int EndMargin = 32;   // before the end of a system
+constexpr int ShortestPiece = 48;
+constexpr int EndMargin = 32; // before the end of a system
 constexpr int Gap = 10;
 
 // The arc's summit must not run along a staff line.
@@ -114,12 +115,12 @@ std::optional<CTie::Ends> CTie::GetEnds() const
         return Ends{ left, right + second.left - first.left };
     }
     if (m_main)
-        return Ends{ right - HalfPiece, right };
-    return Ends{ left, std::max(left + EndMargin, first.right - first.left - EndMargin) };
+        return Ends{ right - LengthIntoSystem, right };
+    return Ends{ left, std::max(left + ShortestPiece, first.right - first.left - EndMargin) };
 }
 
-// The ends of a tie stand over the middle of the heads, or under it; where a stem or another note is
-// in the way, between the heads.
+// The ends of a tie stand over the middle of the heads, or under it; where a stem or another note
+// is in the way, between the heads.
 void CTie::Layout(CNotateDC& dc)
 {
     const int side = IsBelow() ? 1 : -1, head = m_from->step * StepHeight;
@@ -136,14 +137,16 @@ void CTie::Layout(CNotateDC& dc)
     int tip = OutsideHead;
     startX = static_cast<std::int16_t>(fromX + Gap);
     endX = static_cast<std::int16_t>(toX - Gap);
-    if (widthAt(right, tip + Gap, tip + Band) > startX || widthAt(left, tip + Gap, tip + Band) > -endX) {
+    if (widthAt(right, tip + Gap, tip + Band) > startX ||
+        widthAt(left, tip + Gap, tip + Band) > -endX) {
         tip = Between;
         startX = static_cast<std::int16_t>(widthAt(right, 0, tip + Band / 2) + Gap);
         endX = static_cast<std::int16_t>(-widthAt(left, 0, tip + Band / 2) - Gap);
     }
 
     const std::optional<Ends> ends = GetEnds();
-    const int height = std::clamp((ends->right - ends->left) / 12 + 20, 24, 56);
+    const int length = IsSplitAcrossSystems() ? LengthIntoSystem : ends->right - ends->left;
+    const int height = std::clamp(length / 8 + 8, 14, 56);
     const int staffBottom = (m_from->GetMeasure()->GetRow().GetLineCount() - 1) * 2 * StepHeight;
     const int summit = ClearOfStaffLines(head + side * (tip + height), side, staffBottom);
     yOffset = static_cast<std::int16_t>(side * tip - StepHeight);
@@ -154,14 +157,16 @@ CRect CTie::GetRect(CNotateDC& dc, bool) const
 {
     const std::optional<Ends> ends = GetEnds();
     const CTie& main = m_main ? *m_main : *this;
-    return ends ? dc.GetTieRect(ends->left, ends->right, m_from->step, curvature, main.yOffset) : CRect{};
+    return ends ? dc.GetTieRect(ends->left, ends->right, m_from->step, curvature, main.yOffset)
+                : CRect{};
 }
 
 void CTie::Draw(CNotateDC& dc)
 {
     const CTie& main = m_main ? *m_main : *this;
     if (const std::optional<Ends> ends = GetEnds())
-        dc.DrawTie(ends->left, ends->right, m_from->step, curvature, main.yOffset, main.GetStateFlags());
+        dc.DrawTie(ends->left, ends->right, m_from->step, curvature, main.yOffset,
+                   main.GetStateFlags());
 }
 
 // The rectangle has two empty corners: the arc is in its outer fifths at the ends' height, and
@@ -173,7 +178,8 @@ bool CTie::IsHit(CNotateDC& dc, CPoint position, Hits hits) const
     if (all.IsEmpty() || !hits(all))
         return false;
     const int fifth = all.Width() / 5, middle = all.Center().y;
-    const CRect upper{ all.left, all.top, all.right, middle }, lower{ all.left, middle, all.right, all.bottom };
+    const CRect upper{ all.left, all.top, all.right, middle },
+        lower{ all.left, middle, all.right, all.bottom };
     const CRect &ends = IsBelow() ? upper : lower, &summit = IsBelow() ? lower : upper;
     return hits({ all.left, ends.top, all.left + fifth, ends.bottom }) ||
            hits({ all.right - fifth, ends.top, all.right, ends.bottom }) ||
@@ -205,7 +211,8 @@ bool CTie::GetKey(CNotationKey& key) const
     return true;
 }
 
-CTie* CScore::FindTie(const CTrack* track, int measure, const CSlice& slice, int voice, int pitch) const
+CTie* CScore::FindTie(const CTrack* track, int measure, const CSlice& slice, int voice,
+                      int pitch) const
 {
     const CNoteHead* head = FindNoteHead(track, measure, slice, pitch, voice);
     return head ? head->GetIncomingTie() : nullptr;

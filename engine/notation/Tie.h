@@ -36,6 +36,7 @@ public:
     // A head is put between: this tie goes on from there, the new one leads to it.
     CTie* SplitAt(CNoteHead& head);
     bool IsSplitAcrossSystems() const;
+    static constexpr int LengthIntoSystem = 96; // of the second piece
 
     std::string GetTypeName() const override { return "Tie"; }
     CNotation* GetParent() const override; // the measure

@@ -30,7 +30,9 @@ CNotation* CTuplet::GetParent() const { return &m_measure; }
 
 void CTuplet::AddChord(CChord& chord)
 {
-    const auto before = [](const CChord* a, const CChord* b) { return a->GetSlice() < b->GetSlice(); };
+    const auto before = [](const CChord* a, const CChord* b) {
+        return a->GetSlice() < b->GetSlice();
+    };
     m_chords.insert(std::upper_bound(m_chords.begin(), m_chords.end(), &chord, before), &chord);
     chord.m_tuplet = this;
 }
@@ -40,13 +42,16 @@ void CTuplet::ComputeStyle()
 {
     if (m_chords.empty())
         return;
-    const CBeamNode *first = m_chords.front()->GetBeamNode(), *last = m_chords.back()->GetBeamNode();
+    const CBeamNode *first = m_chords.front()->GetBeamNode(),
+                    *last = m_chords.back()->GetBeamNode();
     m_bracket = std::any_of(m_chords.begin(), m_chords.end(),
-                          [](const CChord* chord) { return !chord->GetBeamNode(); }) ||
-              std::max(first->joinedLeft, first->left) > 0 || std::max(last->right, last->own) > 0;
+                            [](const CChord* chord) { return !chord->GetBeamNode(); }) ||
+                std::max(first->joinedLeft, first->left) > 0 ||
+                std::max(last->right, last->own) > 0;
 
-    const auto down = std::count_if(m_chords.begin(), m_chords.end(),
-                                    [](const CChord* chord) { return chord->stem == CChord::Down; });
+    const auto down = std::count_if(m_chords.begin(), m_chords.end(), [](const CChord* chord) {
+        return chord->stem == CChord::Down;
+    });
     const int voice = m_chords.front()->GetVoice();
     m_above = voice ? voice == 1 : 2 * down <= static_cast<int>(m_chords.size());
 }
@@ -61,13 +66,15 @@ void CTuplet::Layout(CNotateDC& dc)
 
     // How far out a chord reaches; all stays outside the staff.
     const auto edgeOf = [&](const CChord& chord) {
-        const auto extent = chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
+        const auto extent =
+            chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
         const int edge = m_above ? extent.top : extent.bottom;
         return (edge - staffEdge) * side < 0 ? staffEdge : edge;
     };
     const auto xOf = [&](const CChord& chord, int side) {
-        return m_bracket ? chord.GetCell().GetXInMeasure() + chord.xOffset + side * dc.NoteHeadRightHalf
-                         : chord.GetStemX(dc);
+        return m_bracket
+                   ? chord.GetCell().GetXInMeasure() + chord.xOffset + side * dc.NoteHeadRightHalf
+                   : chord.GetStemX(dc);
     };
     m_from = { xOf(first, -1), edgeOf(first) };
     m_to = { xOf(last, 1), edgeOf(last) };
@@ -92,7 +99,9 @@ void CTuplet::Layout(CNotateDC& dc)
 
 CNotateDC::Tuplet CTuplet::GetLook() const
 {
-    return { .from = m_from, .to = m_to, .number = m_number, .bracket = m_bracket, .hookDown = m_above };
+    return {
+        .from = m_from, .to = m_to, .number = m_number, .bracket = m_bracket, .hookDown = m_above
+    };
 }
 
 CRect CTuplet::GetRect(CNotateDC& dc, bool) const { return dc.GetTupletRect(GetLook()); }
