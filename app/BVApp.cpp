@@ -6,12 +6,14 @@
 #include "app/MidiDoc.h"
 #include "app/Settings.h"
 #include "engine/layout/notatedc.h"
+#include "engine/model/Error.h"
 #include "engine/model/Staffarr.h"
 #include "engine/transcribe/Rhystyle.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
+#include "view/Printing.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -76,10 +78,33 @@ int CBVApp::ExitInstance()
 }
 
 // Prints without a window: the exit status tells whether the file has been printed.
+// What would be asked or told in a box becomes the reason why nothing was printed.
+static std::unique_ptr<CBVDoc> OpenWithoutWindow(const std::string& path, std::string& error)
+{
+    g_messageBoxAnswer = [&](const std::string& text, int) {
+        error = text;
+        return IDCANCEL;
+    };
+    std::unique_ptr<CBVDoc> document;
+    if (QFileInfo(QString::fromStdString(path)).suffix().toLower() == "qsf")
+        document = std::make_unique<CBVDoc>();
+    else
+        document = std::make_unique<CMidiDoc>();
+    const bool opened = document->OnOpenDocument(path);
+    g_messageBoxAnswer = nullptr;
+    if (!opened && error.empty())
+        error = NE::GetLastWarning().text;
+    return opened ? std::move(document) : nullptr;
+}
+
 bool CBVApp::PrintFile(const CCommandLineInfo& info)
 {
-    std::cerr << "solvio: " << info.m_fileName
-              << " was not printed: this version cannot print yet\n";
+    std::string error;
+    if (const auto document = OpenWithoutWindow(info.m_fileName, error)) {
+        if (PrintSong(*document->GetSong(), info.m_printerName, info.m_portName, error))
+            return true;
+    }
+    std::cerr << "solvio: " << info.m_fileName << " was not printed: " << error << "\n";
     return false;
 }
 

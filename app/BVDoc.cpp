@@ -32,18 +32,6 @@ static bool HasExtension(const std::string& path, std::initializer_list<const ch
                        [&](const char* e) { return end == e; });
 }
 
-static CCustomStatusBar* StatusBar()
-{
-    CMainFrame* frame = GetApp()->GetMainFrame();
-    return frame ? frame->GetStatusBar() : nullptr;
-}
-
-static void ShowStatus(const std::string& text)
-{
-    if (CCustomStatusBar* bar = StatusBar())
-        bar->SetText(text);
-}
-
 CBVDoc::CBVDoc() = default;
 
 CBVDoc::~CBVDoc()
@@ -152,7 +140,7 @@ void CBVDoc::OnUndo(unsigned id)
         ;
     SetModifiedFlag();
     UpdateAllViews(nullptr, HintUndo);
-    StatusBar()->RestorePrompt();
+    RestoreStatusPrompt();
 }
 
 void CBVDoc::OnRedo(unsigned id)
@@ -167,7 +155,7 @@ void CBVDoc::OnRedo(unsigned id)
     SetModifiedFlag();
     UpdateAllViews(nullptr, HintRedo);
     isRedoing = false;
-    StatusBar()->RestorePrompt();
+    RestoreStatusPrompt();
 }
 
 void CBVDoc::OnUpdateUndoRedo(CCmdUI& ui)
@@ -224,8 +212,7 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
     m_song = NE::LoadSongFile(path, GetSongHost(), &m_undo, error);
     if (!m_song) {
         ReportSaveLoadException(path, std::runtime_error(error), false, 61697);
-        if (StatusBar())
-            StatusBar()->RestorePrompt();
+        RestoreStatusPrompt();
         return false;
     }
     m_song->SetPathName(path, true);
@@ -235,8 +222,7 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
         m_song->SetUndoEnabled(before);
     }
     SetModifiedFlag(false);
-    if (StatusBar())
-        StatusBar()->RestorePrompt();
+    RestoreStatusPrompt();
     return true;
 }
 

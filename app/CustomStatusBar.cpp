@@ -1,6 +1,7 @@
 #include "app/CustomStatusBar.h"
 
 #include "app/BVApp.h"
+#include "app/MainFrame.h"
 #include "view/BVView.h"
 
 #include <QHelpEvent>
@@ -136,4 +137,22 @@ bool CCustomStatusBar::event(QEvent* event)
         return true;
     }
     return CStatusBar::event(event);
+}
+
+static CCustomStatusBar* FindStatusBar()
+{
+    CMainFrame* frame = GetApp()->GetMainFrame();
+    return frame ? frame->GetStatusBar() : nullptr;
+}
+
+void ShowStatus(const std::string& text)
+{
+    if (CCustomStatusBar* bar = FindStatusBar())
+        bar->SetText(text);
+}
+
+void RestoreStatusPrompt()
+{
+    if (CCustomStatusBar* bar = FindStatusBar())
+        bar->RestorePrompt();
 }

@@ -40,10 +40,8 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
         ReportSaveLoadException(path, exception, false, 61697);
         return false;
     }
-    CCustomStatusBar& status = *GetApp()->GetMainFrame()->GetStatusBar();
     CWaitCursor wait;
-    status.SetText("Opening MIDI file . . .");
-    status.ClearPagePane();
+    ShowStatus("Opening MIDI file . . .");
     isImportedFromMidi = true;
     MakeSong();
     NE::CSong& song = *GetSong();
@@ -58,7 +56,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
         }
         return false;
     }
-    status.SetText("Transcribing MIDI file . . .");
+    ShowStatus("Transcribing MIDI file . . .");
     if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions())) {
         ReportOpenError(true);
         return false;
@@ -69,7 +67,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     ApplyImportDefaults();
     song.SetUndoEnabled(true);
     SetModifiedFlag(false);
-    status.RestorePrompt();
+    RestoreStatusPrompt();
     return true;
 }
 
@@ -96,7 +94,7 @@ void CMidiDoc::ReportOpenError(bool transcribing) const
                             : "Cannot read MIDI file";
     if (warning.IsSomething())
         text += " (error " + std::to_string(warning.number) + ")";
-    GetApp()->GetMainFrame()->GetStatusBar()->SetText(text);
+    ShowStatus(text);
 }
 
 void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)

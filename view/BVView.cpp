@@ -1,10 +1,33 @@
 #include "view/BVView.h"
 
+#include "app/BVApp.h"
 #include "app/BVDoc.h"
+#include "app/MainFrame.h"
+#include "app/Settings.h"
+#include "engine/engrave/Engsong.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Track.h"
 
-#include <QPainter>
+#include <QResizeEvent>
+#include <QScrollBar>
 
-CBVView::CBVView() : CView(this) { setFocusPolicy(Qt::StrongFocus); }
+#include <algorithm>
+
+// How long idle work may keep the window from answering.
+static constexpr int IdleMilliseconds = 8;
+
+CBVView::CBVView() : CView(this), m_zoomPercent(std::clamp<int>(Setting::ZoomPercentage, 10, 800))
+{
+    setFocusPolicy(Qt::StrongFocus);
+    setFrameStyle(QFrame::NoFrame);
+    viewport()->setMouseTracking(true);
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
+}
+
+CBVView::~CBVView() = default;
 
 CBVDoc* CBVView::GetSongDocument() const { return static_cast<CBVDoc*>(GetDocument()); }
 
@@ -18,7 +41,164 @@ NE::CStaffArrangement* CBVView::GetStaffArrangement() const
     return GetSong() ? GetSong()->GetCurrentStaffArrangement() : nullptr;
 }
 
-void CBVView::paintEvent(QPaintEvent*)
+NE::CPage* CBVView::GetCurrentPage() const
 {
-    QPainter(viewport()).fillRect(viewport()->rect(), Qt::white);
+    return m_score ? m_score->FindPageOfMeasure(m_currentMeasure) : nullptr;
+}
+
+// -- Updates ----------------------------------------------------------------------------------
+
+void CBVView::OnInitialUpdate()
+{
+    if (!GetSong())
+        return;
+    CWaitCursor wait;
+    if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame()); frame && GetApp()->GetMainFrame())
+        GetApp()->GetMainFrame()->MDIMaximize(frame);
+    m_score.reset(new NE::CScore(*GetSong(), this));
+    if (GetSongDocument()->isImportedFromMidi)
+        GetSong()->SetHideEmptyStaves(nullptr, Setting::HideEmptyStaves);
+    LayOutScore();
+}
+
+void CBVView::OnUpdate(CView*, long hint, CObject*)
+{
+    if (!m_score)
+        return;
+    switch (hint) {
+    case HintEngrave:
+    case HintTracks:
+    case HintTrackSetup:
+    case HintUndo:
+    case HintRedo: LayOutScore(); break;
+    case HintLayout:
+    case HintPageTexts: ReLayOutPages(); break;
+    default: InvalidateScore();
+    }
+}
+
+void CBVView::InvalidateScore()
+{
+    m_pictureValid = false;
+    viewport()->update();
+}
+
+// -- Layout -----------------------------------------------------------------------------------
+
+void CBVView::LayOutScore()
+{
+    NE::CSong& song = *GetSong();
+    song.SyncWithTracks(song.GetUndoManager());
+    const bool first = m_score->GetMeasureCount() == 0;
+    EngraveSong(*m_score, m_score->GetMeasuringDC(),
+                { .filter = NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()),
+                  .afterEdit = !first });
+    // The marks serve all views of the song.
+    if (GetDocument()->GetViews().back() == this)
+        song.ClearEngravingMarks();
+    ReLayOutPages();
+}
+
+void CBVView::ReLayOutPages()
+{
+    if (!m_score)
+        return;
+    const QSize size = GetViewportSize();
+    if (size.isEmpty()) {
+        GetApp()->GetMainFrame()->GetStatusBar()->SetText("Cannot determine window or page size.");
+        return;
+    }
+    m_laidOutSize = size;
+    StartLayout(m_currentMeasure);
+    UpdateScrollBars();
+    InvalidateScore();
+}
+
+void CBVView::StartLayout(int neededMeasure)
+{
+    NE::CLayoutRequest request;
+    request.pageView = m_pageView;
+    request.neededMeasure = neededMeasure;
+    if (!m_pageView) {
+        const auto dc = CreateNotateDC(nullptr);
+        request.windowWidth = dc->ToLogicalX(m_laidOutSize.width());
+        request.windowHeight = dc->ToLogicalY(m_laidOutSize.height());
+    }
+    m_score->StartLayout(request);
+    if (GetDocument()->GetViews().back() == this)
+        GetSong()->GetConductor()->ClearLayoutDirtyFlags();
+    GetApp()->WakeIdle();
+}
+
+bool CBVView::CatchUpOnLayout()
+{
+    if (!m_score || !m_score->IsLayoutRunning())
+        return false;
+    const bool hadPage = GetCurrentPage();
+    const bool more = m_score->ContinueLayout(IdleMilliseconds);
+    if (!hadPage && GetCurrentPage()) {
+        UpdateScrollBars();
+        InvalidateScore();
+    }
+    if (!more) // the status bar can tell how many pages there are
+        GetApp()->GetMainFrame()->OnIdleUpdateCmdUI();
+    return more;
+}
+
+void CBVView::StopRepagination()
+{
+    if (m_score)
+        m_score->DropLayout();
+}
+
+void CBVView::resizeEvent(QResizeEvent* event)
+{
+    QAbstractScrollArea::resizeEvent(event);
+    if (!m_score)
+        return;
+    if (m_pageView || GetViewportSize() == m_laidOutSize) {
+        UpdateScrollBars();
+        InvalidateScore();
+        return;
+    }
+    const int centre = GetCentreMeasure();
+    if (centre >= 0)
+        m_currentMeasure = centre;
+    ReLayOutPages();
+}
+
+// -- What the status bar shows ----------------------------------------------------------------
+
+CBVView::PageState CBVView::GetPageAndLayoutState() const
+{
+    if (!m_score)
+        return { -1, 0, 1 };
+    const NE::CPage* page = GetCurrentPage();
+    return { page ? page->GetIndex() : -1, m_score->IsLayoutRunning() ? 0 : m_score->GetPageCount(),
+             m_score->GetPageNumberRange().first };
+}
+
+// The staff and measure under the mouse.
+CBVView::PositionTexts CBVView::GetPositionTexts() const
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || m_mouse.x() < 0)
+        return {};
+    const auto dc = CreateNotateDC(nullptr);
+    const CPoint point(dc->ToLogicalX(m_mouse.x() + horizontalScrollBar()->value()) - page->frame.left,
+                       dc->ToLogicalY(m_mouse.y() + verticalScrollBar()->value()) - page->frame.top);
+    const NE::CSystem* system = nullptr;
+    for (const auto& candidate : page->GetSystems()) {
+        if (!system || candidate->GetOffset().y <= point.y)
+            system = candidate.get();
+    }
+    if (!system)
+        return {};
+    int measure = system->GetFirstMeasureNumber();
+    for (int i = measure; i <= system->GetLastMeasureNumber(); ++i) {
+        if (const auto* column = m_score->GetVerticalMeasure(i);
+            column && column->GetOffset().x <= point.x - system->GetOffset().x)
+            measure = i;
+    }
+    return { {}, "measure " + std::to_string(measure + GetSong()->GetFirstMeasureNumber()) };
 }

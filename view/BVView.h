@@ -1,28 +1,42 @@
 #pragma once
+#include "engine/notation/Score.h"
 #include "platform/ui/View.h"
 
 #include <QAbstractScrollArea>
+#include <QImage>
 
 #include <string>
 
 class CBVDoc;
 
 namespace NE {
-class CScore;
+class CPage;
 class CSong;
 class CStaffArrangement;
 }
 
-// The view of one song: its score on pages.
-class CBVView : public QAbstractScrollArea, public CView
+// The view of one song: its score, one page at a time. In page view that is the sheet as it will be
+// printed; in window view the page has the size of the window.
+//
+// The page is painted into a picture of the visible part, which paint events copy; it is painted
+// anew when the score, the zoom or the scroll position changes. Sizes and scroll positions are in
+// pixels of the screen, also where the system scales its windows.
+class CBVView : public QAbstractScrollArea, public CView, private NE::CScoreHost
 {
+    COMMAND_TARGET
+
 public:
     CBVView();
+    ~CBVView() override;
 
     CBVDoc* GetSongDocument() const;
     NE::CSong* GetSong() const;
-    NE::CScore* GetScore() const { return nullptr; }
+    NE::CScore* GetScore() const { return m_score.get(); } // null before the first update
     NE::CStaffArrangement* GetStaffArrangement() const;
+    NE::CPage* GetCurrentPage() const; // null while it is being laid out
+
+    void OnInitialUpdate() override;
+    void OnUpdate(CView* sender, long hint, CObject* object) override;
 
     // ---- What the program around it asks for ----
     struct PageState
@@ -31,26 +45,88 @@ public:
         int count; // 0 while pages are being laid out
         int first; // number of the first page
     };
-    PageState GetPageAndLayoutState() const { return { -1, 0, 1 }; }
+    PageState GetPageAndLayoutState() const;
     struct PositionTexts
     {
         std::string track, position;
     };
-    PositionTexts GetPositionTexts() const { return {}; }
-    bool IsPrinting() const { return false; }
+    PositionTexts GetPositionTexts() const;
+    bool IsPrinting() const { return m_printing; }
 
-    void OnPreviousPage() {}
-    void OnNextPage() {}
-    void InvalidateScore() { viewport()->update(); }
+    void OnPreviousPage() { TurnPage(-1, Top); }
+    void OnNextPage() { TurnPage(1, Top); }
+    void InvalidateScore();
     // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
     // more.
-    bool CatchUpOnLayout() { return false; }
-    void StopRepagination() {}
+    bool CatchUpOnLayout();
+    void StopRepagination();
     // After each edit, when OnUpdate has been called.
     void OnSongChanged(NE::CSong&) {}
     // Inside the transaction that a save opens: notes sound as they are written.
     void SetPerformedTimesFromNotation() {}
 
 protected:
+    bool OnKeyDown(const CKeyMessage& message) override;
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void scrollContentsBy(int dx, int dy) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+
+private:
+    // ---- Layout (BVView.cpp)
+    void LayOutScore();   // after changes of the song
+    void ReLayOutPages(); // after changes of size, zoom or kind of view
+    void StartLayout(int neededMeasure);
+    void MarkPagesForRelayout();
+
+    // ---- Drawing (Viewdraw.cpp)
+    std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
+    void PaintPicture();
+    QSize GetViewportSize() const;       // pixels
+    CSize GetPageSize() const;           // logical units
+    QSize GetPagePixels() const;
+
+    // ---- Moving about (Viewnav.cpp)
+    enum PagePart { Top, Bottom };
+    void TurnPage(int step, PagePart part);
+    void PageScroll(int step);
+    bool GoToPage(int index);
+    void GoToMeasure(int measure);
+    void ScrollToMeasure(int measure);
+    int GetCentreMeasure() const;
+    void UpdateScrollBars();
+    void SetPageView(bool pageView);
+    void SetZoom(int percent);
+    void OnFirstPage() { GoToPage(0); }
+    void OnLastPage();
+    void OnPageView() { SetPageView(true); }
+    void OnWindowView() { SetPageView(false); }
+    void OnTogglePageView() { SetPageView(!m_pageView); }
+    void OnZoomIn() { SetZoom(m_zoomPercent * 5 / 4); }
+    void OnZoomOut() { SetZoom(m_zoomPercent * 8 / 10); }
+    void OnNoZoom() { SetZoom(100); }
+    void OnZoomPercentage();
+    void OnGoToPageNumber();
+    void OnGoToMeasureNumber();
+    void OnPrint();
+    void OnUpdateNeedsPages(CCmdUI& ui);
+    void OnUpdateNextPage(CCmdUI& ui);
+    void OnUpdatePreviousPage(CCmdUI& ui);
+    void OnUpdatePageView(CCmdUI& ui);
+    void OnUpdateWindowView(CCmdUI& ui);
+    void OnUpdateZoomIn(CCmdUI& ui);
+    void OnUpdateZoomOut(CCmdUI& ui);
+
+    std::unique_ptr<NE::CScore> m_score;
+    bool m_pageView = false;
+    bool m_printing = false;
+    int m_currentMeasure = 0; // the current page is the one that holds it
+    int m_zoomPercent;
+    QSize m_laidOutSize;
+
+    QImage m_picture;
+    bool m_pictureValid = false;
+    int m_wheel = 0; // of turns that have not moved anything yet
+    QPoint m_mouse{ -1, -1 };
 };

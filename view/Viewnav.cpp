@@ -1,0 +1,289 @@
+#include "view/BVView.h"
+
+#include "app/BVApp.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/notatedc.h"
+#include "engine/model/Song.h"
+#include "platform/ui/Dialog.h"
+#include "platform/ui/MessageBox.h"
+#include "view/Printing.h"
+
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QWheelEvent>
+
+#include <algorithm>
+
+static constexpr int SmallestZoom = 12;
+static constexpr int LargestZoom = 800;
+static constexpr int WheelNotch = 120;
+static constexpr int WheelTurnOfPage = 4 * WheelNotch; // at a page's edge
+
+COMMAND_TABLE(CBVView, CView) = {
+    { 33049, &CBVView::OnNextPage, &CBVView::OnUpdateNextPage },
+    { 33050, &CBVView::OnPreviousPage, &CBVView::OnUpdatePreviousPage },
+    { 42750, &CBVView::OnFirstPage, &CBVView::OnUpdateNeedsPages },
+    { 32833, &CBVView::OnFirstPage, &CBVView::OnUpdateNeedsPages },
+    { 34750, &CBVView::OnLastPage, &CBVView::OnUpdateNeedsPages },
+    { 35246, &CBVView::OnGoToPageNumber, &CBVView::OnUpdateNeedsPages },
+    { 35255, &CBVView::OnGoToMeasureNumber, &CBVView::OnUpdateNeedsPages },
+    { 32773, &CBVView::OnPageView, &CBVView::OnUpdatePageView },
+    { 32774, &CBVView::OnWindowView, &CBVView::OnUpdateWindowView },
+    { 33878, &CBVView::OnTogglePageView, &CBVView::OnUpdatePageView },
+    { 32778, &CBVView::OnZoomIn, &CBVView::OnUpdateZoomIn },
+    { 32779, &CBVView::OnZoomOut, &CBVView::OnUpdateZoomOut },
+    { 33876, &CBVView::OnNoZoom, &CBVView::OnUpdateNeedsPages },
+    { 32780, &CBVView::OnZoomPercentage, &CBVView::OnUpdateNeedsPages },
+    { { 57607, 57608 }, &CBVView::OnPrint, &CBVView::OnUpdateNeedsPages },
+};
+
+// -- What the commands look like --------------------------------------------------------------
+
+void CBVView::OnUpdateNeedsPages(CCmdUI& ui) { ui.Enable(m_score && !GetApp()->IsPlaying()); }
+
+void CBVView::OnUpdateNextPage(CCmdUI& ui)
+{
+    const NE::CPage* page = GetCurrentPage();
+    ui.Enable(page && page->GetLastMeasureNumber() < m_score->GetLastMeasureNumber());
+}
+
+void CBVView::OnUpdatePreviousPage(CCmdUI& ui)
+{
+    const NE::CPage* page = GetCurrentPage();
+    ui.Enable(page && page->GetIndex() > 0);
+}
+
+void CBVView::OnUpdatePageView(CCmdUI& ui)
+{
+    OnUpdateNeedsPages(ui);
+    ui.SetCheck(m_pageView);
+}
+
+void CBVView::OnUpdateWindowView(CCmdUI& ui)
+{
+    OnUpdateNeedsPages(ui);
+    ui.SetCheck(!m_pageView);
+}
+
+void CBVView::OnUpdateZoomIn(CCmdUI& ui) { ui.Enable(m_score && m_zoomPercent < LargestZoom); }
+
+void CBVView::OnUpdateZoomOut(CCmdUI& ui) { ui.Enable(m_score && m_zoomPercent > SmallestZoom); }
+
+// -- Pages ------------------------------------------------------------------------------------
+
+bool CBVView::GoToPage(int index)
+{
+    if (!m_score)
+        return false;
+    // What is not laid out yet is, up to there.
+    while (index >= m_score->GetPageCount() && m_score->ContinueLayout(50)) {
+    }
+    const NE::CPage* page = m_score->GetPage(std::min(index, m_score->GetPageCount() - 1));
+    if (!page)
+        return false;
+    m_currentMeasure = page->GetFirstMeasureNumber();
+    UpdateScrollBars();
+    verticalScrollBar()->setValue(0);
+    InvalidateScore();
+    return true;
+}
+
+void CBVView::TurnPage(int step, PagePart part)
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || page->GetIndex() + step < 0
+        || (step > 0 && page->GetLastMeasureNumber() >= m_score->GetLastMeasureNumber()))
+        return;
+    const int x = horizontalScrollBar()->value();
+    if (!GoToPage(page->GetIndex() + step))
+        return;
+    horizontalScrollBar()->setValue(x);
+    if (part == Bottom)
+        verticalScrollBar()->setValue(verticalScrollBar()->maximum());
+}
+
+// Page Up and Page Down: through the page, then on to the next.
+void CBVView::PageScroll(int step)
+{
+    QScrollBar& bar = *verticalScrollBar();
+    const int before = bar.value();
+    bar.setValue(before + step * bar.pageStep() * 9 / 10);
+    if (bar.value() == before)
+        TurnPage(step, step > 0 ? Top : Bottom);
+}
+
+void CBVView::OnLastPage()
+{
+    if (!m_score)
+        return;
+    CWaitCursor wait;
+    m_score->LayOutAll();
+    GoToPage(m_score->GetPageCount() - 1);
+}
+
+void CBVView::GoToMeasure(int measure)
+{
+    if (!m_score)
+        return;
+    measure = std::clamp(measure, m_score->GetFirstMeasureNumber(), m_score->GetLastMeasureNumber());
+    m_score->LayOutTo(measure);
+    m_currentMeasure = measure;
+    UpdateScrollBars();
+    ScrollToMeasure(measure);
+    InvalidateScore();
+}
+
+// The measure's system to the top of the window, unless it is the page's first.
+void CBVView::ScrollToMeasure(int measure)
+{
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(measure);
+    const NE::CPage* page = GetCurrentPage();
+    if (!system || !page)
+        return;
+    const auto dc = CreateNotateDC(nullptr);
+    const bool first = page->GetFirstSystem() == system;
+    const int top = page->frame.top + system->GetOffset().y - 2 * 64;
+    verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
+}
+
+int CBVView::GetCentreMeasure() const
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page)
+        return -1;
+    const auto dc = CreateNotateDC(nullptr);
+    const int y = dc->ToLogicalY(verticalScrollBar()->value() + m_laidOutSize.height() / 2) - page->frame.top;
+    int measure = page->GetFirstMeasureNumber();
+    for (const auto& system : page->GetSystems()) {
+        if (system->GetOffset().y <= y)
+            measure = system->GetFirstMeasureNumber();
+    }
+    return measure;
+}
+
+void CBVView::OnGoToPageNumber()
+{
+    const auto range = m_score->GetPageNumberRange();
+    CDialog dialog(2301);
+    dialog.SetNumber(1, range.first + std::max(GetPageAndLayoutState().page, 0));
+    if (dialog.DoModal() == IDOK)
+        GoToPage(std::max(dialog.GetNumber(1) - range.first, 0));
+}
+
+void CBVView::OnGoToMeasureNumber()
+{
+    const int first = GetSong()->GetFirstMeasureNumber();
+    CDialog dialog(2302);
+    dialog.SetNumber(1, first + m_currentMeasure);
+    if (dialog.DoModal() == IDOK)
+        GoToMeasure(dialog.GetNumber(1) - first);
+}
+
+// -- Kind of view and zoom --------------------------------------------------------------------
+
+void CBVView::SetPageView(bool pageView)
+{
+    if (m_pageView == pageView)
+        return;
+    m_pageView = pageView;
+    ReLayOutPages();
+    GoToMeasure(m_currentMeasure);
+}
+
+void CBVView::SetZoom(int percent)
+{
+    const int centre = GetCentreMeasure();
+    m_zoomPercent = std::clamp(percent, 10, 1000);
+    if (!m_pageView)
+        ReLayOutPages();
+    UpdateScrollBars();
+    if (centre >= 0)
+        GoToMeasure(centre);
+    InvalidateScore();
+    setFocus();
+}
+
+void CBVView::OnZoomPercentage()
+{
+    CDialog dialog(2303);
+    dialog.SetNumber(1, m_zoomPercent);
+    if (dialog.DoModal() == IDOK)
+        SetZoom(dialog.GetNumber(1));
+}
+
+void CBVView::OnPrint()
+{
+    m_printing = true;
+    PrintWithDialog(*GetSong(), this);
+    m_printing = false;
+}
+
+// -- Scrolling --------------------------------------------------------------------------------
+
+void CBVView::UpdateScrollBars()
+{
+    if (!m_score)
+        return;
+    const QSize page = GetPagePixels();
+    const QSize window = GetViewportSize();
+    const auto set = [](QScrollBar& bar, int extent, int visible, int stepsOfPage) {
+        bar.setRange(0, std::max(extent - visible, 0));
+        bar.setPageStep(visible);
+        bar.setSingleStep(std::max(visible / stepsOfPage, 6));
+    };
+    set(*horizontalScrollBar(), page.width(), window.width(), 10);
+    set(*verticalScrollBar(), page.height(), window.height(), 10);
+}
+
+void CBVView::scrollContentsBy(int, int) { InvalidateScore(); }
+
+bool CBVView::OnKeyDown(const CKeyMessage& message)
+{
+    const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
+        bar->triggerAction(action);
+        return true;
+    };
+    if (IsKeyDown('Z')) {
+        switch (message.key) {
+        case VK_DOWN: return SendCommand(32778);
+        case VK_UP: return SendCommand(32779);
+        case VK_RETURN: return SendCommand(33876);
+        }
+    }
+    switch (message.key) {
+    case VK_NEXT:
+        message.shift ? OnNextPage() : PageScroll(1);
+        return true;
+    case VK_PRIOR:
+        message.shift ? OnPreviousPage() : PageScroll(-1);
+        return true;
+    case VK_LEFT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepSub);
+    case VK_RIGHT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
+    case VK_UP: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepSub);
+    case VK_DOWN: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
+    }
+    return CView::OnKeyDown(message);
+}
+
+// At the edge of a page the wheel turns it, after a little resistance.
+void CBVView::wheelEvent(QWheelEvent* event)
+{
+    const int before = verticalScrollBar()->value();
+    QAbstractScrollArea::wheelEvent(event);
+    const int delta = event->angleDelta().y();
+    if (verticalScrollBar()->value() != before || delta == 0) {
+        m_wheel = 0;
+        return;
+    }
+    m_wheel = m_wheel * delta < 0 ? delta : m_wheel + delta;
+    if (std::abs(m_wheel) < WheelTurnOfPage)
+        return;
+    TurnPage(m_wheel < 0 ? 1 : -1, m_wheel < 0 ? Top : Bottom);
+    m_wheel = 0;
+}
+
+void CBVView::mouseMoveEvent(QMouseEvent* event)
+{
+    m_mouse = (event->position() * devicePixelRatioF()).toPoint();
+}
