@@ -3,6 +3,7 @@
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
+#include "engine/layout/Newpages.h"
 #include "engine/model/Error.h"
 #include "engine/transcribe/Import.h"
 #include "engine/transcribe/Transcrb.h"
@@ -64,7 +65,10 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     SetPathName(path);
     song.SetPathName(path, true);
     song.SetTitle(nullptr, GetTitle());
+    song.SyncWithTracks(nullptr);
     ApplyImportDefaults();
+    NE::JoinKeyboardStaves(song);
+    AddPageTexts();
     song.SetUndoEnabled(true);
     SetModifiedFlag(false);
     RestoreStatusPrompt();
@@ -83,6 +87,20 @@ void CMidiDoc::ApplyImportDefaults()
     part.SetInstrumentNameOptions(
         nullptr, { Setting::ShowInstNameWindowFirstSystem, Setting::ShowInstNameWindowSecondSystem,
                    Setting::ShowInstNamePrintFirstSystem, Setting::ShowInstNamePrintSecondSystem });
+}
+
+// Title, authors and page numbers as the user's template has them, else our own.
+void CMidiDoc::AddPageTexts()
+{
+    const std::string path = GetApp()->GetTemplatesFolder() + "/MidiFileDefault.qsf";
+    std::string error;
+    if (Setting::UseMidiFileDefaultPageSetup && QFileInfo::exists(QString::fromStdString(path))) {
+        if (const NE::SongPtr source = NE::LoadSongFile(path, {}, nullptr, error)) {
+            GetSong()->CopyPageTextsFrom(nullptr, *source);
+            return;
+        }
+    }
+    NE::AddDefaultPageTexts(*GetSong());
 }
 
 void CMidiDoc::ReportOpenError(bool transcribing) const

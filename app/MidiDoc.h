@@ -15,6 +15,7 @@ public:
 
 private:
     void ApplyImportDefaults();
+    void AddPageTexts();
     void ReportOpenError(bool transcribing) const;
 
     std::string m_midiPath;

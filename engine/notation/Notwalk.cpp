@@ -1,5 +1,6 @@
 #include "engine/notation/Notwalk.h"
 
+#include "engine/layout/System.h"
 #include "engine/layout/Blockrgn.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
@@ -189,8 +190,10 @@ struct DrawWalk : CListDescendentInfo
         if (object.IsHidden())
             return true;
         const CPoint position = walk.parent + object.GetOffset();
-        const bool visible =
-            !walk.clip || object.IntersectsRect(walk.dc, *walk.clip, false, position);
+        // Whole systems are left out. What is inside one may reach beyond its own room, as the rest
+        // of a whole measure does, and costs more to measure than to draw.
+        const bool visible = !walk.clip || !object.IsExactly(CSystem::Class) ||
+                             object.IntersectsRect(walk.dc, *walk.clip, false, position);
         const bool last = object.DrawsAfterDescendents();
         if (visible && !last)
             walk.DrawObject(object, position);

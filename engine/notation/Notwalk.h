@@ -108,7 +108,7 @@ inline void HideObjectAndDescendents(CNotation& root, bool hide = true)
 }
 
 // ---- Drawing
-// ------------------------------------------------------------------------------------- Objects
+// ------------------------------------------------------------------------------------- Systems
 // wholly outside the clip, absolute logical units, are left out; null draws all.
 void DrawObjectAndDescendents(CNotation& root, CNotateDC& dc, const CRect* clip = nullptr);
 

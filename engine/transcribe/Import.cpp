@@ -362,7 +362,7 @@ void CImportMidiFile::FinishPart(Part& part)
     CTrack& track = *part.track;
     CEventStream& stream = *track.GetEventStream();
     stream.DeleteUnpairedNotes(nullptr);
-    if (!stream.IsEmpty() && !track.ContainsNotes())
+    if (!stream.IsEmpty())
         MoveTextsToSong(track);
     if (stream.IsEmpty()) {
         m_song.GetTracks().DeleteTrack(nullptr, &track);
@@ -396,8 +396,8 @@ void CImportMidiFile::FinishPart(Part& part)
     }
 }
 
-// A track without notes holds what the file says about itself: its name and texts are kept with the
-// song instead of under an empty staff. Texts in the course of the music are sung to other tracks.
+// Texts at the very start are what the file says about itself, not words to sing: they are kept with
+// the song instead of under a staff. So is the name of a track that has no notes.
 void CImportMidiFile::MoveTextsToSong(CTrack& track)
 {
     CEventStream& stream = *track.GetEventStream();
@@ -406,11 +406,13 @@ void CImportMidiFile::MoveTextsToSong(CTrack& track)
         if (!line.empty())
             text += (text.empty() ? "" : "\n") + line;
     };
-    append(TrimmedRight(track.GetName()));
+    const bool hasNotes = track.ContainsNotes();
+    if (!hasNotes)
+        append(TrimmedRight(track.GetName()));
     std::vector<CEventLyric*> lyrics;
     for (auto* lyric = stream.GetFirstOf<CEventLyric>(); lyric; lyric = lyric->GetNextOf<CEventLyric>())
         lyrics.push_back(lyric);
-    if (!lyrics.empty() && lyrics.back()->GetTick() < CSlice::Whole) {
+    if (!lyrics.empty() && lyrics.back()->GetTick() < (hasNotes ? 1 : CSlice::Whole)) {
         for (CEventLyric* lyric : lyrics) {
             std::string line = lyric->GetText();
             if (!line.empty() && (line.back() == '-' || line.back() == '/' || line.back() == '\\'))
