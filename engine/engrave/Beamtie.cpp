@@ -196,10 +196,16 @@ void CVoiceValues::Notate()
 
 // ---- Beams -------------------------------------------------------------------------------------
 
+// A beam may lead over a short rest between two eighths, not over one that takes an eighth's place.
+bool EndsBeam(const Value& value)
+{
+    return value.chord->IsRest() && !value.tuplet && value.start % 240 == 0;
+}
+
 bool CVoiceValues::BelongTogether(const Value& a, const Value& b) const
 {
-    return a.Beams() > 0 && b.Beams() > 0 && b.start - a.End() < ShortestTied &&
-           !(a.chord->IsRest() && b.chord->IsRest()) &&
+    return !EndsBeam(a) && !EndsBeam(b) && a.Beams() > 0 && b.Beams() > 0 &&
+           b.start - a.End() < ShortestTied && !(a.chord->IsRest() && b.chord->IsRest()) &&
            (a.group == b.group || (a.tuplet && a.tuplet == b.tuplet));
 }
 

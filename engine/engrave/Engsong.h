@@ -19,7 +19,7 @@ struct EngraveRequest
 {
     int firstMeasure = 0;
     int lastMeasure = CSong::ToTheEnd;
-    CEngravingFilter filter;
+    CEngravingFilter filter = {};
     // Edits leave slices, zones and tied pieces in order. A song that was just opened or
     // transcribed is put in order first.
     bool afterEdit = false;

@@ -1,6 +1,11 @@
+#include "engine/notation/Notehead.h"
+#include "engine/notation/Notwalk.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
+
+#include <random>
+#include <set>
 
 namespace NE {
 namespace {
@@ -10,6 +15,19 @@ std::string Engraved(const char* notes, const CMeterDef& meter = CommonTime, int
     Music music(notes, meter, fifths);
     music.Engrave();
     return music.Text(0);
+}
+
+template <class Function>
+void ForEachHead(const Music& music, Function function)
+{
+    ForEachDescendent<CNoteHead>(*music.score.FindMeasure(music.track, 0), function, false);
+}
+
+std::string PitchText(int semitonesFromMiddleC)
+{
+    static constexpr const char* Names[] = { "c",  "c#", "d",  "d#", "e",  "f",
+                                             "f#", "g",  "g#", "a",  "a#", "b" };
+    return Names[semitonesFromMiddleC % 12] + std::string(semitonesFromMiddleC / 12, '\'');
 }
 
 TEST(Engraving, WritesPlainNotes)
@@ -122,6 +140,89 @@ TEST(Engraving, WritesAccidentalsOnceInAMeasure)
     EXPECT_EQ(music.Text(1), "4 F4# ^, 4 F4n ^, 2 F4#~ ^");
     EXPECT_EQ(music.Text(2), "4 F4 ^, 4 F4# ^, 4 F4 ^, 4 F4n ^"); // what is tied over the barline
                                                                   // counts for that note alone
+}
+
+// From the top: the head stands left or right of the stem's line.
+TEST(Engraving, SecondsStandOnBothSidesOfTheStem)
+{
+    struct
+    {
+        const char* chord;
+        const char* sides;
+    } cases[] = {
+        { "4e+g", "LL" },   // stem up
+        { "4e'+g'", "RR" }, // stem down
+        { "4e+f", "RL" },       { "4d'+e'", "RL" },     { "4d+e+f", "LRL" },
+        { "4d'+e'+f'", "RLR" }, { "4c+e+f+a", "LRLL" }, { "4c+d+f+g", "RLRL" },
+    };
+    for (auto& c : cases) {
+        Music music(c.chord);
+        music.Engrave();
+        std::string sides;
+        ForEachHead(music,
+                    [&](const CNoteHead& head) { sides += head.IsLeftOfStem() ? 'L' : 'R'; });
+        EXPECT_EQ(sides, c.sides) << c.chord;
+    }
+}
+
+// Accidentals touch neither heads nor each other, whatever the chord.
+TEST(Engraving, AccidentalsKeepClear)
+{
+    std::mt19937 random(3);
+    for (int chord = 0; chord < 300; ++chord) {
+        std::string notes = "4.";
+        std::set<int> pitches;
+        for (int i = 0; i < 5; ++i)
+            pitches.insert(static_cast<int>(random() % 24));
+        for (int pitch : pitches)
+            notes += PitchText(pitch) + '+';
+        notes.pop_back();
+        Music music(notes.c_str(), CommonTime, static_cast<int>(random() % 9) - 4);
+        music.Engrave();
+
+        std::vector<CRect> heads, signs;
+        CNotateDC& dc = music.dc;
+        ForEachHead(music, [&](const CNoteHead& head) {
+            heads.push_back(head.GetRect(dc, true));
+            if (IsAccidentalCode(head.accidental))
+                signs.push_back(
+                    dc.GetAccidentalRect(head.accidental, false, head.step, head.accidentalOffset));
+        });
+        for (std::size_t i = 0; i < signs.size(); ++i) {
+            for (const CRect& head : heads)
+                EXPECT_FALSE(signs[i].Intersects(head)) << notes;
+            for (std::size_t k = 0; k < i; ++k)
+                EXPECT_FALSE(signs[i].Intersects(signs[k])) << notes;
+        }
+    }
+}
+
+// What is engraved after each edit is what a new view of the song shows.
+TEST(Engraving, FollowsEdits)
+{
+    Music music("8c 8d 4e 2f#~ | 4f# 4g 3(8a 8b 8c') 4d' | 1e'~ | 2e' 4f+a 4r | 4c#' 4d 8eb 8e 4f");
+    music.Engrave();
+    std::mt19937 random(7);
+    const auto pick = [&](int count) { return static_cast<int>(random() % count); };
+    const EngraveRequest afterEdit{ .afterEdit = true };
+    for (int edit = 0; edit < 300; ++edit) {
+        const CLocation at(pick(7), 240 * pick(8));
+        std::string what;
+        if (CEngraveNote* note = music.track->FindNoteAt(at, 60 + pick(12), AnyVoice)) {
+            what = "delete at " + at.Format(true);
+            note->GetFirstPieceOfEvent()->DeleteNote(nullptr);
+        } else {
+            const int length = 240 * (1 + pick(9)), pitch = 60 + pick(12), voice = pick(3);
+            what = std::to_string(pitch) + " at " + at.Format(true) + " for " +
+                   std::to_string(length) + " in " + std::to_string(voice);
+            music.track->AddNote(
+                nullptr, { .start = at, .duration = length, .pitch = pitch, .voice = voice });
+        }
+        music.Engrave(afterEdit);
+        CScore other(music.song);
+        EngraveSong(other, music.dc, afterEdit);
+        ASSERT_EQ(music.Text(), ToText(other, music.track)) << what << ", edit " << edit;
+    }
 }
 }
 }
