@@ -194,7 +194,8 @@ NotatedValue NotateInSixths(bool isRest, int group, int position, int length)
     }
     const int exponent = Log2(group / 3);
     const int row = 6 * length / group % 6;
-    const Entry& entry = (isRest ? RestSixths : NoteSixths)[row][6 * position / group];
+    const auto& table = isRest ? RestSixths : NoteSixths;
+    const Entry& entry = table[row][6 * position / group];
     value.left = entry.left + 5 - exponent;
     value.right = entry.right + 5 - exponent;
     value.dots = entry.dots;
@@ -216,7 +217,8 @@ NotatedValue NotateWholeGroups(const CMeterDef& meter, const Group& group, int p
         return { 0, 0, 1, 0 };
     const int count = std::min(length / group.length, 4 - group.index);
     const bool compound = group.length % 3 == 0;
-    const Entry& entry = (compound ? CompoundGroups : SimpleGroups)[count % 4][group.index];
+    const auto& table = compound ? CompoundGroups : SimpleGroups;
+    const Entry& entry = table[count % 4][group.index];
     // The tables are for groups of a dotted and of a plain quarter.
     const int shorter =
         compound ? Log2(meter.denominator) - 3 - Log2(group.beats / 3) : 6 - Log2(group.length);
