@@ -54,6 +54,20 @@ bool CArticulation::IsAbove() const
     return m_chord.IsStemUp() != atHead;
 }
 
+namespace {
+
+// Dots and strokes fit into a space of the staff; what is higher stands outside.
+int KeepOffStaffLines(const CNotateDC& dc, int y, int height, bool above)
+{
+    constexpr int FitsInSpace = 32, Margin = 20;
+    if (y + height <= -Margin || y >= dc.StaffHeight + Margin)
+        return y;
+    if (height > FitsInSpace)
+        return above ? -Margin - height : dc.StaffHeight + Margin;
+    return dc.SnapToSpaceMiddle(y + height / 2, true) - height / 2;
+}
+}
+
 CPoint CArticulation::GetAnchor(CNotateDC& dc) const
 {
     const CEngraveArticulation* engrave = GetEngraveArticulation();
@@ -66,9 +80,8 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
         dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), above, 0, 0)
             .Height();
     int y = (above ? chord.top - height - gap : chord.bottom + gap) + engrave->GetYOffset();
-    const int clearance = CNotateDC::StaffLineClearance;
-    if (!engrave->GetYOffset() && y > -clearance && y < dc.StaffHeight + clearance)
-        y = dc.SnapToSpaceMiddle(y, above) - height / 2;
+    if (!engrave->GetYOffset())
+        y = KeepOffStaffLines(dc, y, height, above);
 
     // Beyond a tie that leaves or reaches the outermost note on this side.
     const CNoteHead* head = above ? m_chord.GetFirstNoteHead() : m_chord.GetLastNoteHead();

@@ -1,0 +1,162 @@
+#include "engine/engrave/Enarticl.h"
+#include "engine/engrave/Stages.h"
+#include "engine/model/Trmsslic.h"
+#include "engine/model/Trmsslvc.h"
+#include "engine/notation/Articult.h"
+#include "engine/notation/Beam.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Notehead.h"
+#include "engine/notation/Notnptr.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Tie.h"
+#include "engine/notation/Tuplet.h"
+#include "tests/engine/Music.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+class Paper : public Music
+{
+public:
+    explicit Paper(const char* notes) : Music(notes) { LayOut(); }
+    void LayOut()
+    {
+        Engrave();
+        score.StartLayout({ .pageView = true });
+        score.LayOutAll();
+    }
+    CMeasure& Measure(int number) { return *score.FindMeasure(track, number); }
+    CRect Of(const CNotation& object) { return object.GetAbsoluteRect(dc, true); }
+};
+
+int RiseOf(const CBeam& beam)
+{
+    return beam.GetFirstNode()->GetStemEnd() - beam.GetLastNode()->GetStemEnd();
+}
+}
+
+TEST(NotesOnPaper, BeamsFollowTheirNotesGently)
+{
+    struct
+    {
+        const char* notes;
+        int rise; // upwards; 64 is a staff space
+    } cases[] = {
+        { "8e 8e", 0 },
+        { "8e 8f", 16 },
+        { "8g 8e", -32 },
+        { "8c, 8b", 32 }, // close together: not steeper than 15 percent
+        { "8g' 8a'", 16 },
+        { "16e 16a 16a 16f", 0 },   // notes between are nearer to it
+        { "16c 16c' 16c 16c'", 0 }, // a pattern
+        { "8.e 32f 32g", 32 },      // more beams on one side do not tilt it
+    };
+    for (const auto& c : cases) {
+        Paper paper(c.notes);
+        ASSERT_EQ(paper.Measure(0).GetBeams().Size(), 1) << c.notes;
+        EXPECT_EQ(RiseOf(*paper.Measure(0).GetBeams()[0]), c.rise) << c.notes;
+    }
+}
+
+// Whatever the notes are, no stem is short of its beam or shorter than two and a half spaces, and
+// nothing is drawn over anything else of its voice.
+TEST(NotesOnPaper, StemsReachTheirBeamsAndTiesKeepClearOfHeads)
+{
+    Paper paper(
+        "16c, 16c'' 16a 16e' 8c# 8c'' 16a'' 16a 8b~ 8b 16g 16f | 3(8c 8g' 8b) 4.c+d+g~ 8c+d+g 4.b~"
+        "| 4b 2e'+f'~ 4e'+f' | 3(4c'' 4d, 4e') 32c 32d 32e 32f 16g 16a 4c'~ | 1c'");
+    int ties = 0;
+    for (int n = 0; n < 5; ++n) {
+        CMeasure& measure = paper.Measure(n);
+        for (const CBeam* beam : measure.GetBeams())
+            for (const CBeamNode* node : CChain(beam->GetFirstNode())) {
+                const CChord& chord = node->GetChord();
+                const int head =
+                    32 * (beam->stemsUp ? chord.GetFirstNoteHead() : chord.GetLastNoteHead())->step;
+                const int length =
+                    beam->stemsUp ? head - node->GetStemEnd() : node->GetStemEnd() - head;
+                const int beams = beam->GetMaxBeamCount() * CNotateDC::BeamSpacing;
+                EXPECT_GE(length, std::max(160, 64 + beams)) << "measure " << n;
+            }
+        for (const CTie* tie : measure.GetTies()) {
+            if (tie->IsContinuation())
+                continue;
+            ++ties;
+            const CRect arc = tie->GetRect(paper.dc) + tie->GetAbsolutePosition();
+            EXPECT_GT(arc.Width(), 64) << "measure " << n;
+            for (const CNoteHead* head : { &tie->GetFrom(), &tie->GetTo() }) {
+                CRect inside = paper.Of(*head);
+                inside.Inflate(-inside.Width() / 3, -inside.Height() / 3);
+                EXPECT_FALSE(arc.Intersects(inside)) << "measure " << n;
+            }
+        }
+        for (const CTuplet* tuplet : measure.GetTuplets())
+            for (const CChord* chord : tuplet->GetChords())
+                EXPECT_FALSE(paper.Of(*tuplet).Intersects(paper.Of(*chord->GetFirstNoteHead())));
+    }
+    EXPECT_GT(ties, 5);
+}
+
+TEST(NotesOnPaper, EverythingIsFoundUnderThePointerAndAgainAfterEngraving)
+{
+    Paper paper("8c 8e 4g 2g~ | 2g");
+    CMeasure& measure = paper.Measure(0);
+    CNoteHead& head = *measure.FindChordCell(CSlice(960))->GetNoteHeads()[0];
+    const CPoint centre = paper.Of(head).Center();
+    EXPECT_EQ(FindNotationAtAbsPoint(paper.score, paper.dc, centre, {}, &CNoteHead::Class), &head);
+
+    CTie& tie = *head.GetOutgoingTie();
+    const CRect arc = tie.GetRect(paper.dc) + tie.GetAbsolutePosition();
+    const int summit = tie.IsBelow() ? arc.bottom - 4 : arc.top + 4;
+    const int hollow = tie.IsBelow() ? arc.top + 4 : arc.bottom - 4;
+    EXPECT_TRUE(tie.HitTest(paper.dc, { arc.Center().x, summit }, {}, tie.GetAbsolutePosition()));
+    EXPECT_FALSE(tie.HitTest(paper.dc, { arc.Center().x, hollow }, {}, tie.GetAbsolutePosition()));
+
+    const CNotationPtr handles[] = { CNotationPtr(head), CNotationPtr(head.GetChord()),
+                                     CNotationPtr(tie), CNotationPtr(*measure.GetBeams()[0]) };
+    paper.song.MarkAllMeasuresForEngraving(nullptr);
+    paper.LayOut();
+    for (const CNotationPtr& handle : handles)
+        EXPECT_TRUE(handle.GetNotation());
+}
+
+TEST(NotesOnPaper, TwoVoicesShareEqualRests)
+{
+    Paper paper("4c");
+    CMeasure& measure = *paper.score.FindRow(paper.track)->GetMeasure(1);
+    CRest &upper = measure.GetRest(SliceZero, 1), &lower = measure.GetRest(SliceZero, 2);
+    PlaceRests(measure);
+    EXPECT_EQ(upper.step, 3);
+    EXPECT_TRUE(lower.IsHidden());
+}
+
+// At the head or at the stem, in the next free space; fermatas outside the staff.
+TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
+{
+    enum { Staccato = 0, Fermata = 9, AtStem = 0, AtHead = 1 };
+    struct
+    {
+        const char* note;
+        int kind, placement;
+        int middle; // y
+    } cases[] = {
+        { "4a", Staccato, AtHead, 224 }, // stem up: below, in the space after the next
+        { "4g", Staccato, AtHead, 256 + 32 },
+        { "4d'", Staccato, AtHead, -32 },
+    };
+    for (const auto& c : cases) {
+        Paper paper(c.note);
+        auto* voice =
+            paper.track->GetTrackMeasure(0)->GetSliceAt(CSlice(0))->GetVoice(0, nullptr, true);
+        voice->GetEngraveArticulation(nullptr, true)->SetKind(nullptr, c.kind, c.placement);
+        voice->BuildArticulationNotation(&paper.score, paper.track, 0, CSlice(0));
+        const CChord* chord = paper.score.FindChord(paper.track, 0, CSlice(0), 0);
+        ASSERT_TRUE(chord->GetArticulation()) << c.note;
+        EXPECT_NEAR(chord->GetArticulation()->GetRect(paper.dc).Center().y, c.middle, 2) << c.note;
+    }
+}
