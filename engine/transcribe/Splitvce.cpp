@@ -50,7 +50,7 @@ public:
     void Run()
     {
         CollectSlices();
-        if (m_slices.empty())
+        if (m_slices.size() < 2) // nothing moves beside anything
             return;
         for (CTrackMeasureSlice* slice : m_slices)
             SetVoices(m_undo, *slice, Undecided);
