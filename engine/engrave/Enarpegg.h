@@ -17,14 +17,10 @@ public:
     void SetOrnamentType(CUndoManager* undo, int type) override;
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;
-    void ChooseAccidentals(CUndoManager* undo, char principalLetter, int staffPosition) override {}
     void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch) override;
     bool IsOrphaned() const override;
     void Remove(CUndoManager* undo, Removal what) override;
-    bool OnNoteHeadDeleted(CUndoManager* undo, CNotation* notation) override;
     void ConvertToNotes(CUndoManager* undo) override;
 
     void Serialize(CArchive& archive) override;

@@ -24,7 +24,6 @@ public:
     bool NormalizeDirection(CUndoManager* undo) override;
 
     CEngraveCrescendo* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
-    void CreateNotation(CSystem& system, CNotateDC& dc) override;
     void Serialize(CArchive& archive) override;
 
 private:

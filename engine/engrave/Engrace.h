@@ -58,10 +58,6 @@ public:
                                   const CLocation& endLimit, int ticks) override;
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
-    bool OnNoteHeadDeleted(CUndoManager* undo, CNotation* notation) override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
-    Continuation CreateContinuationTie(CNoteHead&, CScore&) override { return Continuation::None; }
     bool NeedsLayout() const override { return false; }
 
     void Serialize(CArchive& archive) override;

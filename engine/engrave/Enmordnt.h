@@ -17,8 +17,6 @@ public:
     void SetOrnamentType(CUndoManager* undo, int type) override;
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
     int GetPrincipalPitch() const override;
     bool AcceptsPitch(int pitch) const override;
     std::optional<AccidentalOptions> GetAccidentalOptions() const override;

@@ -21,7 +21,6 @@ public:
     int GetWrittenPitchShift() const;
 
     CEngraveOctave* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
-    void CreateNotation(CSystem& system, CNotateDC& dc) override;
     void Serialize(CArchive& archive) override;
 
 private:

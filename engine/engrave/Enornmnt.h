@@ -114,8 +114,6 @@ public:
     // Removes an orphan; true when it did.
     virtual bool Revalidate(CUndoManager* undo, bool byRemoval);
     virtual bool DeleteIfCrossesBarline(CUndoManager* undo);
-    // The user deletes a note head or chord of the ornament; true when that ends the ornament.
-    virtual bool OnNoteHeadDeleted(CUndoManager* undo, CNotation* notation);
     void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
 
     // ---- Accidentals of its sign ----------------------------------------------------------------
@@ -127,20 +125,10 @@ public:
     virtual std::optional<AccidentalOptions> GetAccidentalOptions() const { return {}; }
     // With apply, the notes follow the accidentals.
     virtual void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) {}
-    virtual void ChooseAccidentals(CUndoManager* undo, char principalLetter, int staffPosition);
     void ApplyAccidentals(CUndoManager* undo);
     // The next engraving chooses the accidentals.
     virtual bool NeedsLayout() const { return m_needsLayout; }
     void SetNeedsLayout(bool needs) { m_needsLayout = needs; }
-
-    // ---- Engraving ------------------------------------------------------------------------------
-    // The note head that shows the note, and the sign with it; null for notes without a head.
-    virtual CNoteHead* CreateNoteHead(CScore& score, const CLocation& location, CEngraveNote& note)
-    {
-        return nullptr;
-    }
-    enum class Continuation { None, NotNeeded, Made };
-    virtual Continuation CreateContinuationTie(CNoteHead& head, CScore& score);
 
     void Serialize(CArchive& archive) override;
     void OnUndoStateChange(UndoneTo) override;

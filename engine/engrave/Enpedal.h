@@ -17,7 +17,6 @@ public:
     void SetPedalStyle(CUndoManager* undo, int style);
 
     CEngravePedal* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
-    void CreateNotation(CSystem& system, CNotateDC& dc) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -40,7 +40,6 @@ public:
     void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved) override;
 
     CEngraveSlur* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
-    void CreateNotation(CSystem& system, CNotateDC& dc) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -184,7 +184,6 @@ CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager*, CTra
     ENGINE_FAIL("ENSPAN");
 }
 
-void CEngraveSpanningObject::CreateNotation(CSystem&, CNotateDC&) { ENGINE_FAIL("ENSPAN"); }
 
 CEngraveSpanningObject*
 CEngraveSpanningObject::GetNextOfClass(const CRuntimeClass& exactClass) const

@@ -47,8 +47,6 @@ public:
     // Exchanges the ends when the end lies before the start; true when it did.
     virtual bool NormalizeDirection(CUndoManager* undo);
     virtual CEngraveSpanningObject* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset);
-    // Builds the segment that shows the span in a system.
-    virtual void CreateNotation(CSystem& system, CNotateDC& dc);
 
     // The owner's list, kept by the measure.
     CEngraveSpanningObject* GetNext() const { return m_next; }

@@ -18,13 +18,9 @@ public:
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
     Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;
-    void ChooseAccidentals(CUndoManager* undo, char principalLetter, int staffPosition) override {}
     void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch) override;
-    bool OnNoteHeadDeleted(CUndoManager* undo, CNotation* notation) override;
     void ConvertToNotes(CUndoManager* undo) override;
     int GetStrokeCount() const; // the beams that show how fast it is
 

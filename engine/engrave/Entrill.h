@@ -17,8 +17,6 @@ public:
     void SetWavyLine(CUndoManager* undo, bool on);
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     int GetPrincipalPitch() const override;
     bool AcceptsPitch(int pitch) const override;

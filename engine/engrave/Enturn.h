@@ -18,8 +18,6 @@ public:
     void SetOrnamentType(CUndoManager* undo, int type) override;
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) override;
-    CNoteHead* CreateNoteHead(CScore& score, const CLocation& location,
-                              CEngraveNote& note) override;
     bool PrincipalIsFirst() const override { return m_type == TurnAfterNote; }
     CEngraveNote* GetPrincipalNote() const override
     {
