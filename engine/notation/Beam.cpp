@@ -324,7 +324,7 @@ void CBeam::Draw(CNotateDC& dc)
                 else if (single.GetNext())
                     piece.xb += stubTo(&single, single.GetNext());
             }
-            dc.DrawBeam(piece, GetStateFlags());
+            dc.DrawBeam(piece, CNoteHead::GetDrawState(dc, *this));
         }
 }
 

@@ -243,7 +243,7 @@ void CChord::Draw(CNotateDC& dc)
     if (!m_firstHead)
         return;
     const bool up = IsStemUp(), cue = IsGrace();
-    const int x = dc.ToPixelsX(xOffset), state = GetStateFlags();
+    const int x = dc.ToPixelsX(xOffset), state = CNoteHead::GetDrawState(dc, *this);
     ForEachLedgerLine(
         [&](int step, bool otherSide) { dc.DrawLedgerLine(step, cue, x, up, otherSide, state); });
     if (!HasStem())
@@ -348,15 +348,11 @@ void CRest::AccumulateSide(CAccumulateSide& sides) const
 CRest::Span CRest::GetFreeSpan(CNotateDC& dc) const
 {
     const CVerticalMeasure& column = GetVerticalMeasure();
-    Span span{ 0, column.right - column.left };
-    for (const CVerticalSlice* slice : column.GetSlices()) {
-        const CSlice& position = slice->GetPosition();
-        if (position == SliceMeasureEnd)
-            span.right = slice->x;
-        else if (position.IsBeforeAll() && position != SliceSpacerBeforeClef &&
-                 position != SliceSpacerAfterSignatures)
-            span.left = GetCell().GetXInMeasure() - dc.NoteHeadRightHalf;
-    }
+    const CVerticalSlice* barline = column.FindSlice(SliceMeasureEnd);
+    Span span{ 0, barline ? barline->x : column.right - column.left };
+    for (const CCell* cell : GetCell().GetMeasure()->GetCells(CCell::StaffBody))
+        if (cell->GetSlicePosition().IsBeforeAll())
+            span.left = std::max(span.left, cell->GetXInMeasure() + GetRightExtent(*cell, dc));
     return span;
 }
 

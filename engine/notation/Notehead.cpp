@@ -1,7 +1,8 @@
 #include "engine/notation/Notehead.h"
 
 #include "engine/engrave/Ennote.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/Pixelscp.h"
+#include "engine/layout/System.h"
 #include "engine/model/Evntnote.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
@@ -10,6 +11,7 @@
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
+#include "engine/notation/Vertmeas.h"
 
 #include <algorithm>
 
@@ -131,7 +133,10 @@ CRect CNoteHead::GetGlyphRect(CNotateDC& dc) const
 
 CRect CNoteHead::GetRect(CNotateDC& dc, bool hit) const
 {
-    return hit ? GetGlyphRect(dc) : GetSubtreeBounds(*this, dc);
+    if (hit)
+        return GetGlyphRect(dc);
+    const CRect drawn = GetSubtreeBounds(*this, dc);
+    return dc.AttackDisplayMode ? drawn.Union(GetPerformedBox(dc).value_or(CRect{})) : drawn;
 }
 
 void CNoteHead::AccumulateSide(CAccumulateSide& sides) const
@@ -155,8 +160,13 @@ void CNoteHead::Draw(CNotateDC& dc)
 {
     if (suppressed)
         return;
+    const auto box = dc.AttackDisplayMode ? GetPerformedBox(dc) : std::nullopt;
+    const bool over = dc.AttackDisplayMode == OverGreyNotes;
+    if (box && !over)
+        DrawPerformedBox(dc, *box, true);
+
     const bool up = m_chord.IsStemUp(), cue = m_chord.IsGrace();
-    const int state = GetStateFlags();
+    const int state = GetDrawState(dc, *this);
     const char letter = m_incoming || cue ? 0 : GetNoteName().letter;
     dc.DrawNoteHead(GetHeadGlyph(), cue, step, dc.ToPixelsX(m_chord.xOffset), up, IsLeftOfStem(),
                     letter, state);
@@ -169,6 +179,97 @@ void CNoteHead::Draw(CNotateDC& dc)
     }
     if (m_chord.dots)
         dc.DrawDots(m_chord.dots, step, dotX, dotY, state);
+
+    if (box)
+        DrawPerformedBox(dc, *box, over);
+    if (dc.ShowVelocity && !m_incoming)
+        DrawVelocity(dc);
+}
+
+// ---- Played notes ------------------------------------------------------------------------------
+
+int CNoteHead::GetDrawState(const CNotateDC& dc, const CNotation& object)
+{
+    const int state = object.GetStateFlags();
+    return !state && dc.AttackDisplayMode == OverGreyNotes ? int{ CNotation::Greyed } : state;
+}
+
+namespace {
+
+// Where a tick lies that may have been played before or after the measure it is written in.
+int GetPerformedX(const CVerticalMeasure& written, int tick)
+{
+    constexpr int Farthest = 320;
+    const auto at = written.TickToX(tick);
+    const CVerticalMeasure* column = at.before  ? written.GetPreviousVerticalMeasure()
+                                     : at.after ? written.GetNextVerticalMeasure()
+                                                : &written;
+    if (!column || column->system != written.system)
+        column = &written;
+    const auto exact = column->TickToX(tick);
+    const int x = exact.before ? column->GetLeftX() : exact.after ? column->GetRightX() : exact.x;
+    return std::clamp(x, written.GetLeftX() - Farthest, written.GetRightX() + Farthest);
+}
+}
+
+std::optional<CRect> CNoteHead::GetPerformedBox(const CNotateDC&) const
+{
+    constexpr int HalfHeight = 16, BeyondSystem = 128;
+    const CVerticalMeasure& column = m_chord.GetVerticalMeasure();
+    const auto* note = static_cast<const CEventNoteOn*>(GetEvent());
+    const CNoteHead *previous = GetPreviousTiedNoteHead(), *last = GetLastTiedNoteHead();
+    const CSystem* system = column.system;
+    if (!note || !system || (previous && previous->m_chord.GetVerticalMeasure().system == system))
+        return {};
+    const CVerticalMeasure& end = last->m_chord.GetVerticalMeasure();
+    const CPoint origin = GetAbsolutePosition();
+    const int edge = system->GetAbsolutePosition().x;
+    const int left = previous ? edge : GetPerformedX(column, note->GetStartTime());
+    const int right = end.system != system ? edge + system->measuresWidth + BeyondSystem
+                                           : GetPerformedX(end, note->GetEndTime());
+    const int y = step * 32;
+    return CRect{ left - origin.x, y - HalfHeight, right - origin.x, y + HalfHeight };
+}
+
+void CNoteHead::DrawPerformedBox(CNotateDC& dc, const CRect& box, bool filled) const
+{
+    const CEngraveNote* note = GetEngraveNote();
+    const bool white = dc.AttackDisplayMode == BehindNotesInWhite ||
+                       (dc.AttackDisplayMode == ByNote && note && note->GetAsPerformedFlag());
+    const int state = GetStateFlags();
+    const COLORREF fill = state & PlayedNote ? RGB(128, 0, 129)
+                          : state & Selected ? RGB(192, 192, 255)
+                          : white            ? RGB(255, 255, 255)
+                                             : RGB(255, 255, 0);
+    const COLORREF line = state   ? dc.GetStateColor(state)
+                          : white ? RGB(192, 128, 128)
+                                  : RGB(255, 0, 0);
+    const CRect px = dc.LogicalToDeviceRect(box);
+    CPixelScope pixels(dc, line);
+    if (filled)
+        dc.DC->FillRect(px, fill);
+    const CPoint corners[] = { px.TopLeft(),
+                               { px.right, px.top },
+                               { px.right, px.bottom },
+                               { px.left, px.bottom },
+                               px.TopLeft() };
+    for (int i = 0; i < 4; ++i)
+        dc.DC->Line(corners[i], corners[i + 1]);
+}
+
+// A stroke upwards from the head, the longer the louder.
+void CNoteHead::DrawVelocity(CNotateDC& dc) const
+{
+    const auto* note = static_cast<const CEventNoteOn*>(GetEvent());
+    if (!note)
+        return;
+    constexpr int Longest = 192;
+    const CRect head = GetGlyphRect(dc);
+    const int length = note->GetVelocity() * Longest / 128;
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    dc.DC->SelectObject(CPen{ PS_SOLID, dc.NoteHeadWidth / 5, RGB(255, 0, 0) });
+    dc.DC->Line(head.Center(), head.Center() + CPoint{ length, -length });
 }
 
 // ---- Finding it again --------------------------------------------------------------------------

@@ -70,9 +70,25 @@ public:
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice,
                                 int pitch);
 
+    // ---- Played notes ---------------------------------------------------------------------------
+    // CNotateDC::AttackDisplayMode: a box from attack to release, behind the notes or over them.
+    enum PerformedDisplay {
+        NoPerformance,
+        BehindNotes,
+        OverGreyNotes,
+        BehindNotesInWhite,
+        ByNote, // white where the user keeps the performance apart from the notation
+    };
+    // The colour flags of an object of the notes: grey under the boxes.
+    static int GetDrawState(const CNotateDC& dc, const CNotation& object);
+
 private:
     friend class CChord;
     friend class CTie;
+    std::optional<CRect>
+    GetPerformedBox(const CNotateDC& dc) const; // none for what a tie goes on with
+    void DrawPerformedBox(CNotateDC& dc, const CRect& box, bool filled) const;
+    void DrawVelocity(CNotateDC& dc) const;
     CRect GetGlyphRect(CNotateDC& dc) const;
 
     std::uint8_t m_pitch;

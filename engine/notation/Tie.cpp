@@ -166,7 +166,7 @@ void CTie::Draw(CNotateDC& dc)
     const CTie& main = m_main ? *m_main : *this;
     if (const std::optional<Ends> ends = GetEnds())
         dc.DrawTie(ends->left, ends->right, m_from->step, curvature, main.yOffset,
-                   main.GetStateFlags());
+                   CNoteHead::GetDrawState(dc, main));
 }
 
 // The rectangle has two empty corners: the arc is in its outer fifths at the ends' height, and
