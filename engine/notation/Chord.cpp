@@ -22,6 +22,7 @@
 #include "engine/notation/Vertmeas.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace NE {
 
@@ -299,6 +300,44 @@ CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& 
             break;
     }
     return found;
+}
+
+// Of two that are equally near, the later.
+CChord* CScore::FindNearestNoteChord(const CTrack* track, const CLocation& location,
+                                     int voice) const
+{
+    CVerticalMeasure* column = GetVerticalMeasure(location.measure);
+    if (!column)
+        return nullptr;
+    const auto notesAt = [&](const CLocation& where) {
+        CChord* chord = FindNoteChordAt(track, where.measure, where.slice, voice);
+        return chord && !chord->IsRest() ? chord : nullptr;
+    };
+    if (CChord* here = notesAt(location))
+        return here;
+
+    const auto search = [&](bool forward) -> CChord* {
+        CLocation at = location;
+        const CVerticalMeasure* in = column;
+        for (;;) {
+            const CVerticalSlice* next = forward ? in->FindSliceAfter(at.slice, true, true)
+                                                 : in->FindSliceBefore(at.slice, true, true);
+            if (!next)
+                return nullptr;
+            if (CChord* chord = notesAt(next->GetLocation()))
+                return chord;
+            at = next->GetLocation();
+            in = &next->GetVerticalMeasure();
+        }
+    };
+    CChord *before = search(false), *after = search(true);
+    if (!before || !after)
+        return before ? before : after;
+    const auto distance = [&](const CChord* chord) {
+        return std::abs(GetConductor()->LocationToTicks(chord->GetLocation()) -
+                        GetConductor()->LocationToTicks(location));
+    };
+    return distance(before) < distance(after) ? before : after;
 }
 
 // ---- Rests -------------------------------------------------------------------------------------
