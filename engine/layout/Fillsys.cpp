@@ -40,22 +40,22 @@ void ForEachStaffOf(const CSystem& system, const CEngraveBracket& bracket, Funct
         function(*system.GetStaff(i));
 }
 
-// Staves of one instrument are shown or left out together.
-void ShowWholeInstruments(CSystem& system, const CEngraveBracketList* brackets,
-                          std::vector<CStaff*>& shownNow)
+// A piano keeps two staves when one hand rests.
+void ShowPairs(CSystem& system, const CEngraveBracketList* brackets, std::vector<CStaff*>& shownNow)
 {
     for (auto* bracket = brackets ? brackets->GetFirst() : nullptr; bracket;
          bracket = bracket->GetNext()) {
         if (bracket->GetKind() != CEngraveBracket::Brace)
             continue;
-        bool any = false;
-        ForEachStaffOf(system, *bracket, [&](const CStaff& staff) { any = any || staff.IsShown(); });
-        ForEachStaffOf(system, *bracket, [&](CStaff& staff) {
-            if (any && !staff.IsShown()) {
-                Show(staff, true);
-                shownNow.push_back(&staff);
-            }
-        });
+        std::vector<CStaff*> staves;
+        ForEachStaffOf(system, *bracket, [&](CStaff& staff) { staves.push_back(&staff); });
+        const auto isShown = [](const CStaff* staff) { return staff->IsShown(); };
+        const auto shown = std::find_if(staves.begin(), staves.end(), isShown);
+        if (staves.size() < 2 || std::count_if(staves.begin(), staves.end(), isShown) != 1)
+            continue;
+        CStaff* partner = shown + 1 == staves.end() ? shown[-1] : shown[1];
+        Show(*partner, true);
+        shownNow.push_back(partner);
     }
 }
 
@@ -72,7 +72,7 @@ std::vector<CStaff*> ShowStavesOf(CSystem& system, const Unit& unit,
                 shownNow.push_back(staff.get());
             }
     if (!shownNow.empty())
-        ShowWholeInstruments(system, brackets, shownNow);
+        ShowPairs(system, brackets, shownNow);
     return shownNow;
 }
 

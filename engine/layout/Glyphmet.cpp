@@ -75,7 +75,8 @@ CFont MusicFontOfSpace(double spacePx)
     static std::once_flag added;
     std::call_once(added, [] {
         const double em = tessivoShape.em;
-        AddFace("Tessivo", tessivoShape.ascent / em, tessivoShape.descent / em, ShapeInEms);
+        AddFace("Tessivo", tessivoShape.ascent / em, tessivoShape.descent / em, ShapeInEms,
+                { tessivoFile, tessivoFileSize });
     });
     LOGFONT description;
     description.height = -spacePx * tessivoShape.em / tessivoShape.space;

@@ -10,6 +10,7 @@
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/Notehead.h"
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
 
@@ -42,6 +43,7 @@ constexpr StandardSpace StandardSpaces[] = {
     { SliceMeasureEnd, 0 },   { SliceSpacerAfterSignatures, 57 },
 };
 constexpr int GraceSpace = 96;
+constexpr int LeastGap = 16; // between what stands at two positions
 
 int GetStandardSpace(const CSlice& position, int percent)
 {
@@ -205,6 +207,23 @@ private:
 };
 }
 
+namespace {
+// At a system's start, ties from the one before need room to be seen.
+int GetTieRoom(const CVerticalSlice& slice, const CSystem& system)
+{
+    constexpr int Room = 64;
+    if (!slice.IsRealPosition() || !system.IsFirstMeasure(slice.GetVerticalMeasure().GetNumber()) ||
+        slice.GetPosition().numerator != 0)
+        return 0;
+    for (const CVerticalObject* object : slice.GetObjects())
+        if (const auto* cell = As<CChordCell>(object); cell && IsShownIn(system, *cell))
+            for (const CNoteHead* head : cell->GetNoteHeads())
+                if (head->GetIncomingTie())
+                    return Room;
+    return 0;
+}
+}
+
 int GetSpaceForDuration(int ticks, const CSpacingOptions& options)
 {
     const DurationSpace* entry = std::begin(DurationSpaces);
@@ -239,7 +258,8 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
         const CSlice& position = slice.GetPosition();
         profile.Add(dc, slice, x);
         const int room = !next                     ? profile.GetGreatest()
-                         : next->IsRealPosition() ? profile.GetRoom(dc, *next) + dc.SliceSpaceBias
+                         : next->IsRealPosition() ? profile.GetRoom(dc, *next) + LeastGap +
+                                                        GetTieRoom(*next, system)
                                                   : profile.GetRoom(dc, *next);
         slice.durationSpace = !position.IsRealPosition() ? GetStandardSpace(position, options.percent)
                               : IsGracePosition(position) ? GraceSpace

@@ -28,9 +28,10 @@ std::vector<std::vector<const CTrack*>> GetInstruments(const CScore& score,
     const CTrack* lastOfBrace = nullptr;
     for (const auto& row : score.GetRows()) {
         const CTrack* track = &row->GetTrack();
-        if (row->IsConductor())
+        if (row->IsConductor() || !track->ContainsNotes())
             continue;
-        if (!lastOfBrace) {
+        if (!lastOfBrace || score.GetStaffArrangement()->IsTrackAbove(lastOfBrace, track)) {
+            lastOfBrace = nullptr;
             instruments.emplace_back();
             for (auto* bracket = brackets ? brackets->GetFirst() : nullptr; bracket;
                  bracket = bracket->GetNext())
@@ -38,7 +39,7 @@ std::vector<std::vector<const CTrack*>> GetInstruments(const CScore& score,
                     lastOfBrace = bracket->GetBottomTrack();
         }
         instruments.back().push_back(track);
-        if (track == lastOfBrace || !score.FindRow(lastOfBrace))
+        if (track == lastOfBrace)
             lastOfBrace = nullptr;
     }
     return instruments;

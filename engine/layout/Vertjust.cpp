@@ -11,8 +11,8 @@
 
 namespace NE {
 namespace {
-// On a last page that is the only one.
-constexpr int LoneStaffExtra = 128, LoneSystemExtra = 224;
+// A last page is no wider than this, or than the one before it.
+constexpr int LastStaffExtra = 64, LastSystemExtra = 128;
 
 int CountFreeStaffGaps(const CSystem& system)
 {
@@ -67,7 +67,7 @@ int GetSystemDistance(const CSystem& upper, const CSystem& lower)
     CBlockRegion top = lower.topSkyline;
     top.Shift(lower.rect.left - upper.rect.left);
     return std::max(GetClearance(upper.bottomSkyline, top) + sizes.system,
-                    upper.staffSpan + 6 * sizes.staff + sizes.system);
+                    upper.staffSpan + 7 * sizes.staff + sizes.system);
 }
 
 void JustifyPage(CPage& page, const CPage* before, CNotateDC&)
@@ -80,8 +80,8 @@ void JustifyPage(CPage& page, const CPage* before, CNotateDC&)
     }
     ShareHeight(page, fixed ? 0 : free);
     if (page.isLast) {
-        page.staffExtra = std::min(page.staffExtra, before ? before->staffExtra : LoneStaffExtra);
-        page.systemExtra = std::min(page.systemExtra, before ? before->systemExtra : LoneSystemExtra);
+        page.staffExtra = std::min(page.staffExtra, std::max(before ? before->staffExtra : 0, LastStaffExtra));
+        page.systemExtra = std::min(page.systemExtra, std::max(before ? before->systemExtra : 0, LastSystemExtra));
     }
 
     int moved = 0;

@@ -162,7 +162,7 @@ void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
 
     const int span = system.GetStoredStaffSpan();
     const int leastGap =
-        std::max(4 * system.GetStaffArrangement()->GetStaffSizes().staff, staffDistance);
+        std::max(5 * system.GetStaffArrangement()->GetStaffSizes().staff, staffDistance);
     const CStaff* previous = nullptr;
     for (const auto& staff : system.GetStaves()) {
         if (!staff->IsShown())

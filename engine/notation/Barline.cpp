@@ -140,7 +140,7 @@ CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
         dc.GetTextFont(song->GetFonts().GetRoleGlobalFontIndex(*part, FontMeasureNumbers));
     const int width = static_cast<int>(std::ceil(font.TextWidth(number.text)));
     // At the start of a system it has to clear the clef.
-    constexpr int AboveClef = 112, AboveStaff = 40;
+    constexpr int AboveClef = 132, AboveStaff = 40;
     number.baseline = { atStart ? 0 : -width / 2,
                         top->GetTop() - (atStart ? AboveClef : AboveStaff) };
     number.rect = { number.baseline.x,

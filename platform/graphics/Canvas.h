@@ -2,9 +2,12 @@
 #include "platform/graphics/Geometry.h"
 
 #include <QFont>
+#include <QRawFont>
 #include <QRegion>
 
+#include <array>
 #include <optional>
+#include <vector>
 
 class CTypeface;
 class QPainter;
@@ -18,6 +21,16 @@ public:
     bool printing = false;
     QPainter* painter = nullptr;
     std::optional<QRegion> clip = {}; // what the painter was limited to when the context began
+
+    // A font from its file, for printers, with the glyphs of its codes.
+    struct FileFont
+    {
+        const CTypeface* typeface;
+        double em;
+        QRawFont font;
+        std::array<quint32, 256> glyphs;
+    };
+    std::vector<FileFont> fileFonts = {};
 };
 
 // Texts are shaped at this many pixels and then scaled, so that no size has widths of its own.

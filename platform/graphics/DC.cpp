@@ -5,6 +5,7 @@
 #include "platform/graphics/Typeface.h"
 
 #include <QPainter>
+#include <QGlyphRun>
 #include <QPainterPath>
 
 #include <cmath>
@@ -397,6 +398,43 @@ void FillGlyph(QPainter& painter, const GlyphShape& shape, QPointF pen, double e
     painter.fillPath(path, ToQt(color));
 }
 
+const CCanvas::FileFont& FindFileFont(CCanvas& canvas, const CTypeface& typeface, double em)
+{
+    for (const CCanvas::FileFont& known : canvas.fileFonts)
+        if (known.typeface == &typeface && known.em == em)
+            return known;
+    // Only fonts that the database knows are written into the file.
+    QFont named(QString::fromStdString(*typeface.FileFamily()));
+    named.setPixelSize(ShapingSize);
+    named.setHintingPreference(QFont::PreferNoHinting);
+    CCanvas::FileFont font{ &typeface, em, QRawFont::fromFont(named), {} };
+    font.font.setPixelSize(em);
+    for (std::size_t code = 0; code < font.glyphs.size(); ++code)
+        if (const auto glyphs = font.font.glyphIndexesForString(QString(QChar(static_cast<ushort>(code))));
+            !glyphs.isEmpty())
+            font.glyphs[code] = glyphs[0];
+    canvas.fileFonts.push_back(std::move(font));
+    return canvas.fileFonts.back();
+}
+
+// One character as text of a printer, where its font allows it.
+bool PrintGlyph(CCanvas& canvas, const CTypeface& typeface, char32_t code, QPointF pen, double em,
+                COLORREF color)
+{
+    if (!canvas.printing || !typeface.FileFamily() || code > 0xFF)
+        return false;
+    const CCanvas::FileFont& font = FindFileFont(canvas, typeface, em);
+    if (!font.glyphs[code])
+        return false;
+    QGlyphRun run;
+    run.setRawFont(font.font);
+    run.setGlyphIndexes({ font.glyphs[code] });
+    run.setPositions({ QPointF(0, 0) });
+    canvas.painter->setPen(ToQt(color));
+    canvas.painter->drawGlyphRun(pen, run);
+    return true;
+}
+
 }
 
 CSize CDC::GetTextExtent(std::string_view text) const
@@ -473,7 +511,11 @@ void CDC::DrawGlyph(int x, int y, char32_t code)
 {
     if (!m_canvas->painter)
         return;
-    const CPoint pen = LPtoDP(CPoint{ x, y });
-    FillGlyph(*m_canvas->painter, m_state.font.Typeface().Shape(std::u32string(1, code)),
-              QPointF(pen.x, pen.y), m_state.font.EmSize() * ScaleY(), m_state.textColor);
+    const CPoint at = LPtoDP(CPoint{ x, y });
+    const QPointF pen(at.x, at.y);
+    const CTypeface& typeface = m_state.font.Typeface();
+    const double em = m_state.font.EmSize() * ScaleY();
+    if (!PrintGlyph(*m_canvas, typeface, code, pen, em, m_state.textColor))
+        FillGlyph(*m_canvas->painter, typeface.Shape(std::u32string(1, code)), pen, em,
+                  m_state.textColor);
 }

@@ -15,6 +15,7 @@
 #include <clocale>
 #include <map>
 #include <memory>
+#include <optional>
 #include <tuple>
 
 void EnsureGuiApplication()
@@ -150,8 +151,25 @@ private:
 class COutlineTypeface : public CTypeface
 {
 public:
-    explicit COutlineTypeface(std::function<GlyphShape(char32_t)> glyph) : m_glyph(std::move(glyph))
+    COutlineTypeface(std::function<GlyphShape(char32_t)> glyph, std::span<const unsigned char> file)
+        : m_glyph(std::move(glyph)), m_file(file)
     {
+    }
+
+    const std::string* FileFamily() const override
+    {
+        std::call_once(m_added, [this] {
+            if (m_file.empty())
+                return;
+            EnsureGuiApplication();
+            const int id = QFontDatabase::addApplicationFontFromData(
+                QByteArray(reinterpret_cast<const char*>(m_file.data()),
+                           static_cast<qsizetype>(m_file.size())));
+            const QStringList families = QFontDatabase::applicationFontFamilies(id);
+            if (!families.isEmpty())
+                m_family = families[0].toStdString();
+        });
+        return m_family ? &*m_family : nullptr;
     }
 
 protected:
@@ -172,6 +190,9 @@ protected:
 
 private:
     std::function<GlyphShape(char32_t)> m_glyph;
+    std::span<const unsigned char> m_file;
+    mutable std::once_flag m_added;
+    mutable std::optional<std::string> m_family;
 };
 
 // ---- All faces ---------------------------------------------------------------------------------
@@ -279,14 +300,14 @@ const CTypeface& CTypeface::Find(const LOGFONT& description)
 }
 
 void AddFace(const std::string& face, double ascent, double descent,
-             std::function<GlyphShape(char32_t code)> glyph)
+             std::function<GlyphShape(char32_t code)> glyph, std::span<const unsigned char> file)
 {
     Faces& faces = AllFaces();
     std::lock_guard guard(faces.lock);
     std::unique_ptr<CTypeface>& place = faces.outlines[face];
     if (place)
         return;
-    place = std::make_unique<COutlineTypeface>(std::move(glyph));
+    place = std::make_unique<COutlineTypeface>(std::move(glyph), file);
     place->ascent = ascent;
     place->descent = descent;
     place->averageWidth = 0.5;

@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,9 +46,11 @@ struct GlyphShape
 
 // Makes a face known whose glyphs are finished outlines: `glyph` gives the shape of a code in
 // ems and is called at most once for each. `ascent` and `descent` are in ems too. A face that is
-// known already stays as it is. Call it before the first CFont of that face is made.
+// known already stays as it is. Call it before the first CFont of that face is made. With the font's
+// `file`, printers get real text: smaller files, written faster. The data stays the caller's.
 void AddFace(const std::string& face, double ascent, double descent,
-             std::function<GlyphShape(char32_t code)> glyph);
+             std::function<GlyphShape(char32_t code)> glyph,
+             std::span<const unsigned char> file = {});
 
 class CTypeface;
 

@@ -36,6 +36,8 @@ public:
     // A face of the system has a name and style for devices that take real text; else null.
     virtual const std::string* SystemFamily() const { return nullptr; }
     bool bold = false, italic = false;
+    // A face of outlines may have a font file for them.
+    virtual const std::string* FileFamily() const { return nullptr; }
 
 protected:
     virtual GlyphShape Make(const std::u32string& piece) const = 0;
