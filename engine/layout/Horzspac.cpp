@@ -10,7 +10,6 @@
 #include "engine/notation/Chrdcell.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notehead.h"
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
 
@@ -43,7 +42,6 @@ constexpr StandardSpace StandardSpaces[] = {
     { SliceMeasureEnd, 0 },   { SliceSpacerAfterSignatures, 57 },
 };
 constexpr int GraceSpace = 96;
-constexpr int LeastGap = 16; // between what stands at two positions
 
 int GetStandardSpace(const CSlice& position, int percent)
 {
@@ -173,12 +171,11 @@ public:
             if (!IsSpaced(*object, slice))
                 continue;
             if (object->IsCell()) {
-                const CBlockRegion& staff = StaffOf(*object);
-                room = std::max(room, object->GetStackHeight(dc, staff));
-                room = std::max(room, m_wall + (m_wall ? GetLeftExtent(*object, dc) : 0));
+                room = std::max(room, object->GetStackHeight(dc, StaffOf(*object)));
+                if (m_wall > 0)
+                    room = std::max(room, object->GetStackHeight(dc, Everywhere(m_wall)));
             } else {
-                const CBlockRegion all(INT_MIN / 2, INT_MAX / 2, m_greatest);
-                room = std::max(room, object->GetStackHeight(dc, all));
+                room = std::max(room, object->GetStackHeight(dc, Everywhere(m_greatest)));
             }
         }
         return room;
@@ -187,6 +184,7 @@ public:
     int GetGreatest() const { return m_greatest; }
 
 private:
+    static CBlockRegion Everywhere(int height) { return { INT_MIN / 2, INT_MAX / 2, height }; }
     bool IsSpaced(const CVerticalObject& object, const CVerticalSlice& slice) const
     {
         return IsShownIn(m_system, object) && !FloatsInMeasure(object, slice.GetVerticalMeasure());
@@ -205,23 +203,6 @@ private:
     int m_wall = 0;     // of barlines and spacers
     int m_greatest = 0; // of all
 };
-}
-
-namespace {
-// At a system's start, ties from the one before need room to be seen.
-int GetTieRoom(const CVerticalSlice& slice, const CSystem& system)
-{
-    constexpr int Room = 64;
-    if (!slice.IsRealPosition() || !system.IsFirstMeasure(slice.GetVerticalMeasure().GetNumber()) ||
-        slice.GetPosition().numerator != 0)
-        return 0;
-    for (const CVerticalObject* object : slice.GetObjects())
-        if (const auto* cell = As<CChordCell>(object); cell && IsShownIn(system, *cell))
-            for (const CNoteHead* head : cell->GetNoteHeads())
-                if (head->GetIncomingTie())
-                    return Room;
-    return 0;
-}
 }
 
 int GetSpaceForDuration(int ticks, const CSpacingOptions& options)
@@ -258,8 +239,7 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
         const CSlice& position = slice.GetPosition();
         profile.Add(dc, slice, x);
         const int room = !next                     ? profile.GetGreatest()
-                         : next->IsRealPosition() ? profile.GetRoom(dc, *next) + LeastGap +
-                                                        GetTieRoom(*next, system)
+                         : next->IsRealPosition() ? profile.GetRoom(dc, *next) + dc.SliceSpaceBias
                                                   : profile.GetRoom(dc, *next);
         slice.durationSpace = !position.IsRealPosition() ? GetStandardSpace(position, options.percent)
                               : IsGracePosition(position) ? GraceSpace
