@@ -22,7 +22,7 @@ constexpr std::uint32_t k_greatestNumber = 0x3FFFFFFE;
 // In place of a text's length, which follows: the text has 16-bit characters.
 constexpr std::uint32_t k_wideText = 0xFFFE;
 
-#if defined(__SANITIZE_THREAD__) // which follows 65,535 nested calls at most
+#ifdef SOLVIO_SANITIZED // sanitizers follow 65,535 nested calls and are slow with large stacks
 constexpr std::size_t k_stackSize = std::size_t(4) << 20;
 #else
 constexpr std::size_t k_stackSize = std::size_t(256) << 20; // reserved, not used up
@@ -132,7 +132,7 @@ struct CArchive::Impl
 
     CNumberMap written;
     std::uint32_t lastNumber = 0; // storing
-    std::vector<Entry> read{ 1 };
+    std::vector<Entry> read{ 1 }; // number 0 is no object
 
     std::size_t elements = 0; // of all collections that were read
     std::size_t depth = 0;
