@@ -22,7 +22,7 @@
 #include <algorithm>
 #include <array>
 #include <memory>
-#include <unordered_map>
+#include <set>
 
 namespace NE {
 
@@ -103,12 +103,18 @@ protected:
     void OnOtherMetaEvent(int type, const Data& data, bool conductor) override;
 
 private:
+    struct Text
+    {
+        int tick;
+        std::string text;
+    };
     // One track of the song while it is filled.
     struct Part
     {
         CTrack* track = nullptr;
         std::unique_ptr<CRecordingContext> context;
         int namingProgram = 0; // names a track that the file leaves nameless
+        std::vector<Text> texts; // that may be words to sing or remarks
     };
 
     Part& AddPart(int channel);
@@ -119,6 +125,7 @@ private:
     void KeepMetaEvent(CTrack& track, int type, Data data);
     void EndMeasuresAt(int tick);
     void AppendMeasures(std::int64_t count, bool finalBarline);
+    void SortOutTexts(Part& part);
     void FinishPart(Part& part);
     void MoveTextsToSong(CTrack& track);
     void NoteProgram(int channel, int program);
@@ -281,8 +288,36 @@ void CImportMidiFile::AddLyricOrHeader(int type, const std::string& text)
     if (m_karaoke && BeginsWith(text, "@"))
         return;
     Part* part = m_lyrics ? m_lyrics : m_current;
-    if (part)
+    if (!part)
+        return;
+    constexpr int plainText = 1;
+    if (type == plainText && !m_karaoke)
+        part->texts.push_back({ GetCurrentTime(), text });
+    else
         part->context->AddLyric(GetCurrentTime(), text);
+}
+
+// Older karaoke files have their words as plain texts, without a mark; other programs write remarks
+// and numbers of their own that way. Words come in numbers, and most of them differ. Remarks are kept
+// for when the file is written again.
+void CImportMidiFile::SortOutTexts(Part& part)
+{
+    constexpr std::size_t fewestWords = 12;
+    std::set<std::string> different;
+    for (const Text& text : part.texts)
+        different.insert(text.text);
+    const bool words = part.texts.size() >= fewestWords && different.size() * 3 > part.texts.size();
+    for (Text& text : part.texts) {
+        if (words)
+            part.context->AddLyric(text.tick, text.text);
+        else if (text.tick == 0 && !part.track->ContainsNotes())
+            part.context->AddLyric(text.tick, text.text); // about the piece: see MoveTextsToSong
+        else {
+            const std::string bytes = ToBytes(text.text);
+            new CEventPassThrough(nullptr, part.track->GetEventStream(), text.tick, 1,
+                                  Data(bytes.begin(), bytes.end()));
+        }
+    }
 }
 
 void CImportMidiFile::OnSequencerSpecific(const Data& data, bool& handled, bool& conductor)
@@ -362,6 +397,7 @@ void CImportMidiFile::FinishPart(Part& part)
     CTrack& track = *part.track;
     CEventStream& stream = *track.GetEventStream();
     stream.DeleteUnpairedNotes(nullptr);
+    SortOutTexts(part);
     if (!stream.IsEmpty())
         MoveTextsToSong(track);
     if (stream.IsEmpty()) {
