@@ -89,7 +89,8 @@ void CUndoObj::DeleteUndoable(CUndoManager* undo)
         undo->m_orphans.push_back(this);
     } else {
         CUndoTransaction& open = *undo->Innermost();
-        if (m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->createdHere)
+        const bool madeHere = m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->createdHere;
+        if (madeHere && !OwnsRecordedObjects())
             DeleteThis(); // neither undo nor redo will ever see it
         else
             new CUndoEntry(CUndoEntry::Deleted, *this, open);

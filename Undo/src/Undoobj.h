@@ -147,6 +147,10 @@ public:
     enum class UndoneTo { Exists, Gone, Changed };
     virtual void OnUndoStateChange(UndoneTo) {}
 
+    // True for objects that others name as their owner: made and deleted in one edit, they stay until
+    // the edit is forgotten, since those others may still look for them while it is undone.
+    virtual bool OwnsRecordedObjects() const { return false; }
+
 protected:
     // The object's present state; override only when a list of fields does not do.
     virtual std::unique_ptr<CUndoData> CreateSnapshot();

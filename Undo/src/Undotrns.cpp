@@ -53,7 +53,7 @@ void CUndoTransaction::Absorb(CUndoTransaction& inner)
             const bool saved = before->stateSaved;
             entry->createdHere |= made;
             entry->stateSaved |= saved;
-            if (entry->kind == CUndoEntry::Deleted && made) {
+            if (entry->kind == CUndoEntry::Deleted && made && !entry->object->OwnsRecordedObjects()) {
                 neverSeen.push_back(entry->object);
             } else if (entry->kind == CUndoEntry::Changed && (made || (saved && entry->isSnapshot))) {
                 entry->transaction = &inner; // the older state is enough

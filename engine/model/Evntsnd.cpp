@@ -196,16 +196,14 @@ void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset, CP
 
 void CEventInstrumentSoundChange::WriteToMidiFile(CMidiFile& file, int channel)
 {
-    const std::optional<int> method = GetTrack()->GetBankSelectMethod();
-    if (!method)
-        return;
     CMidiFile::ChannelState& state = file.channelState;
     if (m_kind == KeySwitch) {
         state.keySwitch = GetKey();
     } else if (m_kind == ChannelSwitch) {
         state.channel = GetChannel();
     } else {
-        file.WriteBankAndProgram(GetTime(), state.channel >= 0 ? state.channel : channel, *method,
+        const int method = GetTrack()->GetBankSelectMethod().value_or(CMidiFile::BankByBoth);
+        file.WriteBankAndProgram(GetTime(), state.channel >= 0 ? state.channel : channel, method,
                                  state.bank, m_value, m_program & 127);
         state.bank = m_value;
         state.program = m_program;

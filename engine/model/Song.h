@@ -215,7 +215,7 @@ public:
     // Keeps the first 16 measures and one empty track.
     void ConvertToTemplate(CUndoManager* undo);
 
-    std::vector<const CMidiDevice*> CollectOutputDevices() const;
+    std::vector<CMidiDevice*> CollectOutputDevices() const;
     void SilenceOutputDevices();
     void ResetOutputDevices(bool shortReset);
 

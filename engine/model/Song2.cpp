@@ -7,6 +7,7 @@
 #include "engine/model/Scratch.h"
 #include "engine/model/Song.h"
 #include "engine/model/Trcklist.h"
+#include "engine/playback/Mididev.h"
 
 #include <algorithm>
 #include <utility>
@@ -71,16 +72,28 @@ int CSong::FindFreeMidiChannel(const std::string* deviceName, bool forDrums) con
     return free == taken + Channels ? -1 : static_cast<int>(free - taken);
 }
 
-std::vector<const CMidiDevice*> CSong::CollectOutputDevices() const
+std::vector<CMidiDevice*> CSong::CollectOutputDevices() const
 {
-    std::vector<const CMidiDevice*> devices;
+    std::vector<CMidiDevice*> devices;
     for (const CTrack* track : *m_tracks) {
-        const CMidiDevice* device = track->GetAttachedDevice();
+        CMidiDevice* device = track->GetAttachedDevice();
         if (!track->IsConductor() && device &&
             std::find(devices.begin(), devices.end(), device) == devices.end())
             devices.push_back(device);
     }
     return devices;
+}
+
+void CSong::SilenceOutputDevices()
+{
+    for (CMidiDevice* device : CollectOutputDevices())
+        device->SilenceOutput();
+}
+
+void CSong::ResetOutputDevices(bool shortReset)
+{
+    for (CMidiDevice* device : CollectOutputDevices())
+        device->ResetOutput(shortReset);
 }
 
 // ---- Parts -------------------------------------------------------------------------------------

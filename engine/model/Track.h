@@ -65,6 +65,7 @@ public:
     // Set up, it starts with a volume and a pan event.
     CTrack(CUndoManager* undo, CTrackList* list, bool setUp = false);
     void Serialize(CArchive& archive) override;
+    bool OwnsRecordedObjects() const override { return true; }
 
     // After the whole song was read: first a check of every track, which throws when one does not
     // hang together, then what older files need.
@@ -427,10 +428,10 @@ public:
     // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
     std::array<int, 128>& GetNoteEndTable();
     void ClearNoteEndTable() { m_noteEnds.reset(); }
-    const CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
-    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a
-    // device.
-    std::optional<int> GetBankSelectMethod() const { return m_bankSelectMethod; }
+    // Null until a configuration was attached. Whoever deletes a device attaches anew.
+    CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
+    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
+    std::optional<int> GetBankSelectMethod() const;
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
     bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);
@@ -480,8 +481,7 @@ private:
     bool m_percussion = false;
     bool m_keepPercussionPitches = false;
     bool m_noteheadFromDrumMap = true;
-    const CMidiDevice* m_attachedDevice = nullptr;
-    std::optional<int> m_bankSelectMethod; // of that device
+    CMidiDevice* m_attachedDevice = nullptr;
     std::unique_ptr<std::array<int, 128>> m_noteEnds;
 
     UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_list,

@@ -4,6 +4,7 @@
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntstrm.h"
+#include "engine/model/Nestedit.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trcklist.h"
@@ -73,15 +74,11 @@ void CombineVoices(CUndoManager* undo, CTrack& track)
         CTrackMeasure* measure = track.FindTrackMeasure(i);
         if (!measure)
             continue;
-        if (undo)
-            undo->BeginTransaction("nested SplitMelodyAndNonMelody");
         try {
+            CNestedEdit edit(undo, "nested SplitMelodyAndNonMelody");
             measure->CombineVoicesInRange(undo, CSlice(), measure->GetLength(), true, true);
-            if (undo)
-                undo->EndTransaction();
+            edit.Commit();
         } catch (const CNotationException&) {
-            if (undo)
-                undo->AbortTransaction();
         }
     }
 }

@@ -1,5 +1,7 @@
 #include "engine/playback/Midiman.h"
+#include "engine/transcribe/Rhystyle.h"
 #include "platform/core/File.h"
+#include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
 
@@ -173,4 +175,30 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
         CMidiDeviceConfigManager::LoadOrCreate(File, true)->SelectConfigAtStartUp("Home");
     }
     std::filesystem::remove(File);
+}
+
+TEST(MidiDevices, NameTheDrumsOfATrack)
+{
+    CTestPorts ports;
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Home");
+    midi->GetCurrentConfig()->OpenPorts();
+
+    MusicText music("36@0+480 38@480+480 36@960+480 38@960+480");
+    music.undo.BeginTransaction("Split Drums");
+    music.track->AssignDefaultMidiDevice(midi->GetCurrentConfig(), true);
+    const auto added =
+        music.track->SplitDrumTrack(&music.undo, midi->GetCurrentConfig(), CRhythmStyleOptions(), nullptr);
+    music.undo.EndTransaction();
+    ASSERT_TRUE(added && added->first && added->last);
+    EXPECT_EQ(added->first->GetName(), "Bass Drum 1");
+    EXPECT_EQ(added->last->GetName(), "Acoustic Snare");
+    EXPECT_EQ(added->last->GetTrackMeasure(0)->GetClef(), ClefPercussion);
+    EXPECT_EQ(MusicReader(added->first).Notes().substr(0, 4), "36@0");
+
+    // On one line, and at one pitch, no two notes begin together.
+    music.track->SetPercussionStaff(nullptr, true, CTrack::OneLineStaff, false, 40);
+    music.Measure().ValidateNotes();
+    EXPECT_EQ(music.Notes(), "40@0+480 40@480+480 40@960+480");
 }

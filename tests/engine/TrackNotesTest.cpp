@@ -93,3 +93,24 @@ TEST(TrackNotes, KeepTheirLyrics)
     EXPECT_EQ(music.track->FindBestLyricMatch(30), music.track);
     EXPECT_EQ(other->FindBestLyricMatch(30), other); // no lyrics: the emptiest track leaves least over
 }
+
+TEST(TrackNotes, PartIntoMelodyAndAccompaniment)
+{
+    struct { const char *notes, *melody, *accompaniment; } cases[] = {
+        { "60@0+960 72@0+480 74@480+480", "72@0+480 74@480+480", "60@0+960" },
+        // What begins under a held note belongs to the accompaniment.
+        { "72@0+960 60@480+480", "72@0+960", "60@480+480" },
+        { "72@0+480 74@480+480", "72@0+480 74@480+480", nullptr },
+    };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        music.undo.BeginTransaction("Split");
+        const CTrack::TrackPair pair = music.track->SplitMelodyAndNonMelody(&music.undo, true);
+        music.undo.EndTransaction();
+        EXPECT_EQ(MusicReader(pair.first).Notes(), c.melody) << c.notes;
+        EXPECT_EQ(pair.last ? MusicReader(pair.last).Notes() : "none", c.accompaniment ? c.accompaniment : "none");
+        EXPECT_EQ(music.Notes(), MusicText(c.notes).Notes());
+        music.undo.Undo();
+        EXPECT_EQ(music.song.GetTracks().Size(), 2u);
+    }
+}
