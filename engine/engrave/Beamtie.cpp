@@ -155,6 +155,7 @@ int CVoiceValues::NotateChord(CChord& chord)
         value = NotatePlain(chord.IsRest(), position, chord.duration);
         rest = ToUnits(value.remainder);
     }
+    rest = std::clamp(rest, 0, std::max(chord.duration - 1, 0));
     chord.durationClass = static_cast<std::int8_t>(std::max(value.left, value.right));
     chord.dots = static_cast<std::uint8_t>(value.dots);
     chord.duration -= rest;

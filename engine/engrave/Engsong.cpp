@@ -84,7 +84,6 @@ public:
     void EngraveRow(CStaffRow& row);
     std::optional<int> Finish();
 
-    bool allStaves = false;         // every row is new
     std::vector<CTrack*> newTracks; // whose staves are new
 
 private:

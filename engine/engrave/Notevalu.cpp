@@ -308,7 +308,8 @@ NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterD
             length -= overshoot;
         }
     }
-    if (group.length / group.beats < 64 && group.beats % 3 == 0 && group.beats % 6) {
+    const bool hasSixths = group.length >= 6;
+    if (hasSixths && group.length / group.beats < 64 && group.beats % 3 == 0 && group.beats % 6) {
         NotatedValue value = NotateInSixths(isRest, group.length, group.position, length);
         value.remainder += cut;
         return value;
