@@ -197,6 +197,24 @@ TEST(Engraving, AccidentalsKeepClear)
     }
 }
 
+TEST(Engraving, CollapsesMeasuresWithoutNotes)
+{
+    Music music("1c | 1r | 1r | 1r | 1r | 1c | 1r | 1c");
+    const auto runs = [&] {
+        music.Engrave();
+        std::string text;
+        for (int i = 0; i < 8; ++i)
+            text += std::to_string(music.score.GetVerticalMeasure(i)->multiRest.count);
+        return text;
+    };
+    EXPECT_EQ(runs(), "00000000");
+    music.song.SetCollapseMultiMeasureRests(nullptr, true);
+    EXPECT_EQ(runs(), "04444000");
+    music.song.GetConductor()->SetRepeatStart(3, true);
+    EXPECT_EQ(runs(), "02222000");
+    EXPECT_EQ(music.score.GetVerticalMeasure(4)->multiRest.first, 3);
+}
+
 // What is engraved after each edit is what a new view of the song shows.
 TEST(Engraving, FollowsEdits)
 {
