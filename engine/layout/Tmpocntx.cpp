@@ -36,7 +36,10 @@ CTempoContext::CTempoContext(const CEventStream& tempos) : m_first(tempos.GetFir
     Rewind();
 }
 
-int CTempoContext::GetFirstTempo() const { return m_first ? m_first->GetTempo() : CEventTempo::DefaultTempo; }
+int CTempoContext::GetFirstTempo() const
+{
+    return m_first ? m_first->GetTempo() : CEventTempo::DefaultTempo;
+}
 
 int CTempoContext::Scaled(int tempo) const
 {

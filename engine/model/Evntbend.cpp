@@ -15,8 +15,8 @@ namespace NE {
 
 PERSISTENT_CLASS(CEventPitchBend, CEventContinuous, 513)
 
-CEventPitchBend::CEventPitchBend(CUndoManager* undo, CEventStream* stream, int tick, int low, int high,
-                                 InsertHint hint)
+CEventPitchBend::CEventPitchBend(CUndoManager* undo, CEventStream* stream, int tick, int low,
+                                 int high, InsertHint hint)
     : CEventContinuous(undo, tick), m_high(static_cast<std::uint8_t>(high & 127)),
       m_low(static_cast<std::uint8_t>(low & 127))
 {
@@ -65,7 +65,10 @@ void CEventPitchBend::WriteToMidiFile(CMidiFile& file, int channel)
     file.WritePitchBend(GetTick(), channel, m_low, m_high);
 }
 
-bool CEventPitchBend::PassesFilter(const CEventListFilter& filter) const { return filter.pitchBend; }
+bool CEventPitchBend::PassesFilter(const CEventListFilter& filter) const
+{
+    return filter.pitchBend;
+}
 
 bool CEventPitchBend::ValidateContinuousEventValue(int value, std::string& error) const
 {
@@ -134,8 +137,9 @@ bool CEventPitchBend::EditListCell(CSong& song, CUndoManager* undo, int column, 
     if (mode == NumberMode::Musical) {
         const std::optional<IntegerPair> bend = ParseIntegerPair(text, ',', false);
         if (!bend) {
-            error = "Expecting pitch bend as semitones and cents (1/100th of semitone), separated by a "
-                    "comma.";
+            error =
+                "Expecting pitch bend as semitones and cents (1/100th of semitone), separated by a "
+                "comma.";
             return false;
         }
         value = (bend->second + std::int64_t{ bend->first } * 100) * 8192 / GetSensitivityInCents();
@@ -145,10 +149,12 @@ bool CEventPitchBend::EditListCell(CSong& song, CUndoManager* undo, int column, 
         const bool hex = mode == NumberMode::Hexadecimal;
         const std::optional<int> number = ParseInteger(text, hex);
         if (!number) {
-            error = std::string(hex ? "Expecting pitch bend value 0 to 3FFFh.\n\n"
-                                    : "Expecting pitch bend value -8192 to 8191.\n\n") +
-                    "The full pitch bend range normally is two semi-tones down\nto two semi-tones up; but "
-                    "the pitch bend range can be\nspecified in a preceding RPN Pitch Sensitivy event.";
+            error =
+                std::string(hex ? "Expecting pitch bend value 0 to 3FFFh.\n\n"
+                                : "Expecting pitch bend value -8192 to 8191.\n\n") +
+                "The full pitch bend range normally is two semi-tones down\nto two semi-tones up; "
+                "but "
+                "the pitch bend range can be\nspecified in a preceding RPN Pitch Sensitivy event.";
             return false;
         }
         value = GetValueOfCell(*number, mode);

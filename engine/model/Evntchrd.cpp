@@ -10,8 +10,8 @@ namespace NE {
 
 PERSISTENT_CLASS(CEventChordName, CEvent, 513)
 
-CEventChordName::CEventChordName(CUndoManager* undo, CEventStream* stream, int tick, std::string text,
-                                 InsertHint hint)
+CEventChordName::CEventChordName(CUndoManager* undo, CEventStream* stream, int tick,
+                                 std::string text, InsertHint hint)
     : CEvent(undo, tick), m_text(std::move(text))
 {
     Insert(undo, stream, hint);

@@ -100,7 +100,8 @@ const ControllerInfo* FindController(int number)
 }
 
 // ---- The values of a lane ----------------------------------------------------------------------
-ContinuousRange GetContinuousValueRange(const CRuntimeClass& eventClass, int subtype, const CSong* song)
+ContinuousRange GetContinuousValueRange(const CRuntimeClass& eventClass, int subtype,
+                                        const CSong* song)
 {
     ContinuousRange range;
     if (eventClass == CEventPitchBend::Class) {
@@ -172,16 +173,18 @@ CEventContinuous* CEventContinuous::CopyReplacing(CUndoManager* undo, CEventStre
 }
 
 CEventContinuous* CEventContinuous::CreateContinuousEvent(CUndoManager* undo,
-                                                          const CRuntimeClass& eventClass, int subtype,
-                                                          CTrack* track, int tick, int value, bool replace)
+                                                          const CRuntimeClass& eventClass,
+                                                          int subtype, CTrack* track, int tick,
+                                                          int value, bool replace)
 {
-    return CreateContinuousEvent(undo, eventClass, subtype, track->GetEventStream(), tick, value, replace);
+    return CreateContinuousEvent(undo, eventClass, subtype, track->GetEventStream(), tick, value,
+                                 replace);
 }
 
 CEventContinuous* CEventContinuous::CreateContinuousEvent(CUndoManager* undo,
-                                                          const CRuntimeClass& eventClass, int subtype,
-                                                          CEventStream* stream, int tick, int value,
-                                                          bool replace)
+                                                          const CRuntimeClass& eventClass,
+                                                          int subtype, CEventStream* stream,
+                                                          int tick, int value, bool replace)
 {
     constexpr int middleC = 60; // a lane of key pressure without a key of its own
     CEventContinuous* event = nullptr;

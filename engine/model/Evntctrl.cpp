@@ -149,13 +149,15 @@ struct ValueTexts
     const char* musical;
 };
 constexpr ValueTexts Ranges[] = {
-    { ControllerDisplay::Seven,    "(0 to 127)",                "(0 to 7Fh)",                "(0 to 127)"                },
-    { ControllerDisplay::Volume,   "(0 to 127)",                "(0 to 7Fh)",                "(0 to 127)"                },
-    { ControllerDisplay::Pan,      "(-64=L,0=mid,63=R)",        "(0=L,40h=mid,7Fh=R)",       "(-64=L,0=mid,63=R)"        },
-    { ControllerDisplay::Fourteen, "(0 to 16383)",              "(0 to 3FFFh)",              "(0 to 16383)"              },
-    { ControllerDisplay::Balance,  "(-8192=L,0=mid,8192=R)",    "(0=L,2000h=mid,3FFFh=R)",   "(-8192=L,0=mid,8192=R)"    },
-    { ControllerDisplay::Percent,  "(0 to 16383)",              "(0 to 3FFFh)",              "(0 to 100%)"               },
-    { ControllerDisplay::Switch,   "(off=0-63,on=64-127)",      "(off=0-3Fh,on=40h-7Fh)",    "(off=0-63,on=64-127)"      },
+    { ControllerDisplay::Seven, "(0 to 127)", "(0 to 7Fh)", "(0 to 127)" },
+    { ControllerDisplay::Volume, "(0 to 127)", "(0 to 7Fh)", "(0 to 127)" },
+    { ControllerDisplay::Pan, "(-64=L,0=mid,63=R)", "(0=L,40h=mid,7Fh=R)", "(-64=L,0=mid,63=R)" },
+    { ControllerDisplay::Fourteen, "(0 to 16383)", "(0 to 3FFFh)", "(0 to 16383)" },
+    { ControllerDisplay::Balance, "(-8192=L,0=mid,8192=R)", "(0=L,2000h=mid,3FFFh=R)",
+      "(-8192=L,0=mid,8192=R)" },
+    { ControllerDisplay::Percent, "(0 to 16383)", "(0 to 3FFFh)", "(0 to 100%)" },
+    { ControllerDisplay::Switch, "(off=0-63,on=64-127)", "(off=0-3Fh,on=40h-7Fh)",
+      "(off=0-63,on=64-127)" },
 };
 constexpr ValueTexts Choices[] = {
     { ControllerDisplay::Balance, "left (-8192)\nbalanced (0)\nright (8191)",
@@ -239,17 +241,19 @@ bool CEventControlChange::EditListCell(CSong& song, CUndoManager* undo, int colu
                                        const std::string& text, std::string& error)
 {
     if (column != 5 || text.empty())
-        return text.empty() || CEventContinuous::EditListCell(song, undo, column, mode, text, error);
+        return text.empty() ||
+               CEventContinuous::EditListCell(song, undo, column, mode, text, error);
     if (!HasValueChoices())
         return false;
     const std::size_t open = text.find('(');
-    const std::optional<int> number =
-        open == std::string::npos
-            ? std::nullopt
-            : ParseInteger(std::string_view(text).substr(open + 1), mode == NumberMode::Hexadecimal);
+    const std::optional<int> number = open == std::string::npos
+                                          ? std::nullopt
+                                          : ParseInteger(std::string_view(text).substr(open + 1),
+                                                         mode == NumberMode::Hexadecimal);
     if (!number) {
-        error = "Either select a choice for the list, or else enter the value in the next cell rather "
-                "than this cell.";
+        error =
+            "Either select a choice for the list, or else enter the value in the next cell rather "
+            "than this cell.";
         return false;
     }
     const int value = *number + GetValueOffset(6, mode);

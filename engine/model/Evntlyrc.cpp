@@ -35,12 +35,15 @@ bool CEventLyric::IsDuplicateOf(const CEvent& other) const
     return other.IsLyric() && static_cast<const CEventLyric&>(other).m_text == m_text;
 }
 
-void CEventLyric::WriteToMidiFile(CMidiFile& file, int) { file.WriteText(GetTick(), 5, ToBytes(m_text)); }
+void CEventLyric::WriteToMidiFile(CMidiFile& file, int)
+{
+    file.WriteText(GetTick(), 5, ToBytes(m_text));
+}
 
 // ---- Between events and the lyrics of the score ------------------------------------------------
 
-// At the end of a text, "-" joins the next syllable, "/" ends a line and "\" a verse. In MIDI files a
-// line feed and a carriage return say so.
+// At the end of a text, "-" joins the next syllable, "/" ends a line and "\" a verse. In MIDI files
+// a line feed and a carriage return say so.
 std::vector<std::string> SplitLyricForMidi(const std::string& text)
 {
     auto breakOf = [](char c) { return c == '/' ? '\n' : c == '\\' ? '\r' : '\0'; };

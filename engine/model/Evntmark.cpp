@@ -30,6 +30,8 @@ CEvent* CEventMarker::CopyTo(CUndoManager* undo, CEventStream* stream, int offse
     return copy;
 }
 
-void CEventMarker::WriteToMidiFile(CMidiFile& file, int) { file.WriteText(GetTick(), 6, ToBytes(m_text)); }
-
+void CEventMarker::WriteToMidiFile(CMidiFile& file, int)
+{
+    file.WriteText(GetTick(), 6, ToBytes(m_text));
+}
 }

@@ -38,8 +38,9 @@ void ScheduleNoteOff(CTrack* track, int tick, CPlaybackSchedule& schedule, int c
 }
 
 // ---- The attack --------------------------------------------------------------------------------
-CEventNoteOn::CEventNoteOn(CUndoManager* undo, CEventStream* stream, CEngraveManyToOneEvent* engrave,
-                           CTrack* track, int pitch, int tick, int velocity, InsertHint hint)
+CEventNoteOn::CEventNoteOn(CUndoManager* undo, CEventStream* stream,
+                           CEngraveManyToOneEvent* engrave, CTrack* track, int pitch, int tick,
+                           int velocity, InsertHint hint)
     : CEventOneToManyEngrave(undo, tick, engrave), m_track(track),
       m_pitch(static_cast<std::uint8_t>(pitch)), m_velocity(static_cast<std::uint8_t>(velocity))
 {
@@ -158,7 +159,8 @@ bool CEventNoteOn::IsDuplicateOf(const CEvent& other) const
 CEvent* CEventNoteOn::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const
 {
     CTrack* track = stream->GetTrack();
-    auto* copy = new CEventNoteOn(undo, stream, nullptr, track, m_pitch, GetTick() + offset, m_velocity);
+    auto* copy =
+        new CEventNoteOn(undo, stream, nullptr, track, m_pitch, GetTick() + offset, m_velocity);
     // A staff of one line shows, and keeps, all its sounds at one pitch.
     const bool onePitch = track && track->IsPercussion() &&
                           track->GetStaffKind() == CTrack::OneLineStaff &&
@@ -186,7 +188,8 @@ void CEventNoteOn::DeleteWithoutUnlink(CUndoManager* undo)
     CEvent::DeleteWithoutUnlink(undo);
 }
 
-void CEventNoteOn::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule, int channel)
+void CEventNoteOn::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
+                                    int channel)
 {
     if (m_velocity == 0)
         return;
@@ -251,7 +254,8 @@ bool CEventNoteOn::EditListCell(CSong& song, CUndoManager* undo, int column, Num
     switch (column) {
     case 4:
         if (!text.empty())
-            error = "The event type of a note cannot be changed.  You can insert a new event at the same "
+            error = "The event type of a note cannot be changed.  You can insert a new event at "
+                    "the same "
                     "location as the note by clicking the Ins button.";
         return text.empty();
     case 6: {
@@ -270,8 +274,9 @@ bool CEventNoteOn::EditListCell(CSong& song, CUndoManager* undo, int column, Num
         const std::optional<IntegerPair> velocities = ParseIntegerPair(text, ',', hex);
         auto valid = [](int velocity) { return velocity >= 0 && velocity <= 127; };
         if (!velocities || !valid(velocities->first) || !valid(velocities->second)) {
-            error = "Execting: 'velocity,velocity' for the note-on and note-off velocities (loudness), "
-                    "separate by a comma.  The velocity values must be between 0 and 127.";
+            error =
+                "Execting: 'velocity,velocity' for the note-on and note-off velocities (loudness), "
+                "separate by a comma.  The velocity values must be between 0 and 127.";
             return false;
         }
         return EditSong(song, "Set Note Velocity", error, [&] {
@@ -302,8 +307,8 @@ bool CEventNoteOn::EditListCell(CSong& song, CUndoManager* undo, int column, Num
 }
 
 // ---- The release -------------------------------------------------------------------------------
-CEventNoteOff::CEventNoteOff(CUndoManager* undo, CEventNoteOn* noteOn, CEventStream* stream, int tick,
-                             InsertHint hint, int releaseVelocity)
+CEventNoteOff::CEventNoteOff(CUndoManager* undo, CEventNoteOn* noteOn, CEventStream* stream,
+                             int tick, InsertHint hint, int releaseVelocity)
     : CEvent(undo, tick), m_noteOn(noteOn), m_velocity(static_cast<std::uint8_t>(releaseVelocity))
 {
     if (noteOn) {
@@ -350,7 +355,8 @@ void CEventNoteOff::Delete(CUndoManager* undo)
     CEvent::Delete(undo);
 }
 
-void CEventNoteOff::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule, int channel)
+void CEventNoteOff::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
+                                     int channel)
 {
     if (m_noteOn && m_noteOn->GetVelocity() != 0)
         ScheduleNoteOff(track, offset + GetTick(), schedule, channel, *m_noteOn);

@@ -11,8 +11,8 @@ namespace NE {
 
 PERSISTENT_CLASS(CEventPressure, CEventContinuous, 513)
 
-CEventPressure::CEventPressure(CUndoManager* undo, CEventStream* stream, int tick, int kind, int pitch,
-                               int pressure, InsertHint hint)
+CEventPressure::CEventPressure(CUndoManager* undo, CEventStream* stream, int tick, int kind,
+                               int pitch, int pressure, InsertHint hint)
     : CEventContinuous(undo, tick), m_kind(kind), m_pitch(static_cast<std::uint8_t>(pitch & 127)),
       m_pressure(static_cast<std::uint8_t>(pressure & 127))
 {
@@ -64,7 +64,8 @@ bool CEventPressure::MatchesLane(const EventLane& lane) const
     return CEventContinuous::MatchesLane(lane) && (!IsKeyPressure() || lane.pitch == m_pitch);
 }
 
-void CEventPressure::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule, int channel)
+void CEventPressure::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
+                                      int channel)
 {
     channel = channel >= 0 && channel <= 15 ? channel : 0;
     schedule.ScheduleEvent(track, offset + GetTick(), *this,
@@ -111,16 +112,18 @@ bool CEventPressure::EditListCell(CSong& song, CUndoManager* undo, int column, N
     const bool hex = mode == NumberMode::Hexadecimal;
     const std::optional<int> value = ParseInteger(text, hex);
     if (!value)
-        error = std::string(isPitch ? "Expecting pitch value 0 to " : "Expecting after-touch pressure number 0 to ") +
+        error = std::string(isPitch ? "Expecting pitch value 0 to "
+                                    : "Expecting after-touch pressure number 0 to ") +
                 (hex ? "FFh.\n\n" : "127");
     else if (*value < 0 || *value > 127)
         error = isPitch ? "After-touch pitch must be 0 to 127" : "Pressure must be 0 to 127";
     else
-        return EditSong(song, isPitch ? "Set After-touch Pitch" : "Set After-touch Pressure", error, [&] {
-            RecordChange(undo);
-            (isPitch ? m_pitch : m_pressure) = static_cast<std::uint8_t>(*value);
-            return true;
-        });
+        return EditSong(song, isPitch ? "Set After-touch Pitch" : "Set After-touch Pressure", error,
+                        [&] {
+                            RecordChange(undo);
+                            (isPitch ? m_pitch : m_pressure) = static_cast<std::uint8_t>(*value);
+                            return true;
+                        });
     return false;
 }
 

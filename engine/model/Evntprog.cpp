@@ -9,8 +9,8 @@ namespace NE {
 
 PERSISTENT_CLASS(CEventProgramChange, CEvent, 513)
 
-CEventProgramChange::CEventProgramChange(CUndoManager* undo, CEventStream* stream, int tick, int program,
-                                         InsertHint hint)
+CEventProgramChange::CEventProgramChange(CUndoManager* undo, CEventStream* stream, int tick,
+                                         int program, InsertHint hint)
     : CEvent(undo, tick), m_program(static_cast<std::uint8_t>(program & 127))
 {
     Insert(undo, stream, hint);
@@ -29,7 +29,8 @@ CEvent* CEventProgramChange::CopyTo(CUndoManager* undo, CEventStream* stream, in
 
 bool CEventProgramChange::IsDuplicateOf(const CEvent& other) const
 {
-    return Supersedes(other) && static_cast<const CEventProgramChange&>(other).m_program == m_program;
+    return Supersedes(other) &&
+           static_cast<const CEventProgramChange&>(other).m_program == m_program;
 }
 
 bool CEventProgramChange::Supersedes(const CEvent& other) const { return other.IsExactly(Class); }
@@ -37,7 +38,8 @@ bool CEventProgramChange::Supersedes(const CEvent& other) const { return other.I
 void CEventProgramChange::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
                                            int channel)
 {
-    schedule.ScheduleEvent(track, offset + GetTick(), *this, ShortMessage(0xC0 | (channel & 15), m_program),
+    schedule.ScheduleEvent(track, offset + GetTick(), *this,
+                           ShortMessage(0xC0 | (channel & 15), m_program),
                            CPlaybackSchedule::AnyVoice);
 }
 

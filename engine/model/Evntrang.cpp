@@ -111,7 +111,8 @@ void CEventStream::CopyEventsInRange(CUndoManager* undo, const CEventStream& sou
         PairCopies(undo, *on, map);
 }
 
-CEvent* CEventStream::CopyLaneEvent(CUndoManager* undo, const CEvent& event, int tick, const int* value)
+CEvent* CEventStream::CopyLaneEvent(CUndoManager* undo, const CEvent& event, int tick,
+                                    const int* value)
 {
     const auto& source = static_cast<const CEventContinuous&>(event);
     CEventContinuous* copy = source.CopyReplacing(undo, this, tick - event.m_tick);
@@ -120,8 +121,8 @@ CEvent* CEventStream::CopyLaneEvent(CUndoManager* undo, const CEvent& event, int
     return copy;
 }
 
-void CEventStream::CopyContinuousRange(CUndoManager* undo, const CRuntimeClass& eventClass, int subtype,
-                                       const CEventStream& source, const LaneCopy& how)
+void CEventStream::CopyContinuousRange(CUndoManager* undo, const CRuntimeClass& eventClass,
+                                       int subtype, const CEventStream& source, const LaneCopy& how)
 {
     if (m_track && eventClass == CEventControlChange::Class)
         m_track->EnsureStartController(undo, subtype);
@@ -133,10 +134,12 @@ void CEventStream::CopyContinuousRange(CUndoManager* undo, const CRuntimeClass& 
             return value;
         if (range.isSwitch)
             return how.scale > 0 || how.offsetSteps > 0 ? 127 : 0;
-        const int offset = range.keepsNeutral && value == range.neutral ? 0 : how.offsetSteps * range.step;
-        const std::int64_t distance = std::int64_t{ value - range.neutral } * (100 + how.scale) / 100;
-        return static_cast<int>(std::clamp<std::int64_t>(range.neutral + distance + offset, range.minimum,
-                                                         range.maximum));
+        const int offset =
+            range.keepsNeutral && value == range.neutral ? 0 : how.offsetSteps * range.step;
+        const std::int64_t distance =
+            std::int64_t{ value - range.neutral } * (100 + how.scale) / 100;
+        return static_cast<int>(std::clamp<std::int64_t>(range.neutral + distance + offset,
+                                                         range.minimum, range.maximum));
     };
 
     const CEvent* earlier =
@@ -170,17 +173,17 @@ void CEventStream::CopyContinuousRange(CUndoManager* undo, const CRuntimeClass& 
         }
     }
     if (addStart)
-        CEventContinuous::CreateContinuousEvent(undo, eventClass, subtype, this, how.destinationTick,
-                                                before, true);
+        CEventContinuous::CreateContinuousEvent(undo, eventClass, subtype, this,
+                                                how.destinationTick, before, true);
     if (how.destinationEnd && !range.keepsNeutral)
-        CEventContinuous::CreateContinuousEvent(undo, eventClass, subtype, this, how.destinationEnd, last,
-                                                true);
+        CEventContinuous::CreateContinuousEvent(undo, eventClass, subtype, this, how.destinationEnd,
+                                                last, true);
 }
 
 // ---- Shifting ----------------------------------------------------------------------------------
 
-// "This event and all that follow are later by so many ticks." Undone and redone in place: it stands
-// between two seals, so it finds the list as it left it.
+// "This event and all that follow are later by so many ticks." Undone and redone in place: it
+// stands between two seals, so it finds the list as it left it.
 class CShiftStep : public CUndoData
 {
 public:
@@ -276,8 +279,8 @@ void CEventStream::RepairZeroLengthNotes(CUndoManager* undo)
         on->SetNoteOffTime(undo, on->GetTick() + ShortestNote);
 }
 
-void CEventStream::DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick, bool skipNotes,
-                                       bool keepStates)
+void CEventStream::DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick,
+                                       bool skipNotes, bool keepStates)
 {
     std::vector<CEvent*> survivors;
     CEvent* next = nullptr;
@@ -296,9 +299,9 @@ void CEventStream::DeleteEventsInRange(CUndoManager* undo, int firstTick, int en
             next = NextAfterDeleting(*event);
             event->Delete(undo);
         } else if (keepStates && event->IsStateEvent()) {
-            const auto former = std::find_if(survivors.begin(), survivors.end(), [event](CEvent* other) {
-                return event->Supersedes(*other);
-            });
+            const auto former =
+                std::find_if(survivors.begin(), survivors.end(),
+                             [event](CEvent* other) { return event->Supersedes(*other); });
             if (former == survivors.end()) {
                 survivors.push_back(event);
             } else {
@@ -323,8 +326,9 @@ void CEventStream::DeleteOtherEventsInRange(CUndoManager* undo, int firstTick, i
     }
 }
 
-void CEventStream::DeleteContinuousEventsInRange(CUndoManager* undo, const CRuntimeClass* eventClass,
-                                                 int subtype, int firstTick, int lastTick)
+void CEventStream::DeleteContinuousEventsInRange(CUndoManager* undo,
+                                                 const CRuntimeClass* eventClass, int subtype,
+                                                 int firstTick, int lastTick)
 {
     lastTick = LastTickOr(lastTick);
     CEvent* next = nullptr;
@@ -337,8 +341,8 @@ void CEventStream::DeleteContinuousEventsInRange(CUndoManager* undo, const CRunt
     }
 }
 
-void CEventStream::SetControllerInRange(CUndoManager* undo, int controller, int value, int startTick,
-                                        int endTick, int margin)
+void CEventStream::SetControllerInRange(CUndoManager* undo, int controller, int value,
+                                        int startTick, int endTick, int margin)
 {
     const auto* former = static_cast<const CEventControlChange*>(FindLastContinuousEventAtOrBefore(
         CEventControlChange::Class, controller, endTick + margin));
@@ -396,7 +400,8 @@ void CEventStream::DeleteShortNotes(CUndoManager* undo, const EventImportFilter&
         if (static_cast<CEventNoteOn*>(event)->GetDurationOrZero() < minimum)
             shortNotes.push_back(event);
     }
-    if (count == 0 || shortNotes.size() * 100 / count >= static_cast<std::size_t>(filter.percentage))
+    if (count == 0 ||
+        shortNotes.size() * 100 / count >= static_cast<std::size_t>(filter.percentage))
         return;
     for (CEvent* event : shortNotes)
         event->Delete(undo);
@@ -410,7 +415,8 @@ void CEventStream::FilterImportedEvents(CUndoManager* undo, const EventImportFil
     if (filter && filter->shortNotes)
         DeleteShortNotes(undo, *filter, wholeStream, firstTick, lastTick);
     else if (filter && filter->continuous)
-        DeleteContinuousEventsInRange(undo, filter->eventClass, filter->subtype, firstTick, lastTick);
+        DeleteContinuousEventsInRange(undo, filter->eventClass, filter->subtype, firstTick,
+                                      lastTick);
     else
         DeleteOtherEventsInRange(undo, firstTick, lastTick);
 }
@@ -444,8 +450,8 @@ CEventInstrumentSoundChange* CEventStream::ConvertProgramChangesToSoundChanges(C
             current->SetBankProgram(undo, bank, program);
         } else {
             current = new CEventInstrumentSoundChange(undo, this, event->m_tick,
-                                                      CEventInstrumentSoundChange::BankProgram, bank,
-                                                      program, nullptr, event);
+                                                      CEventInstrumentSoundChange::BankProgram,
+                                                      bank, program, nullptr, event);
             if (!first)
                 first = current;
             next = event->m_next == current ? current->GetNext() : event->m_next;
@@ -462,8 +468,8 @@ namespace {
 constexpr int FirstPedal = CEventControlChange::Sustain;
 constexpr int PedalCount = CEventControlChange::LastPedal - FirstPedal + 1;
 
-// Who holds which pedal while streams are merged. Pressed by one while another holds it, a pedal goes
-// up and down again; it stays up only when all have released it.
+// Who holds which pedal while streams are merged. Pressed by one while another holds it, a pedal
+// goes up and down again; it stays up only when all have released it.
 class CMergedPedals
 {
 public:

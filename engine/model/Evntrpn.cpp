@@ -80,8 +80,8 @@ void CEventRPNorNRPN::SchedulePlayback(CTrack* track, int offset, CPlaybackSched
 {
     CEventControlChange::SchedulePlayback(track, offset, schedule, channel);
     const int status = 0xB0 | (channel >= 0 && channel <= 15 ? channel : 0);
-    for (const auto& [controller, value] :
-         { std::pair(int{ DataEntry }, m_data >> 7), std::pair(int{ DataEntryLow }, int{ m_data }) })
+    for (const auto& [controller, value] : { std::pair(int{ DataEntry }, m_data >> 7),
+                                             std::pair(int{ DataEntryLow }, int{ m_data }) })
         schedule.ScheduleEvent(track, offset + GetTick(), *this,
                                ShortMessage(status, controller, value & 0x7F),
                                CPlaybackSchedule::AnyVoice);
@@ -156,8 +156,8 @@ bool CEventRPNorNRPN::EditParameter(CSong& song, CUndoManager* undo, NumberMode 
     });
 }
 
-bool CEventRPNorNRPN::EditData(CSong& song, CUndoManager* undo, NumberMode mode, const std::string& text,
-                               std::string& error)
+bool CEventRPNorNRPN::EditData(CSong& song, CUndoManager* undo, NumberMode mode,
+                               const std::string& text, std::string& error)
 {
     const bool hex = mode == NumberMode::Hexadecimal;
     int data = 0;
@@ -165,7 +165,8 @@ bool CEventRPNorNRPN::EditData(CSong& song, CUndoManager* undo, NumberMode mode,
     if (IsRPN() && m_value == PitchBendSensitivity) {
         const std::optional<IntegerPair> bend = ParseIntegerPair(text, ',', hex);
         if (!bend) {
-            error = "Expecting pitch sensitivity as 'semitones,cents' where the semitone and cent values "
+            error = "Expecting pitch sensitivity as 'semitones,cents' where the semitone and cent "
+                    "values "
                     "are >= 0.  There are 100 cents per semitone.";
             return false;
         }
@@ -180,7 +181,8 @@ bool CEventRPNorNRPN::EditData(CSong& song, CUndoManager* undo, NumberMode mode,
         if (!number)
             return false;
         if (IsRPN() && m_value == FineTuning && (*number < -8192 || *number > 8191)) {
-            error = "Expecting fine tuning value in range -8192 to 8191. One unit is equal to 1/8192 of a "
+            error = "Expecting fine tuning value in range -8192 to 8191. One unit is equal to "
+                    "1/8192 of a "
                     "semitone.";
             return false;
         }

@@ -92,17 +92,19 @@ void CEventInstrumentSoundChange::SetText(CUndoManager* undo, const std::string&
     m_text = text;
 }
 
-void CEventInstrumentSoundChange::SetEngrave(CUndoManager* undo, CEngraveInstrumentSoundChange* engrave)
+void CEventInstrumentSoundChange::SetEngrave(CUndoManager* undo,
+                                             CEngraveInstrumentSoundChange* engrave)
 {
     RecordChange(undo);
     m_engrave = engrave;
 }
 
 // The copy is shown by an engraved object of its own, later.
-CEvent* CEventInstrumentSoundChange::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const
+CEvent* CEventInstrumentSoundChange::CopyTo(CUndoManager* undo, CEventStream* stream,
+                                            int offset) const
 {
-    return new CEventInstrumentSoundChange(undo, stream, GetTick() + offset, m_kind, m_value, m_program,
-                                           nullptr);
+    return new CEventInstrumentSoundChange(undo, stream, GetTick() + offset, m_kind, m_value,
+                                           m_program, nullptr);
 }
 
 void CEventInstrumentSoundChange::DetachEngraves(CUndoManager* undo)
@@ -130,7 +132,8 @@ int CEventInstrumentSoundChange::GetTime() const
     for (const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr; note;
          note = note->GetNextInSlice()) {
         if (note->IsAttack() && note->GetEventNoteOn())
-            firstAttack = std::min(firstAttack.value_or(note->GetAttackTick()), note->GetAttackTick());
+            firstAttack =
+                std::min(firstAttack.value_or(note->GetAttackTick()), note->GetAttackTick());
     }
     return firstAttack ? *firstAttack - 1 : GetTick();
 }
@@ -140,7 +143,10 @@ CNotation* CEventInstrumentSoundChange::GetNotation() const
     return m_engrave ? m_engrave->GetNotation() : nullptr;
 }
 
-bool CEventInstrumentSoundChange::Supersedes(const CEvent& other) const { return other.IsExactly(Class); }
+bool CEventInstrumentSoundChange::Supersedes(const CEvent& other) const
+{
+    return other.IsExactly(Class);
+}
 
 bool CEventInstrumentSoundChange::IsDuplicateOf(const CEvent& other) const
 {
@@ -157,8 +163,8 @@ bool CEventInstrumentSoundChange::PassesFilter(const CEventListFilter& filter) c
 }
 
 // ---- Sounding ----------------------------------------------------------------------------------
-void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
-                                                   int channel)
+void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset,
+                                                   CPlaybackSchedule& schedule, int channel)
 {
     if (!track)
         return;
@@ -176,7 +182,8 @@ void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset, CP
     if (!method)
         return;
     auto send = [&](int status, int data1, int data2 = 0) {
-        schedule.ScheduleEvent(track, tick, *this, ShortMessage(status | (channel & 15), data1, data2),
+        schedule.ScheduleEvent(track, tick, *this,
+                               ShortMessage(status | (channel & 15), data1, data2),
                                CPlaybackSchedule::AnyVoice);
     };
     const int low = m_value & 0x7F;
@@ -229,7 +236,8 @@ std::optional<std::uint32_t> CEventInstrumentSoundChange::GetListRowColour(bool 
     return marked ? 0xC4C4FF : 0xE0E0FF;
 }
 
-std::optional<std::string> CEventInstrumentSoundChange::GetListCellText(int column, NumberMode mode) const
+std::optional<std::string> CEventInstrumentSoundChange::GetListCellText(int column,
+                                                                        NumberMode mode) const
 {
     const bool hex = mode == NumberMode::Hexadecimal;
     const bool program = m_kind == BankProgram;
@@ -262,21 +270,25 @@ bool CEventInstrumentSoundChange::EditBank(CSong& song, CUndoManager* undo, Numb
     if (MethodOf(*this) == CMidiFile::BankByBoth) {
         const std::optional<IntegerPair> parts = ParseIntegerPair(text, '/', hex);
         if (!parts) {
-            error = "Expecting bank selection values for controller 0 and controller 32, separated by a "
+            error = "Expecting bank selection values for controller 0 and controller 32, separated "
+                    "by a "
                     "slash (/)";
             return false;
         }
         if (parts->first < 0 || parts->first > 127 || parts->second < 0 || parts->second > 127) {
-            error = "The bank selection controller #0 and controller #32 values must be between 0 and 127.";
+            error = "The bank selection controller #0 and controller #32 values must be between 0 "
+                    "and 127.";
             return false;
         }
         bank = parts->first * 128 + parts->second;
     } else {
         const std::optional<int> number = ParseInteger(text, hex);
         if (!number || *number < 0 || *number > 16383) {
-            error = !number ? "Expecting bank number."
-                            : "The bank number must be between 0 and 16383, or perhaps less than 16383, "
-                              "depending on the MIDI device.";
+            error =
+                !number
+                    ? "Expecting bank number."
+                    : "The bank number must be between 0 and 16383, or perhaps less than 16383, "
+                      "depending on the MIDI device.";
             return false;
         }
         bank = *number;
@@ -312,10 +324,11 @@ bool CEventInstrumentSoundChange::EditListCell(CSong& song, CUndoManager* undo, 
     const bool hex = mode == NumberMode::Hexadecimal;
     if (column == 3) {
         const std::string kind = GetKindName();
-        error = "The playback location of a " + kind +
-                " is always one tick before the earliest of any notes at the same score location.  To "
-                "change the location of the " +
-                kind + ", select it in the score, and type Shift + RightArrow or Shift + LeftArrow.";
+        error =
+            "The playback location of a " + kind +
+            " is always one tick before the earliest of any notes at the same score location.  To "
+            "change the location of the " +
+            kind + ", select it in the score, and type Shift + RightArrow or Shift + LeftArrow.";
         return false;
     }
     if (column == 8 && m_kind == BankProgram)

@@ -18,8 +18,10 @@ namespace {
 constexpr char Source[] = "Evntstrm";
 constexpr int OldestSchema = 401;
 
-[[noreturn]] void RefuseFile() { throw CArchiveException(CArchiveException::BadData, "events of a track"); }
-
+[[noreturn]] void RefuseFile()
+{
+    throw CArchiveException(CArchiveException::BadData, "events of a track");
+}
 }
 
 // Events cannot outlive their stream. Undo keeps both, or neither.
@@ -115,8 +117,8 @@ CEvent* CEventStream::FindEventOfClassFrom(const CRuntimeClass& eventClass, int 
     return !event || event->IsKindOf(eventClass) ? event : event->GetNextEventOfClass(eventClass);
 }
 
-CEvent* CEventStream::FindLastContinuousEventAtOrBefore(const CRuntimeClass& eventClass, int subtype,
-                                                        int tick) const
+CEvent* CEventStream::FindLastContinuousEventAtOrBefore(const CRuntimeClass& eventClass,
+                                                        int subtype, int tick) const
 {
     CEvent* after = FindAt(tick + 1);
     for (CEvent* event = after ? after->m_previous : m_last; event; event = event->m_previous) {
@@ -145,11 +147,13 @@ void CEventStream::Link(CUndoManager* undo, CEvent* event, CEvent* previous, CEv
 
 namespace {
 
-// At one tick stand first the events that are no notes, then the ends of notes, then their beginnings:
-// a repeated note must end before it begins again. Is the event to stand behind the other one?
+// At one tick stand first the events that are no notes, then the ends of notes, then their
+// beginnings: a repeated note must end before it begins again. Is the event to stand behind the
+// other one?
 bool StandsBehind(const CEvent& event, const CEvent& other, bool forward)
 {
-    if (!event.IsNoteEvent()) // searched from the first, it leads; from the last, it comes after its like
+    if (!event.IsNoteEvent()) // searched from the first, it leads; from the last, it comes after
+                              // its like
         return !forward && !other.IsNoteEvent();
     if (event.IsNoteOn() || !other.IsNoteOn())
         return true;

@@ -44,7 +44,10 @@ void CEventSysEx::Serialize(CArchive& ar)
     ar.Bytes(m_data, static_cast<std::size_t>(length));
 }
 
-const CEventSysEx::Data& CEventSysEx::GetData() const { return m_batch ? m_batch->GetData() : m_data; }
+const CEventSysEx::Data& CEventSysEx::GetData() const
+{
+    return m_batch ? m_batch->GetData() : m_data;
+}
 
 void CEventSysEx::SetData(CUndoManager* undo, Data data)
 {
@@ -121,7 +124,8 @@ std::optional<std::string> CEventSysEx::GetValueChoices(int column, NumberMode m
 }
 
 // A name that no batch has makes one, of the bytes that the event has now.
-bool CEventSysEx::EditName(CSong& song, CUndoManager* undo, const std::string& name, std::string& error)
+bool CEventSysEx::EditName(CSong& song, CUndoManager* undo, const std::string& name,
+                           std::string& error)
 {
     const bool unname = name.empty() || name == Unnamed;
     if (unname)
@@ -141,10 +145,12 @@ bool CEventSysEx::EditName(CSong& song, CUndoManager* undo, const std::string& n
     });
 }
 
-bool CEventSysEx::EditData(CSong& song, CUndoManager* undo, const std::string& text, std::string& error)
+bool CEventSysEx::EditData(CSong& song, CUndoManager* undo, const std::string& text,
+                           std::string& error)
 {
     if (m_batch) {
-        error = "The SysEx data for a named SysEx batch can be edited only in the SysEx Batch editor.  Use "
+        error = "The SysEx data for a named SysEx batch can be edited only in the SysEx Batch "
+                "editor.  Use "
                 "the View SysEx Batches command in the View menu.";
         return false;
     }

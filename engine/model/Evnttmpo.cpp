@@ -32,7 +32,8 @@ bool IsTempoValue(int quartersPerMinute)
 
 }
 
-CEventTempo::CEventTempo(CUndoManager* undo, CEventStream* stream, int tick, int tempo, InsertHint hint)
+CEventTempo::CEventTempo(CUndoManager* undo, CEventStream* stream, int tick, int tempo,
+                         InsertHint hint)
     : CEventContinuous(undo, tick), m_tempo(tempo)
 {
     ENGINE_ASSERT(tempo >= 1, "EVNTTMPO");

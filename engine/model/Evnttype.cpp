@@ -26,17 +26,19 @@ struct NamedType
 };
 // In the order of the list; the controllers stand between the first and the last three.
 const NamedType Types[] = {
-    { "Comment",             CEventComment::Class,               0                                          },
-    { "Tempo",               CEventTempo::Class,                 0                                          },
-    { "MIDI Bank / Program", CEventInstrumentSoundChange::Class, CEventInstrumentSoundChange::BankProgram   },
-    { "Key Switch",          CEventInstrumentSoundChange::Class, CEventInstrumentSoundChange::KeySwitch     },
-    { "Channel Switch",      CEventInstrumentSoundChange::Class, CEventInstrumentSoundChange::ChannelSwitch },
-    { "Pitch Bend",          CEventPitchBend::Class,             0                                          },
-    { "Channel Pressure",    CEventPressure::Class,              CEventPressure::ChannelPressure            },
-    { "Key Pressure",        CEventPressure::Class,              CEventPressure::KeyPressure                },
-    { "NRPN",                CEventRPNorNRPN::Class,             CEventControlChange::Nrpn                  },
-    { "RPN",                 CEventRPNorNRPN::Class,             CEventControlChange::Rpn                   },
-    { "SysEx",               CEventSysEx::Class,                 0                                          },
+    { "Comment", CEventComment::Class, 0 },
+    { "Tempo", CEventTempo::Class, 0 },
+    { "MIDI Bank / Program", CEventInstrumentSoundChange::Class,
+      CEventInstrumentSoundChange::BankProgram },
+    { "Key Switch", CEventInstrumentSoundChange::Class, CEventInstrumentSoundChange::KeySwitch },
+    { "Channel Switch", CEventInstrumentSoundChange::Class,
+      CEventInstrumentSoundChange::ChannelSwitch },
+    { "Pitch Bend", CEventPitchBend::Class, 0 },
+    { "Channel Pressure", CEventPressure::Class, CEventPressure::ChannelPressure },
+    { "Key Pressure", CEventPressure::Class, CEventPressure::KeyPressure },
+    { "NRPN", CEventRPNorNRPN::Class, CEventControlChange::Nrpn },
+    { "RPN", CEventRPNorNRPN::Class, CEventControlChange::Rpn },
+    { "SysEx", CEventSysEx::Class, 0 },
 };
 constexpr std::size_t TypesBeforeControllers = 8;
 
@@ -53,7 +55,8 @@ std::vector<std::string> BuildEventTypeList()
     for (const NamedType& type : Types) {
         if (list.size() == TypesBeforeControllers) {
             for (const ControllerInfo& controller : GetControllerTable())
-                list.push_back('(' + std::to_string(controller.number) + ") " + std::string(controller.name));
+                list.push_back('(' + std::to_string(controller.number) + ") " +
+                               std::string(controller.name));
         }
         list.emplace_back(type.name);
     }
@@ -103,7 +106,8 @@ CEvent* CreateSoundChange(CUndoManager* undo, CTrack* track, int tick, int kind)
 {
     const CConductor* conductor = track ? track->GetConductor() : nullptr;
     CTrackMeasureSlice* slice =
-        conductor ? track->GetSliceAtLocation(conductor->TicksToLocation(tick), undo, true) : nullptr;
+        conductor ? track->GetSliceAtLocation(conductor->TicksToLocation(tick), undo, true)
+                  : nullptr;
     if (!slice)
         return nullptr;
     auto* engrave = new CEngraveInstrumentSoundChange(undo, slice, nullptr);
@@ -138,19 +142,21 @@ CEvent* CreateEventOfType(CUndoManager* undo, CEventStream* stream, int tick, co
     return event;
 }
 
-CEvent* ChangeEventType(CUndoManager* undo, CEvent* event, const EventType& type, std::string& error)
+CEvent* ChangeEventType(CUndoManager* undo, CEvent* event, const EventType& type,
+                        std::string& error)
 {
-    const bool known = std::any_of(std::begin(Types), std::end(Types), [&type](const NamedType& row) {
-                           return row.eventClass == *type.eventClass;
-                       }) ||
-                       *type.eventClass == CEventControlChange::Class;
+    const bool known =
+        std::any_of(std::begin(Types), std::end(Types),
+                    [&type](const NamedType& row) { return row.eventClass == *type.eventClass; }) ||
+        *type.eventClass == CEventControlChange::Class;
     if (!known || !event->GetStream()) {
         error = "The type of this event cannot be changed.";
         return nullptr;
     }
     CEvent* const changed = CreateEventOfType(undo, event->GetStream(), event->GetTick(), type);
     if (!changed) {
-        error = "The type of this event could not be changed, perhaps because of an internal program error.";
+        error = "The type of this event could not be changed, perhaps because of an internal "
+                "program error.";
         return nullptr;
     }
     event->Delete(undo);

@@ -248,7 +248,8 @@ void CMeterDef::CollapseOnes()
 // ---- Meters: groups, pulses and beats ----------------------------------------------------------
 CMeterDef::MetricLengths CMeterDef::GetMetricLengths() const
 {
-    ENGINE_ASSERT(denominator == 1 || denominator == 2 || denominator == 4 || denominator >= 8, Source);
+    ENGINE_ASSERT(denominator == 1 || denominator == 2 || denominator == 4 || denominator >= 8,
+                  Source);
     const std::int32_t unit = GetBeatUnitLength();
     if (!HasSinglePart())
         return { unit, unit };
@@ -325,8 +326,8 @@ CMeterDef CMeterDef::GetBeamGroupingMeter() const
         }
         if (n > 15) {
             const auto quarter = static_cast<std::uint8_t>((1 << Log2(n)) / 4);
-            grouping.numeratorParts = { static_cast<std::uint8_t>(n - 3 * quarter), quarter, quarter,
-                                        quarter };
+            grouping.numeratorParts = { static_cast<std::uint8_t>(n - 3 * quarter), quarter,
+                                        quarter, quarter };
             return grouping;
         }
         static constexpr std::array<std::uint8_t, 5> byNumerator[] = {
@@ -629,7 +630,8 @@ std::string CMeterDef::FormatTempoMarking(std::int32_t tempo) const
                       : denominator == 8  ? byThree ? Beat{ 212, 3, 2 } : Beat{ 215, 1, 2 }
                       : denominator == 16 ? byThree ? Beat{ 214, 3, 4 } : Beat{ 216, 1, 4 }
                                           : Beat{ 213, 1, 1 };
-    const std::int64_t duration = std::max<std::int64_t>(std::int64_t{ tempo } * beat.factor / beat.divisor, 1);
+    const std::int64_t duration =
+        std::max<std::int64_t>(std::int64_t{ tempo } * beat.factor / beat.divisor, 1);
     return '\\' + std::to_string(beat.glyph) + "= " + std::to_string(60000000 / duration);
 }
 
@@ -712,7 +714,8 @@ void CKeyDef::Transpose(int semitones)
     const int flats = FlatsOf[tonic], sharps = SharpsOf[tonic];
     if (tonic == 0)
         accidentalCount = 0;
-    else if (sharps == None || (flats != None && (flats < sharps || (flats == sharps && semitones < 0))))
+    else if (sharps == None ||
+             (flats != None && (flats < sharps || (flats == sharps && semitones < 0))))
         *this = { flats, AccidentalFlat };
     else
         *this = { sharps, AccidentalSharp };
@@ -721,7 +724,8 @@ void CKeyDef::Transpose(int semitones)
 int CKeyDef::GetTonicPitchClass() const
 {
     const auto& counts = accidentalKind == AccidentalFlat ? FlatsOf : SharpsOf;
-    const auto* found = std::find(std::begin(counts), std::end(counts), ValidCount(accidentalCount));
+    const auto* found =
+        std::find(std::begin(counts), std::end(counts), ValidCount(accidentalCount));
     return static_cast<int>(found - std::begin(counts));
 }
 
@@ -748,7 +752,8 @@ CKeyDef::Spelling CKeyDef::SpellPitch(int pitch, bool preferFirst, bool relative
     const char* second = (raising ? SharpKeysSecond : FlatKeysSecond)[row] + column;
 
     const char sign = CharacterOfAccidental(kind);
-    const bool takeFirst = (first[1] == sign) != (second[1] == sign) ? first[1] == sign : preferFirst;
+    const bool takeFirst =
+        (first[1] == sign) != (second[1] == sign) ? first[1] == sign : preferFirst;
     const char* taken = takeFirst ? first : second;
 
     const int degree = PitchClass(pitch - GetTonicPitchClass());

@@ -80,12 +80,14 @@ std::weak_ordering CSlice::CompareOthers(const CSlice& a, const CSlice& b)
 {
     CheckComparable(a, b);
     if (a.IsBeforeAll() || b.IsAfterAll())
-        return a.numerator == b.numerator ? a.denominator <=> b.denominator : std::weak_ordering::less;
+        return a.numerator == b.numerator ? a.denominator <=> b.denominator
+                                          : std::weak_ordering::less;
     if (b.IsBeforeAll() || a.IsAfterAll())
         return std::weak_ordering::greater;
     if (a.denominator == b.denominator)
         return a.numerator != b.numerator ? a.numerator <=> b.numerator : a.offset <=> b.offset;
-    return std::int64_t{ a.numerator } * b.denominator <=> std::int64_t{ b.numerator } * a.denominator;
+    return std::int64_t{ a.numerator } * b.denominator <=>
+           std::int64_t{ b.numerator } * a.denominator;
 }
 
 CSlice& CSlice::AddFraction(const CSlice& other, int sign)
@@ -163,7 +165,8 @@ int CSlice::CompareMetricStrength(const CSlice& other, const CMeterDef& meter) c
     const bool aOnGrid = a.remainder % 15 == 0, bOnGrid = b.remainder % 15 == 0;
     if (!aOnGrid || !bOnGrid)
         return stronger(aOnGrid, bOnGrid);
-    const int aBit = LowestOfSixBits(2 * a.remainder / 15), bBit = LowestOfSixBits(2 * b.remainder / 15);
+    const int aBit = LowestOfSixBits(2 * a.remainder / 15),
+              bBit = LowestOfSixBits(2 * b.remainder / 15);
     return stronger(aBit > bBit, bBit > aBit);
 }
 
@@ -210,7 +213,8 @@ CSlice::BeatGroup CSlice::SplitAtBeatGroup(const CMeterDef& meter) const
     return group;
 }
 
-std::int32_t CSlice::GetLargestGridUnit(std::int32_t origin, std::int32_t span, std::int32_t n) const
+std::int32_t CSlice::GetLargestGridUnit(std::int32_t origin, std::int32_t span,
+                                        std::int32_t n) const
 {
     std::int32_t unit = std::max(span / n, 1);
     while ((numerator - origin) % unit > 0)
@@ -218,7 +222,8 @@ std::int32_t CSlice::GetLargestGridUnit(std::int32_t origin, std::int32_t span, 
     return unit;
 }
 
-int CSlice::GetRhythmicLevelCode(const CSlice& unitA, const CSlice& unitB, int unitsPerMeasure) const
+int CSlice::GetRhythmicLevelCode(const CSlice& unitA, const CSlice& unitB,
+                                 int unitsPerMeasure) const
 {
     if (IsZero())
         return 448;
@@ -257,8 +262,9 @@ std::int32_t CSlice::InterpolateToRange(std::int32_t x0, const CSlice& from, std
         return static_cast<std::int32_t>((x0 * length + position * (x1 - x0)) / length);
     }
     const double length = to.FractionDifference(from);
-    return length == 0 ? x0
-                       : static_cast<std::int32_t>(x0 + FractionDifference(from) * (x1 - x0) / length);
+    return length == 0
+               ? x0
+               : static_cast<std::int32_t>(x0 + FractionDifference(from) * (x1 - x0) / length);
 }
 
 void CSlice::Serialize(CArchive& ar)

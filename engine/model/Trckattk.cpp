@@ -57,8 +57,9 @@ CLocation CTrack::FindNearestAttack(const CLocation& location, const CLocation& 
 {
     const CLocation next = std::min(FindNextAttackInVoice(location, true, nextLimit, 0),
                                     FindNextAttackInVoice(location, true, nextLimit, voice));
-    const CLocation previous = std::max(FindPrevAttackInVoice(location, true, previousLimit, 0),
-                                        FindPrevAttackInVoice(location, true, previousLimit, voice));
+    const CLocation previous =
+        std::max(FindPrevAttackInVoice(location, true, previousLimit, 0),
+                 FindPrevAttackInVoice(location, true, previousLimit, voice));
     const CConductor& conductor = *GetConductor();
     return std::abs(conductor.GetTicksBetween(location, next)) <=
                    std::abs(conductor.GetTicksBetween(previous, location))
@@ -113,12 +114,14 @@ CLocation NextChange(const CTrack& track, const CLocation& from, const CLocation
     return next;
 }
 
-CLocation PreviousChange(const CTrack& track, const CLocation& from, const CLocation& limit, int voice)
+CLocation PreviousChange(const CTrack& track, const CLocation& from, const CLocation& limit,
+                         int voice)
 {
     CLocation previous = track.FindPrevAttackInVoice(from, false, limit, voice);
     for (const CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(from); slice;
          slice = track.GetPrevSlice(slice)) {
-        for (const CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+        for (const CEngraveNote* note = slice->GetFirstNote(); note;
+             note = note->GetNextInSlice()) {
             if (IsOfVoice(*note, voice) && note->HasNotatedEnd() && note->GetNotatedEnd() < from)
                 previous = std::max(previous, note->GetNotatedEnd());
         }
@@ -148,7 +151,8 @@ std::optional<CLocation> CTrack::AdvanceLocToNextOrPrevAttackOrRelease(const CLo
 }
 
 // ---- Notes of a range --------------------------------------------------------------------------
-std::vector<CEngraveNote*> CTrack::CollectNotesInRange(const CLocation& from, const CLocation& to) const
+std::vector<CEngraveNote*> CTrack::CollectNotesInRange(const CLocation& from,
+                                                       const CLocation& to) const
 {
     std::vector<CEngraveNote*> notes;
     for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(CLocation(from.measure)); slice;
@@ -166,13 +170,15 @@ std::vector<CEngraveNote*> CTrack::CollectNotesInRange(const CLocation& from, co
 }
 
 void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                    std::optional<int> minimumLength, std::optional<int> minimumVelocity)
+                                    std::optional<int> minimumLength,
+                                    std::optional<int> minimumVelocity)
 {
     std::vector<CEngraveNote*> removed;
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
-         slice = GetNextSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(from);
+         slice && slice->GetLocation() < to; slice = GetNextSlice(slice)) {
         for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            const bool tooShort = minimumLength && note->GetNotatedDurationTicks(true) < *minimumLength;
+            const bool tooShort =
+                minimumLength && note->GetNotatedDurationTicks(true) < *minimumLength;
             const bool tooSoft = minimumVelocity && note->GetVelocity() < *minimumVelocity;
             if (note->IsAttack() && (tooShort || tooSoft))
                 removed.push_back(note);
@@ -183,12 +189,14 @@ void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, c
 }
 
 // ---- Written lengths ---------------------------------------------------------------------------
-void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                         int voice, bool closeGaps, bool cutOverlaps, int maximumGap)
+void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from,
+                                         const CLocation& to, int voice, bool closeGaps,
+                                         bool cutOverlaps, int maximumGap)
 {
     // The note that reaches into the range is adjusted too.
     CLocation start = from;
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrBefore(from); slice; slice = GetPrevSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = GetSliceAtOrBefore(from); slice;
+         slice = GetPrevSlice(slice)) {
         if (slice->GetFirstNote()) {
             start = slice->GetLocation();
             break;
@@ -197,12 +205,15 @@ void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& fr
     for (int i = start.measure; i <= std::min(to.measure, GetMeasureCount() - 1); ++i) {
         CTrackMeasure* measure = FindTrackMeasure(i);
         const CSlice first = i == start.measure ? start.slice : CSlice();
-        const CSlice last = measure && i == to.measure ? to.slice : measure ? measure->GetLength() : first;
+        const CSlice last = measure && i == to.measure ? to.slice
+                            : measure                  ? measure->GetLength()
+                                                       : first;
         if (last <= first)
             continue;
         for (int each : { 0, 1, 2 }) {
             if (voice == AnyVoice || voice == each)
-                measure->AdjustNotatedLengths(undo, first, last, each, closeGaps, cutOverlaps, maximumGap);
+                measure->AdjustNotatedLengths(undo, first, last, each, closeGaps, cutOverlaps,
+                                              maximumGap);
         }
     }
 }

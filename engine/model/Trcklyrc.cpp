@@ -21,8 +21,8 @@ CTrackMeasureSlice* NextRealSlice(const CTrack& track, const CTrackMeasureSlice*
 
 }
 
-// Imported syllables often lie a little beside their notes. One without a note goes to its neighbour,
-// if a note begins there that has no syllable of its own.
+// Imported syllables often lie a little beside their notes. One without a note goes to its
+// neighbour, if a note begins there that has no syllable of its own.
 void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, int toleranceAfter)
 {
     const CConductor& conductor = *GetConductor();
@@ -37,7 +37,8 @@ void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, 
         }
         auto* lyricBefore = single ? single->FindMark<CEngraveLyric>() : nullptr;
         if (single && attack == (lyricBefore != nullptr)) {
-            const int distance = conductor.GetTicksBetween(single->GetLocation(), slice->GetLocation());
+            const int distance =
+                conductor.GetTicksBetween(single->GetLocation(), slice->GetLocation());
             if (distance <= (lyric ? toleranceAfter : toleranceBefore)) {
                 (lyric ? lyric : lyricBefore)->SetParent(undo, lyric ? single : slice);
                 single = nullptr;
@@ -143,8 +144,9 @@ int ScoreLyricMatch(const std::vector<Place>& lyrics, const CTrack& notes, int t
 
 CTrack* CTrack::FindBestLyricMatch(int tolerance)
 {
-    const std::vector<Place> lyrics = CollectPlaces(
-        *this, [](const CTrackMeasureSlice& slice) { return slice.FindMark<CEngraveLyric>() != nullptr; });
+    const std::vector<Place> lyrics = CollectPlaces(*this, [](const CTrackMeasureSlice& slice) {
+        return slice.FindMark<CEngraveLyric>() != nullptr;
+    });
     CTrack* best = this;
     std::optional<int> bestScore;
     for (CTrack* track : *m_list) {

@@ -32,8 +32,8 @@ void CTrack::AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChanne
 {
     CMidiDevice* device = config ? config->GetDefaultOutputDevice() : nullptr;
     if (!config || resetChannels)
-        SetMidiChannels(nullptr, InstrumentSettings::AutomaticChannel, InstrumentSettings::AutomaticChannel,
-                        InstrumentSettings::AutomaticChannel);
+        SetMidiChannels(nullptr, InstrumentSettings::AutomaticChannel,
+                        InstrumentSettings::AutomaticChannel, InstrumentSettings::AutomaticChannel);
     m_instrument.deviceName = device ? device->GetName() : std::string();
     m_instrument.bank = m_instrument.program = 0;
     const CMidiBank* bank = device ? device->GetDefaultBank() : nullptr;
@@ -54,7 +54,8 @@ bool CTrack::AttachMidiDevice(CMidiDeviceConfig& config, bool open)
         m_attachedDevice = config.GetDefaultOutputDevice();
     if (!m_attachedDevice || !open)
         return m_attachedDevice;
-    for (int channel : { m_instrument.channel, m_instrument.secondChannel, m_instrument.thirdChannel }) {
+    for (int channel :
+         { m_instrument.channel, m_instrument.secondChannel, m_instrument.thirdChannel }) {
         if (channel >= 0 && channel < CMidiDevice::Channels)
             m_attachedDevice->SetChannelOwner(this, channel, CMidiDevice::LentChannel);
     }
@@ -77,7 +78,8 @@ void CTrack::RepairMidiSettings(CUndoManager* undo, CMidiDeviceConfig& config)
     if (!device.FindBank(m_instrument.bank))
         SetMidiProgram(undo, &device, device.GetFirstBankValue(), m_instrument.program, true);
     const int channel = m_instrument.channel;
-    if (channel != InstrumentSettings::AutomaticChannel && device.GetValidChannel(channel) != channel)
+    if (channel != InstrumentSettings::AutomaticChannel &&
+        device.GetValidChannel(channel) != channel)
         SetMidiChannel(undo, device.GetValidChannel(channel));
 }
 
@@ -122,14 +124,16 @@ void CTrack::UpdatePercussionNotehead(CUndoManager* undo)
     if (!m_percussion || !m_noteheadFromDrumMap)
         return;
     const CMidiProgram* program =
-        m_attachedDevice ? m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program) : nullptr;
+        m_attachedDevice ? m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program)
+                         : nullptr;
     const CDrumNote* note = program ? program->FindDrumNote(m_percussionDisplayPitch) : nullptr;
     SetPercussionNotehead(undo, note ? note->notehead : DefaultPercussionNotehead);
 }
 
 namespace {
 
-// All notes get one pitch. Of several that begin together one is left, and none reaches into the next.
+// All notes get one pitch. Of several that begin together one is left, and none reaches into the
+// next.
 void UnifyPitches(CUndoManager* undo, CTrack& track, int pitch)
 {
     std::vector<CEngraveNote*> surplus;
@@ -146,18 +150,21 @@ void UnifyPitches(CUndoManager* undo, CTrack& track, int pitch)
     for (CEngraveNote* note : surplus)
         note->DeleteNote(undo);
 
-    for (auto* on = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); on; on = on->GetNextOf<CEventNoteOn>())
+    for (auto* on = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+         on = on->GetNextOf<CEventNoteOn>())
         on->SetPitch(undo, pitch);
     track.GetEventStream()->PartOverlappingNotes(undo);
-    track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), AnyVoice, false, true, 0);
+    track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), AnyVoice, false,
+                                      true, 0);
 }
 
 }
 
-void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKind, bool keepPitches,
-                                int displayPitch)
+void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKind,
+                                bool keepPitches, int displayPitch)
 {
-    const bool looksDifferent = displayPitch != m_percussionDisplayPitch || staffKind != m_staffKind;
+    const bool looksDifferent =
+        displayPitch != m_percussionDisplayPitch || staffKind != m_staffKind;
     RecordChange(undo);
     m_percussion = percussion;
     m_keepPercussionPitches = keepPitches;
@@ -187,13 +194,15 @@ CTrack* FindTrackOfDrum(const std::vector<CTrack*>& tracks, int pitch)
 
 }
 
-std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo, CMidiDeviceConfig* config,
+std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo,
+                                                        CMidiDeviceConfig* config,
                                                         const CRhythmStyleOptions& options,
                                                         const std::vector<CTrack*>* existing)
 {
     if (!config || !AttachMidiDevice(*config, false))
         return {};
-    const CMidiProgram* drums = m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program);
+    const CMidiProgram* drums =
+        m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program);
     TrackPair added;
     std::array<CTrack*, 128> trackOf{};
     std::vector<CTrack*> changed;
@@ -207,8 +216,9 @@ std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo, CMid
         track->AttachMidiDevice(*config, false);
         track->SetPercussionStaff(undo, true, OneLineStaff, false, pitch);
         const CDrumNote* drum = drums ? drums->FindDrumNote(pitch) : nullptr;
-        const std::string name =
-            drum && !drum->name.empty() ? drum->name : "Drum #" + std::to_string(changed.size() + 1);
+        const std::string name = drum && !drum->name.empty()
+                                     ? drum->name
+                                     : "Drum #" + std::to_string(changed.size() + 1);
         track->SetName(undo, name);
         track->SetShortName(undo, name);
         track->GetEventStream()->ReplaceWithCopyOf(undo, *m_stream, true);
@@ -217,7 +227,8 @@ std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo, CMid
             added.first = track;
         return track;
     };
-    for (const auto* on = m_stream->GetFirstOf<CEventNoteOn>(); on; on = on->GetNextOf<CEventNoteOn>()) {
+    for (const auto* on = m_stream->GetFirstOf<CEventNoteOn>(); on;
+         on = on->GetNextOf<CEventNoteOn>()) {
         CTrack*& track = trackOf[on->GetPitch()];
         if (!track) {
             track = existing ? FindTrackOfDrum(*existing, on->GetPitch()) : nullptr;
@@ -228,7 +239,8 @@ std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo, CMid
         CEventStream* stream = track->GetEventStream();
         auto* copy = static_cast<CEventNoteOn*>(on->CopyTo(undo, stream, 0));
         if (on->GetNoteOff())
-            copy->LinkNoteOff(static_cast<CEventNoteOff*>(on->GetNoteOff()->CopyTo(undo, stream, 0)));
+            copy->LinkNoteOff(
+                static_cast<CEventNoteOff*>(on->GetNoteOff()->CopyTo(undo, stream, 0)));
     }
     for (CTrack* track : changed)
         TranscribeTrack(undo, options, *track);

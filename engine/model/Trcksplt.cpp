@@ -25,7 +25,8 @@ CTrack* AddCopyAfter(CUndoManager* undo, CTrack& source, CTrack* neighbour, cons
         ThrowNotationException();
     track->CopyTrackFrom(undo, source);
     track->CopyInstrumentSettingsFrom(undo, source, false);
-    const int channel = song.FindFreeMidiChannel(&source.GetMidiDeviceName(), source.IsPercussion());
+    const int channel =
+        song.FindFreeMidiChannel(&source.GetMidiDeviceName(), source.IsPercussion());
     if (channel >= 0)
         track->SetMidiChannel(undo, channel);
     track->SetName(undo, name);
@@ -37,7 +38,8 @@ CTrack* AddCopyAfter(CUndoManager* undo, CTrack& source, CTrack* neighbour, cons
 CEngraveNote* FindMelodyNote(const CTrackMeasureSlice& slice)
 {
     CEngraveNote* top = slice.GetFirstNote();
-    return top && top->IsAttack() && top->GetVoice() != CTrackMeasureZone::LowerVoice ? top : nullptr;
+    return top && top->IsAttack() && top->GetVoice() != CTrackMeasureZone::LowerVoice ? top
+                                                                                      : nullptr;
 }
 
 // Deletes either the melody or all other notes. Answers whether there were any.

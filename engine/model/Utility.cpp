@@ -146,7 +146,9 @@ std::optional<int> TakeInteger(std::string_view& text, bool hexadecimal)
     std::int64_t value = 0;
     for (; at < text.size(); ++at) {
         const char c = text[at], letter = static_cast<char>(c | 32);
-        const int digit = IsDigit(c) ? c - '0' : letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : 99;
+        const int digit = IsDigit(c)                       ? c - '0'
+                          : letter >= 'a' && letter <= 'f' ? letter - 'a' + 10
+                                                           : 99;
         if (digit >= (hexadecimal ? 16 : 10))
             break;
         value = value * (hexadecimal ? 16 : 10) + digit;
@@ -224,7 +226,8 @@ int ConvertMeasurementUnits(MeasurementUnit from, int value, MeasurementUnit to)
 {
     if (from == to)
         return value;
-    return static_cast<int>(std::lround(from == MeasurementUnit::Inches ? value * 2.54 : value / 2.54));
+    return static_cast<int>(
+        std::lround(from == MeasurementUnit::Inches ? value * 2.54 : value / 2.54));
 }
 
 std::int64_t GreatestCommonDivisor(std::int64_t a, std::int64_t b)
@@ -312,8 +315,8 @@ void TrimTrailingLineBreaks(std::string& text)
 }
 
 // ---- Tuplets -----------------------------------------------------------------------------------
-CMeterDef::Span GetTupletSpanForNote(const CMeterDef& meter, int position, int length, int tupletKind,
-                                     int tupletUnit)
+CMeterDef::Span GetTupletSpanForNote(const CMeterDef& meter, int position, int length,
+                                     int tupletKind, int tupletUnit)
 {
     const int measureLength = meter.GetMeasureLength();
     if (length == 0)

@@ -66,7 +66,10 @@ int ParseNoteheadName(std::string_view name)
 
 int GetNoteheadGlyph(int kind) { return kind >= 1 && kind <= 4 ? 67 + kind : kind; }
 
-CDrumNote* CListDrumNote::InsertDrumNote(const CDrumNote* before) { return Add(new CDrumNote(this), before); }
+CDrumNote* CListDrumNote::InsertDrumNote(const CDrumNote* before)
+{
+    return Add(new CDrumNote(this), before);
+}
 
 void CListDrumNote::CopyDrumNotesFrom(const CListDrumNote& other)
 {
@@ -241,7 +244,8 @@ std::string CMidiBank::FormatBankText(bool number, bool markDefault) const
         if (device && device->GetBankSelectMethod() != 0)
             std::snprintf(buffer, sizeof buffer, "(%03i%s)", m_value, drums);
         else
-            std::snprintf(buffer, sizeof buffer, "(%03i,%03i%s)", m_value / 128, m_value % 128, drums);
+            std::snprintf(buffer, sizeof buffer, "(%03i,%03i%s)", m_value / 128, m_value % 128,
+                          drums);
         text = buffer;
     }
     if (markDefault)

@@ -64,7 +64,8 @@ void CMidiDeviceConfig::Serialize(CArchive& ar)
     ar.Ref(m_defaultOutput);
     ar.Ref(m_metronome.device);
     ar.Int16(m_metronome.channel);
-    for (Metronome::Beat* beat : { &m_metronome.down, &m_metronome.primary, &m_metronome.secondary }) {
+    for (Metronome::Beat* beat :
+         { &m_metronome.down, &m_metronome.primary, &m_metronome.secondary }) {
         ar.UInt8(beat->pitch);
         ar.UInt8(beat->velocity);
     }
@@ -119,13 +120,15 @@ bool CMidiDeviceConfig::IsPortConnected(const CWindowsMidiPort* port, bool input
 
 CMidiDeviceConnection* CMidiDeviceConfig::AddConnection(CWindowsMidiPort* port, CMidiDevice* device)
 {
-    auto* connection = m_connections->Add(new CMidiDeviceConnection(m_connections.get(), port, device));
+    auto* connection =
+        m_connections->Add(new CMidiDeviceConnection(m_connections.get(), port, device));
     if (port && port->HasOutput() && GetManager()->GetCurrentConfig() == this)
         device->SetChannelConnection(connection);
     return connection;
 }
 
-CMidiDeviceConnection* CMidiDeviceConfig::ConnectPortToDevice(CWindowsMidiPort* port, CMidiDevice* device)
+CMidiDeviceConnection* CMidiDeviceConfig::ConnectPortToDevice(CWindowsMidiPort* port,
+                                                              CMidiDevice* device)
 {
     const std::vector<CMidiDeviceConnection*> all(m_connections->begin(), m_connections->end());
     for (CMidiDeviceConnection* old : all) {
@@ -299,7 +302,8 @@ CMidiDeviceConfig::Thru CMidiDeviceConfig::StartPlayAlong()
     if (!m_echo.device)
         return {};
     if (m_echo.channel == Echo::AutomaticChannel)
-        m_echo.channel = m_echo.device->FindFreeChannel(m_echo.drums).value_or(Echo::AutomaticChannel);
+        m_echo.channel =
+            m_echo.device->FindFreeChannel(m_echo.drums).value_or(Echo::AutomaticChannel);
     if (!IsChannel(m_echo.channel))
         return {};
     m_echo.device->SetChannelOwner(nullptr, m_echo.channel, CMidiDevice::ReservedChannel);

@@ -101,7 +101,10 @@ CMidiBank* CMidiDevice::AddBank(int value, std::string name)
     return m_banks->Add(new CMidiBank(m_banks.get(), value, std::move(name)));
 }
 
-int CMidiDevice::GetFirstBankValue() const { return m_banks->IsEmpty() ? 0 : m_banks->First()->GetValue(); }
+int CMidiDevice::GetFirstBankValue() const
+{
+    return m_banks->IsEmpty() ? 0 : m_banks->First()->GetValue();
+}
 
 CMidiBank* CMidiDevice::FindBank(int value) const
 {
@@ -175,7 +178,8 @@ int CMidiDevice::FindChannel(int preferred, bool drums) const
     if (preferred >= 0 && preferred < Channels && m_drumChannels[preferred] == drums)
         return preferred;
     const auto found = std::find(m_drumChannels.begin(), m_drumChannels.end(), drums);
-    return found == m_drumChannels.end() ? preferred : static_cast<int>(found - m_drumChannels.begin());
+    return found == m_drumChannels.end() ? preferred
+                                         : static_cast<int>(found - m_drumChannels.begin());
 }
 
 // ---- Lending channels --------------------------------------------------------------------------
@@ -235,7 +239,8 @@ void CMidiDevice::AddChannelNotes(int channel, int change)
 int CMidiDevice::GetValidChannel(int channel) const
 {
     const std::lock_guard guard(m_lock);
-    if (!m_connection || (channel >= 0 && channel < Channels && m_connection->GetChannels()[channel]))
+    if (!m_connection ||
+        (channel >= 0 && channel < Channels && m_connection->GetChannels()[channel]))
         return channel;
     const ChannelFlags& channels = m_connection->GetChannels();
     const auto first = std::find(channels.begin(), channels.end(), true);
@@ -245,13 +250,15 @@ int CMidiDevice::GetValidChannel(int channel) const
 // ---- Sending -----------------------------------------------------------------------------------
 void CMidiDevice::Send(int status, int channel, int data1, int data2)
 {
-    SendMidiMessage(m_output, static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
+    SendMidiMessage(m_output,
+                    static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
 }
 
 void CMidiDevice::SendBankAndProgram(int channel, int bank, int program, MidiHandle output)
 {
     auto send = [&](int status, int data1, int data2 = 0) {
-        SendMidiMessage(output, static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
+        SendMidiMessage(output,
+                        static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
     };
     if (bank != m_lastBanks.at(channel)) {
         const int high = bank >> 7 & 0x7F, low = bank & 0x7F;
@@ -304,7 +311,9 @@ void CMidiDevice::ResetOutput(bool keepVolume)
 {
     SendNoteOffs();
     for (int channel = 0; channel < Channels; ++channel) {
-        auto control = [&](int controller, int value) { Send(ControlChange, channel, controller, value); };
+        auto control = [&](int controller, int value) {
+            Send(ControlChange, channel, controller, value);
+        };
         Send(PitchBend, channel, 0, 64);
         control(CEventControlChange::Modulation, 0);
         if (!keepVolume)
@@ -343,7 +352,8 @@ void CMidiDevice::ForgetControllers(std::optional<int> only, bool sendResets)
         if (only && *only != channel)
             continue;
         for (std::size_t i = 0; i < table.size(); ++i) {
-            const int reset = table[i].number == CEventControlChange::Pan ? CentredPan : table[i].defaultValue;
+            const int reset =
+                table[i].number == CEventControlChange::Pan ? CentredPan : table[i].defaultValue;
             if (sendResets && Controller(i, channel) != 0)
                 SendController(table[i].number, reset, channel);
             Controller(i, channel) = table[i].number == CEventControlChange::Pan ? CentredPan : 0;

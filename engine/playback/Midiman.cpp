@@ -72,7 +72,8 @@ bool IsTree(CMidiConfigNode& node, std::set<const CObject*>& seen)
     CMidiConfigNode::Nodes owned;
     node.GetOwned(owned);
     for (CMidiConfigNode* child : owned) {
-        if (!child || child->GetParent() != &node || !seen.insert(child).second || !IsTree(*child, seen))
+        if (!child || child->GetParent() != &node || !seen.insert(child).second ||
+            !IsTree(*child, seen))
             return false;
     }
     return true;
@@ -118,7 +119,8 @@ std::unique_ptr<CMidiDeviceConfigManager> CMidiDeviceConfigManager::Load(const s
         archive.Ref(manager);
         std::set<const CObject*> seen{ manager };
         whole = manager && IsTree(*manager, seen) && AreWhole(*manager->m_configs);
-        // Old files hold lists of ports that are no longer used; whatever else is left over is damage.
+        // Old files hold lists of ports that are no longer used; whatever else is left over is
+        // damage.
         std::vector<CObject*> unused;
         for (CObject* object : archive.LoadedObjects()) {
             if (seen.contains(object))
@@ -168,8 +170,8 @@ void CMidiDeviceConfigManager::TakeOver(std::unique_ptr<CMidiDeviceConfigManager
     m_configs = std::move(other->m_configs);
     m_devices = std::move(other->m_devices);
     m_ports = std::move(other->m_ports);
-    for (CMidiConfigNode* list : std::initializer_list<CMidiConfigNode*>{ m_ports.get(), m_devices.get(),
-                                                                          m_configs.get() })
+    for (CMidiConfigNode* list :
+         std::initializer_list<CMidiConfigNode*>{ m_ports.get(), m_devices.get(), m_configs.get() })
         list->Reparent(this);
     m_autoSelect = other->m_autoSelect;
     m_modified = true;
@@ -233,9 +235,11 @@ CMidiDevice* CMidiDeviceConfigManager::FindDevice(const std::string& name) const
     return nullptr;
 }
 
-CMidiDevice* CMidiDeviceConfigManager::AddDevice(std::string name, const CMidiDevice::Settings& settings)
+CMidiDevice* CMidiDeviceConfigManager::AddDevice(std::string name,
+                                                 const CMidiDevice::Settings& settings)
 {
-    CMidiDevice* device = m_devices->Add(new CMidiDevice(m_devices.get(), std::move(name), settings));
+    CMidiDevice* device =
+        m_devices->Add(new CMidiDevice(m_devices.get(), std::move(name), settings));
     for (CMidiDeviceConfig* config : *m_configs)
         config->AddConnection(nullptr, device);
     return device;
@@ -299,7 +303,8 @@ CMidiDeviceConfig* CMidiDeviceConfigManager::CreateConfig(std::string name, bool
                                                           bool makeCurrent)
 {
     DetectPorts(detectInputs);
-    CMidiDeviceConfig* config = m_configs->Add(new CMidiDeviceConfig(m_configs.get(), std::move(name)));
+    CMidiDeviceConfig* config =
+        m_configs->Add(new CMidiDeviceConfig(m_configs.get(), std::move(name)));
     config->ConnectExternalDevices();
     for (CWindowsMidiPort* port : *m_ports) {
         if (!port->IsDetected())
@@ -314,9 +319,11 @@ CMidiDeviceConfig* CMidiDeviceConfigManager::CreateConfig(std::string name, bool
     return config;
 }
 
-CMidiDeviceConfig* CMidiDeviceConfigManager::CloneConfig(const CMidiDeviceConfig& source, std::string name)
+CMidiDeviceConfig* CMidiDeviceConfigManager::CloneConfig(const CMidiDeviceConfig& source,
+                                                         std::string name)
 {
-    CMidiDeviceConfig* config = m_configs->Add(new CMidiDeviceConfig(m_configs.get(), std::move(name)));
+    CMidiDeviceConfig* config =
+        m_configs->Add(new CMidiDeviceConfig(m_configs.get(), std::move(name)));
     for (const CMidiDeviceConnection* connection : source.GetConnections()) {
         if (connection->IsUnassigned() || connection->GetPort()->IsDetected())
             config->AddConnection(connection->GetPort(), connection->GetDevice());
@@ -355,9 +362,11 @@ bool HasPort(const CMidiDeviceConfig& config, const CWindowsMidiPort* port)
 
 int CountPortsNotIn(const CMidiDeviceConfig& config, const CMidiDeviceConfig& other)
 {
-    return static_cast<int>(std::count_if(
-        config.GetConnections().begin(), config.GetConnections().end(),
-        [&other](const CMidiDeviceConnection* c) { return c->GetPort() && !HasPort(other, c->GetPort()); }));
+    return static_cast<int>(std::count_if(config.GetConnections().begin(),
+                                          config.GetConnections().end(),
+                                          [&other](const CMidiDeviceConnection* c) {
+                                              return c->GetPort() && !HasPort(other, c->GetPort());
+                                          }));
 }
 
 // How far a configuration is from the detected one; the first number weighs most.
@@ -368,13 +377,15 @@ Misfit CompareConfigs(const CMidiDeviceConfig& config, const CMidiDeviceConfig& 
     const auto absent = std::count_if(
         config.GetConnections().begin(), config.GetConnections().end(),
         [](const CMidiDeviceConnection* c) { return c->GetPort() && !c->GetPort()->IsDetected(); });
-    return { CountPortsNotIn(detected, config), CountPortsNotIn(config, detected), static_cast<int>(absent) };
+    return { CountPortsNotIn(detected, config), CountPortsNotIn(config, detected),
+             static_cast<int>(absent) };
 }
 
 }
 
 CMidiDeviceConfig* CMidiDeviceConfigManager::FindMatchingConfig(const CMidiDeviceConfig& detected,
-                                                                CMidiDeviceConfig* preferred, bool create)
+                                                                CMidiDeviceConfig* preferred,
+                                                                bool create)
 {
     const Misfit exactly{};
     if (preferred && (!m_autoSelect || CompareConfigs(*preferred, detected) == exactly))
@@ -450,8 +461,9 @@ void ReportConfig(std::ostream& out, const CMidiDeviceConfig& config)
     const CMidiDeviceConfig::Echo& echo = config.GetPlayAlongEcho();
     out << "    Default MIDI output device = "
         << NameOf(const_cast<CMidiDeviceConfig&>(config).GetDefaultOutputDevice())
-        << "\n    Play-along echo device = " << NameOf(echo.device) << ", channel = " << echo.channel
-        << ", bank = " << echo.bank << ", program = " << echo.program << ", drum = " << echo.drums << "\n \n";
+        << "\n    Play-along echo device = " << NameOf(echo.device)
+        << ", channel = " << echo.channel << ", bank = " << echo.bank
+        << ", program = " << echo.program << ", drum = " << echo.drums << "\n \n";
 }
 
 void ReportBank(std::ostream& out, const CMidiBank& bank)
@@ -473,13 +485,14 @@ void ReportDevice(std::ostream& out, const CMidiDevice& device)
     out << "  Device:" << device.GetName() << ", input:" << YesNo(settings.hasInput)
         << " output:" << YesNo(settings.hasOutput) << " external:" << YesNo(settings.external)
         << " echo:" << YesNo(settings.echo)
-        << " Bank Select=" << CMidiDevice::GetBankSelectName(settings.bankSelect) << "\n  Drum channels: ";
+        << " Bank Select=" << CMidiDevice::GetBankSelectName(settings.bankSelect)
+        << "\n  Drum channels: ";
     for (bool drums : device.GetDrumChannels())
         out << YesNo(drums);
     const CMidiDevice::SysExSettings& sysEx = settings.sysEx;
     out << "\n  SysEx record:" << sysEx.receive << " send:" << sysEx.send
-        << " buffer count:" << sysEx.bufferCount << " size:" << sysEx.bufferSize << " delay:" << sysEx.delay
-        << '\n';
+        << " buffer count:" << sysEx.bufferCount << " size:" << sysEx.bufferSize
+        << " delay:" << sysEx.delay << '\n';
     for (const CMidiBank* bank : device.GetBanks())
         ReportBank(out, *bank);
     if (device.GetBanks().IsEmpty())

@@ -79,7 +79,8 @@ void AddMidiOutput(MidiPortInfo info, std::function<std::unique_ptr<CMidiOutput>
     ThePorts().outputs.push_back({ std::move(info), std::move(open) });
 }
 
-void AddMidiInput(MidiPortInfo info, std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open)
+void AddMidiInput(MidiPortInfo info,
+                  std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open)
 {
     const std::lock_guard guard(ThePorts().lock);
     ThePorts().inputs.push_back({ std::move(info), std::move(open) });

@@ -143,7 +143,10 @@ public:
                       message >> 16);
         text += word;
     }
-    void ScheduleSysEx(CTrack*, int tick, const CEventSysEx&) override { text += std::to_string(tick) + ":sysex "; }
+    void ScheduleSysEx(CTrack*, int tick, const CEventSysEx&) override
+    {
+        text += std::to_string(tick) + ":sysex ";
+    }
     void ScheduleShortNote(CTrack*, int, int) override {}
     void ScheduleChannelChange(CTrack*, int, int) override {}
     void ScheduleHighlight(int, CTrack*, CNotation*, bool) override {}
@@ -191,14 +194,21 @@ TEST(EventKinds, ShowTheirValuesInTheList)
     CTestStream stream("0:c10=64 0:c8=8192 0:c11=16383 0:c64=127 0:c3=9 0:t500000");
     new CEventPitchBend(nullptr, &stream, 0, 127, 127);
     new CEventRPNorNRPN(nullptr, &stream, 0, CEventControlChange::Rpn, 0, 2 * 128 + 50);
-    struct { int event, column; NumberMode mode; const char* text; } cases[] = {
-        { 0, 4, NumberMode::Decimal,     "Pan"        }, { 0, 6, NumberMode::Decimal,     "0"       },
-        { 0, 6, NumberMode::Hexadecimal, "40h"        }, { 1, 6, NumberMode::Decimal,     "0"       },
-        { 2, 6, NumberMode::Musical,     "100"        }, { 3, 6, NumberMode::Decimal,     "127 (on)" },
-        { 4, 4, NumberMode::Decimal,     "Ctlr type 3" }, { 5, 6, NumberMode::Decimal,    "120"     },
-        { 6, 6, NumberMode::Musical,     "2,0"        }, { 6, 6, NumberMode::Hexadecimal, "3FFFh"   },
-        { 6, 8, NumberMode::Decimal,     "2,0"        }, { 7, 8, NumberMode::Decimal,     "2,50"    },
-        { 7, 5, NumberMode::Decimal,     "Pitch Bend Sensitivity (0) " },
+    struct { int event, column; NumberMode mode; const char* text;
+    } cases[] = {
+        { 0, 4, NumberMode::Decimal, "Pan" },
+        { 0, 6, NumberMode::Decimal, "0" },
+        { 0, 6, NumberMode::Hexadecimal, "40h" },
+        { 1, 6, NumberMode::Decimal, "0" },
+        { 2, 6, NumberMode::Musical, "100" },
+        { 3, 6, NumberMode::Decimal, "127 (on)" },
+        { 4, 4, NumberMode::Decimal, "Ctlr type 3" },
+        { 5, 6, NumberMode::Decimal, "120" },
+        { 6, 6, NumberMode::Musical, "2,0" },
+        { 6, 6, NumberMode::Hexadecimal, "3FFFh" },
+        { 6, 8, NumberMode::Decimal, "2,0" },
+        { 7, 8, NumberMode::Decimal, "2,50" },
+        { 7, 5, NumberMode::Decimal, "Pitch Bend Sensitivity (0) " },
     };
     for (auto& c : cases) {
         const CEvent* event = stream.GetFirst();

@@ -55,11 +55,11 @@ TEST(EventStream, EditsRangesAndUndoesThem)
         std::function<void(CEventStream&, CUndoManager*)> edit;
         std::string after;
     } cases[] = {
-        { "insert time", "0:c7=80 " + notes,
-          [](auto& s, auto* u) { s.ShiftEvents(u, 960, 480); },
+        { "insert time", "0:c7=80 " + notes, [](auto& s, auto* u) { s.ShiftEvents(u, 960, 480); },
           "0:c7=80 0:+60 480:-60 480:+62 1440:-62 1440:+64 1920:-64" },
         { "take time away", "0:+60 480:-60 960:c7=80 960:+62 970:-62",
-          [](auto& s, auto* u) { s.ShiftEvents(u, 960, -480); }, "0:+60 480:c7=80 480:-60 480:+62 490:-62" },
+          [](auto& s, auto* u) { s.ShiftEvents(u, 960, -480); },
+          "0:+60 480:c7=80 480:-60 480:+62 490:-62" },
         { "shift without notes", "0:+60 10:c7=80 20:-60",
           [](auto& s, auto* u) { s.ShiftEvents(u, 0, 100, true); }, "0:+60 20:-60 110:c7=80" },
         { "shift twice, and change what was shifted", "0:c7=80 10:c7=81 20:c7=82",
@@ -73,12 +73,14 @@ TEST(EventStream, EditsRangesAndUndoesThem)
           },
           "0:c7=80 110:c7=81 1112:c1=1" },
         { "clear, keeping the last settings", "5:c7=80 6:c10=9 7:c7=100 8:+60 12:-60 12:c7=1",
-          [](auto& s, auto* u) { s.DeleteEventsInRange(u, 0, 10, false, true); }, "0:c10=9 0:c7=100 12:c7=1" },
+          [](auto& s, auto* u) { s.DeleteEventsInRange(u, 0, 10, false, true); },
+          "0:c10=9 0:c7=100 12:c7=1" },
         { "clear to where a note ends", notes,
           [](auto& s, auto* u) { s.DeleteEventsInRange(u, 480, 960, false, false); },
           "0:+60 480:-60 960:+64 1440:-64" },
         { "clear what a note reaches into", "0:+60 700:-60 800:c7=1",
-          [](auto& s, auto* u) { s.DeleteEventsInRange(u, 480, 960, false, false); }, "0:+60 480:-60" },
+          [](auto& s, auto* u) { s.DeleteEventsInRange(u, 480, 960, false, false); },
+          "0:+60 480:-60" },
         { "repeat a range", notes,
           [](auto& s, auto* u) { s.CopyEventsInRange(u, s, false, 480, 960, 1440); },
           notes.substr(0, notes.size() - 8) + "1440:-64 1440:+62 1920:-62" },
@@ -86,18 +88,23 @@ TEST(EventStream, EditsRangesAndUndoesThem)
           [](auto& s, auto* u) { s.SetControllerInRange(u, 7, 20, 100, 200, 10); },
           "0:c7=80 100:c7=20 200:c7=80" },
         { "set a controller that was not set", "0:c10=80",
-          [](auto& s, auto* u) { s.SetControllerInRange(u, 7, 20, 100, 200, 10); }, "0:c10=80 100:c7=20" },
+          [](auto& s, auto* u) { s.SetControllerInRange(u, 7, 20, 100, 200, 10); },
+          "0:c10=80 100:c7=20" },
         { "settings back to the start", "0:+60 10:-60 960:c7=80 960:+61 970:-61",
-          [](auto& s, auto* u) { s.MoveStateEventsToStart(u, 960); }, "0:c7=80 0:+60 10:-60 960:+61 970:-61" },
+          [](auto& s, auto* u) { s.MoveStateEventsToStart(u, 960); },
+          "0:c7=80 0:+60 10:-60 960:+61 970:-61" },
         { "programs to sound changes", "0:c0=128 0:c32=5 0:p3 1:+60 2:-60 3:c32=6 3:p4",
-          [](auto& s, auto* u) { s.ConvertProgramChangesToSoundChanges(u); }, "0:s133/3 1:+60 2:-60 3:s134/4" },
+          [](auto& s, auto* u) { s.ConvertProgramChangesToSoundChanges(u); },
+          "0:s133/3 1:+60 2:-60 3:s134/4" },
         { "a low bank that comes late", "0:c0=128 0:p3 5:c32=5 9:+60 10:-60",
-          [](auto& s, auto* u) { s.ConvertProgramChangesToSoundChanges(u); }, "0:s133/3 9:+60 10:-60" },
+          [](auto& s, auto* u) { s.ConvertProgramChangesToSoundChanges(u); },
+          "0:s133/3 9:+60 10:-60" },
         { "zero-length notes", "10:+60 10:-60",
           [](auto& s, auto* u) { s.RepairZeroLengthNotes(u); }, "10:+60 25:-60" },
         { "overlapping notes of a pitch", "0:+60 10:+61 50:+60 60:-61 70:-60 100:c7=1",
           [](auto& s, auto* u) {
-              static_cast<CEventNoteOn*>(s.GetFirst())->LinkNoteOff(new CEventNoteOff(u, nullptr, &s, 90));
+              static_cast<CEventNoteOn*>(s.GetFirst())
+                  ->LinkNoteOff(new CEventNoteOff(u, nullptr, &s, 90));
               s.PartOverlappingNotes(u);
           },
           "0:+60 10:+61 49:-60 50:+60 60:-61 90:-60 100:c7=1" },
@@ -123,12 +130,17 @@ TEST(EventStream, EditsRangesAndUndoesThem)
 
 TEST(EventStream, CopiesALane)
 {
-    struct { const char* before; CEventStream::LaneCopy how; const char* after; } cases[] = {
-        { "0:c7=50 100:c7=60 150:c7=70", { .firstTick = 90, .lastTick = 200, .destinationTick = 1000 },
+    struct { const char* before; CEventStream::LaneCopy how; const char* after;
+    } cases[] = {
+        { "0:c7=50 100:c7=60 150:c7=70",
+          { .firstTick = 90, .lastTick = 200, .destinationTick = 1000 },
           "1000:c7=50 1010:c7=60 1060:c7=70" },
         { "0:c7=50", { .firstTick = 90, .lastTick = 200, .destinationTick = 1000 }, "1000:c7=50" },
-        { "100:c7=60", { .firstTick = 100, .lastTick = 200, .destinationTick = 0, .scale = 50 }, "0:c7=90" },
-        { "0:c7=60 50:c7=100", { .lastTick = 99, .destinationTick = 0, .destinationEnd = 200, .stretch = 100 },
+        { "100:c7=60",
+          { .firstTick = 100, .lastTick = 200, .destinationTick = 0, .scale = 50 },
+          "0:c7=90" },
+        { "0:c7=60 50:c7=100",
+          { .lastTick = 99, .destinationTick = 0, .destinationEnd = 200, .stretch = 100 },
           "0:c7=60 100:c7=100 200:c7=100" },
     };
     for (auto& c : cases) {
@@ -140,11 +152,14 @@ TEST(EventStream, CopiesALane)
 
 TEST(EventStream, MergesTracks)
 {
-    struct { const char *first, *second, *merged; } cases[] = {
+    struct { const char *first, *second, *merged;
+    } cases[] = {
         { "0:c7=100 0:+60 10:-60", "0:c7=100 5:+62 9:-62", "0:c7=100 0:+60 5:+62 9:-62 10:-60" },
         { "0:+60 10:-60", "0:+60 20:-60", "0:+60 20:-60" },
-        { "0:c64=127 100:c64=0", "50:c64=127 150:c64=0", "0:c64=127 49:c64=0 50:c64=127 150:c64=0" },
-        { "0:c64=80 50:c64=127 100:c64=0", "0:+60 10:-60", "0:c64=80 0:+60 10:-60 50:c64=127 100:c64=0" },
+        { "0:c64=127 100:c64=0", "50:c64=127 150:c64=0",
+          "0:c64=127 49:c64=0 50:c64=127 150:c64=0" },
+        { "0:c64=80 50:c64=127 100:c64=0", "0:+60 10:-60",
+          "0:c64=80 0:+60 10:-60 50:c64=127 100:c64=0" },
     };
     for (auto& c : cases) {
         CTestStream first(c.first), second(c.second), merged;
@@ -158,8 +173,9 @@ TEST(EventStream, BuildsAndShiftsAMillionEventsQuickly)
     CTestStream stream;
     constexpr int notes = 500000;
     for (int i = 0; i < notes; ++i)
-        new CEventNoteOff(nullptr, new CEventNoteOn(nullptr, &stream, nullptr, nullptr, 60, i * 10, 80), &stream,
-                          i * 10 + 9);
+        new CEventNoteOff(nullptr,
+                          new CEventNoteOn(nullptr, &stream, nullptr, nullptr, 60, i * 10, 80),
+                          &stream, i * 10 + 9);
     CUndoManager undo;
     for (int i = 0; i < 10; ++i) {
         undo.BeginTransaction("Insert Measure");

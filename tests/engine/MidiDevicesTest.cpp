@@ -25,7 +25,8 @@ public:
     void Add(const std::string& name, bool synthesizer)
     {
         sent[name];
-        AddMidiOutput({ name, synthesizer }, [this, name] { return std::make_unique<Output>(sent[name]); });
+        AddMidiOutput({ name, synthesizer },
+                      [this, name] { return std::make_unique<Output>(sent[name]); });
     }
     void Remove(const std::string& name)
     {
@@ -42,7 +43,8 @@ private:
         void Send(std::uint32_t message) override
         {
             char word[16];
-            std::snprintf(word, sizeof word, "%X,%i,%i ", message & 0xFF, message >> 8 & 0xFF, message >> 16);
+            std::snprintf(word, sizeof word, "%X,%i,%i ", message & 0xFF, message >> 8 & 0xFF,
+                          message >> 16);
             text += word;
         }
         void SendSysEx(const std::uint8_t*, std::size_t) override {}
@@ -154,7 +156,8 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
     again->SelectConfigAtStartUp("Other");
     EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
     EXPECT_EQ(again->Report(), midi->Report());
-    EXPECT_EQ(again->FindDevice("Keyboard")->FindBank(130)->FormatBankText(true, true), "(001,002)* Strings");
+    EXPECT_EQ(again->FindDevice("Keyboard")->FindBank(130)->FormatBankText(true, true),
+              "(001,002)* Strings");
 
     // Another machine: the instruments stay, the wiring is new, and found again at home.
     ports.Remove("Keyboard");
@@ -188,8 +191,8 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     MusicText music("36@0+480 38@480+480 36@960+480 38@960+480");
     music.undo.BeginTransaction("Split Drums");
     music.track->AssignDefaultMidiDevice(midi->GetCurrentConfig(), true);
-    const auto added =
-        music.track->SplitDrumTrack(&music.undo, midi->GetCurrentConfig(), CRhythmStyleOptions(), nullptr);
+    const auto added = music.track->SplitDrumTrack(&music.undo, midi->GetCurrentConfig(),
+                                                   CRhythmStyleOptions(), nullptr);
     music.undo.EndTransaction();
     ASSERT_TRUE(added && added->first && added->last);
     EXPECT_EQ(added->first->GetName(), "Bass Drum 1");

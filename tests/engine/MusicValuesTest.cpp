@@ -24,7 +24,8 @@ TEST(Slices, StandInOrder)
         }
     }
     EXPECT_TRUE(CSlice(480, 1920, -5000).IsSameTime(CSlice(480)));
-    EXPECT_FALSE(CSlice(480) < CSlice(1, 4) || CSlice(1, 4) < CSlice(480) || CSlice(480) == CSlice(1, 4));
+    EXPECT_FALSE(CSlice(480) < CSlice(1, 4) || CSlice(1, 4) < CSlice(480) ||
+                 CSlice(480) == CSlice(1, 4));
     EXPECT_THROW((void)(CSlice(2, 4) < CSlice(0)), CNotationException);
 }
 
@@ -103,12 +104,17 @@ TEST(Meters, FindTheSpanThatHoldsANote)
 
 TEST(Meters, SplitAtABarline)
 {
-    struct { const char* meter; int position; const char *first, *firstBeams, *second, *secondBeams; } cases[] = {
-        { "4/4", 960,  "2/4", "2/4", "2/4", "2/4"   },
-        { "4/4", 1440, "3/4", "3/4", "1/4", "1/4"   },
-        { "6/8", 720,  "3/8", "3/8", "3/8", "3/8"   },
-        { "6/8", 480,  "2/8", "2/8", "4/8", "1+3/8" },
-        { "3/4", 240,  "1/8", "1/8", "5/8", "1+2+2/8" },
+    struct
+    {
+        const char* meter;
+        int position;
+        const char *first, *firstBeams, *second, *secondBeams;
+    } cases[] = {
+        { "4/4", 960, "2/4", "2/4", "2/4", "2/4" },
+        { "4/4", 1440, "3/4", "3/4", "1/4", "1/4" },
+        { "6/8", 720, "3/8", "3/8", "3/8", "3/8" },
+        { "6/8", 480, "2/8", "2/8", "4/8", "1+3/8" },
+        { "3/4", 240, "1/8", "1/8", "5/8", "1+2+2/8" },
     };
     for (auto& c : cases) {
         const CMeterDef::Halves halves = Meter(c.meter).SplitAt(c.position);
@@ -140,13 +146,16 @@ TEST(NoteValues, NameDurations)
 
 TEST(Keys, TransposeAndSpell)
 {
-    struct { int from, semitones, to; } transpositions[] = {
-        { -1, 1, 6 }, { -1, -11, -6 }, { 0, 12, 0 }, { 0, 2, 2 }, { 0, -2, -2 }, { 3, 3, 0 }, { -3, 4, 1 },
+    struct { int from, semitones, to;
+    } transpositions[] = {
+        { -1, 1, 6 },  { -1, -11, -6 }, { 0, 12, 0 }, { 0, 2, 2 },
+        { 0, -2, -2 }, { 3, 3, 0 },     { -3, 4, 1 },
     };
     for (auto& t : transpositions) {
         CKeyDef key = CKeyDef::FromFifths(t.from);
         key.Transpose(t.semitones);
-        EXPECT_EQ(key, CKeyDef::FromFifths(t.to)) << t.from << ' ' << t.semitones << ": " << key.GetFifths();
+        EXPECT_EQ(key, CKeyDef::FromFifths(t.to))
+            << t.from << ' ' << t.semitones << ": " << key.GetFifths();
     }
 
     const CKeyDef d = CKeyDef::FromFifths(2);
@@ -197,8 +206,10 @@ TEST(Texts, ReadBytesAndLines)
     EXPECT_EQ(GetTextLine(verses, 3), "vier");
     EXPECT_EQ(GetTextLine(verses, 4), "");
 
-    for (auto [text, next] : { std::pair<std::string, std::string>{ "", "1" }, { "Piano", "Piano 1" },
-                               { "Take9", "Take10" }, { "99", "100" } }) {
+    for (auto [text, next] : { std::pair<std::string, std::string>{ "", "1" },
+                               { "Piano", "Piano 1" },
+                               { "Take9", "Take10" },
+                               { "99", "100" } }) {
         IncrementTrailingNumber(text);
         EXPECT_EQ(text, next);
     }

@@ -8,17 +8,24 @@ using namespace NE;
 
 TEST(TrackNotes, BecomeTuplets)
 {
-    struct { const char* notes; int start, end, count; const char *after, *zones; } cases[] = {
-        { "60@0+150 62@150+180 64@330+150", 0, 480, 3, "60@0+160 62@160+160 64@320+160", "0x3 480" },
-        { "60@0+240 62@240+240 64@480+480", 0, 480, 3, "60@0+320 62@320+160 64@480+480", "0x3 480" },
-        { "60@0+300 60@300+300 60@600+360", 0, 960, 3, "60@0+320 60@320+320 60@640+320", "0x3 960" },
+    struct { const char* notes; int start, end, count; const char *after, *zones;
+    } cases[] = {
+        { "60@0+150 62@150+180 64@330+150", 0, 480, 3, "60@0+160 62@160+160 64@320+160",
+          "0x3 480" },
+        { "60@0+240 62@240+240 64@480+480", 0, 480, 3, "60@0+320 62@320+160 64@480+480",
+          "0x3 480" },
+        { "60@0+300 60@300+300 60@600+360", 0, 960, 3, "60@0+320 60@320+320 60@640+320",
+          "0x3 960" },
     };
     for (auto& c : cases) {
         MusicText music(c.notes);
         const std::string before = music.Notes();
         music.undo.BeginTransaction("Tuplet");
-        music.track->ConvertToTuplet(&music.undo, { .measure = 0, .start = CLocation(0, c.start),
-                                                    .end = CLocation(0, c.end), .count = c.count, .voice = 0 });
+        music.track->ConvertToTuplet(&music.undo, { .measure = 0,
+                                                    .start = CLocation(0, c.start),
+                                                    .end = CLocation(0, c.end),
+                                                    .count = c.count,
+                                                    .voice = 0 });
         music.Measure().ValidateNotes();
         music.undo.EndTransaction();
         EXPECT_EQ(music.Notes(), c.after) << c.notes;
@@ -30,7 +37,8 @@ TEST(TrackNotes, BecomeTuplets)
     MusicText music("60@0+480");
     auto convert = [&](CLocation start, CLocation end) {
         ClearLastWarning();
-        EXPECT_THROW(music.track->ConvertToTuplet(nullptr, { 0, start, end, 3, 0 }), CNotationException);
+        EXPECT_THROW(music.track->ConvertToTuplet(nullptr, { 0, start, end, 3, 0 }),
+                     CNotationException);
         return GetLastWarning().number;
     };
     EXPECT_EQ(convert(CLocation(0, 1440), CLocation(1, 480)), 1200);
@@ -42,8 +50,8 @@ TEST(TrackNotes, StopTheCursor)
 {
     const MusicText music("60@0+480 62@480+300 64@1:0+480");
     auto step = [&](int measure, int units, int grid, bool forward) {
-        const auto to = music.track->AdvanceLocToNextOrPrevAttackOrRelease(CLocation(measure, units), grid, 0,
-                                                                           forward);
+        const auto to = music.track->AdvanceLocToNextOrPrevAttackOrRelease(
+            CLocation(measure, units), grid, 0, forward);
         return to ? to->Format(false) : "none";
     };
     EXPECT_EQ(step(0, 0, 960, true), "0:480");
@@ -58,10 +66,13 @@ TEST(TrackNotes, StopTheCursor)
 
     const CLocation end(8);
     EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), false, end, 0), CLocation(1));
-    EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), true, end, 0), CLocation(0, 480));
+    EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), true, end, 0),
+              CLocation(0, 480));
     EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), false, end, 2), end);
-    EXPECT_EQ(music.track->FindPrevAttackInVoice(CLocation(1), false, CLocation(), 0), CLocation(0, 480));
-    EXPECT_EQ(music.track->FindNearestAttack(CLocation(0, 700), CLocation(), end, 0), CLocation(0, 480));
+    EXPECT_EQ(music.track->FindPrevAttackInVoice(CLocation(1), false, CLocation(), 0),
+              CLocation(0, 480));
+    EXPECT_EQ(music.track->FindNearestAttack(CLocation(0, 700), CLocation(), end, 0),
+              CLocation(0, 480));
 }
 
 TEST(TrackNotes, AreCollectedOnce)
@@ -82,16 +93,20 @@ TEST(TrackNotes, KeepTheirLyrics)
 {
     MusicText music("60@0+480 62@480+480 64@960+480");
     auto write = [&](int units, const char* text) {
-        music.track->GetSlice(0, CSlice(units), nullptr, true)->GetEngraveLyric(nullptr, true)->SetText(nullptr, text);
+        music.track->GetSlice(0, CSlice(units), nullptr, true)
+            ->GetEngraveLyric(nullptr, true)
+            ->SetText(nullptr, text);
     };
     write(30, "love"); // a little late
     write(450, "day/"); // a little early
     music.track->MoveLyricsToNearbyAttacks(nullptr, 60, 60);
-    EXPECT_EQ(music.track->ExportLyricsText(CLocation(), CLocation(1)), "Verse>> 1: love day/\n\n<> ");
+    EXPECT_EQ(music.track->ExportLyricsText(CLocation(), CLocation(1)),
+              "Verse>> 1: love day/\n\n<> ");
 
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
     EXPECT_EQ(music.track->FindBestLyricMatch(30), music.track);
-    EXPECT_EQ(other->FindBestLyricMatch(30), other); // no lyrics: the emptiest track leaves least over
+    EXPECT_EQ(other->FindBestLyricMatch(30),
+              other); // no lyrics: the emptiest track leaves least over
 }
 
 TEST(TrackNotes, PartIntoMelodyAndAccompaniment)
@@ -108,7 +123,8 @@ TEST(TrackNotes, PartIntoMelodyAndAccompaniment)
         const CTrack::TrackPair pair = music.track->SplitMelodyAndNonMelody(&music.undo, true);
         music.undo.EndTransaction();
         EXPECT_EQ(MusicReader(pair.first).Notes(), c.melody) << c.notes;
-        EXPECT_EQ(pair.last ? MusicReader(pair.last).Notes() : "none", c.accompaniment ? c.accompaniment : "none");
+        EXPECT_EQ(pair.last ? MusicReader(pair.last).Notes() : "none",
+                  c.accompaniment ? c.accompaniment : "none");
         EXPECT_EQ(music.Notes(), MusicText(c.notes).Notes());
         music.undo.Undo();
         EXPECT_EQ(music.song.GetTracks().Size(), 2u);
