@@ -67,6 +67,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     song.SetTitle(nullptr, GetTitle());
     song.SyncWithTracks(nullptr);
     ApplyImportDefaults();
+    NE::ChooseStaffSize(song);
     NE::JoinKeyboardStaves(song);
     AddPageTexts();
     song.SetUndoEnabled(true);

@@ -63,6 +63,25 @@ std::vector<CTrack*> GetShownTracks(const CSong& song)
 }
 }
 
+void ChooseStaffSize(CSong& song)
+{
+    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    const auto staves = std::count_if(tracks.begin(), tracks.end(),
+                                      [](const CTrack* track) { return track->ContainsNotes(); });
+    // A staff takes about 10 spaces of the sheet's height; smaller than the least nobody reads.
+    constexpr int HeightInPoints = 660, SpacesOfStaff = 10, Least = 50;
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CSongFontManager& fonts = song.GetFonts();
+    CFontDescription font = fonts.GetDefaultFontDescription(part);
+    const int size = std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
+    if (size >= font.size)
+        return;
+    CUndoManager* undo = song.GetUndoManager();
+    part.ScaleRoleFonts(undo, fonts, font.size, size);
+    font.size = size;
+    part.SetDefaultFontIndex(undo, fonts.FindOrAddFont(font));
+}
+
 void JoinKeyboardStaves(CSong& song)
 {
     const std::vector<CTrack*> tracks = GetShownTracks(song);

@@ -5,6 +5,9 @@ class CSong;
 
 // How a song looks that was made from a MIDI file, until somebody changes it.
 
+// Scores of many staves are engraved smaller, so that a system finds room on the sheet. Before the
+// other two.
+void ChooseStaffSize(CSong& song);
 // Joins the staves for the hands of a keyboard player with a brace.
 void JoinKeyboardStaves(CSong& song);
 // Title, author, copyright and page numbers.

@@ -84,6 +84,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
         if (!sameWidths || changed.IsSet(column->GetNumber())) {
             column->spacing = CVerticalMeasure::NotSpaced;
             column->widthInSystem = -1;
+            column->changed = true;
         }
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
@@ -157,7 +158,7 @@ bool CLayoutRun::TakeOverPage()
 {
     while (!m_former.empty() && m_former.back()->GetFirstMeasureNumber() < m_next)
         m_former.pop_back();
-    if (m_carried || m_former.empty())
+    if (m_former.empty())
         return false;
     CPage& page = *m_former.back();
     const int last = page.GetLastMeasureNumber();
@@ -166,12 +167,16 @@ bool CLayoutRun::TakeOverPage()
         return false;
     for (int n = m_next; n <= last + 1; ++n)
         if (const CVerticalMeasure* column = m_score.GetVerticalMeasure(n);
-            column && column->spacing == CVerticalMeasure::NotSpaced)
+            column && column->changed)
             return false;
+    // The system that did not fit on the page before is the page's first one, made again.
+    if (m_carried && m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
+        return false;
     // The last page is not stretched as the others are.
     const bool wasLast = page.isLast, isLast = last == m_score.GetLastMeasureNumber();
     if (wasLast != isLast)
         return false;
+    m_carried.reset();
     page.ConnectMeasures(true);
     page.SetGreyed(m_request.greyed, m_request.greysPageTexts);
     m_score.AppendPage(std::move(m_former.back()));
@@ -297,7 +302,9 @@ void CLayoutRun::FinishPage()
 {
     m_page->isLast = m_next > m_score.GetLastMeasureNumber();
     const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
-    JustifyPage(*m_page, before, m_score.GetMeasuringDC());
+    JustifyPage(*m_page, before);
+    for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
+        m_score.GetVerticalMeasure(n)->changed = false;
     for (const auto& system : m_page->GetSystems()) {
         CentreBetweenStaves(*system);
         system->topSkyline.Clear();

@@ -41,6 +41,25 @@ void ShareHeight(CPage& page, int free)
     page.systemExtra = std::min<int>(page.systemExtra, limits.system);
 }
 
+// Brings the staves of a system nearer to each other, as far as they stay clear. Answers how much lower
+// it is now.
+int Compress(CSystem& system, int wanted)
+{
+    int spare = 0;
+    for (const auto& staff : system.GetStaves())
+        spare += staff->IsShown() ? staff->spareAbove : 0;
+    const int taken = std::min(spare, wanted);
+    int above = 0;
+    for (const auto& staff : system.GetStaves())
+        if (staff->IsShown()) {
+            above += staff->spareAbove;
+            staff->top -= spare ? static_cast<int>(std::int64_t{ taken } * above / spare) : 0;
+        }
+    system.staffSpan -= taken;
+    system.bottomSkyline.OffsetHeights(-taken);
+    return taken;
+}
+
 void SpreadStaves(CSystem& system, int extra)
 {
     int moved = 0;
@@ -70,10 +89,18 @@ int GetSystemDistance(const CSystem& upper, const CSystem& lower)
                     upper.staffSpan + 7 * sizes.staff + sizes.system);
 }
 
-void JustifyPage(CPage& page, const CPage* before, CNotateDC&)
+void JustifyPage(CPage& page, const CPage* before)
 {
     const bool fixed = page.GetStaffArrangement()->HasFixedSystemSpacing();
     int free = page.frame.Height() - page.usedHeight;
+    int raised = 0;
+    if (free < 0 && page.GetScore()->pageView && !fixed)
+        for (const auto& system : page.GetSystems()) {
+            system->referenceY -= raised;
+            if (!system->GetStoredStaffSpan())
+                raised += Compress(*system, -free - raised);
+        }
+    free += raised;
     if (free < 0 && !page.GetScore()->pageView) {
         page.extraHeight = -free;
         free = 0;

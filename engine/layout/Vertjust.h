@@ -1,7 +1,6 @@
 #pragma once
 
 namespace NE {
-class CNotateDC;
 class CPage;
 class CStaffArrangement;
 class CSystem;
@@ -12,7 +11,7 @@ class CSystem;
 int GetSystemDistance(const CSystem& upper, const CSystem& lower);
 // Puts the systems at their places. Free height is spread over all gaps, so that pages end alike; the
 // last page looks as the one before it.
-void JustifyPage(CPage& page, const CPage* before, CNotateDC& dc);
+void JustifyPage(CPage& page, const CPage* before);
 
 // For parts whose systems all have one height: puts the staves at the places that the user gave them.
 void PlaceFixedStaves(CSystem& system, const CStaffArrangement& part);

@@ -110,14 +110,18 @@ void StackLayers(CStaff& staff, CNotateDC& dc, int width)
 
 int GetLineHeight(const CStaff& staff, CNotateDC& dc) { return staff.GetBottom(dc) - staff.GetTop(); }
 
-// From top line to top line.
-int GetStaffDistance(const CStaff& upper, const CStaff& lower, CNotateDC& dc, int leastGap)
+// From top line to top line. The least that is still legible, and what is wanted.
+struct StaffDistance
 {
-    if (upper.IsConductor())
-        return upper.bottomExtent + lower.topExtent + ContentGap;
-    return std::max(GetClearance(upper.outline->bottom, lower.outline->top) + ContentGap,
-                    GetLineHeight(upper, dc) + leastGap) +
-           lower.GetSpacingAdjustment();
+    int least, wanted;
+};
+StaffDistance GetStaffDistance(const CStaff& upper, const CStaff& lower, CNotateDC& dc, int gap)
+{
+    const int clear = GetClearance(upper.outline->bottom, lower.outline->top);
+    const int lines = GetLineHeight(upper, dc);
+    const int added = lower.GetSpacingAdjustment();
+    return { std::max(clear + LayerGap / 2, lines + std::min(gap, 2 * dc.StaffSpace)) + added,
+             std::max(clear + ContentGap, lines + gap) + added };
 }
 
 // The user has set how far the last staff stands from the first.
@@ -147,7 +151,7 @@ int GetClearance(const CBlockRegion& upper, const CBlockRegion& lower)
 void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
 {
     for (const auto& staff : system.GetStaves()) {
-        staff->top = staff->topExtent = staff->bottomExtent = staff->betweenStaffOffset = 0;
+        staff->top = staff->spareAbove = staff->topExtent = staff->bottomExtent = staff->betweenStaffOffset = 0;
         if (staff->IsShown())
             staff->outline = std::make_unique<CStaff::Outline>();
     }
@@ -168,7 +172,11 @@ void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
         if (!staff->IsShown())
             continue;
         StackLayers(*staff, dc, system.measuresWidth);
-        staff->top = previous ? previous->top + GetStaffDistance(*previous, *staff, dc, leastGap) : 0;
+        if (previous) {
+            const StaffDistance distance = GetStaffDistance(*previous, *staff, dc, leastGap);
+            staff->top = previous->top + distance.wanted;
+            staff->spareAbove = distance.wanted - distance.least;
+        }
         if (!previous)
             system.topSkyline = staff->outline->top;
         previous = staff.get();

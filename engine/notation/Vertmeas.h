@@ -93,6 +93,7 @@ public:
     enum Spacing : std::uint8_t { NotSpaced, SpacedInSystem, SpacedAtSystemStart };
     Spacing spacing = NotSpaced;
     int widthInSystem = -1; // -1: not known
+    bool changed = true;    // since its page was made
 
     // ---- Positions, absolute --------------------------------------------------------------------
     int GetLeftX() const { return GetSystemX() + left; }

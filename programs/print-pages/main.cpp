@@ -14,6 +14,7 @@
 #include "platform/core/File.h"
 #include "platform/graphics/Picture.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
@@ -39,6 +40,20 @@ private:
     std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
 };
 
+// As the program does it in its idle time.
+double LayOutInSteps(CScore& score)
+{
+    using Clock = std::chrono::steady_clock;
+    double longest = 0;
+    for (bool more = true; more;) {
+        const auto start = Clock::now();
+        more = score.ContinueLayout(5);
+        const std::chrono::duration<double, std::milli> time = Clock::now() - start;
+        longest = std::max(longest, time.count());
+    }
+    return longest;
+}
+
 bool PrintPages(const char* source, const char* target, CStopwatch& watch)
 {
     CSong song({}, nullptr);
@@ -54,6 +69,7 @@ bool PrintPages(const char* source, const char* target, CStopwatch& watch)
     watch.Lap("transcribed");
     song.SyncWithTracks(nullptr);
     song.HideStavesOfEmptyTracks(nullptr);
+    ChooseStaffSize(song);
     JoinKeyboardStaves(song);
     AddDefaultPageTexts(song);
 
@@ -62,8 +78,11 @@ bool PrintPages(const char* source, const char* target, CStopwatch& watch)
     song.ClearEngravingMarks();
     watch.Lap("engraved");
     score.StartLayout({ .pageView = true });
-    score.LayOutAll();
-    watch.Lap("laid out");
+    watch.Lap("first page");
+    const double longest = LayOutInSteps(score);
+    watch.Lap("other pages");
+    if (watch.shows)
+        std::fprintf(stderr, "(longest step %.1f ms)\n", longest);
 
     CPdf pdf(target, GetSheetSize(*song.GetCurrentStaffArrangement()), song.GetDisplayTitle());
     {

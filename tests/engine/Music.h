@@ -28,11 +28,12 @@
 class Music
 {
 public:
-    explicit Music(const char* notes, NE::CMeterDef meter = NE::CommonTime, int fifths = 0)
+    explicit Music(const char* notes, NE::CMeterDef meter = NE::CommonTime, int fifths = 0,
+                   int measures = 8)
         : song({}, &undo), track(song.GetTracks().AddTrack(nullptr)), score(song),
           dc(m_picture.DC(), 90, 64)
     {
-        song.GetConductor()->AppendMeasures(nullptr, 8, true, &meter);
+        song.GetConductor()->AppendMeasures(nullptr, measures, true, &meter);
         track->SetKeySignatureForAllMeasures(nullptr, NE::CKeyDef::FromFifths(fifths), true, true);
         song.SyncWithTracks(nullptr);
         const std::string text = notes;

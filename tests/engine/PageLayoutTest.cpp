@@ -1,0 +1,226 @@
+#include "Music.h"
+#include "engine/engrave/Enpgtext.h"
+#include "engine/layout/Horzspac.h"
+#include "engine/layout/Newpages.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/notation/Chrdcell.h"
+#include "engine/notation/Notwalk.h"
+#include "engine/notation/Pagetext.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+using namespace NE;
+
+namespace {
+
+// Scales, as many measures as asked for, on one or more staves.
+class Pages : public Music
+{
+public:
+    explicit Pages(int measures, int staves = 1)
+        : Music(Scales(measures).c_str(), CommonTime, 0, measures)
+    {
+        for (int i = 1; i < staves; ++i)
+            song.GetTracks().AddTrack(nullptr);
+        song.SyncWithTracks(nullptr);
+        song.SetUndoEnabled(true);
+    }
+
+    void LayOut(const CLayoutRequest& request = { .pageView = true, .neededMeasure = 1000 })
+    {
+        Engrave();
+        score.StartLayout(request);
+        if (!score.IsLayoutRunning())
+            song.GetConductor()->ClearLayoutDirtyFlags();
+    }
+
+    // "1-4 5-9 | 10-12": the measures of systems and pages.
+    std::string Breaks() const
+    {
+        std::ostringstream text;
+        for (auto& page : score.GetPages()) {
+            text << (page->GetIndex() ? " |" : "");
+            for (auto& system : page->GetSystems())
+                text << (text.tellp() ? " " : "") << system->GetFirstMeasureNumber() + 1 << '-'
+                     << system->GetLastMeasureNumber() + 1;
+        }
+        return text.str();
+    }
+
+    void Change(int measure, const std::function<void(CUndoManager*, CConductorMeasure&)>& edit)
+    {
+        score.BeginTransaction("Test");
+        edit(song.GetUndoManager(), *song.GetConductor()->GetConductorMeasure(measure));
+        score.CommitTransaction();
+    }
+
+private:
+    static std::string Scales(int measures)
+    {
+        std::string text;
+        for (int i = 0; i < measures; ++i)
+            text += "8c 8d 8e 8f 8g 8f 8e 8d ";
+        return text;
+    }
+};
+}
+
+TEST(PageLayout, SharesTheTimeByATableOfRoom)
+{
+    struct { int ticks, percent, ruler, space; } cases[] = {
+        { 480, 100, 0, 201 },  { 480, 150, 0, 301 }, { 60, 100, 0, 86 },
+        { 61, 100, 0, 100 },   { 9999, 100, 0, 417 }, { 480, 100, 1920, 480 },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(GetSpaceForDuration(c.ticks, { c.percent, c.ruler }), c.space) << c.ticks;
+}
+
+TEST(PageLayout, FillsSystemsAndPages)
+{
+    Pages pages(150, 2);
+    pages.LayOut();
+    ASSERT_GT(pages.score.GetPageCount(), 1);
+
+    CNotateDC& dc = pages.score.GetMeasuringDC();
+    int next = 0;
+    const CSystem* previous = nullptr;
+    for (auto& page : pages.score.GetPages())
+        for (auto& system : page->GetSystems()) {
+            EXPECT_EQ(system->GetFirstMeasureNumber(), next);
+            next = system->GetLastMeasureNumber() + 1;
+            const bool last = next == 150;
+            if (!last) {
+                EXPECT_NEAR(system->rect.left + system->measuresWidth, page->frame.Width(), 1);
+            }
+            // Nothing runs into the system above, or off the page.
+            EXPECT_GE(system->rect.top, previous && previous->GetPage() == page.get()
+                                            ? previous->rect.bottom
+                                            : 0);
+            EXPECT_LE(system->rect.bottom, page->frame.Height());
+            previous = system.get();
+
+            // Notes stand apart, in their order.
+            int right = -1000;
+            for (int n = system->GetFirstMeasureNumber(); n < next; ++n)
+                for (CCell* cell : system->FindStaffMeasure(pages.track, n)->GetCells(CCell::StaffBody)) {
+                    const int x = cell->GetXInSystem();
+                    EXPECT_GE(x - GetLeftExtent(*cell, dc), right) << "measure " << n + 1;
+                    right = x + GetRightExtent(*cell, dc);
+                }
+        }
+    EXPECT_EQ(next, 150);
+}
+
+TEST(PageLayout, KeepsToTheUsersBreaks)
+{
+    using Mark = CConductorMeasureLayoutItem;
+    Pages pages(20);
+    pages.LayOut();
+    const int secondSystem = pages.score.GetPage(0)->GetSystems()[1]->GetFirstMeasureNumber();
+    struct { Mark::Mark mark; int measure; const char* breaks; } cases[] = {
+        { Mark::SystemBreak, 2, "1-2 3-" },
+        { Mark::PageBreak, 2, "1-2 | 3-" },
+        { Mark::KeepMeasureWithPrevious, secondSystem, "" },
+    };
+    const std::string before = pages.Breaks();
+    for (auto& c : cases) {
+        pages.Change(c.measure, [&](CUndoManager* undo, CConductorMeasure& measure) {
+            measure.SetLayoutMark(undo, pages.song.GetCurrentStaffArrangement(), c.mark, true);
+        });
+        pages.LayOut();
+        const std::string breaks = pages.Breaks();
+        EXPECT_EQ(breaks.substr(0, std::strlen(c.breaks)), c.breaks);
+        if (!*c.breaks) {
+            const std::string longer = "1-" + std::to_string(secondSystem + 1) + ' ';
+            EXPECT_EQ(breaks.substr(0, longer.size()), longer);
+        }
+        pages.undo.Undo();
+        pages.LayOut();
+        EXPECT_EQ(pages.Breaks(), before);
+    }
+}
+
+TEST(PageLayout, KeepsPagesThatAChangeDoesNotReach)
+{
+    Pages pages(400);
+    pages.LayOut();
+    const std::string breaks = pages.Breaks();
+    ASSERT_GT(pages.score.GetPageCount(), 3);
+    std::vector<const CPage*> before;
+    for (auto& page : pages.score.GetPages())
+        before.push_back(page.get());
+
+    // In the middle of the second page, and not so much that anything moves.
+    const int measure = before[1]->GetSystems()[2]->GetFirstMeasureNumber() + 1;
+    pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
+        m.MarkForEngravingInAllTracks(undo);
+    });
+    pages.LayOut({ .pageView = true, .neededMeasure = 0 });
+    EXPECT_TRUE(pages.score.IsLayoutRunning());
+    // An edit drops the run; the next one still finds the pages that were not reached.
+    pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
+        m.MarkForEngravingInAllTracks(undo);
+    });
+    EXPECT_FALSE(pages.score.IsLayoutRunning());
+    pages.LayOut();
+
+    EXPECT_EQ(pages.Breaks(), breaks);
+    for (std::size_t i = 0; i < before.size(); ++i)
+        EXPECT_EQ(pages.score.GetPage(static_cast<int>(i)) == before[i], i != 1) << "page " << i + 1;
+    for (int n = 0; n < 400; ++n)
+        ASSERT_TRUE(pages.score.FindPageOfMeasure(n)) << n;
+}
+
+TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
+{
+    Pages pages(4, 3);
+    pages.LayOut();
+    const auto shown = [&] { return pages.score.GetPage(0)->GetFirstSystem()->CountVisibleStaves(); };
+    EXPECT_EQ(shown(), 1);
+    std::vector<CTrack*> tracks;
+    for (CTrack* track : pages.song.GetTracks())
+        if (!track->IsConductor())
+            tracks.push_back(track);
+    pages.Change(0, [&](CUndoManager* undo, CConductorMeasure& measure) {
+        pages.song.GetConductor()->AddEngraveBracket(undo, tracks[0], tracks[1], 0);
+    });
+    pages.LayOut();
+    EXPECT_EQ(shown(), 2);
+    pages.Change(0, [&](CUndoManager* undo, CConductorMeasure&) {
+        pages.song.SetHideEmptyStaves(undo, false);
+        pages.song.MarkAllMeasuresForRelayout(undo);
+    });
+    pages.LayOut();
+    EXPECT_EQ(shown(), 3);
+}
+
+TEST(PageLayout, FillsInPageTexts)
+{
+    Pages pages(150);
+    pages.song.SetTitle(nullptr, "Etude");
+    AddDefaultPageTexts(pages.song);
+    auto* odd = new CEngravePageText(nullptr, &pages.song);
+    odd->SetText(nullptr, "a<b <page>/<partname>");
+    odd->SetPageSelection(nullptr, false, false, true);
+    pages.LayOut();
+
+    const auto texts = [&](int index) {
+        std::string all;
+        for (CPageText* text : pages.score.GetPage(index)->GetPageTexts())
+            all += text->GetShownText() + ';';
+        return all;
+    };
+    const std::string part = pages.song.GetCurrentStaffArrangement()->GetName();
+    EXPECT_EQ(texts(0), "Etude;");
+    ASSERT_GT(pages.score.GetPageCount(), 2);
+    const std::string oddText = "ab 3/" + part + ';';
+    EXPECT_EQ(texts(1) + texts(2), pages.score.GetPage(1)->IsLeftPage()
+                                       ? "2;3;" + oddText
+                                       : "2;ab 2/" + part + ";3;");
+    // In window view there is no paper.
+    pages.LayOut({ .windowWidth = 12000, .windowHeight = 8000, .neededMeasure = 1000 });
+    EXPECT_EQ(texts(0), "");
+}
