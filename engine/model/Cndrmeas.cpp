@@ -7,6 +7,7 @@
 #include "engine/engrave/Enupbeat.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
+#include "engine/model/Loadchk.h"
 #include "engine/model/Song.h"
 #include "engine/model/Trcklist.h"
 #include "platform/core/Archive.h"
@@ -585,10 +586,8 @@ void CConductorMeasure::Serialize(CArchive& ar)
 
     ar.Ref(m_barline);
     if (ar.Before(435)) {
-        CEngraveUpbeat* upbeat = nullptr; // no longer used
+        CEngraveUpbeat* upbeat = nullptr; // no longer used: it goes when all is read
         ar.Ref(upbeat);
-        if (upbeat)
-            upbeat->DeleteUndoable(nullptr);
     }
     ar.Ref(m_brackets);
     if (ar.From(406))
@@ -613,6 +612,25 @@ void CConductorMeasure::Serialize(CArchive& ar)
     }
     if (ar.From(510))
         ar.Ref(m_adjustmentBarlines);
+}
+
+void CConductorMeasure::CheckLoaded(CLoadedParts& parts) const
+{
+    CTrackMeasure::CheckLoaded(parts);
+    if (m_barline)
+        parts.Add(m_barline, m_barline->GetParent() == this);
+    for (auto* barline = m_adjustmentBarlines; barline; barline = barline->GetNext())
+        parts.Add(barline, barline->GetParent() == this);
+    if (m_brackets) {
+        parts.Add(m_brackets, m_brackets->GetParent() == this);
+        for (auto* bracket = m_brackets->GetFirst(); bracket; bracket = bracket->GetNext())
+            parts.Add(bracket, bracket->GetList() == m_brackets);
+    }
+    for (const CBranchInstruction* instruction : m_branches)
+        for (; instruction; instruction = instruction->next)
+            parts.Add(instruction);
+    for (const HorzSpace* space = m_horizontalSpace; space; space = space->next)
+        parts.Add(space);
 }
 
 // ---- The array ----------------------------------------------------------------------------------

@@ -169,6 +169,7 @@ private:
     friend class CConductorMeasureArray;
     CStaffArrangement* GetCurrentPart() const;
     void SetLayoutState(LayoutState state);
+    void CheckLoaded(CLoadedParts& parts) const override;
     void MakeSpaceBoundaries(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
     CMeterDef m_meter = CommonTime;

@@ -1,5 +1,6 @@
 #include "engine/model/Songfile.h"
 
+#include "engine/engrave/Enupbeat.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntcmnt.h"
 #include "engine/model/Evntstrm.h"
@@ -61,6 +62,15 @@ void AdoptSysEx(const CArchive& ar, CNamedSysExList& list)
     }
 }
 
+// Older files have upbeats that nothing uses any more.
+void DeleteUpbeats(const CArchive& ar)
+{
+    for (CObject* object : ar.LoadedObjects()) {
+        if (object->IsExactly(CEngraveUpbeat::Class))
+            delete object;
+    }
+}
+
 // Half a song: nobody knows what owns what, so each object goes by itself.
 void DeleteLoadedObjects(const CArchive& ar)
 {
@@ -93,6 +103,7 @@ try {
     SongPtr song(ReadObjects(ar));
     if (song) {
         AdoptSysEx(ar, song->GetNamedSysExList());
+        DeleteUpbeats(ar);
         song->FinishLoading();
         LoadComments(ar, song->GetTracks());
     } else {

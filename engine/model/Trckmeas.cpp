@@ -8,6 +8,7 @@
 #include "engine/engrave/Zone.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
+#include "engine/model/Loadchk.h"
 #include "engine/model/Trmclef.h"
 #include "platform/core/Archive.h"
 
@@ -598,23 +599,23 @@ void CTrackMeasure::Serialize(CArchive& ar)
 }
 
 // Everything has been read: the objects of the measure must name it as theirs, and stand in order.
-void CTrackMeasure::CheckLoaded() const
+void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
 {
     const auto require = [](bool condition) {
         if (!condition)
             throw CArchiveException(CArchiveException::BadData, "a measure's content is broken");
     };
     for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
-        require(zone->GetParent() == this);
+        parts.Add(zone, zone->GetParent() == this);
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext()) {
         require(slice->GetParent() == this);
         require(!slice->GetNext() || slice->GetPosition() < slice->GetNext()->GetPosition());
         slice->CheckLoaded();
     }
     for (auto* span = m_firstSpan; span; span = span->GetNext())
-        require(span->GetParent() == this);
+        parts.Add(span, span->GetParent() == this);
     for (auto* text = m_firstFreeText; text; text = text->GetNext())
-        require(text->GetParent() == this);
+        parts.Add(text, text->GetParent() == this);
     const CTrackMidMeasureClef* before = nullptr;
     for (auto* clef = m_firstClef; clef; clef = clef->GetNext()) {
         require(clef->GetParent() == this && clef->GetPrevious() == before);

@@ -14,6 +14,7 @@ class CEngravePedal;
 class CEngraveShape;
 class CEngraveSlur;
 class CEngraveSpanningObject;
+class CLoadedParts;
 class CTrackMidMeasureClef;
 struct CZonesAt;
 
@@ -199,7 +200,7 @@ protected:
     friend class CTrackMeasureArray;
     friend class CBlankStartStep;
     // Throws when what was read does not hang together.
-    void CheckLoaded() const;
+    virtual void CheckLoaded(CLoadedParts& parts) const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     void InsertClef(CUndoManager* undo, CTrackMidMeasureClef* clef);
     void DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);

@@ -1,6 +1,7 @@
 #include "engine/model/Trmsarr.h"
 
 #include "Undo/src/Undotrns.h"
+#include "engine/model/Loadchk.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trckmeas.h"
 #include "platform/core/Archive.h"
@@ -369,9 +370,10 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
 
 void CTrackMeasureArray::CheckLoaded()
 {
+    CLoadedParts parts;
     for (int i = 0; i < Size(); ++i)
         if (CTrackMeasure* measure = Find(i))
-            measure->CheckLoaded();
+            measure->CheckLoaded(parts);
 }
 
 void CTrackMeasureArray::PackAfterLoad()
