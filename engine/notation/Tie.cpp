@@ -153,11 +153,14 @@ void CTie::Layout(CNotateDC& dc)
     SetCurvature(summit - head - side * tip);
 }
 
+// Under another clef the second piece stands elsewhere.
+int CTie::GetStep() const { return (m_main ? m_to : m_from)->step; }
+
 CRect CTie::GetRect(CNotateDC& dc, bool) const
 {
     const std::optional<Ends> ends = GetEnds();
     const CTie& main = m_main ? *m_main : *this;
-    return ends ? dc.GetTieRect(ends->left, ends->right, m_from->step, curvature, main.yOffset)
+    return ends ? dc.GetTieRect(ends->left, ends->right, GetStep(), curvature, main.yOffset)
                 : CRect{};
 }
 
@@ -165,7 +168,7 @@ void CTie::Draw(CNotateDC& dc)
 {
     const CTie& main = m_main ? *m_main : *this;
     if (const std::optional<Ends> ends = GetEnds())
-        dc.DrawTie(ends->left, ends->right, m_from->step, curvature, main.yOffset,
+        dc.DrawTie(ends->left, ends->right, GetStep(), curvature, main.yOffset,
                    CNoteHead::GetDrawState(dc, main));
 }
 

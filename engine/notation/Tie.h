@@ -53,6 +53,7 @@ private:
     {
         int left, right;
     };
+    int GetStep() const;
     std::optional<Ends> GetEnds() const; // none for a piece that is not drawn
     template <class Hits>
     bool IsHit(CNotateDC& dc, CPoint position, Hits hits) const;

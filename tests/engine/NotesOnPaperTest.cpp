@@ -102,6 +102,20 @@ TEST(NotesOnPaper, StemsReachTheirBeamsAndTiesKeepClearOfHeads)
     EXPECT_GT(ties, 5);
 }
 
+TEST(NotesOnPaper, TiesFollowTheirNoteIntoAnotherClef)
+{
+    Paper paper("1c'~ | 1c'");
+    paper.track->SetClefForMeasures(nullptr, 1, 7, ClefBass);
+    paper.song.MarkAllMeasuresForEngraving(nullptr);
+    paper.LayOut();
+    const CTie& tie = *paper.Measure(0).GetTies()[0];
+    ASSERT_NE(tie.GetFrom().step, tie.GetTo().step);
+    const CTie& second = *tie.GetContinuation();
+    const int distance =
+        second.GetAbsoluteRect(paper.dc).Center().y - paper.Of(tie.GetTo()).Center().y;
+    EXPECT_LT(std::abs(distance), 96);
+}
+
 TEST(NotesOnPaper, EverythingIsFoundUnderThePointerAndAgainAfterEngraving)
 {
     Paper paper("8c 8e 4g 2g~ | 2g");
