@@ -4,8 +4,11 @@
 #include "app/BVDocManager.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
+#include "engine/layout/Newpages.h"
 #include "engine/layout/Songfont.h"
+#include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
+#include "engine/model/Trcklist.h"
 #include "engine/transcribe/Savemidi.h"
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
@@ -83,6 +86,12 @@ bool CBVDoc::OnNewDocument()
     if (!CDocument::OnNewDocument())
         return false;
     MakeSong();
+    // Paper to write on.
+    constexpr int Measures = 32;
+    m_song->GetTracks().AddTrack(nullptr);
+    m_song->GetConductor()->AppendMeasures(nullptr, Measures, true, &NE::CommonTime);
+    m_song->SyncWithTracks(nullptr);
+    NE::AddDefaultPageTexts(*m_song);
     m_song->SetUndoEnabled(true);
     SetModifiedFlag(false);
     return true;

@@ -81,14 +81,15 @@ void CCustomStatusBar::ShowPageIndicator(CCmdUI& ui) const
 {
     ui.Enable();
     CBVView* view = GetApp()->GetActiveScoreView();
-    if (!view) {
+    auto number = [](int n) { return std::to_string(n); };
+    auto [page, count, first] =
+        view ? view->GetPageAndLayoutState() : CBVView::PageState{ -1, 0, 1 };
+    if (page < 0) {
         ui.SetText("");
         return;
     }
-    auto number = [](int n) { return std::to_string(n); };
-    auto [page, count, first] = view->GetPageAndLayoutState();
     if (count < 1)
-        ui.SetText("page " + number(first + std::max(page, 0)) + " of ...");
+        ui.SetText("page " + number(first + page) + " of ...");
     else if (first == 1)
         ui.SetText("page " + number(page + 1) + " of " + number(count));
     else
@@ -132,6 +133,8 @@ bool CCustomStatusBar::event(QEvent* event)
         unsigned pane = PaneAt(help->pos());
         QString tip = pane == PreviousPage ? "Go to previous page"
                       : pane == NextPage   ? "Go to next page"
+                      : pane == TrackName  ? "The staff under the mouse"
+                      : pane == Position   ? "Measure / beat / ticks under the mouse"
                                            : "";
         QToolTip::showText(help->globalPos(), tip, this);
         return true;

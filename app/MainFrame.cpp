@@ -8,6 +8,7 @@
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
 
+#include <QApplication>
 #include <QMdiArea>
 #include <QMenu>
 #include <QMenuBar>
@@ -109,6 +110,60 @@ void CMainFrame::ShowLastWarning(unsigned text)
     }
     GetStatusBar()->SetText(warning.IsSomething() && !warning.text.empty() ? warning.text
                                                                            : LoadString(text));
+}
+
+// -- Quick commands ---------------------------------------------------------------------------
+
+// Every command whose menu item shows a code, as "Page view  qpv", runs when the code is typed.
+// False when no code begins so.
+static bool FindQuickCommand(const CResourceLine& menu, const std::string& typed, unsigned& command)
+{
+    bool begins = false;
+    for (const CResourceLine& line : menu.lines) {
+        begins |= FindQuickCommand(line, typed, command);
+        const std::size_t tab = line.text.find('\t');
+        if (tab == line.text.npos || line.text.compare(tab + 1, typed.size(), typed) != 0)
+            continue;
+        begins = true;
+        if (line.text.size() == tab + 1 + typed.size())
+            command = line.Number();
+    }
+    return begins;
+}
+
+void CMainFrame::SetTypedLetters(const std::string& letters)
+{
+    m_typedLetters = letters;
+    GetStatusBar()->SetTypedLetters(letters);
+}
+
+bool CMainFrame::AddQuickCommandLetter(char32_t letter)
+{
+    constexpr unsigned SongMenu = 129;
+    if (letter == 'q') {
+        SetTypedLetters("q"); // also begins anew
+        return true;
+    }
+    if (m_typedLetters.empty())
+        return false;
+    const bool plain = letter > ' ' && letter < 127;
+    const std::string typed = m_typedLetters + (plain ? char(letter) : ' ');
+    unsigned command = 0;
+    const bool goesOn = FindQuickCommand(*FindResource("menu", SongMenu), typed, command);
+    SetTypedLetters(goesOn && !command ? typed : "");
+    if (command)
+        PostCommand(command);
+    return goesOn;
+}
+
+bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
+{
+    if (CMDIFrameWnd::PreTranslateMessage(message))
+        return true;
+    const QWidget* focus = QApplication::focusWidget();
+    const bool isTyping = focus && (focus->window() != this || focus->inherits("QLineEdit"));
+    return message.isChar && !message.control && !message.alt && !isTyping &&
+           AddQuickCommandLetter(message.character);
 }
 
 // -- Menus and bars ---------------------------------------------------------------------------

@@ -27,6 +27,7 @@ public:
     void OnInitMenuPopup(QMenu* menu, int index) override;
     void OnActivateChild(CMDIChildWnd* child) override;
     void OnIdleUpdateCmdUI() override;
+    bool PreTranslateMessage(const CKeyMessage& message) override;
 
     CBVDoc* GetActiveSongDocument() const;
     CBVView* GetActiveScoreView() const;
@@ -42,6 +43,8 @@ public:
     bool IsShowingKaraokeLineBreaks() const { return m_karaokeLineBreaks; }
 
 private:
+    bool AddQuickCommandLetter(char32_t letter);
+    void SetTypedLetters(const std::string& letters);
     bool HideWhatNobodyAnswers(QMenu& menu);
     void OnToggleStatusBar();
     void OnUpdateStatusBar(CCmdUI& ui);
@@ -52,6 +55,7 @@ private:
     void OnUpdateKaraokeLineBreaks(CCmdUI& ui);
     void OnUpdatePane(CCmdUI& ui);
 
+    std::string m_typedLetters; // of a quick command, as "qpv"
     bool m_karaokeLineBreaks;
     bool m_fontWarningShown = false;
 };

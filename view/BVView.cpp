@@ -5,8 +5,8 @@
 #include "app/MainFrame.h"
 #include "app/Settings.h"
 #include "engine/engrave/Engsong.h"
+#include "engine/layout/Findloc.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/System.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Track.h"
@@ -53,7 +53,8 @@ void CBVView::OnInitialUpdate()
     if (!GetSong())
         return;
     CWaitCursor wait;
-    if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame()); frame && GetApp()->GetMainFrame())
+    if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame());
+        frame && GetApp()->GetMainFrame())
         GetApp()->GetMainFrame()->MDIMaximize(frame);
     m_score.reset(new NE::CScore(*GetSong(), this));
     if (GetSongDocument()->isImportedFromMidi)
@@ -90,9 +91,13 @@ void CBVView::LayOutScore()
     NE::CSong& song = *GetSong();
     song.SyncWithTracks(song.GetUndoManager());
     const bool first = m_score->GetMeasureCount() == 0;
+    const auto [firstShown, lastShown] = song.GetViewRange();
     EngraveSong(*m_score, m_score->GetMeasuringDC(),
-                { .filter = NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()),
-                  .afterEdit = !first });
+                { firstShown, lastShown,
+                  NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()), !first });
+    if (m_score->GetMeasureCount() > 0)
+        m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
+                                      m_score->GetLastMeasureNumber());
     // The marks serve all views of the song.
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();
@@ -175,30 +180,23 @@ CBVView::PageState CBVView::GetPageAndLayoutState() const
         return { -1, 0, 1 };
     const NE::CPage* page = GetCurrentPage();
     return { page ? page->GetIndex() : -1, m_score->IsLayoutRunning() ? 0 : m_score->GetPageCount(),
-             m_score->GetPageNumberRange().first };
+             m_pageView ? m_score->GetPageNumberRange().first : 1 };
 }
 
-// The staff and measure under the mouse.
 CBVView::PositionTexts CBVView::GetPositionTexts() const
 {
-    const NE::CPage* page = GetCurrentPage();
+    NE::CPage* page = GetCurrentPage();
     if (!page || m_mouse.x() < 0)
         return {};
     const auto dc = CreateNotateDC(nullptr);
-    const CPoint point(dc->ToLogicalX(m_mouse.x() + horizontalScrollBar()->value()) - page->frame.left,
-                       dc->ToLogicalY(m_mouse.y() + verticalScrollBar()->value()) - page->frame.top);
-    const NE::CSystem* system = nullptr;
-    for (const auto& candidate : page->GetSystems()) {
-        if (!system || candidate->GetOffset().y <= point.y)
-            system = candidate.get();
-    }
-    if (!system)
+    NE::CFindLocationAtPoint under(*page, ToPage(m_mouse), *dc);
+    if (!under.Find())
         return {};
-    int measure = system->GetFirstMeasureNumber();
-    for (int i = measure; i <= system->GetLastMeasureNumber(); ++i) {
-        if (const auto* column = m_score->GetVerticalMeasure(i);
-            column && column->GetOffset().x <= point.x - system->GetOffset().x)
-            measure = i;
-    }
-    return { {}, "measure " + std::to_string(measure + GetSong()->GetFirstMeasureNumber()) };
+    return { under.track->GetName(),
+             GetSong()->GetConductor()->FormatLocation(under.location, "%i/%i/%i") };
+}
+
+bool CBVView::ShowsKaraokeLineBreaks() const
+{
+    return GetApp()->GetMainFrame() && GetApp()->GetMainFrame()->IsShowingKaraokeLineBreaks();
 }

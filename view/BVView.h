@@ -18,9 +18,9 @@ class CStaffArrangement;
 // The view of one song: its score, one page at a time. In page view that is the sheet as it will be
 // printed; in window view the page has the size of the window.
 //
-// The page is painted into a picture of the visible part, which paint events copy; it is painted
-// anew when the score, the zoom or the scroll position changes. Sizes and scroll positions are in
-// pixels of the screen, also where the system scales its windows.
+// The visible part is kept as a picture, which paint events copy. Scrolling moves it and paints
+// only what comes into sight. Sizes and scroll positions are in pixels of the screen, also where
+// the system scales its windows.
 class CBVView : public QAbstractScrollArea, public CView, private NE::CScoreHost
 {
     COMMAND_TARGET
@@ -72,20 +72,28 @@ protected:
     void scrollContentsBy(int dx, int dy) override;
     void wheelEvent(QWheelEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
 
 private:
+    bool ShowsKaraokeLineBreaks() const override;
+
     // ---- Layout (BVView.cpp)
     void LayOutScore();   // after changes of the song
     void ReLayOutPages(); // after changes of size, zoom or kind of view
     void StartLayout(int neededMeasure);
-    void MarkPagesForRelayout();
 
     // ---- Drawing (Viewdraw.cpp)
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
-    void PaintPicture();
-    QSize GetViewportSize() const;       // pixels
-    CSize GetPageSize() const;           // logical units
+    void UpdatePicture();
+    void PaintPart(const QRect& part);
+    void PaintSheet(QPainter& painter) const;
+    QSize GetViewportSize() const; // pixels
+    CSize GetPageSize() const;     // logical units
     QSize GetPagePixels() const;
+    QSize GetScrolledSize() const; // the page with what surrounds it
+    // Where the page begins in the window, and what is there.
+    QPoint GetPageOrigin() const;
+    CPoint ToPage(QPoint pixel) const;
 
     // ---- Moving about (Viewnav.cpp)
     enum PagePart { Top, Bottom };
@@ -98,6 +106,7 @@ private:
     void UpdateScrollBars();
     void SetPageView(bool pageView);
     void SetZoom(int percent);
+    void SetZoom(int percent, QPoint around); // which stays where it is, if it can
     void OnFirstPage() { GoToPage(0); }
     void OnLastPage();
     void OnPageView() { SetPageView(true); }
@@ -109,7 +118,6 @@ private:
     void OnZoomPercentage();
     void OnGoToPageNumber();
     void OnGoToMeasureNumber();
-    void OnPrint();
     void OnUpdateNeedsPages(CCmdUI& ui);
     void OnUpdateNextPage(CCmdUI& ui);
     void OnUpdatePreviousPage(CCmdUI& ui);
@@ -117,6 +125,16 @@ private:
     void OnUpdateWindowView(CCmdUI& ui);
     void OnUpdateZoomIn(CCmdUI& ui);
     void OnUpdateZoomOut(CCmdUI& ui);
+
+    // ---- What is shown, and on what paper (Viewform.cpp)
+    void OnViewMeasureRange();
+    void OnUpdateViewMeasureRange(CCmdUI& ui);
+    void OnMeasureNumbers();
+    void OnRefresh(unsigned id);
+    void OnPageSetup(unsigned id);
+    void OnPrint();
+    void OnPrintParts();
+    void OnUpdatePrintParts(CCmdUI& ui);
 
     std::unique_ptr<NE::CScore> m_score;
     bool m_pageView = false;
@@ -127,6 +145,7 @@ private:
 
     QImage m_picture;
     bool m_pictureValid = false;
-    int m_wheel = 0; // of turns that have not moved anything yet
+    QPoint m_pictureOrigin; // of the page, when it was painted
+    int m_wheel = 0;        // of turns that have not moved anything yet
     QPoint m_mouse{ -1, -1 };
 };

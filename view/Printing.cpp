@@ -13,12 +13,16 @@
 #include "platform/ui/Dialog.h"
 #include "platform/ui/MessageBox.h"
 
+#include <QDir>
+#include <QPageSetupDialog>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -34,7 +38,9 @@ public:
     {
         song.SyncWithTracks(nullptr);
         const auto& hidden = song.GetCurrentStaffArrangement()->GetHiddenTypes();
-        EngraveSong(m_score, m_score.GetMeasuringDC(), { .filter = NE::CEngravingFilter(hidden) });
+        const auto [first, last] = song.GetViewRange();
+        EngraveSong(m_score, m_score.GetMeasuringDC(),
+                    { first, last, NE::CEngravingFilter(hidden) });
         m_score.StartLayout({ .pageView = true });
         m_score.LayOutAll();
     }
@@ -54,10 +60,9 @@ void SetSheet(QPrinter& printer, const NE::CStaffArrangement& part)
     const QSizeF upright(std::min(sheet.cx, sheet.cy) / double(MillimetreTenths),
                          std::max(sheet.cx, sheet.cy) / double(MillimetreTenths));
     printer.setFullPage(true); // the layout has the margins
-    printer.setPageLayout(QPageLayout(QPageSize(upright, QPageSize::Millimeter),
-                                      sheet.cx > sheet.cy ? QPageLayout::Landscape
-                                                          : QPageLayout::Portrait,
-                                      QMarginsF()));
+    printer.setPageLayout(QPageLayout(
+        QPageSize(upright, QPageSize::Millimeter),
+        sheet.cx > sheet.cy ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF()));
 }
 
 bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>& pages)
@@ -73,8 +78,8 @@ bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>&
                          FullSize);
         score.Draw(pages[i], dc);
     }
-    return painter.end() && good && printer.printerState() != QPrinter::Error
-           && printer.printerState() != QPrinter::Aborted;
+    return painter.end() && good && printer.printerState() != QPrinter::Error &&
+           printer.printerState() != QPrinter::Aborted;
 }
 
 bool PrintToPdf(NE::CSong& song, CPrintedScore& score, const std::string& file)
@@ -93,28 +98,133 @@ bool PrintToPdf(NE::CSong& song, CPrintedScore& score, const std::string& file)
 
 }
 
-void PrintWithDialog(NE::CSong& song, QWidget* parent)
+// What was asked for in the dialog, in the order of printing.
+static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore& score)
 {
-    QPrinter printer(QPrinter::HighResolution);
-    SetSheet(printer, *song.GetCurrentStaffArrangement());
-    printer.setDocName(QString::fromStdString(song.GetDisplayTitle()));
-    CPrintedScore score(song);
     const int first = score.GetFirstNumber();
     const int last = first + score.GetPageCount() - 1;
-    QPrintDialog dialog(&printer, parent);
-    dialog.setMinMax(first, last);
-    dialog.setOption(QAbstractPrintDialog::PrintSelection, false);
-    if (dialog.exec() != QDialog::Accepted)
-        return;
-
     const bool range = printer.printRange() == QPrinter::PageRange;
     std::vector<int> pages;
     for (int number = range ? std::max(printer.fromPage(), first) : first;
          number <= (range ? std::min(printer.toPage(), last) : last); ++number)
         pages.push_back(number - first);
-    CWaitCursor wait;
-    if (!PrintPages(score, printer, pages))
-        AfxMessageBox("The score could not be printed.");
+    if (printer.pageOrder() == QPrinter::LastPageFirst)
+        std::reverse(pages.begin(), pages.end());
+    const std::vector<int> once = pages;
+    for (int copy = 1; copy < printer.copyCount() && !printer.supportsMultipleCopies(); ++copy)
+        pages.insert(pages.end(), once.begin(), once.end());
+    return pages;
+}
+
+static bool PrintCurrentPart(NE::CSong& song, QPrinter& printer, QWidget* parent, bool ask)
+{
+    std::optional<CWaitCursor> wait(std::in_place);
+    SetSheet(printer, *song.GetCurrentStaffArrangement());
+    printer.setDocName(QString::fromStdString(song.GetDisplayTitle()));
+    CPrintedScore score(song);
+    if (ask) {
+        const int first = score.GetFirstNumber();
+        const int last = first + score.GetPageCount() - 1;
+        QPrintDialog dialog(&printer, parent);
+        dialog.setMinMax(first, last);
+        dialog.setFromTo(first, last);
+        dialog.setPrintRange(QAbstractPrintDialog::AllPages);
+        dialog.setOption(QAbstractPrintDialog::PrintSelection, false);
+        wait.reset();
+        if (dialog.exec() != QDialog::Accepted)
+            return false;
+        wait.emplace();
+    }
+    if (PrintPages(score, printer, ChosenPages(printer, score)))
+        return true;
+    wait.reset();
+    AfxMessageBox("The score could not be printed.");
+    return false;
+}
+
+void PrintWithDialog(NE::CSong& song, QWidget* parent)
+{
+    QPrinter printer(QPrinter::HighResolution);
+    PrintCurrentPart(song, printer, parent, true);
+}
+
+void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent)
+{
+    QPrinter printer(QPrinter::HighResolution);
+    song.BeginTransaction("Print Parts"); // taken back at the end
+    bool more = true;
+    QString file;
+    for (std::size_t i = 0; i < parts.size() && more; ++i) {
+        song.SetCurrentStaffArrangement(song.GetUndoManager(), parts[i]);
+        // A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
+        if (i == 1)
+            file = printer.outputFileName();
+        if (i > 0 && !file.isEmpty()) {
+            const QFileInfo name(file);
+            printer.setOutputFileName(
+                name.dir().filePath(name.completeBaseName() + ' ' +
+                                    QString::fromStdString(parts[i]->GetName()).replace('/', '-') +
+                                    '.' + name.suffix()));
+        }
+        if (i > 0)
+            printer.setPrintRange(QPrinter::AllPages);
+        more = PrintCurrentPart(song, printer, parent, i == 0);
+    }
+    song.AbortTransaction();
+}
+
+// -- The page ---------------------------------------------------------------------------------
+
+// The part's lengths are thousandths of an inch or of a centimetre.
+static double MillimetresOf(const NE::CPageSetup& page, int length)
+{
+    return length * (page.inInches ? 0.0254 : 0.01);
+}
+
+bool ChoosePage(NE::CSong& song, const std::string& editName, QWidget* parent)
+{
+    constexpr int Portrait = 1, Landscape = 2;
+    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    NE::CPageSetup page = part.GetPageSetup();
+    const auto millimetres = [&](int length) { return MillimetresOf(page, length); };
+
+    QPrinter printer(QPrinter::HighResolution);
+    const CSize sheet = GetSheetSize(part);
+    const QSizeF upright(std::min(sheet.cx, sheet.cy) / double(MillimetreTenths),
+                         std::max(sheet.cx, sheet.cy) / double(MillimetreTenths));
+    const QMarginsF margins(millimetres(page.left), millimetres(page.top), millimetres(page.right),
+                            millimetres(page.bottom));
+    printer.setPageLayout(QPageLayout(QPageSize(upright, QPageSize::Millimeter),
+                                      part.GetOrientation() == Landscape ? QPageLayout::Landscape
+                                                                         : QPageLayout::Portrait,
+                                      margins, QPageLayout::Millimeter));
+    QPageSetupDialog dialog(&printer, parent);
+    if (dialog.exec() != QDialog::Accepted)
+        return false;
+
+    const QPageLayout chosen = printer.pageLayout();
+    const QSizeF size = chosen.pageSize().size(QPageSize::Millimeter) * MillimetreTenths;
+    const QMarginsF now = chosen.margins(QPageLayout::Millimeter);
+    // What the user did not touch keeps its exact length.
+    const auto take = [&](std::int16_t& length, double before, double after) {
+        if (std::abs(before - after) >= 0.1)
+            length = std::int16_t(std::lround(after / millimetres(1)));
+    };
+    const int top = page.top;
+    take(page.left, margins.left(), now.left());
+    take(page.top, margins.top(), now.top());
+    take(page.right, margins.right(), now.right());
+    take(page.bottom, margins.bottom(), now.bottom());
+    page.topOfFirstPage = std::int16_t(page.topOfFirstPage + page.top - top);
+
+    song.BeginTransaction(editName);
+    CUndoManager* undo = song.GetUndoManager();
+    part.SetPaperSize(undo, NE::FindPaperNumber({ qRound(size.width()), qRound(size.height()) }));
+    part.SetOrientation(undo,
+                        chosen.orientation() == QPageLayout::Landscape ? Landscape : Portrait);
+    part.SetPageSetup(undo, page);
+    song.MarkAllMeasuresForRelayout(undo);
+    return song.CommitTransaction();
 }
 
 bool PrintSong(NE::CSong& song, const std::string& printerName, const std::string& file,
@@ -129,11 +239,12 @@ bool PrintSong(NE::CSong& song, const std::string& printerName, const std::strin
                 error = "the file " + file + " cannot be written";
             return error.empty();
         }
-        const QPrinterInfo info = printerName.empty()
-                                      ? QPrinterInfo::defaultPrinter()
-                                      : QPrinterInfo::printerInfo(QString::fromStdString(printerName));
+        const QPrinterInfo info =
+            printerName.empty() ? QPrinterInfo::defaultPrinter()
+                                : QPrinterInfo::printerInfo(QString::fromStdString(printerName));
         if (info.isNull()) {
-            error = printerName.empty() ? "there is no printer" : "there is no printer named " + printerName;
+            error = printerName.empty() ? "there is no printer"
+                                        : "there is no printer named " + printerName;
             return false;
         }
         QPrinter printer(info, QPrinter::HighResolution);

@@ -1,7 +1,6 @@
 #include "view/BVView.h"
 
 #include "engine/layout/Page.h"
-#include "engine/layout/Papersiz.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Notwalk.h"
@@ -10,7 +9,14 @@
 #include <QPainter>
 #include <QScrollBar>
 
-static constexpr QRgb Surroundings = qRgb(192, 192, 192);
+#include <algorithm>
+#include <cstring>
+
+static constexpr QRgb Surroundings = qRgb(200, 200, 200);
+static constexpr QRgb SheetEdge = qRgb(130, 130, 130);
+static constexpr QRgb SheetShadow = qRgb(172, 172, 172);
+static constexpr int ShadowWidth = 3;
+static constexpr int RoomAroundSheet = 14;
 
 QSize CBVView::GetViewportSize() const
 {
@@ -20,10 +26,11 @@ QSize CBVView::GetViewportSize() const
 std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
 {
     const int dpi = qRound(logicalDpiY() * devicePixelRatioF());
-    auto dc = painter ? PaintingDC(*painter, dpi)
-                      : CDC::Measuring(dpi, { GetViewportSize().width(), GetViewportSize().height() });
-    const CPoint origin = painter ? CPoint(-horizontalScrollBar()->value(), -verticalScrollBar()->value())
-                                  : CPoint();
+    auto dc = painter
+                  ? PaintingDC(*painter, dpi)
+                  : CDC::Measuring(dpi, { GetViewportSize().width(), GetViewportSize().height() });
+    const QPoint page = painter ? GetPageOrigin() : QPoint();
+    const CPoint origin(page.x(), page.y());
     return std::make_unique<NE::CNotateDC>(std::move(dc), m_score->GetMusicFontSize(),
                                            std::max(m_zoomPercent * 64 / 100, 1), origin);
 }
@@ -31,12 +38,8 @@ std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
 // The sheet in page view, else the room that the page's systems take.
 CSize CBVView::GetPageSize() const
 {
-    const auto dc = CreateNotateDC(nullptr);
-    if (m_pageView) {
-        const CSize sheet = GetSheetSize(*GetStaffArrangement()); // tenths of a millimetre
-        return { dc->LengthToLogical(sheet.cx * 1000 / 254, true),
-                 dc->LengthToLogical(sheet.cy * 1000 / 254, false) };
-    }
+    if (m_pageView)
+        return { m_score->extentX, m_score->extentY };
     const NE::CPage* page = GetCurrentPage();
     return page ? CSize(page->frame.right, page->frame.bottom + page->extraHeight) : CSize();
 }
@@ -48,33 +51,96 @@ QSize CBVView::GetPagePixels() const
     return { dc->ToPixelsX(size.cx), dc->ToPixelsY(size.cy) };
 }
 
-void CBVView::PaintPicture()
+QSize CBVView::GetScrolledSize() const
 {
-    const QSize size = GetViewportSize();
-    if (m_picture.size() != size)
-        m_picture = QImage(size, QImage::Format_RGB32);
-    m_picture.fill(Qt::white);
-    m_pictureValid = true;
-    NE::CPage* page = GetCurrentPage();
-    if (!page)
-        return;
+    const int around = m_pageView ? 2 * RoomAroundSheet : 0;
+    return GetPagePixels() + QSize(around, around);
+}
 
+// A sheet stands in the middle of a wider window.
+QPoint CBVView::GetPageOrigin() const
+{
+    const QPoint scrolled(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    if (!m_pageView)
+        return -scrolled;
+    const int spare = GetViewportSize().width() - GetScrolledSize().width();
+    return QPoint(RoomAroundSheet + std::max(spare / 2, 0), RoomAroundSheet) - scrolled;
+}
+
+CPoint CBVView::ToPage(QPoint pixel) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    pixel -= GetPageOrigin();
+    return { dc->ToLogicalX(pixel.x()), dc->ToLogicalY(pixel.y()) };
+}
+
+void CBVView::PaintSheet(QPainter& painter) const
+{
+    const QRect sheet(GetPageOrigin(), GetPagePixels());
+    painter.fillRect(m_picture.rect(), QColor(Surroundings));
+    painter.fillRect(sheet.translated(ShadowWidth, ShadowWidth), QColor(SheetShadow));
+    painter.fillRect(sheet.adjusted(-1, -1, 1, 1), QColor(SheetEdge));
+    painter.fillRect(sheet, Qt::white);
+}
+
+void CBVView::PaintPart(const QRect& part)
+{
+    NE::CPage* page = GetCurrentPage();
     QPainter painter(&m_picture);
-    if (m_pageView) {
-        const QSize sheet = GetPagePixels() - QSize(horizontalScrollBar()->value(), verticalScrollBar()->value());
-        painter.fillRect(sheet.width(), 0, size.width(), size.height(), QColor(Surroundings));
-        painter.fillRect(0, sheet.height(), size.width(), size.height(), QColor(Surroundings));
+    painter.setClipRect(part);
+    if (m_pageView)
+        PaintSheet(painter);
+    else
+        painter.fillRect(part, Qt::white);
+    if (!page) {
+        if (!m_score->IsLayoutRunning())
+            painter.drawText(m_picture.rect(), Qt::AlignCenter, "There is no music in this song.");
+        return;
     }
     try {
         const auto dc = CreateNotateDC(&painter);
-        const int x = horizontalScrollBar()->value();
-        const int y = verticalScrollBar()->value();
-        const CRect visible(dc->ToLogicalX(x), dc->ToLogicalY(y), dc->ToLogicalX(x + size.width()) + 1,
-                            dc->ToLogicalY(y + size.height()) + 1);
+        // Rounding may move things by a pixel.
+        const CPoint from = ToPage(part.topLeft() - QPoint(2, 2));
+        const CPoint to = ToPage(part.bottomRight() + QPoint(2, 2));
+        const CRect visible(from.x, from.y, to.x, to.y);
         DrawObjectAndDescendents(*page, *dc, &visible);
     } catch (const NE::CNotationException&) {
         // Shows what could be drawn; the next layout makes the page anew.
     }
+}
+
+static void MovePicture(QImage& picture, QPoint by)
+{
+    constexpr int PixelBytes = 4;
+    const int rows = picture.height() - std::abs(by.y());
+    const int columns = picture.width() - std::abs(by.x());
+    for (int i = 0; i < rows && columns > 0; ++i) {
+        const int row =
+            by.y() > 0 ? picture.height() - 1 - i : i; // none is written before it is read
+        const uchar* source =
+            picture.constScanLine(row - by.y()) + PixelBytes * std::max(-by.x(), 0);
+        std::memmove(picture.scanLine(row) + PixelBytes * std::max(by.x(), 0), source,
+                     std::size_t(PixelBytes) * columns);
+    }
+}
+
+void CBVView::UpdatePicture()
+{
+    const QPoint origin = GetPageOrigin();
+    if (m_picture.size() != GetViewportSize()) {
+        m_picture = QImage(GetViewportSize(), QImage::Format_RGB32);
+        m_pictureValid = false;
+    }
+    QRegion stale(m_picture.rect());
+    if (m_pictureValid) {
+        const QPoint moved = origin - m_pictureOrigin;
+        MovePicture(m_picture, moved);
+        stale -= m_picture.rect().translated(moved);
+    }
+    m_pictureValid = true;
+    m_pictureOrigin = origin;
+    for (const QRect& part : stale)
+        PaintPart(part);
 }
 
 void CBVView::paintEvent(QPaintEvent*)
@@ -84,7 +150,6 @@ void CBVView::paintEvent(QPaintEvent*)
         painter.fillRect(viewport()->rect(), Qt::white);
         return;
     }
-    if (!m_pictureValid || m_picture.size() != GetViewportSize())
-        PaintPicture();
+    UpdatePicture();
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
 }

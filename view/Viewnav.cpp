@@ -1,16 +1,17 @@
 #include "view/BVView.h"
 
 #include "app/BVApp.h"
+#include "app/MainFrame.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Song.h"
 #include "platform/ui/Dialog.h"
 #include "platform/ui/MessageBox.h"
-#include "view/Printing.h"
 
 #include <QMouseEvent>
 #include <QScrollBar>
+#include <QSpinBox>
 #include <QWheelEvent>
 
 #include <algorithm>
@@ -23,7 +24,6 @@ static constexpr int WheelTurnOfPage = 4 * WheelNotch; // at a page's edge
 COMMAND_TABLE(CBVView, CView) = {
     { 33049, &CBVView::OnNextPage, &CBVView::OnUpdateNextPage },
     { 33050, &CBVView::OnPreviousPage, &CBVView::OnUpdatePreviousPage },
-    { 42750, &CBVView::OnFirstPage, &CBVView::OnUpdateNeedsPages },
     { 32833, &CBVView::OnFirstPage, &CBVView::OnUpdateNeedsPages },
     { 34750, &CBVView::OnLastPage, &CBVView::OnUpdateNeedsPages },
     { 35246, &CBVView::OnGoToPageNumber, &CBVView::OnUpdateNeedsPages },
@@ -35,7 +35,12 @@ COMMAND_TABLE(CBVView, CView) = {
     { 32779, &CBVView::OnZoomOut, &CBVView::OnUpdateZoomOut },
     { 33876, &CBVView::OnNoZoom, &CBVView::OnUpdateNeedsPages },
     { 32780, &CBVView::OnZoomPercentage, &CBVView::OnUpdateNeedsPages },
+    { 35364, &CBVView::OnViewMeasureRange, &CBVView::OnUpdateViewMeasureRange },
+    { 42395, &CBVView::OnMeasureNumbers, &CBVView::OnUpdateNeedsPages },
+    { { 42988, 42989 }, &CBVView::OnRefresh, &CBVView::OnUpdateNeedsPages },
+    { { 57605, 57606 }, &CBVView::OnPageSetup, &CBVView::OnUpdateNeedsPages },
     { { 57607, 57608 }, &CBVView::OnPrint, &CBVView::OnUpdateNeedsPages },
+    { 43046, &CBVView::OnPrintParts, &CBVView::OnUpdatePrintParts },
 };
 
 // -- What the commands look like --------------------------------------------------------------
@@ -92,8 +97,8 @@ bool CBVView::GoToPage(int index)
 void CBVView::TurnPage(int step, PagePart part)
 {
     const NE::CPage* page = GetCurrentPage();
-    if (!page || page->GetIndex() + step < 0
-        || (step > 0 && page->GetLastMeasureNumber() >= m_score->GetLastMeasureNumber()))
+    if (!page || page->GetIndex() + step < 0 ||
+        (step > 0 && page->GetLastMeasureNumber() >= m_score->GetLastMeasureNumber()))
         return;
     const int x = horizontalScrollBar()->value();
     if (!GoToPage(page->GetIndex() + step))
@@ -126,7 +131,8 @@ void CBVView::GoToMeasure(int measure)
 {
     if (!m_score)
         return;
-    measure = std::clamp(measure, m_score->GetFirstMeasureNumber(), m_score->GetLastMeasureNumber());
+    measure =
+        std::clamp(measure, m_score->GetFirstMeasureNumber(), m_score->GetLastMeasureNumber());
     m_score->LayOutTo(measure);
     m_currentMeasure = measure;
     UpdateScrollBars();
@@ -152,8 +158,7 @@ int CBVView::GetCentreMeasure() const
     const NE::CPage* page = GetCurrentPage();
     if (!page)
         return -1;
-    const auto dc = CreateNotateDC(nullptr);
-    const int y = dc->ToLogicalY(verticalScrollBar()->value() + m_laidOutSize.height() / 2) - page->frame.top;
+    const int y = ToPage({ 0, m_laidOutSize.height() / 2 }).y - page->frame.top;
     int measure = page->GetFirstMeasureNumber();
     for (const auto& system : page->GetSystems()) {
         if (system->GetOffset().y <= y)
@@ -164,17 +169,21 @@ int CBVView::GetCentreMeasure() const
 
 void CBVView::OnGoToPageNumber()
 {
-    const auto range = m_score->GetPageNumberRange();
+    const auto [page, count, first] = GetPageAndLayoutState();
     CDialog dialog(2301);
-    dialog.SetNumber(1, range.first + std::max(GetPageAndLayoutState().page, 0));
+    if (count > 0)
+        dialog.Item<QSpinBox>(1)->setRange(first, first + count - 1);
+    dialog.SetNumber(1, first + std::max(page, 0));
     if (dialog.DoModal() == IDOK)
-        GoToPage(std::max(dialog.GetNumber(1) - range.first, 0));
+        GoToPage(std::max(dialog.GetNumber(1) - first, 0));
 }
 
 void CBVView::OnGoToMeasureNumber()
 {
     const int first = GetSong()->GetFirstMeasureNumber();
+    const auto range = m_score->GetMeasureNumberRange();
     CDialog dialog(2302);
+    dialog.Item<QSpinBox>(1)->setRange(range.first, range.last);
     dialog.SetNumber(1, first + m_currentMeasure);
     if (dialog.DoModal() == IDOK)
         GoToMeasure(dialog.GetNumber(1) - first);
@@ -193,13 +202,29 @@ void CBVView::SetPageView(bool pageView)
 
 void CBVView::SetZoom(int percent)
 {
+    const QSize window = GetViewportSize();
+    SetZoom(percent, QPoint(window.width() / 2, window.height() / 2));
+}
+
+void CBVView::SetZoom(int percent, QPoint around)
+{
+    if (!m_score)
+        return;
     const int centre = GetCentreMeasure();
+    const CPoint kept = ToPage(around);
     m_zoomPercent = std::clamp(percent, 10, 1000);
-    if (!m_pageView)
+    if (m_pageView) {
+        UpdateScrollBars();
+        const auto dc = CreateNotateDC(nullptr);
+        const QPoint now = GetPageOrigin() + QPoint(dc->ToPixelsX(kept.x), dc->ToPixelsY(kept.y));
+        horizontalScrollBar()->setValue(horizontalScrollBar()->value() + now.x() - around.x());
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + now.y() - around.y());
+    } else {
         ReLayOutPages();
-    UpdateScrollBars();
-    if (centre >= 0)
-        GoToMeasure(centre);
+        if (centre >= 0)
+            GoToMeasure(centre);
+    }
+    ShowStatus("Zoom " + std::to_string(m_zoomPercent) + " %");
     InvalidateScore();
     setFocus();
 }
@@ -212,20 +237,13 @@ void CBVView::OnZoomPercentage()
         SetZoom(dialog.GetNumber(1));
 }
 
-void CBVView::OnPrint()
-{
-    m_printing = true;
-    PrintWithDialog(*GetSong(), this);
-    m_printing = false;
-}
-
 // -- Scrolling --------------------------------------------------------------------------------
 
 void CBVView::UpdateScrollBars()
 {
     if (!m_score)
         return;
-    const QSize page = GetPagePixels();
+    const QSize page = GetScrolledSize();
     const QSize window = GetViewportSize();
     const auto set = [](QScrollBar& bar, int extent, int visible, int stepsOfPage) {
         bar.setRange(0, std::max(extent - visible, 0));
@@ -236,7 +254,7 @@ void CBVView::UpdateScrollBars()
     set(*verticalScrollBar(), page.height(), window.height(), 10);
 }
 
-void CBVView::scrollContentsBy(int, int) { InvalidateScore(); }
+void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
@@ -252,12 +270,8 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
         }
     }
     switch (message.key) {
-    case VK_NEXT:
-        message.shift ? OnNextPage() : PageScroll(1);
-        return true;
-    case VK_PRIOR:
-        message.shift ? OnPreviousPage() : PageScroll(-1);
-        return true;
+    case VK_NEXT: message.shift ? OnNextPage() : PageScroll(1); return true;
+    case VK_PRIOR: message.shift ? OnPreviousPage() : PageScroll(-1); return true;
     case VK_LEFT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepSub);
     case VK_RIGHT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
     case VK_UP: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepSub);
@@ -266,9 +280,17 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
     return CView::OnKeyDown(message);
 }
 
-// At the edge of a page the wheel turns it, after a little resistance.
+// At the edge of a page the wheel turns it, after a little resistance. With Ctrl it zooms.
 void CBVView::wheelEvent(QWheelEvent* event)
 {
+    if (event->modifiers() & Qt::ControlModifier) {
+        const QPoint mouse = (event->position() * devicePixelRatioF()).toPoint();
+        const int up = event->angleDelta().y();
+        if (up)
+            SetZoom(up > 0 ? m_zoomPercent * 5 / 4 : m_zoomPercent * 8 / 10, mouse);
+        event->accept();
+        return;
+    }
     const int before = verticalScrollBar()->value();
     QAbstractScrollArea::wheelEvent(event);
     const int delta = event->angleDelta().y();
@@ -287,3 +309,5 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
 {
     m_mouse = (event->position() * devicePixelRatioF()).toPoint();
 }
+
+void CBVView::leaveEvent(QEvent*) { m_mouse = { -1, -1 }; }

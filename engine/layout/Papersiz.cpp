@@ -3,6 +3,7 @@
 #include "engine/model/Staffarr.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 namespace NE {
@@ -37,5 +38,17 @@ CSize GetSheetSize(const CStaffArrangement& part)
     const CSize size = paper == std::end(Papers) ? Papers[0].size : paper->size;
     constexpr int Landscape = 2;
     return part.GetOrientation() == Landscape ? CSize{ size.cy, size.cx } : size;
+}
+
+int FindPaperNumber(CSize sheet)
+{
+    const CSize upright(std::min(sheet.cx, sheet.cy), std::max(sheet.cx, sheet.cy));
+    const auto difference = [&](const Paper& paper) {
+        return std::abs(paper.size.cx - upright.cx) + std::abs(paper.size.cy - upright.cy);
+    };
+    return std::min_element(
+               std::begin(Papers), std::end(Papers),
+               [&](const Paper& a, const Paper& b) { return difference(a) < difference(b); })
+        ->number;
 }
 }

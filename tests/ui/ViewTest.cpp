@@ -52,7 +52,7 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
     view->SendCommand(34750);
     EXPECT_EQ(PageOf(view), pages - 1);
     EXPECT_FALSE(view->SendCommand(33049)) << "there is no next page";
-    view->SendCommand(42750);
+    view->SendCommand(32833);
     EXPECT_EQ(PageOf(view), 0);
 
     // Twice as large, the same window holds less, and the music in its middle stays there.
@@ -98,7 +98,7 @@ TEST_F(ScoreView, SurvivesAnythingDuringLayout)
     app->GetMainFrame()->show();
     const std::string tunes[] = { WriteTune("a.mid", 400), WriteTune("b.mid", 150), WriteTune("c.mid", 3) };
     std::mt19937 random(5);
-    const unsigned commands[] = { 33049, 33050, 34750, 42750, 32773, 32774, 32778, 32779, 33876, 35100, 35200 };
+    const unsigned commands[] = { 33049, 33050, 34750, 32833, 32773, 32774, 32778, 32779, 33876, 35100, 35200 };
     for (int step = 0; step < 300; ++step) {
         CBVView* view = app->GetActiveScoreView();
         switch (random() % 8) {
