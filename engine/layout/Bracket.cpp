@@ -102,7 +102,8 @@ bool CBracket::GetKey(CNotationKey& key) const
     return GetEngrave() != nullptr;
 }
 
-// ---- All brackets of a system --------------------------------------------------------------------
+// ---- All brackets of a system
+// --------------------------------------------------------------------
 
 int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc)
 {

@@ -24,7 +24,8 @@ Unit GetUnitAt(const CScore& score, int measure)
     return rest ? Unit{ measure, rest.Last() } : Unit{ measure, measure };
 }
 
-// ---- Staves --------------------------------------------------------------------------------------
+// ---- Staves
+// --------------------------------------------------------------------------------------
 
 void Show(CStaff& staff, bool show) { staff.ModifyStateFlags(CNotation::HiddenByLayout, !show); }
 
@@ -84,13 +85,15 @@ CStaff* GetFirstStaff(const CSystem& system)
     return nullptr;
 }
 
-// ---- What a measure shows because of its place ---------------------------------------------------
+// ---- What a measure shows because of its place
+// ---------------------------------------------------
 
 bool HasSameSignatures(const CTrack& track, int measure)
 {
     if (measure == 0)
         return true;
-    const CMeasureStart before = track.GetMeasureStart(measure - 1), now = track.GetMeasureStart(measure);
+    const CMeasureStart before = track.GetMeasureStart(measure - 1),
+                        now = track.GetMeasureStart(measure);
     return before.clef == now.clef && before.writtenFifths == now.writtenFifths &&
            before.concertFifths == now.concertFifths;
 }
@@ -169,7 +172,8 @@ int SetUpMeasure(CSystem& system, const Unit& unit, CNotateDC& dc, const CSpacin
     return Space(system, unit, dc, options);
 }
 
-// ---- Breaks --------------------------------------------------------------------------------------
+// ---- Breaks
+// --------------------------------------------------------------------------------------
 
 enum class Break { Must, MustNot, IfFull };
 
@@ -211,14 +215,15 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     int free = fill.width;
     for (int next = system.GetFirstMeasureNumber(); next <= fill.limit;) {
         const Unit unit = GetUnitAt(score, next);
-        const Break wanted = units.empty() ? Break::MustNot : GetBreakBefore(score, next, fill.pageView);
+        const Break wanted =
+            units.empty() ? Break::MustNot : GetBreakBefore(score, next, fill.pageView);
         const CVerticalMeasure& column = *score.GetVerticalMeasure(unit.last);
-        if (wanted == Break::Must ||
-            (wanted == Break::IfFull && column.widthInSystem > free))
+        if (wanted == Break::Must || (wanted == Break::IfFull && column.widthInSystem > free))
             break;
 
         const std::vector<CStaff*> shownNow = ShowStavesOf(system, unit, fill.brackets);
-        if (units.empty() && !system.GetFirstVisibleStaff() && (placeholder = GetFirstStaff(system)))
+        if (units.empty() && !system.GetFirstVisibleStaff() &&
+            (placeholder = GetFirstStaff(system)))
             Show(*placeholder, true);
         Append(system, unit);
         const int width = SetUpMeasure(system, unit, dc, fill.spacing);
@@ -243,7 +248,8 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     system.Close();
     // A repeat that begins after the last measure is drawn in the next system.
     if (!units.empty())
-        if (CBarline* end = system.GetVerticalMeasure(units.back().last)->FindBarline(SliceMeasureEnd))
+        if (CBarline* end =
+                system.GetVerticalMeasure(units.back().last)->FindBarline(SliceMeasureEnd))
             end->startRepeat = false;
 }
 

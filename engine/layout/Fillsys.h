@@ -16,8 +16,8 @@ struct CSystemFill
     const CEngraveBracketList* brackets;
     CSpacingOptions spacing;
 };
-// Takes measures in while they fit, at least one, and gives them their natural widths. Collapsed rests
-// stay whole.
+// Takes measures in while they fit, at least one, and gives them their natural widths. Collapsed
+// rests stay whole.
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill);
 
 // Which staves barlines run through: all, but for groups with a bracket of their own.

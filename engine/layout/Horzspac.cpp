@@ -7,8 +7,8 @@
 #include "engine/layout/notatedc.h"
 #include "engine/model/Cndrmeas.h"
 #include "engine/model/Error.h"
-#include "engine/notation/Chrdcell.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Chrdcell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notwalk.h"
 #include "engine/notation/Score.h"
@@ -25,7 +25,7 @@ struct DurationSpace
     int ticks, space;
 };
 constexpr DurationSpace DurationSpaces[] = {
-    { 0, 0 },     { 60, 86 },   { 90, 100 },  { 120, 115 },  { 180, 129 },  { 240, 144 },
+    { 0, 0 },     { 60, 86 },   { 90, 100 },  { 120, 115 }, { 180, 129 },  { 240, 144 },
     { 360, 172 }, { 480, 201 }, { 720, 244 }, { 960, 273 }, { 1440, 345 }, { 100000, 417 },
 };
 
@@ -36,10 +36,10 @@ struct StandardSpace
     int space;
 };
 constexpr StandardSpace StandardSpaces[] = {
-    { SliceSystemStart, 0 },  { SliceSpacerBeforeClef, 28 },
-    { SliceClef, 21 },        { SliceKeySignature, 43 },
-    { SliceMeter, 21 },       { SliceStartRepeat, 86 },
-    { SliceMeasureEnd, 0 },   { SliceSpacerAfterSignatures, 57 },
+    { SliceSystemStart, 0 }, { SliceSpacerBeforeClef, 28 },
+    { SliceClef, 21 },       { SliceKeySignature, 43 },
+    { SliceMeter, 21 },      { SliceStartRepeat, 86 },
+    { SliceMeasureEnd, 0 },  { SliceSpacerAfterSignatures, 57 },
 };
 constexpr int GraceSpace = 96;
 
@@ -72,7 +72,8 @@ bool IsShownIn(const CSystem& system, const CVerticalObject& object)
     return system.GetStaff(measure->GetRow().GetIndex())->IsShown();
 }
 
-// ---- Room for the time ---------------------------------------------------------------------------
+// ---- Room for the time
+// ---------------------------------------------------------------------------
 
 // The time from a chord to the next one of its staff asks for room, which all slices in between
 // share by their time.
@@ -117,7 +118,9 @@ private:
         const int from = GetTime(start);
         if (to <= from)
             return;
-        const int space = GetSpaceForDuration(to - from, m_options);
+        int space = GetSpaceForDuration(to - from, m_options);
+        if (m_column.IsInMultiRest())
+            space += space / 2; // the long bar of a collapsed rest
         const auto& slices = m_column.GetSlices();
         int i = static_cast<int>(std::lower_bound(m_times.begin(), m_times.end(), from) -
                                  m_times.begin());
@@ -134,7 +137,8 @@ private:
     std::vector<int> m_spaces;
 };
 
-// ---- Room for what stands there ------------------------------------------------------------------
+// ---- Room for what stands there
+// ------------------------------------------------------------------
 
 // How far right the measure is taken: on each staff by itself, and on all of them by barlines.
 class CSpacingProfile
@@ -238,10 +242,11 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
         const CVerticalSlice* next = i + 1 < slices.Size() ? slices[i + 1] : nullptr;
         const CSlice& position = slice.GetPosition();
         profile.Add(dc, slice, x);
-        const int room = !next                     ? profile.GetGreatest()
+        const int room = !next                    ? profile.GetGreatest()
                          : next->IsRealPosition() ? profile.GetRoom(dc, *next) + dc.SliceSpaceBias
                                                   : profile.GetRoom(dc, *next);
-        slice.durationSpace = !position.IsRealPosition() ? GetStandardSpace(position, options.percent)
+        slice.durationSpace = !position.IsRealPosition()
+                                  ? GetStandardSpace(position, options.percent)
                               : IsGracePosition(position) ? GraceSpace
                                                           : durations.GetSpace(i);
         const int added = CConductorMeasure::GetHorizontalSpaceBetween(
@@ -256,7 +261,8 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
     return x;
 }
 
-// ---- Justification -------------------------------------------------------------------------------
+// ---- Justification
+// -------------------------------------------------------------------------------
 namespace {
 
 // Measures inside a collapsed rest have no width; its last one is drawn for all.

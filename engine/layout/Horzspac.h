@@ -15,12 +15,12 @@ struct CSpacingOptions
 // Room for notes that last so many ticks, until the next ones.
 int GetSpaceForDuration(int ticks, const CSpacingOptions& options);
 
-// Gives every slice its natural width and answers that of the measure. Staves that the system leaves
-// out take no room.
+// Gives every slice its natural width and answers that of the measure. Staves that the system
+// leaves out take no room.
 int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
                  const CSpacingOptions& options);
 
-// Spreads the measures of the system over the width, and gives measures and slices their places. The
-// last system of a score may stay shorter.
+// Spreads the measures of the system over the width, and gives measures and slices their places.
+// The last system of a score may stay shorter.
 void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast);
 }

@@ -61,7 +61,8 @@ std::string GetCommonName(std::span<const CTrack* const> tracks, bool full)
             --length;
         common.resize(length);
     }
-    while (!common.empty() && std::string_view(" -,(").find(common.back()) != std::string_view::npos)
+    while (!common.empty() &&
+           std::string_view(" -,(").find(common.back()) != std::string_view::npos)
         common.pop_back();
     return common;
 }
@@ -86,14 +87,16 @@ CStaffLabel GetStaffLabel(const CStaff& staff, bool full)
     return { NameOf(*staff.GetTrack(), full), &staff };
 }
 
-int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc, bool full)
+int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc,
+                  bool full)
 {
     CDrawModeGuard guard(dc);
     dc.SelectTextFont(score.GetFontManager()->GetRoleGlobalFontIndex(*score.GetStaffArrangement(),
                                                                      FontInstrumentNames));
     int widest = 0;
     const auto measure = [&](const std::string& name) {
-        widest = std::max(widest, name.empty() ? 0 : dc.DC->GetTextExtent(name).cx + CStaff::NameGap);
+        widest =
+            std::max(widest, name.empty() ? 0 : dc.DC->GetTextExtent(name).cx + CStaff::NameGap);
     };
     for (const auto& tracks : GetInstruments(score, brackets)) {
         const std::string common = GetCommonName(tracks, full);

@@ -17,7 +17,7 @@ std::string GetCommonName(std::span<const CTrack* const> tracks, bool fullNames)
 
 struct CStaffLabel
 {
-    std::string text; // empty: the staff has none
+    std::string text;   // empty: the staff has none
     const CStaff* last; // the lowest staff that it is for
 };
 CStaffLabel GetStaffLabel(const CStaff& staff, bool fullNames);

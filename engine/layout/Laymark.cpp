@@ -33,10 +33,12 @@ CRect CVerticalMeasureLayoutObject::GetRect(CNotateDC& dc, bool) const
     if (!score || !m_measure.system || !score->AreLayoutHandlesShown())
         return {};
     if (!IsBreak(kind))
-        return dc.GetGlyphRect(0, 0, kind == KeepMeasureWithPrevious ? KeepMeasureSign : KeepSystemSign);
-    const CFont font =
-        dc.GetTextFont(GetFontManager()->GetRoleGlobalFontIndex(*GetStaffArrangement(), FontDefault));
-    return { 0, -static_cast<int>(font.Ascent() + font.Descent()), m_measure.system->measuresWidth, 0 };
+        return dc.GetGlyphRect(0, 0,
+                               kind == KeepMeasureWithPrevious ? KeepMeasureSign : KeepSystemSign);
+    const CFont font = dc.GetTextFont(
+        GetFontManager()->GetRoleGlobalFontIndex(*GetStaffArrangement(), FontDefault));
+    return { 0, -static_cast<int>(font.Ascent() + font.Descent()), m_measure.system->measuresWidth,
+             0 };
 }
 
 void CVerticalMeasureLayoutObject::Draw(CNotateDC& dc)
@@ -47,12 +49,14 @@ void CVerticalMeasureLayoutObject::Draw(CNotateDC& dc)
     const int state = GetStateFlags() & ~Greyed;
     CDrawModeGuard guard(dc);
     if (!IsBreak(kind)) {
-        dc.DrawGlyph(0, 0, kind == KeepMeasureWithPrevious ? KeepMeasureSign : KeepSystemSign, state);
+        dc.DrawGlyph(0, 0, kind == KeepMeasureWithPrevious ? KeepMeasureSign : KeepSystemSign,
+                     state);
         return;
     }
     const bool page = kind == PageBreak;
     const char* text = page ? "  page break  " : " system break  ";
-    dc.SelectTextFont(GetFontManager()->GetRoleGlobalFontIndex(*GetStaffArrangement(), FontDefault));
+    dc.SelectTextFont(
+        GetFontManager()->GetRoleGlobalFontIndex(*GetStaffArrangement(), FontDefault));
     dc.DC->SetBkMode(TRANSPARENT);
     dc.DC->SetTextColor(dc.GetStateColor(state));
     const int width = dc.DC->GetTextExtent(text).cx;

@@ -18,7 +18,8 @@ namespace {
 bool IsKeyboard(const CTrack& track)
 {
     const int program = track.GetProgram();
-    return !track.IsPercussion() && (program <= 8 || (program >= 16 && program <= 21) || program == 46);
+    return !track.IsPercussion() &&
+           (program <= 8 || (program >= 16 && program <= 21) || program == 46);
 }
 
 // "Piano right", "LH", "Piano (left hand) 2"
@@ -32,9 +33,9 @@ bool NamesHand(const std::string& name)
         }
         if (c == '.') // "r.h."
             continue;
-        static const char* const Hands[] = { "right", "left",   "rh",    "lh",     "hand", "upper",
-                                             "lower", "treble", "bass",  "rechts", "links", "droite",
-                                             "gauche", "destra", "sinistra" };
+        static const char* const Hands[] = { "right", "left",   "rh",     "lh",     "hand",
+                                             "upper", "lower",  "treble", "bass",   "rechts",
+                                             "links", "droite", "gauche", "destra", "sinistra" };
         if (std::find(std::begin(Hands), std::end(Hands), word) != std::end(Hands))
             return true;
         word.clear();
@@ -73,7 +74,8 @@ void ChooseStaffSize(CSong& song)
     CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     CSongFontManager& fonts = song.GetFonts();
     CFontDescription font = fonts.GetDefaultFontDescription(part);
-    const int size = std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
+    const int size =
+        std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
     if (size >= font.size)
         return;
     CUndoManager* undo = song.GetUndoManager();
@@ -91,7 +93,8 @@ void JoinKeyboardStaves(CSong& song)
                        tracks[0]->GetProgram() == tracks[1]->GetProgram();
     for (std::size_t first = 0, last; first < tracks.size(); first = last + 1) {
         last = first;
-        while (last + 1 < tracks.size() && (alone || IsSamePlayer(*tracks[last], *tracks[last + 1])))
+        while (last + 1 < tracks.size() &&
+               (alone || IsSamePlayer(*tracks[last], *tracks[last + 1])))
             ++last;
         if (last > first)
             conductor.AddEngraveBracket(song.GetUndoManager(), tracks[first], tracks[last],

@@ -25,7 +25,8 @@ bool CPage::IsLeftPage() const
     return (GetPageNumber() % 2 == 0) != (part && part->GetPageSetup().gutterSide != 0);
 }
 
-// ---- Systems -------------------------------------------------------------------------------------
+// ---- Systems
+// -------------------------------------------------------------------------------------
 
 CSystem& CPage::AddSystem(int firstMeasure)
 {
@@ -52,8 +53,14 @@ void CPage::ConnectMeasures(bool connect)
         system->ConnectMeasures(connect);
 }
 
-CSystem* CPage::GetFirstSystem() const { return m_systems.empty() ? nullptr : m_systems.front().get(); }
-CSystem* CPage::GetLastSystem() const { return m_systems.empty() ? nullptr : m_systems.back().get(); }
+CSystem* CPage::GetFirstSystem() const
+{
+    return m_systems.empty() ? nullptr : m_systems.front().get();
+}
+CSystem* CPage::GetLastSystem() const
+{
+    return m_systems.empty() ? nullptr : m_systems.back().get();
+}
 
 CSystem* CPage::GetPreviousSystemOf(const CSystem& system, bool acrossPages) const
 {
@@ -91,7 +98,8 @@ CStaff* CPage::FindStaff(const CTrack* track) const
     return nullptr;
 }
 
-// ---- Page texts ----------------------------------------------------------------------------------
+// ---- Page texts
+// ----------------------------------------------------------------------------------
 
 bool CPage::ShowsPageText(const CEngravePageText& text) const
 {
@@ -108,7 +116,8 @@ CPageText* CPage::FindPageText(const CEngravePageText* engrave) const
     return nullptr;
 }
 
-// ---- For the view --------------------------------------------------------------------------------
+// ---- For the view
+// --------------------------------------------------------------------------------
 
 void CPage::SetGreyed(bool greyed, bool pageTextsToo)
 {
@@ -168,7 +177,8 @@ CPoint CPage::LocationToPagePoint(CNotateDC& dc, const CNotation& object, const 
            moved;
 }
 
-// ---- As a notation object ------------------------------------------------------------------------
+// ---- As a notation object
+// ------------------------------------------------------------------------
 
 CNotation* CPage::GetParent() const { return &m_score; }
 

@@ -31,7 +31,8 @@ bool CLayoutRequest::HasSamePages(const CLayoutRequest& other) const
     return same == *this;
 }
 
-// ---- The score's side ----------------------------------------------------------------------------
+// ---- The score's side
+// ----------------------------------------------------------------------------
 
 int CScore::GetMusicFontSize() const
 {
@@ -47,7 +48,8 @@ CNotateDC& CScore::GetMeasuringDC()
     constexpr int Dpi = 600, Zoom = 64;
     const int size = GetMusicFontSize();
     if (!m_measuringDC || m_measuringDC->MusicFontSize != size)
-        m_measuringDC = std::make_unique<CNotateDC>(CDC::Measuring(Dpi, { 4960, 7016 }), size, Zoom);
+        m_measuringDC =
+            std::make_unique<CNotateDC>(CDC::Measuring(Dpi, { 4960, 7016 }), size, Zoom);
     return *m_measuringDC;
 }
 
@@ -60,8 +62,8 @@ void CScore::StartLayout(const CLayoutRequest& request)
     former.insert(former.end(), std::make_move_iterator(m_formerPages.begin()),
                   std::make_move_iterator(m_formerPages.end()));
     m_formerPages.clear();
-    const bool sameWidths = request.rulerSpacing == m_layoutRequest.rulerSpacing &&
-                            measuredWith == &dc;
+    const bool sameWidths =
+        request.rulerSpacing == m_layoutRequest.rulerSpacing && measuredWith == &dc;
     if (!sameWidths || !request.HasSamePages(m_layoutRequest))
         former.clear();
     for (auto& page : former)
@@ -119,7 +121,8 @@ void CScore::DropLayout()
     m_layout.reset();
 }
 
-// ---- A run ---------------------------------------------------------------------------------------
+// ---- A run
+// ---------------------------------------------------------------------------------------
 
 CLayoutRun::CLayoutRun(CScore& score, const CLayoutRequest& request,
                        std::vector<std::unique_ptr<CPage>> former)
@@ -151,7 +154,8 @@ bool CLayoutRun::Step()
     return true;
 }
 
-// ---- Pages that stay -----------------------------------------------------------------------------
+// ---- Pages that stay
+// -----------------------------------------------------------------------------
 
 // As long as nothing in it changed, nor the measure after it, which could fit on it now.
 bool CLayoutRun::TakeOverPage()
@@ -170,7 +174,8 @@ bool CLayoutRun::TakeOverPage()
             column && column->changed)
             return false;
     // The system that did not fit on the page before is the page's first one, made again.
-    if (m_carried && m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
+    if (m_carried &&
+        m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
         return false;
     // The last page is not stretched as the others are.
     const bool wasLast = page.isLast, isLast = last == m_score.GetLastMeasureNumber();
@@ -185,14 +190,14 @@ bool CLayoutRun::TakeOverPage()
     return true;
 }
 
-// ---- New pages -----------------------------------------------------------------------------------
+// ---- New pages
+// -----------------------------------------------------------------------------------
 
 void CLayoutRun::StartPage()
 {
     const int index = m_score.GetPageCount();
     m_page = std::make_unique<CPage>(m_score, index);
-    m_page->frame =
-        m_score.GetPageMarginRect(m_score.GetMeasuringDC(), index, m_request.pageView);
+    m_page->frame = m_score.GetPageMarginRect(m_score.GetMeasuringDC(), index, m_request.pageView);
 }
 
 CEngraveBracketList* CLayoutRun::FindBrackets(int measure)
@@ -221,12 +226,14 @@ void CLayoutRun::FillSystem(CSystem& system)
     const CInstrumentNames& names = part.GetInstrumentNames();
     const bool first = firstOnPage && (m_page->GetIndex() == 0 || !m_request.pageView);
     const int option = names.options[(m_request.pageView ? 2 : 0) + (first ? 0 : 1)];
-    system.names = names.mode || !(first || m_severalInstruments) ? CSystem::NoNames
-                                                                  : static_cast<CSystem::Names>(option);
+    system.names = names.mode || !(first || m_severalInstruments)
+                       ? CSystem::NoNames
+                       : static_cast<CSystem::Names>(option);
     system.bracketIndent = BuildBrackets(system, brackets, dc);
-    system.namesIndent = system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames
-                                                 : system.names == CSystem::ShortNames ? m_shortNames
-                                                                                       : 0);
+    system.namesIndent =
+        system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames
+                                : system.names == CSystem::ShortNames ? m_shortNames
+                                                                      : 0);
     system.totalIndent = system.namesIndent + m_request.systemIndent +
                          (firstOnPage ? m_request.pageIndent : 0) +
                          (firstOnPage && measure == 0 ? m_request.songIndent : 0);
@@ -282,8 +289,8 @@ bool CLayoutRun::AddSystem()
         FillSystem(m_page->AddSystem(m_next));
     }
     CSystem& system = *m_page->GetLastSystem();
-    system.referenceY = previous ? previous->referenceY + GetSystemDistance(*previous, system)
-                                 : system.topExtent;
+    system.referenceY =
+        previous ? previous->referenceY + GetSystemDistance(*previous, system) : system.topExtent;
     const int used = system.referenceY + system.bottomSkyline.GetMaxHeight();
     if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
         // It begins the next page; what differs there is made anew.

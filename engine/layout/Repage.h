@@ -19,8 +19,8 @@ struct CLayoutRequest
 
     // Room for the view's own controls; all 0 on paper.
     int systemIndent = 0, pageIndent = 0, songIndent = 0;
-    int staffDistance = 0; // the least, around each staff
-    int rulerSpacing = 0;  // width of a whole note that a ruler over the staves needs
+    int staffDistance = 0;       // the least, around each staff
+    int rulerSpacing = 0;        // width of a whole note that a ruler over the staves needs
     bool allStavesFirst = false; // the first system of a page shows empty staves too
     bool greyed = false, greysPageTexts = true;
 
@@ -28,8 +28,8 @@ struct CLayoutRequest
     bool HasSamePages(const CLayoutRequest& other) const; // all but what is needed and greyed
 };
 
-// A layout that is going on: deals the measures of a score out to systems and pages, one system at a
-// time. Pages that nothing has changed are taken over. CScore owns it; see StartLayout there.
+// A layout that is going on: deals the measures of a score out to systems and pages, one system at
+// a time. Pages that nothing has changed are taken over. CScore owns it; see StartLayout there.
 class CLayoutRun
 {
 public:

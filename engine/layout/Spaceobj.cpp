@@ -10,7 +10,8 @@ namespace NE {
 TRANSIENT_CLASS(CSpaceObject, CVerticalObject)
 
 CSpaceObject::CSpaceObject(CVerticalMeasure& measure, const CSlice& position)
-    : CVerticalObject(measure.GetSlice(position)), m_width(position == SliceSpacerBeforeClef ? 28 : 57)
+    : CVerticalObject(measure.GetSlice(position)),
+      m_width(position == SliceSpacerBeforeClef ? 28 : 57)
 {
 }
 

@@ -52,7 +52,8 @@ bool CStaff::HasLyrics() const
     return false;
 }
 
-// ---- Geometry ------------------------------------------------------------------------------------
+// ---- Geometry
+// ------------------------------------------------------------------------------------
 
 int CStaff::GetBottom(CNotateDC& dc) const
 {
@@ -64,7 +65,8 @@ int CStaff::GetBarlineBottom(CNotateDC& dc) const
     return GetLineCount() == 1 ? top + CNotateDC::OneLineBarlineReach : GetBottom(dc);
 }
 
-// ---- Moved by the user ---------------------------------------------------------------------------
+// ---- Moved by the user
+// ---------------------------------------------------------------------------
 
 int CStaff::GetStoredOffset() const
 {
@@ -119,7 +121,8 @@ void CStaff::AddSpacingAdjustment(CUndoManager* undo, int delta)
     }
 }
 
-// ---- As a notation object ------------------------------------------------------------------------
+// ---- As a notation object
+// ------------------------------------------------------------------------
 
 CNotation* CStaff::GetParent() const { return &m_system; }
 CScore* CStaff::GetScore() const { return &m_row.GetScore(); }

@@ -44,12 +44,13 @@ public:
     // ---- Set by layout --------------------------------------------------------------------------
     std::array<int, CCell::Layers> layerOffset{}; // from the staff body
     int topExtent = 0, bottomExtent = 0;          // of all that it shows, from the top line
-    int spareAbove = 0; // of its distance to the staff above it; a system that is too high gives it up
+    int spareAbove =
+        0; // of its distance to the staff above it; a system that is too high gives it up
     int betweenStaffOffset = 0; // for what hangs in the middle between two staves
     // A barline runs from a group's first staff to its last.
     bool startsBarlineGroup = true, endsBarlineGroup = true;
-    // How far everything reaches above the top line, and below it. Kept only while its page is being
-    // laid out.
+    // How far everything reaches above the top line, and below it. Kept only while its page is
+    // being laid out.
     struct Outline
     {
         std::array<CBlockRegion, CCell::Layers> layerTop, layerBottom;
@@ -78,7 +79,7 @@ public:
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 
-    static constexpr int NameGap = 48; // right of the names
+    static constexpr int NameGap = 64; // right of the names
 
 private:
     CSystem& m_system;

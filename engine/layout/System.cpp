@@ -21,7 +21,8 @@ CSystem::CSystem(CPage& page, int firstMeasure) : m_page(&page), m_firstMeasure(
 
 CSystem::~CSystem() { ConnectMeasures(false); }
 
-// ---- Measures ------------------------------------------------------------------------------------
+// ---- Measures
+// ------------------------------------------------------------------------------------
 
 CVerticalMeasure& CSystem::AppendMeasure()
 {
@@ -58,7 +59,8 @@ CMeasure* CSystem::FindStaffMeasure(const CTrack* track, int number) const
     return staff ? staff->FindMeasure(number) : nullptr;
 }
 
-// ---- Staves --------------------------------------------------------------------------------------
+// ---- Staves
+// --------------------------------------------------------------------------------------
 
 CStaff* CSystem::FindStaff(const CTrack* track) const
 {
@@ -98,7 +100,8 @@ int CSystem::CountVisibleStaves() const
     return count;
 }
 
-// ---- Positions -----------------------------------------------------------------------------------
+// ---- Positions
+// -----------------------------------------------------------------------------------
 
 CSystem::Extent CSystem::GetMeasureHorzExtent(int number) const
 {
@@ -119,7 +122,8 @@ int CSystem::TickToX(CNotateDC& dc, int tick) const
            LocationToX(dc, GetScore()->GetConductor()->TicksToLocation(tick));
 }
 
-// ---- Moved by the user ---------------------------------------------------------------------------
+// ---- Moved by the user
+// ---------------------------------------------------------------------------
 
 template <class Function>
 void CSystem::ForEachConductorMeasure(Function function) const
@@ -132,17 +136,22 @@ void CSystem::ForEachConductorMeasure(Function function) const
 int CSystem::GetStoredStaffSpan() const
 {
     const CScore& score = *GetScore();
-    return !score.pageView ? 0 : MostFrequentValue(m_firstMeasure, GetLastMeasureNumber(), [&](int n) {
-        return score.GetConductor()->GetConductorMeasure(n)->GetStaffSpan(GetStaffArrangement());
-    });
+    return !score.pageView ? 0
+                           : MostFrequentValue(m_firstMeasure, GetLastMeasureNumber(), [&](int n) {
+                                 return score.GetConductor()->GetConductorMeasure(n)->GetStaffSpan(
+                                     GetStaffArrangement());
+                             });
 }
 
 int CSystem::GetStoredOffset() const
 {
     const CScore& score = *GetScore();
-    return !score.pageView ? 0 : MostFrequentValue(m_firstMeasure, GetLastMeasureNumber(), [&](int n) {
-        return score.GetConductor()->GetConductorMeasure(n)->GetSystemOffset(GetStaffArrangement());
-    });
+    return !score.pageView
+               ? 0
+               : MostFrequentValue(m_firstMeasure, GetLastMeasureNumber(), [&](int n) {
+                     return score.GetConductor()->GetConductorMeasure(n)->GetSystemOffset(
+                         GetStaffArrangement());
+                 });
 }
 
 void CSystem::SetStoredStaffSpan(CUndoManager* undo, int span)
@@ -175,7 +184,8 @@ void CSystem::ResetStoredLayout(CUndoManager* undo)
     SetStoredOffset(undo, 0);
 }
 
-// ---- As a notation object ------------------------------------------------------------------------
+// ---- As a notation object
+// ------------------------------------------------------------------------
 
 CNotation* CSystem::GetParent() const { return m_page; }
 CScore* CSystem::GetScore() const { return m_page->GetScore(); }

@@ -41,8 +41,8 @@ void ShareHeight(CPage& page, int free)
     page.systemExtra = std::min<int>(page.systemExtra, limits.system);
 }
 
-// Brings the staves of a system nearer to each other, as far as they stay clear. Answers how much lower
-// it is now.
+// Brings the staves of a system nearer to each other, as far as they stay clear. Answers how much
+// lower it is now.
 int Compress(CSystem& system, int wanted)
 {
     int spare = 0;
@@ -107,8 +107,10 @@ void JustifyPage(CPage& page, const CPage* before)
     }
     ShareHeight(page, fixed ? 0 : free);
     if (page.isLast) {
-        page.staffExtra = std::min(page.staffExtra, std::max(before ? before->staffExtra : 0, LastStaffExtra));
-        page.systemExtra = std::min(page.systemExtra, std::max(before ? before->systemExtra : 0, LastSystemExtra));
+        page.staffExtra =
+            std::min(page.staffExtra, std::max(before ? before->staffExtra : 0, LastStaffExtra));
+        page.systemExtra =
+            std::min(page.systemExtra, std::max(before ? before->systemExtra : 0, LastSystemExtra));
     }
 
     int moved = 0;
@@ -135,6 +137,7 @@ void PlaceFixedStaves(CSystem& system, const CStaffArrangement& part)
     }
     system.topExtent = reference;
     system.topSkyline = CBlockRegion(0, system.measuresWidth, reference);
-    system.bottomSkyline = CBlockRegion(0, system.measuresWidth, part.GetFixedStaffHeight() - reference);
+    system.bottomSkyline =
+        CBlockRegion(0, system.measuresWidth, part.GetFixedStaffHeight() - reference);
 }
 }

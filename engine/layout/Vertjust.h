@@ -9,10 +9,11 @@ class CSystem;
 
 // From the first staff of one system to the first of the next, at the least.
 int GetSystemDistance(const CSystem& upper, const CSystem& lower);
-// Puts the systems at their places. Free height is spread over all gaps, so that pages end alike; the
-// last page looks as the one before it.
+// Puts the systems at their places. Free height is spread over all gaps, so that pages end alike;
+// the last page looks as the one before it.
 void JustifyPage(CPage& page, const CPage* before);
 
-// For parts whose systems all have one height: puts the staves at the places that the user gave them.
+// For parts whose systems all have one height: puts the staves at the places that the user gave
+// them.
 void PlaceFixedStaves(CSystem& system, const CStaffArrangement& part);
 }

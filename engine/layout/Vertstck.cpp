@@ -18,7 +18,8 @@ namespace {
 constexpr int LayerGap = 28;   // between two layers
 constexpr int ContentGap = 56; // between what belongs to two staves
 
-// ---- What stands in each layer -------------------------------------------------------------------
+// ---- What stands in each layer
+// -------------------------------------------------------------------
 
 void AddObject(const CNotation& object, CNotateDC& dc, CStaff& staff, int layer, int x)
 {
@@ -71,7 +72,8 @@ void AddSystemMarks(CSystem& system, CNotateDC& dc)
     }
 }
 
-// ---- Layers around a staff -----------------------------------------------------------------------
+// ---- Layers around a staff
+// -----------------------------------------------------------------------
 
 // Puts a layer around what is there already; answers how far its line lies from the staff's.
 int StackLayer(CBlockRegion& inner, const CBlockRegion& near, const CBlockRegion& far)
@@ -108,7 +110,10 @@ void StackLayers(CStaff& staff, CNotateDC& dc, int width)
 
 // ---- Staves ------------------------------------------------------------------------------------
 
-int GetLineHeight(const CStaff& staff, CNotateDC& dc) { return staff.GetBottom(dc) - staff.GetTop(); }
+int GetLineHeight(const CStaff& staff, CNotateDC& dc)
+{
+    return staff.GetBottom(dc) - staff.GetTop();
+}
 
 // From top line to top line. The least that is still legible, and what is wanted.
 struct StaffDistance
@@ -151,7 +156,8 @@ int GetClearance(const CBlockRegion& upper, const CBlockRegion& lower)
 void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
 {
     for (const auto& staff : system.GetStaves()) {
-        staff->top = staff->spareAbove = staff->topExtent = staff->bottomExtent = staff->betweenStaffOffset = 0;
+        staff->top = staff->spareAbove = staff->topExtent = staff->bottomExtent =
+            staff->betweenStaffOffset = 0;
         if (staff->IsShown())
             staff->outline = std::make_unique<CStaff::Outline>();
     }
@@ -200,8 +206,8 @@ void CentreBetweenStaves(CSystem& system)
         if (!staff->IsShown() || !staff->outline)
             continue;
         if (upper && !upper->outline->layerBottom[CCell::DynamicsLowest].IsEmpty()) {
-            const int room = staff->top - upper->top -
-                             GetClearance(upper->outline->bottom, staff->outline->top);
+            const int room =
+                staff->top - upper->top - GetClearance(upper->outline->bottom, staff->outline->top);
             upper->betweenStaffOffset = std::max(0, (room - ContentGap) / 2);
         }
         upper = staff.get();

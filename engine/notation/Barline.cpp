@@ -123,7 +123,8 @@ CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
         return {};
 
     const bool atStart = !IsAtMeasureEnd();
-    const int measure = GetMeasureNumber() + (atStart ? 0 : 1);
+    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
+    const int measure = atStart ? (rest ? rest.first : GetMeasureNumber()) : GetMeasureNumber() + 1;
     if (GetSlicePosition() == SliceSystemStart &&
         GetVerticalMeasure().GetConductorMeasure()->IsRepeatStart())
         return {}; // it stands at the repeat sign

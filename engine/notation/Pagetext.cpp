@@ -33,7 +33,8 @@ CEngravePageText* CPageText::GetPageText() const
 int CPageText::GetFontRole() const { return FontPageText; }
 CNotation* CPageText::GetParent() const { return &m_page; }
 
-// ---- The text ------------------------------------------------------------------------------------
+// ---- The text
+// ------------------------------------------------------------------------------------
 namespace {
 
 struct Field
@@ -42,11 +43,14 @@ struct Field
     std::string (*text)(const CPage& page, const CSong& song);
 };
 constexpr Field Fields[] = {
-    { "<page>", [](const CPage& page, const CSong&) { return std::to_string(page.GetPageNumber()); } },
+    { "<page>",
+      [](const CPage& page, const CSong&) { return std::to_string(page.GetPageNumber()); } },
     { "<songtitle>", [](const CPage&, const CSong& song) { return song.GetDisplayTitle(); } },
     { "<filename>", [](const CPage&, const CSong& song) { return song.GetPathName(); } },
     { "<partname>",
-      [](const CPage&, const CSong& song) { return song.GetCurrentStaffArrangement()->GetName(); } },
+      [](const CPage&, const CSong& song) {
+          return song.GetCurrentStaffArrangement()->GetName();
+      } },
     { "<tempo>",
       [](const CPage&, const CSong& song) {
           const CConductor& conductor = *song.GetConductor();
@@ -109,7 +113,8 @@ std::string CPageText::GetShownText() const
     return shown;
 }
 
-// ---- On the page ---------------------------------------------------------------------------------
+// ---- On the page
+// ---------------------------------------------------------------------------------
 
 CRect CPageText::GetRect(CNotateDC& dc, bool) const
 {
@@ -125,17 +130,10 @@ CRect CPageText::GetRect(CNotateDC& dc, bool) const
     const int width = m_page.frame.Width(), height = m_page.frame.Height();
     int x = engrave->GetXOffset();
     switch (engrave->GetJustification()) {
-    case CEngravePageText::AtLeft:
-        x = 0;
-        break;
-    case CEngravePageText::AtRight:
-        x = width - size.cx;
-        break;
-    case CEngravePageText::Centred:
-        x = (width - size.cx) / 2;
-        break;
-    default:
-        x += engrave->IsFromLeft() ? 0 : width;
+    case CEngravePageText::AtLeft: x = 0; break;
+    case CEngravePageText::AtRight: x = width - size.cx; break;
+    case CEngravePageText::Centred: x = (width - size.cx) / 2; break;
+    default: x += engrave->IsFromLeft() ? 0 : width;
     }
     const int y = engrave->GetYOffset() + (engrave->IsFromTop() ? 0 : height);
     return { x, y, x + size.cx, y + size.cy };
@@ -158,7 +156,8 @@ void CPageText::Draw(CNotateDC& dc)
     }
 }
 
-// ---- Edits ---------------------------------------------------------------------------------------
+// ---- Edits
+// ---------------------------------------------------------------------------------------
 
 void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance)
 {

@@ -1,5 +1,5 @@
-// print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t tells
-// how long each step took. For developers.
+// print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t
+// tells how long each step took. For developers.
 #include "engine/engrave/Engsong.h"
 #include "engine/layout/Newpages.h"
 #include "engine/layout/Page.h"
