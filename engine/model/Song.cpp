@@ -46,8 +46,14 @@ CSong::CSong(CSongHost host, CUndoManager* undo, bool defaultFonts) : CSong()
     SetHost(std::move(host), undo);
 }
 
+// The history goes first: it holds objects that belong into this song.
 CSong::~CSong()
 {
+    if (m_undo) {
+        while (m_undo->AbortTransaction()) {
+        }
+        m_undo->ClearHistory();
+    }
     while (m_firstHandle) {
         m_firstHandle->OnSongGoing();
         m_firstHandle->Leave();

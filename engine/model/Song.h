@@ -97,6 +97,7 @@ public:
     CUndoManager* GetUndoManager() const { return m_undoEnabled ? m_undo : nullptr; }
     // Answers the former setting. Turning it off forgets the history.
     bool SetUndoEnabled(bool enabled);
+    // The manager is this song's alone, and outlives it.
     void SetHost(CSongHost host, CUndoManager* undo);
 
     // The name is that of the undo command. Edits with the same value but 0 that follow each other can be

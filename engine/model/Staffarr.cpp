@@ -58,6 +58,7 @@ void CStaffArrangement::CopySettingsFrom(CUndoManager* undo, CStaffArrangement& 
 
 void CStaffArrangement::Delete(CUndoManager* undo)
 {
+    DeleteLayoutItems(undo);
     if (m_list)
         m_list->Remove(undo, this);
     DeleteUndoable(undo);
@@ -567,26 +568,38 @@ void CStaffArrangement::ScaleRoleFonts(CUndoManager* undo, CSongFontManager& fon
 
 // ---- Layout decisions --------------------------------------------------------------------------
 
-void CStaffArrangement::RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey)
+// Every measure that holds an item of this part.
+template <class ConductorAction, class TrackAction>
+void CStaffArrangement::ForEachLayoutItem(ConductorAction withConductor, TrackAction withTrack)
 {
     CSong* const song = GetSong();
     if (!song)
         return;
     CConductor& conductor = *song->GetConductor();
     for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-        if (auto* item = conductor.GetConductorMeasure(i)->GetConductorLayout().Find(this))
-            item->SetKey(undo, newKey);
+        if (conductor.GetConductorMeasure(i)->GetConductorLayout().Find(this))
+            withConductor(*conductor.GetConductorMeasure(i));
     }
-    for (const CStaffDescription* staff : m_staves) {
-        if (staff->IsHidden())
-            continue;
-        const CTrack& track = *staff->GetTrack();
-        for (int i = 0; i < track.GetMeasureCount(); ++i) {
-            const CTrackMeasure* measure = track.FindTrackMeasure(i);
-            if (auto* item = measure ? measure->GetLayout().Find(this) : nullptr)
-                item->SetKey(undo, newKey);
+    for (CTrack* track : song->GetTracks()) {
+        for (int i = 0; i < track->GetMeasureCount(); ++i) {
+            CTrackMeasure* measure = track->FindTrackMeasure(i);
+            if (measure && measure->GetLayout().Find(this))
+                withTrack(*measure);
         }
     }
+}
+
+void CStaffArrangement::RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey)
+{
+    ForEachLayoutItem(
+        [&](CConductorMeasure& m) { m.GetConductorLayout().Find(this)->SetKey(undo, newKey); },
+        [&](CTrackMeasure& m) { m.GetLayout().Find(this)->SetKey(undo, newKey); });
+}
+
+void CStaffArrangement::DeleteLayoutItems(CUndoManager* undo)
+{
+    ForEachLayoutItem([&](CConductorMeasure& m) { m.DeleteLayoutItem(undo, this); },
+                      [&](CTrackMeasure& m) { m.RemoveLayoutItem(undo, this); });
 }
 
 // ---- File --------------------------------------------------------------------------------------

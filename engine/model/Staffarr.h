@@ -205,6 +205,9 @@ private:
     void Set(CUndoManager* undo, T& member, T value); // and lays the score out anew
     void Relayout(CUndoManager* undo);
     void OnStaffChange(); // for the song's host
+    template <class ConductorAction, class TrackAction>
+    void ForEachLayoutItem(ConductorAction withConductor, TrackAction withTrack);
+    void DeleteLayoutItems(CUndoManager* undo);
     CStaffDescription* Step(std::size_t index, int step, bool skipHidden) const;
 
     CListStaffArrangement* m_list = nullptr;

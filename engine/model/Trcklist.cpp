@@ -1,5 +1,8 @@
 #include "engine/model/Trcklist.h"
 
+#include "engine/engrave/Enbeam.h"
+#include "engine/engrave/Enbrackt.h"
+#include "engine/engrave/Enspan.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
 #include "engine/model/Nestedit.h"
@@ -149,10 +152,71 @@ try {
     return nullptr;
 }
 
+namespace {
+
+// A bracket over the deleted track alone goes with it, others end at the track beside it.
+void ReleaseBrackets(CUndoManager* undo, CEngraveBracketList& list, CTrack* track, CTrack* above,
+                     CTrack* below)
+{
+    for (CEngraveBracket* bracket = list.GetFirst(); bracket;) {
+        CEngraveBracket* const next = bracket->GetNext();
+        CTrack* const top = bracket->GetTopTrack() == track ? below : bracket->GetTopTrack();
+        CTrack* const bottom = bracket->GetBottomTrack() == track ? above : bracket->GetBottomTrack();
+        const bool alone = bracket->GetTopTrack() == bracket->GetBottomTrack();
+        if (top != bracket->GetTopTrack() || bottom != bracket->GetBottomTrack()) {
+            if (alone || !top || !bottom)
+                bracket->Delete(undo);
+            else
+                bracket->SetTracks(undo, top, bottom);
+        }
+        bracket = next;
+    }
+}
+
+// What reaches from this measure to a staff of the deleted track.
+void ReleaseMeasure(CUndoManager* undo, CTrackMeasure& measure, const CTrack* track)
+{
+    for (auto* span = measure.GetFirstSpanningEngrave(); span; span = span->GetNext()) {
+        if (span->GetEndTrack() == track)
+            span->SetEndTrack(undo, measure.GetOwningTrack());
+    }
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        for (int voice = 0; voice <= 2; ++voice) {
+            CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
+            auto* beam = record ? record->GetEngraveBeamGroup(nullptr, false) : nullptr;
+            if (beam && (beam->GetFirstChord().track == track || beam->GetSecondChord().track == track))
+                beam->Delete(undo);
+        }
+    }
+}
+
+}
+
+// Nothing in the song may go on naming a track that is no longer in it.
+void CTrackList::ReleaseReferences(CUndoManager* undo, CTrack* track)
+{
+    const std::size_t index = Find(track);
+    CTrack* const above = index > 1 ? (*this)[index - 1] : nullptr; // not the conductor
+    CTrack* const below = GetNextTrack(track);
+    CConductor* const conductor = GetConductor();
+    for (int i = 0; conductor && i < conductor->GetMeasureCount(); ++i) {
+        if (auto* brackets = conductor->GetConductorMeasure(i)->GetBracketList())
+            ReleaseBrackets(undo, *brackets, track, above, below);
+    }
+    for (CTrack* other : *this) {
+        for (int i = 0; other != track && i < other->GetMeasureCount(); ++i) {
+            if (CTrackMeasure* measure = other->FindTrackMeasure(i))
+                ReleaseMeasure(undo, *measure, track);
+        }
+    }
+}
+
 bool CTrackList::DeleteTrack(CUndoManager* undo, CTrack* track)
 try {
     CNestedEdit edit(undo, "Delete Track");
-    ENGINE_ASSERT(Remove(undo, track), "Trcklist");
+    ENGINE_ASSERT(Find(track) != NotFound, "Trcklist");
+    ReleaseReferences(undo, track);
+    Remove(undo, track);
     track->DeleteUndoable(undo);
     if (m_song) {
         m_song->NoteTrackListChanged();

@@ -41,6 +41,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
+    void ReleaseReferences(CUndoManager* undo, CTrack* track);
     std::string NameForCopyOf(const std::string& name) const;
 
     CSong* m_song = nullptr;

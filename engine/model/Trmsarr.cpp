@@ -345,6 +345,7 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
 {
     const std::size_t count = archive.Count(m_slots.size());
     if (archive.IsStoring()) {
+        m_madeForFile.clear();
         for (int i = 0; i < Size(); ++i) {
             if (IsBlank(i))
                 m_madeForFile.push_back(i);

@@ -1,0 +1,290 @@
+#include "engine/model/Branpass.h"
+#include "engine/model/Clipbrd.h"
+#include "engine/model/Conductr.h"
+#include "engine/model/Error.h"
+#include "engine/model/Evntnote.h"
+#include "engine/model/Evntstrm.h"
+#include "engine/model/Songfile.h"
+#include "engine/model/Trcklist.h"
+#include "engine/playback/Pickup.h"
+#include "tests/engine/FullSong.h"
+
+#include <functional>
+#include <random>
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// Edits of every kind, some of which the engine may refuse.
+void EditAtRandom(CSong& song, std::mt19937& random)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    CTrackList& tracks = song.GetTracks();
+    CConductor& conductor = *song.GetConductor();
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    const int number = static_cast<int>(random() % 8);
+    CTrack* const track = tracks[random() % tracks.Size()];
+    const int measure = static_cast<int>(random() % conductor.GetMeasureCount());
+    const std::function<void()> edits[] = {
+        [&] { song.SetTitle(undo, std::string(number * 50, 'x')); },
+        [&] { song.SetMeasureNumbering(undo, number, measure); },
+        [&] { song.SetHideEmptyStaves(undo, number % 2); },
+        [&] { part.SetName(undo, "Part", true); },
+        [&] { part.SetPageUnits(undo, number % 2); },
+        [&] { part.Duplicate(undo, &song.GetStaffArrangements()); },
+        [&] {
+            auto& parts = song.GetStaffArrangements();
+            song.SetCurrentStaffArrangement(undo, parts[random() % parts.Size()]);
+        },
+        [&] {
+            const int last = static_cast<int>(part.GetStaves().Size()) - 1;
+            part.MoveStaffRange(undo, last / 2, last, number % (last + 1));
+        },
+        [&] {
+            if (tracks.Size() < 6)
+                tracks.AddTrack(undo, true, track);
+            song.SyncWithTracks(undo);
+        },
+        [&] {
+            if (tracks.Size() > 2 && !track->IsConductor())
+                tracks.DeleteTrack(undo, track);
+            song.SyncWithTracks(undo);
+        },
+        [&] { track->SetName(undo, "Track " + std::to_string(number)); },
+        [&] { track->SetMidiChannel(undo, number); },
+        [&] { conductor.SetRepeatEnd(measure, number % 2); },
+        [&] {
+            conductor.GetConductorMeasure(measure)->SetLayoutMark(
+                undo, &part, CConductorMeasureLayoutItem::PageBreak, number % 2);
+        },
+        [&] { track->SetKeySignatureForAllMeasures(undo, CKeyDef::FromFifths(number), true, true); },
+        [&] {
+            if (!track->IsConductor())
+                track->GetSlice(measure, CSlice(480 * (number % 4)), undo, true);
+        },
+        [&] { track->GetEventStream()->ShiftEvents(undo, measure * 1920, 480); },
+        [&] { conductor.AppendMeasures(undo, 1); },
+    };
+    edits[random() % std::size(edits)]();
+}
+
+// The saved bytes are the whole state of a song: each undo and redo must bring them back.
+TEST(SongUndo, RestoresEveryByte)
+{
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        CUndoManager undo;
+        auto song = MakeFullSong(&undo);
+        std::vector<Bytes> states{ SongToBytes(*song) };
+        std::size_t now = 0;
+        for (int step = 0; step < 60; ++step) {
+            SCOPED_TRACE(step);
+            if (random() % 3 == 0 && undo.Undo()) {
+                --now;
+            } else if (random() % 3 == 0 && undo.Redo()) {
+                ++now;
+            } else {
+                const std::size_t count = undo.GetCount();
+                const bool redo = undo.GetRedoCandidate();
+                song->BeginTransaction("edit");
+                bool done = true;
+                try {
+                    for (unsigned n = 1 + random() % 4; n; --n)
+                        EditAtRandom(*song, random);
+                } catch (const CNotationException&) {
+                    song->AbortTransaction();
+                    done = false;
+                }
+                done = done && song->CommitTransaction();
+                if (done && (undo.GetCount() != count || redo != (undo.GetRedoCandidate() != nullptr))) {
+                    states.resize(++now);
+                    states.push_back(SongToBytes(*song));
+                }
+            }
+            ASSERT_EQ(SongToBytes(*song), states[now]);
+        }
+        while (undo.Undo()) {
+        }
+        ASSERT_EQ(SongToBytes(*song), states[0]);
+    }
+}
+
+TEST(PlayOrder, FollowsRepeatsAndEndings)
+{
+    struct
+    {
+        std::vector<int> starts, ends;
+        std::vector<std::pair<int, int>> endings; // measure and mask of passes
+        const char* order;
+    } cases[] = {
+        { {}, {}, {}, "0 1 2 3 4 5" },
+        { { 1 }, { 2 }, {}, "0 1 2 1 2 3 4 5" },
+        { {}, { 2 }, {}, "0 1 2 0 1 2 3 4 5" },
+        { { 1 }, { 3 }, { { 3, 1 }, { 4, 2 } }, "0 1 2 3 1 2 4 5" },
+        { { 1 }, { 3 }, { { 3, 3 }, { 4, 4 } }, "0 1 2 3 1 2 3 1 2 4 5" },
+        { {}, { 0 }, { { 0, 1 }, { 1, 2 } }, "0 0 1 2 3 4 5" },
+    };
+    for (auto& c : cases) {
+        CSong song({}, nullptr);
+        CConductor& conductor = *song.GetConductor();
+        conductor.AppendMeasures(nullptr, 6 - conductor.GetMeasureCount());
+        for (int start : c.starts)
+            conductor.SetRepeatStart(start, true);
+        for (auto [measure, passes] : c.endings)
+            conductor.SetEnding(measure, passes, 1, 0);
+        for (int end : c.ends)
+            conductor.SetRepeatEnd(end, true);
+
+        CPlayOrder order = conductor.ListPlayOrder(BranchList::InEffect);
+        order.jumps.push_back({ order.finalTarget, conductor.GetMeasureCount() - 1, 0, 0, {} });
+        std::string played;
+        for (const auto& segment : order.jumps) {
+            for (int i = segment.segmentStart; i <= segment.from; ++i)
+                played += std::to_string(i) + ' ';
+        }
+        played.pop_back();
+        EXPECT_EQ(played, c.order);
+    }
+}
+
+TEST(TrackList, NamesCopies)
+{
+    struct
+    {
+        const char *source, *other, *copy;
+    } cases[] = {
+        { "Piano", "Flute", "Piano Copy 2" },
+        { "Piano", "Piano Copy 2", "Piano Copy 3" },
+        { "Piano Copy 2", "Flute", "Piano Copy 3" },
+        { "Piano Copy", "Flute", "Piano Copy 2" },
+        { "Copy 1", "Flute", "Copy 1 Copy 2" },
+    };
+    for (auto& c : cases) {
+        CSong song({}, nullptr);
+        CTrack* source = song.GetTracks().AddTrack(nullptr);
+        source->SetName(nullptr, c.source);
+        song.GetTracks().AddTrack(nullptr)->SetName(nullptr, c.other);
+        CTrack* copy = song.GetTracks().DuplicateTrack(nullptr, source);
+        ASSERT_TRUE(copy);
+        EXPECT_EQ(copy->GetName(), c.copy);
+        EXPECT_EQ(song.GetTracks().GetNextTrack(source), copy);
+        EXPECT_TRUE(song.GetTracks().AddTrack(nullptr, false)); // never before the conductor
+        EXPECT_TRUE(song.GetConductor());
+    }
+}
+
+TEST(Parts, SaySilentStavesAndKeepNamesApart)
+{
+    auto song = MakeFullSong();
+    CStaffArrangement& part = *song->GetCurrentStaffArrangement();
+    CStaffDescription *flute = part.GetStaves()[1], *piano = part.GetStaves()[2];
+    piano->SetSolo(nullptr, true);
+    EXPECT_TRUE(part.IsStaffSilent(flute));
+    EXPECT_FALSE(part.IsStaffSilent(piano));
+    piano->SetPlayAlong(nullptr, true);
+    EXPECT_TRUE(part.IsStaffSilent(piano));
+
+    part.SetName(nullptr, "Keyboard");
+    CStaffArrangement& other = *song->GetStaffArrangements()[1];
+    other.SetName(nullptr, "", true);
+    EXPECT_EQ(other.GetName(), "Keyboard 1");
+
+    // There and back in another unit, and all is as it was.
+    const CPageSetup page = part.GetPageSetup();
+    part.SetPageUnits(nullptr, !page.inInches);
+    EXPECT_NE(part.GetPageSetup().top, page.top);
+    part.SetPageUnits(nullptr, page.inInches);
+    EXPECT_EQ(part.GetPageSetup(), page);
+}
+
+// Measures as lists of "tick:pitch" of their notes.
+std::string NotesOf(const CTrack& track)
+{
+    std::string text;
+    for (auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); note;
+         note = note->GetNextOf<CEventNoteOn>())
+        text += std::to_string(note->GetTick()) + ':' + std::to_string(note->GetPitch()) + ' ';
+    return text;
+}
+
+struct CopyTest : testing::Test
+{
+    CopyTest() : song({}, &undo)
+    {
+        song.SetUndoEnabled(false);
+        CConductor& conductor = *song.GetConductor();
+        conductor.AppendMeasures(nullptr, 4 - conductor.GetMeasureCount());
+        track = song.GetTracks().AddTrack(nullptr, true, nullptr, false);
+        track->EnsureMeasureCount(nullptr, 4);
+        song.SyncWithTracks(nullptr);
+        for (int i = 0; i < 4; ++i) // a whole note in each measure
+            track->GetSlice(i, CSlice(), nullptr, true)
+                ->AddNewNote(nullptr, CLocation(i + 1), 0, 60 + i, i * 1920, 80, i * 1920 + 1900, 64);
+        song.SetUndoEnabled(true);
+        before = SongToBytes(song);
+    }
+    CUndoManager undo;
+    CSong song;
+    CTrack* track;
+    Bytes before;
+};
+
+TEST_F(CopyTest, ClipboardCutsAndPastes)
+{
+    CClipboard clipboard;
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CClipboard::Range range{ CLocation(1), CLocation(2), false, track, track };
+    EXPECT_FALSE(clipboard.Paste(song, part, range)); // nothing in it
+
+    ASSERT_TRUE(clipboard.CopyRange(song, part, range)) << GetLastWarning().text;
+    EXPECT_EQ(SongToBytes(song), before);
+    EXPECT_EQ(undo.GetCount(), 0u);
+    range.start = CLocation(3);
+    ASSERT_TRUE(clipboard.Paste(song, part, range)) << GetLastWarning().text;
+    EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:61 ");
+    undo.Undo();
+    EXPECT_EQ(SongToBytes(song), before);
+
+    range = { CLocation(0), CLocation(2), false, track, track };
+    ASSERT_TRUE(clipboard.CutRange(song, part, range)) << GetLastWarning().text;
+    EXPECT_EQ(NotesOf(*track), "3840:62 5760:63 ");
+    undo.Undo();
+    EXPECT_EQ(SongToBytes(song), before);
+}
+
+TEST_F(CopyTest, RepeatsAreWrittenOut)
+{
+    song.GetConductor()->SetRepeatEnd(1, true);
+    before = SongToBytes(song);
+    CSong written({}, nullptr);
+    ASSERT_TRUE(written.CopyContentsFrom(song)) << GetLastWarning().text;
+    EXPECT_EQ(SongToBytes(song), before);
+    EXPECT_EQ(written.GetConductor()->GetMeasureCount(), 6);
+    EXPECT_EQ(NotesOf(*written.GetTracks()[1]),
+              "0:60 1920:61 3840:60 5760:61 7680:62 9600:63 ");
+}
+
+TEST(PickupBeats, CountMeasuresBeforeAndAfter)
+{
+    CSong song({}, nullptr);
+    CConductor& conductor = *song.GetConductor();
+    conductor.AppendMeasures(nullptr, 10);
+    CPickupBeatsOptions options;
+    CPickupBeatsOptions::Values values;
+    values.countInMeasures = 2;
+    options.SetOptions(nullptr, values);
+    EXPECT_EQ(options.CountInTicks(conductor, CLocation(5), false), 3840);
+    EXPECT_EQ(options.CountInTicks(conductor, CLocation(5, 480), false), 4320);
+    EXPECT_EQ(options.CountInTicks(conductor, CLocation(0), false), 3840);
+    EXPECT_EQ(options.CountInTicks(conductor, CLocation(5), true), 0);
+    EXPECT_EQ(options.HangoverTicks(conductor, CLocation(3)), 1920);
+    EXPECT_EQ(options.HangoverTicks(conductor, CLocation(3, 480)), 3360);
+}
+
+}
