@@ -93,19 +93,29 @@ void CScore::StartLayout(const CLayoutRequest& request)
     LayOutTo(request.neededMeasure);
 }
 
+// What fails once would fail again at each step: the pages that are ready stay, and no more come.
+void CScore::StepLayout()
+{
+    try {
+        if (!m_layout->Step())
+            m_layout.reset();
+    } catch (...) {
+        DropLayout();
+        throw;
+    }
+}
+
 void CScore::LayOutTo(int measure)
 {
     while (m_layout && GetLaidOutEnd() <= measure)
-        if (!m_layout->Step())
-            m_layout.reset();
+        StepLayout();
 }
 
 bool CScore::ContinueLayout(int milliseconds)
 {
     const auto start = Milliseconds();
     while (m_layout) {
-        if (!m_layout->Step())
-            m_layout.reset();
+        StepLayout();
         if (MillisecondsSince(start) >= milliseconds)
             break;
     }

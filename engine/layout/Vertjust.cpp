@@ -85,7 +85,7 @@ int GetSystemDistance(const CSystem& upper, const CSystem& lower)
     const auto sizes = part.GetStaffSizes();
     CBlockRegion top = lower.topSkyline;
     top.Shift(lower.rect.left - upper.rect.left);
-    return std::max(GetClearance(upper.bottomSkyline, top) + sizes.system,
+    return std::max(GetClearance(upper.bottomSkyline, top) + sizes.staff + sizes.system,
                     upper.staffSpan + 7 * sizes.staff + sizes.system);
 }
 

@@ -186,6 +186,7 @@ private:
     friend class CNotationPtr;
     void OnSongGoing() override { Clear(); }
     void Clear();      // no pages, no measures
+    void StepLayout();
     void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
