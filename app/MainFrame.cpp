@@ -9,9 +9,12 @@
 #include "view/BVView.h"
 
 #include <QApplication>
+#include <QFileInfo>
+#include <QLabel>
 #include <QMdiArea>
 #include <QMenu>
 #include <QMenuBar>
+#include <QVBoxLayout>
 
 COMMAND_TABLE(CMainFrame, CMDIFrameWnd) = {
     { 40016, &CMainFrame::MDINext, &CMainFrame::OnUpdateNeedsChild },
@@ -34,6 +37,7 @@ bool CMainFrame::OnCreate()
     SetStatusBar(bar);
     bar->SetPrompt(GetMessageString(IdleMessage));
     bar->setVisible(Setting::StatusBar);
+    CreateStartPage();
     resize(1100, 800);
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
     OnActivateChild(nullptr);
@@ -110,6 +114,45 @@ void CMainFrame::ShowLastWarning(unsigned text)
     }
     GetStatusBar()->SetText(warning.IsSomething() && !warning.text.empty() ? warning.text
                                                                            : LoadString(text));
+}
+
+// -- Start page -------------------------------------------------------------------------------
+
+// Its links are numbers of commands.
+void CMainFrame::CreateStartPage()
+{
+    QMdiArea* client = GetClient();
+    client->setBackground(QColor(0xf4, 0xf3, 0xf0));
+    m_startPage = new QLabel;
+    m_startPage->setTextFormat(Qt::RichText);
+    QObject::connect(m_startPage, &QLabel::linkActivated, this,
+                     [this](const QString& link) { PostCommand(link.toUInt()); });
+    (new QVBoxLayout(client))->addWidget(m_startPage, 0, Qt::AlignCenter);
+}
+
+void CMainFrame::ShowStartPage(bool show)
+{
+    m_startPage->setVisible(show);
+    if (!show)
+        return;
+    const auto link = [](unsigned command, const QString& text) {
+        return QString("<a style='color:#1f5f99' href='%1'>%2</a>").arg(command).arg(text);
+    };
+    QString text = "<h1>Brevanto Solvio</h1><p>" + link(57601, "Open a song or a MIDI file") +
+                   ", or drop one here.</p>";
+    QString recent;
+    for (unsigned id = CWinApp::FirstRecentFile; id < CWinApp::FirstRecentFile + 9; ++id) {
+        const CCmdUI ui = QueryCommand(id);
+        if (!ui.text || ui.text->empty() || ui.enabled == false)
+            continue;
+        const QString path = QString::fromStdString(*ui.text).section(' ', 1).replace("&&", "&");
+        const QFileInfo file(path);
+        recent += "<p>" + link(id, file.fileName().toHtmlEscaped()) +
+                  " &nbsp;<span style='color:#777'>" + file.path().toHtmlEscaped() + "</span></p>";
+    }
+    if (!recent.isEmpty())
+        text += "<h3>Opened lately</h3>" + recent;
+    m_startPage->setText(text);
 }
 
 // -- Quick commands ---------------------------------------------------------------------------
@@ -218,6 +261,7 @@ bool CMainFrame::HideWhatNobodyAnswers(QMenu& menu)
 void CMainFrame::OnActivateChild(CMDIChildWnd* child)
 {
     CMDIFrameWnd::OnActivateChild(child);
+    ShowStartPage(!child);
     for (QAction* action : menuBar()->actions())
         action->setVisible(HideWhatNobodyAnswers(*action->menu()));
 }

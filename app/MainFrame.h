@@ -4,6 +4,7 @@
 
 class CBVDoc;
 class CBVView;
+class QLabel;
 
 // Messages that other threads and other windows post to the main frame.
 enum MainFrameMessage {
@@ -44,6 +45,8 @@ public:
 
 private:
     bool AddQuickCommandLetter(char32_t letter);
+    void CreateStartPage();
+    void ShowStartPage(bool show);
     void SetTypedLetters(const std::string& letters);
     bool HideWhatNobodyAnswers(QMenu& menu);
     void OnToggleStatusBar();
@@ -55,7 +58,8 @@ private:
     void OnUpdateKaraokeLineBreaks(CCmdUI& ui);
     void OnUpdatePane(CCmdUI& ui);
 
-    std::string m_typedLetters; // of a quick command, as "qpv"
+    QLabel* m_startPage = nullptr; // while no song is open
+    std::string m_typedLetters;    // of a quick command, as "qpv"
     bool m_karaokeLineBreaks;
     bool m_fontWarningShown = false;
 };

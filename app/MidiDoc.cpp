@@ -48,18 +48,13 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     NE::CSong& song = *GetSong();
     if (!file.empty() &&
         !NE::ImportMidiFile(file, song, GetApp()->GetCurrentMidiDeviceConfig(), isKaraoke)) {
-        ReportOpenError(false);
-        if (IsWebPage(file)) {
-            DownloadedFileErrorShown = true;
-            AfxMessageBox("File " + path +
-                          " is a web page, not a MIDI file, perhaps because of access "
-                          "restrictions at the web site that it comes from.");
-        }
+        DownloadedFileErrorShown = IsWebPage(file);
+        ReportOpenError(path, false, DownloadedFileErrorShown);
         return false;
     }
     ShowStatus("Transcribing MIDI file . . .");
     if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions())) {
-        ReportOpenError(true);
+        ReportOpenError(path, true);
         return false;
     }
     SetPathName(path);
@@ -104,7 +99,7 @@ void CMidiDoc::AddPageTexts()
     NE::AddDefaultPageTexts(*GetSong());
 }
 
-void CMidiDoc::ReportOpenError(bool transcribing) const
+void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool isWebPage) const
 {
     NE::CWarning warning = NE::GetLastWarning();
     std::string text = warning.text;
@@ -114,6 +109,12 @@ void CMidiDoc::ReportOpenError(bool transcribing) const
     if (warning.IsSomething())
         text += " (error " + std::to_string(warning.number) + ")";
     ShowStatus(text);
+    if (isWebPage)
+        AfxMessageBox("File " + path +
+                      " is a web page, not a MIDI file, perhaps because of access "
+                      "restrictions at the web site that it comes from.");
+    else
+        AfxMessageBox("File " + path + " cannot be opened.\n\n" + text);
 }
 
 void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)

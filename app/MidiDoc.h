@@ -16,7 +16,7 @@ public:
 private:
     void ApplyImportDefaults();
     void AddPageTexts();
-    void ReportOpenError(bool transcribing) const;
+    void ReportOpenError(const std::string& path, bool transcribing, bool isWebPage = false) const;
 
     std::string m_midiPath;
 };

@@ -212,7 +212,8 @@ void CBVView::SetZoom(int percent, QPoint around)
         return;
     const int centre = GetCentreMeasure();
     const CPoint kept = ToPage(around);
-    m_zoomPercent = std::clamp(percent, 10, 1000);
+    // In and out again comes back to full size.
+    m_zoomPercent = std::abs(percent - 100) < 2 ? 100 : std::clamp(percent, 10, 1000);
     if (m_pageView) {
         UpdateScrollBars();
         const auto dc = CreateNotateDC(nullptr);

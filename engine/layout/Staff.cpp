@@ -155,7 +155,8 @@ bool CStaff::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 // The name stands before its staves, in the middle of their height and of the room for names.
 void CStaff::Draw(CNotateDC& dc)
 {
-    if (m_system.names == CSystem::NoNames || IsConductor() || !GetSong())
+    if (m_system.namesIndent == m_system.bracketIndent || m_system.names == CSystem::NoNames ||
+        IsConductor() || !GetSong())
         return;
     const CStaffLabel label = GetStaffLabel(*this, m_system.names == CSystem::FullNames);
     if (label.text.empty())

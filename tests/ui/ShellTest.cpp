@@ -66,7 +66,7 @@ TEST_F(Shell, DamagedFilesGiveOneMessageAndNoWindow)
         const char *name, *content, *message, *status;
     } cases[] = {
         { "a.qsf", "not a song", "could not be read according to the expected format", "Ready" },
-        { "b.mid", "not a song", "", "missing MThd" },
+        { "b.mid", "not a song", "cannot be opened", "missing MThd" },
         { "c.mid", "<!doctype html><html>", "web page", "missing MThd" },
         { "d.mid", nullptr, "cannot be found", "Ready" },
     };
