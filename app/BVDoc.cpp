@@ -4,6 +4,7 @@
 #include "app/BVDocManager.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
+#include "engine/engrave/Ennote.h"
 #include "engine/layout/Newpages.h"
 #include "engine/layout/Songfont.h"
 #include "engine/model/Conductr.h"
@@ -246,6 +247,26 @@ bool CBVDoc::DoFileSave()
     return CDocument::DoFileSave();
 }
 
+// Every note sounds exactly when and as long as it is written, but for grace notes.
+static void PlayAsWritten(NE::CSong& song)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    const NE::CConductor& conductor = *song.GetConductor();
+    const NE::CLocation end(conductor.GetMeasureCount());
+    for (NE::CTrack* track = song.GetTracks().GetFirstTrack(); track;
+         track = song.GetTracks().GetNextTrack(track)) {
+        for (NE::CEngraveNote* note : track->CollectNotesInRange(NE::CLocation(), end)) {
+            const int length = note->GetNotatedDurationTicks(false);
+            const NE::CLocation start = note->GetFirstPieceOfEvent()->GetLocation();
+            if (length <= 0 || start.slice.offset != 0)
+                continue;
+            const int attack = conductor.LocationToTicks(start);
+            note->SetAttackTick(undo, attack);
+            note->SetReleaseTick(undo, attack + length);
+        }
+    }
+}
+
 bool CBVDoc::OnSaveDocument(const std::string& path)
 {
     CSaveOptions options =
@@ -254,17 +275,17 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     ShowStatus(isExport ? "Saving song as MIDI file . . ." : "Saving song as Note file . . .");
 
     // What is changed only for the file is taken back afterwards, whatever happens.
-    CBVView* view = options.quantize && m_song->GetUndoManager() ? GetFirstScoreView() : nullptr;
+    const bool quantize = options.quantize && isExport && m_song->GetUndoManager();
     bool modified = m_song->IsModified();
     bool modifiedSinceAutoSave = m_song->IsModifiedSinceAutoSave();
-    if (view) {
+    if (quantize) {
         m_song->BeginTransaction("Prepare for File Save");
-        view->SetPerformedTimesFromNotation();
+        PlayAsWritten(*m_song);
     }
     std::string error;
     bool saved = isExport ? SaveAsMidiFile(path, options.writeRepeats, error)
                           : NE::SaveSongFile(*m_song, path, error);
-    if (view)
+    if (quantize)
         m_song->AbortTransaction();
     m_song->SetModified(modified);
     m_song->SetModifiedSinceAutoSave(modifiedSinceAutoSave);

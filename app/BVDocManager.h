@@ -19,6 +19,7 @@ public:
                           CDocTemplate* kind) override;
     // What was ticked in the last save dialog, for the one save that follows it.
     CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
+    void SetSaveOptions(const CSaveOptions& options) { m_saveOptions = options; }
     // Where the next dialog opens.
     void SetNextFolder(const std::string& folder) { m_folder = folder; }
 

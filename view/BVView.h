@@ -62,8 +62,6 @@ public:
     void StopRepagination();
     // After each edit, when OnUpdate has been called.
     void OnSongChanged(NE::CSong&) {}
-    // Inside the transaction that a save opens: notes sound as they are written.
-    void SetPerformedTimesFromNotation() {}
 
 protected:
     bool OnKeyDown(const CKeyMessage& message) override;

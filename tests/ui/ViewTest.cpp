@@ -1,10 +1,20 @@
 #include "tests/engine/Performance.h"
 #include "tests/ui/Shell.h"
 
+#include "app/BVDocManager.h"
+#include "engine/engrave/Ennote.h"
 #include "engine/layout/Page.h"
+#include "engine/model/Track.h"
+#include "engine/model/Trcklist.h"
+#include "platform/ui/Dialog.h"
 
+#include <QMouseEvent>
+#include <QPageSetupDialog>
+#include <QRadioButton>
 #include <QScrollBar>
 #include <QTest>
+#include <QTimer>
+#include <QWheelEvent>
 
 #include <random>
 
@@ -18,7 +28,8 @@ protected:
     {
         std::string right, left;
         for (int beat = 0; beat < measures * 4; ++beat) {
-            const std::string time = std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 470);
+            const std::string time =
+                std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 470);
             right += std::to_string(72 + beat * 5 % 12) + '@' + time + ' ';
             left += std::to_string(48 + beat * 7 % 12) + '@' + time + ' ';
         }
@@ -33,6 +44,25 @@ protected:
         return song ? song->GetFirstScoreView() : nullptr;
     }
     static int PageOf(const CBVView* view) { return view->GetPageAndLayoutState().page; }
+    static void Finish(CBVView* view)
+    {
+        while (view->CatchUpOnLayout()) {
+        }
+    }
+    // Runs a command whose dialog is answered by the function.
+    template <class Dialog, class Answer>
+    static void Answered(CBVView* view, unsigned command, Answer answer)
+    {
+        bool shown = false;
+        QTimer::singleShot(0, [&] {
+            auto* dialog = dynamic_cast<Dialog*>(QApplication::activeModalWidget());
+            shown = dialog;
+            if (dialog)
+                answer(*dialog);
+        });
+        view->SendCommand(command);
+        EXPECT_TRUE(shown) << command;
+    }
 };
 
 TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
@@ -65,7 +95,146 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
     EXPECT_FALSE(view->QueryCommand(32773).check.value());
     view->SendCommand(32773);
     EXPECT_TRUE(view->QueryCommand(32773).check.value());
-    EXPECT_GT(view->verticalScrollBar()->maximum(), 0) << "a sheet at this size is higher than the window";
+    EXPECT_GT(view->verticalScrollBar()->maximum(), 0)
+        << "a sheet at this size is higher than the window";
+}
+
+TEST_F(ScoreView, ScrollsToTheSamePictureThatItPaintsAnew)
+{
+    app->GetMainFrame()->resize(700, 500);
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 100));
+    ASSERT_TRUE(view);
+    view->SendCommand(32773); // page view
+    view->SendCommand(32778); // larger than the window, both ways
+    std::mt19937 random(3);
+    for (int i = 0; i < 20; ++i) {
+        QScrollBar* bar = i % 3 ? view->verticalScrollBar() : view->horizontalScrollBar();
+        const int step = i % 5 ? 90 : 2000;
+        bar->setValue(bar->value() + static_cast<int>(random() % (2 * step)) - step);
+        const QImage scrolled = view->viewport()->grab().toImage();
+        view->InvalidateScore();
+        ASSERT_EQ(scrolled, view->viewport()->grab().toImage()) << i;
+    }
+}
+
+TEST_F(ScoreView, KeepsWhatIsUnderTheMouseWhenItZooms)
+{
+    app->GetMainFrame()->resize(700, 500);
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 100));
+    ASSERT_TRUE(view);
+    view->SendCommand(32773);
+    Finish(view);
+    view->SendCommand(32778);
+    view->verticalScrollBar()->setValue(300);
+    const QPoint mouse(260, 200);
+    const auto place = [&] {
+        QMouseEvent move(QEvent::MouseMove, mouse, view->viewport()->mapToGlobal(mouse),
+                         Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+        QApplication::sendEvent(view->viewport(), &move);
+        return view->GetPositionTexts().position;
+    };
+    const auto wheel = [&](int delta) {
+        QWheelEvent turn(mouse, view->viewport()->mapToGlobal(mouse), {}, { 0, delta },
+                         Qt::NoButton, Qt::ControlModifier, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(view->viewport(), &turn);
+    };
+    const std::string before = place();
+    EXPECT_NE(before, "");
+    for (int delta : { 120, 120, -120 }) {
+        wheel(delta);
+        EXPECT_EQ(place(), before);
+    }
+}
+
+TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
+{
+    app->GetMainFrame()->resize(1000, 700);
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 100));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    const auto pages = [&] {
+        Finish(view);
+        return view->GetPageAndLayoutState().count;
+    };
+    view->SendCommand(32773);
+    const int upright = pages();
+    const auto margins = song.GetCurrentStaffArrangement()->GetPageSetup();
+
+    Answered<QPageSetupDialog>(view, 57605, [](QPageSetupDialog& dialog) {
+        for (auto* button : dialog.findChildren<QRadioButton*>()) {
+            if (button->text() == "Landscape")
+                button->click();
+        }
+        dialog.accept();
+    });
+    EXPECT_GT(view->GetScore()->extentX, view->GetScore()->extentY);
+    EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup(), margins);
+    EXPECT_TRUE(view->GetSongDocument()->IsModified());
+    EXPECT_NE(pages(), 0);
+    view->SendCommand(35100);
+    EXPECT_LT(view->GetScore()->extentX, view->GetScore()->extentY);
+    EXPECT_EQ(pages(), upright);
+
+    // The numbers may come in either order.
+    Answered<CDialog>(view, 35364, [](CDialog& dialog) {
+        dialog.SetNumber(1, 30);
+        dialog.SetNumber(2, 21);
+        dialog.OnOK();
+    });
+    EXPECT_EQ(pages(), 1);
+    EXPECT_EQ(view->GetCurrentPage()->GetFirstMeasureNumber(), 20);
+    EXPECT_EQ(view->GetCurrentPage()->GetLastMeasureNumber(), 29);
+    EXPECT_NE(view->QueryCommand(35364).text->find("21 to 30 of 100"), std::string::npos);
+    view->SendCommand(35100);
+    EXPECT_EQ(pages(), upright);
+}
+
+TEST_F(ScoreView, TypedLettersRunCommands)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 4));
+    ASSERT_TRUE(view);
+    view->setFocus();
+    struct
+    {
+        const char* keys;
+        bool pageView;
+    } cases[] = {
+        { "qpv", true }, { "qwv", false }, { "qxpv", false }, { "qpqpv", true }, { "pv", true }
+    };
+    for (const auto& c : cases) {
+        QTest::keyClicks(view, c.keys);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(view->QueryCommand(32773).check == 1, c.pageView) << c.keys;
+    }
+}
+
+TEST_F(ScoreView, SavesMidiFilesAsPlayedOrAsWritten)
+{
+    const auto file = Performance({ "60@7-455 62@491-930 64@968-1915" }).File();
+    WriteFile(Path("tune.mid"), file.data(), file.size());
+    CBVDoc* song = Open(Path("tune.mid"));
+    ASSERT_TRUE(song);
+    const auto save = [&](const char* name, bool quantize) {
+        static_cast<CBVDocManager*>(app->GetDocManager())->SetSaveOptions({ .quantize = quantize });
+        EXPECT_TRUE(song->OnSaveDocument(Path(name)));
+        CBVDoc* saved = Open(Path(name));
+        std::string times;
+        if (saved) {
+            for (auto* note : saved->GetSong()->GetTracks().GetLastTrack()->CollectNotesInRange(
+                     NE::CLocation(0), NE::CLocation(1)))
+                times += std::to_string(note->GetAttackTick()) + '-' +
+                         std::to_string(note->GetReleaseTick()) + ' ';
+        }
+        return times;
+    };
+    EXPECT_EQ(save("played.mid", false), "7-455 491-930 968-1915 ");
+    EXPECT_EQ(save("written.mid", true), "0-480 480-960 960-1920 ");
+    EXPECT_EQ(save("again.mid", false), "7-455 491-930 968-1915 ") << "the song itself stays";
+    EXPECT_FALSE(song->IsModified());
 }
 
 TEST_F(ScoreView, PrintsAndTellsTheTruthAboutIt)
@@ -88,7 +257,8 @@ TEST_F(ScoreView, PrintsAndTellsTheTruthAboutIt)
     EXPECT_FALSE(print(Write("bad.mid", "not music"), "PDF", Path("bad.pdf")));
     EXPECT_FALSE(print(Path("missing.qsf"), "PDF", Path("bad.pdf")));
     const std::string said = testing::internal::GetCapturedStderr();
-    for (const char* reason : { "cannot be written", "no printer named", "missing MThd", "cannot be found" })
+    for (const char* reason :
+         { "cannot be written", "no printer named", "missing MThd", "cannot be found" })
         EXPECT_NE(said.find(reason), std::string::npos) << said;
 }
 
@@ -96,9 +266,11 @@ TEST_F(ScoreView, PrintsAndTellsTheTruthAboutIt)
 TEST_F(ScoreView, SurvivesAnythingDuringLayout)
 {
     app->GetMainFrame()->show();
-    const std::string tunes[] = { WriteTune("a.mid", 400), WriteTune("b.mid", 150), WriteTune("c.mid", 3) };
+    const std::string tunes[] = { WriteTune("a.mid", 400), WriteTune("b.mid", 150),
+                                  WriteTune("c.mid", 3) };
     std::mt19937 random(5);
-    const unsigned commands[] = { 33049, 33050, 34750, 32833, 32773, 32774, 32778, 32779, 33876, 35100, 35200 };
+    const unsigned commands[] = { 33049, 33050, 34750, 32833, 32773, 32774,
+                                  32778, 32779, 33876, 35100, 35200 };
     for (int step = 0; step < 300; ++step) {
         CBVView* view = app->GetActiveScoreView();
         switch (random() % 8) {
