@@ -170,11 +170,14 @@ void RemoveShortTiedTails(CUndoManager* undo, const CTrackMeasure& measure,
         const CLocation here = slice->GetLocation();
         CLocation latest = here;
         latest.AddUnits(Quarter, measure.GetMeter());
-        for (CEngraveNote* tail : NotesOf(*slice)) {
-            if (!tail->IsAttack() && !tail->GetNextPiece() && tail->HasNotatedEnd()
-                && tail->GetNotatedEnd() <= latest && !AnyEarlierNoteEndsBefore(*tail))
-                tail->GetPreviousPiece()->SetNotatedEnd(undo, here, false, sounding);
-        }
+        // All are chosen before the first is cut: a chord keeps together.
+        std::vector<CEngraveNote*> tails = NotesOf(*slice);
+        std::erase_if(tails, [&](const CEngraveNote* note) {
+            return note->IsAttack() || note->GetNextPiece() || !note->HasNotatedEnd()
+                   || note->GetNotatedEnd() > latest || AnyEarlierNoteEndsBefore(*note);
+        });
+        for (CEngraveNote* tail : tails)
+            tail->GetPreviousPiece()->SetNotatedEnd(undo, here, false, sounding);
     }
 }
 
