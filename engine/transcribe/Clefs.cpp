@@ -5,25 +5,33 @@
 #include "engine/model/Trmsslic.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace NE {
 
 namespace {
 
-constexpr int MiddleC = 60;
-constexpr int LowestOnTreble = 54; // beyond these, ledger lines call for the other clef
-constexpr int HighestOnBass = 68;
-constexpr int Inertia = 5; // the last clef stays unless there is a reason
+// What a change of clef costs the reader, counted like ledger lines.
+constexpr int ChangeCost = 10;
 
-struct MeasureRange
+// Squared: one or two lines are read at a glance, four or five are not.
+int GetLedgerLineCost(int semitonesBeyondStaff)
 {
-    int balance = 0;     // above middle C or below
-    int low = 0, high = 0;
+    const int lines = std::max(semitonesBeyondStaff + 1, 0) * 2 / 7;
+    return lines * lines;
+}
+
+struct ReadingCost
+{
+    int treble = 0, bass = 0;
 };
 
-MeasureRange GetRange(const CTrackMeasure* measure)
+// How hard the measure reads under each clef, on average of its chords.
+ReadingCost GetReadingCost(const CTrackMeasure* measure)
 {
-    MeasureRange range;
+    constexpr int E4 = 64, F5 = 77, G2 = 43, A3 = 57; // the outer lines of the staff
+    ReadingCost cost;
+    int chords = 0;
     for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice; slice = slice->GetNext()) {
         const CEngraveNote* top = slice->GetFirstNote();
         if (!top)
@@ -31,21 +39,45 @@ MeasureRange GetRange(const CTrackMeasure* measure)
         const CEngraveNote* bottom = top;
         while (bottom->GetNextInSlice())
             bottom = bottom->GetNextInSlice();
-        const int t = top->GetPitch();
-        const int b = bottom->GetPitch();
-        range.balance += std::max(t - MiddleC, 0) + std::min(b - MiddleC, 0);
-        if (b < LowestOnTreble)
-            range.low = std::max(range.low, MiddleC - b);
-        if (t > HighestOnBass)
-            range.high = std::max(range.high, t - MiddleC);
+        const int high = top->GetPitch();
+        const int low = bottom->GetPitch();
+        cost.treble += GetLedgerLineCost(high - F5) + GetLedgerLineCost(E4 - low);
+        cost.bass += GetLedgerLineCost(high - A3) + GetLedgerLineCost(G2 - low);
+        ++chords;
     }
-    return range;
+    if (chords) {
+        cost.treble /= chords;
+        cost.bass /= chords;
+    }
+    return cost;
+}
+
+// The clef of each measure, so that ledger lines and changes together are fewest.
+std::vector<ClefCode> ChooseClefs(const CTrack& track)
+{
+    const int count = track.GetMeasureCount();
+    std::vector<ReadingCost> change(count); // 1 where the best way to this clef comes from the other
+    ReadingCost total;
+    for (int i = 0; i < count; ++i) {
+        const ReadingCost cost = GetReadingCost(track.FindTrackMeasure(i));
+        const ReadingCost before = total;
+        change[i] = { i && before.bass + ChangeCost < before.treble,
+                      i && before.treble + ChangeCost < before.bass };
+        total.treble = cost.treble + (change[i].treble ? before.bass + ChangeCost : before.treble);
+        total.bass = cost.bass + (change[i].bass ? before.treble + ChangeCost : before.bass);
+    }
+    std::vector<ClefCode> clefs(count);
+    bool treble = total.treble <= total.bass;
+    for (int i = count - 1; i >= 0; --i) {
+        clefs[i] = treble ? ClefTreble : ClefBass;
+        if (treble ? change[i].treble : change[i].bass)
+            treble = !treble;
+    }
+    return clefs;
 }
 
 }
 
-// Each measure that reaches far up or down decides the clef, for itself and for the measures before it
-// that do not. What is left at the end goes by where most of the notes lie.
 void TranscribeClefs(CUndoManager* undo, CTrack& track)
 {
     const int count = track.GetMeasureCount();
@@ -55,19 +87,11 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
         track.SetClefForMeasures(undo, 0, count - 1, ClefPercussion);
         return;
     }
-    int balance = 0;
-    int first = 0;
-    for (int i = 0; i < count; ++i) {
-        const MeasureRange range = GetRange(track.FindTrackMeasure(i));
-        if (range.low == 0 && range.high == 0)
-            balance += range.balance;
-        const bool decided = range.low != range.high;
-        if (!decided && i < count - 1)
-            continue;
-        const bool treble = decided ? range.high > range.low : balance >= 0;
-        track.SetClefForMeasures(undo, first, i, treble ? ClefTreble : ClefBass);
-        balance = treble ? Inertia : -Inertia;
-        first = i + 1;
+    const std::vector<ClefCode> clefs = ChooseClefs(track);
+    for (int first = 0, end = 0; first < count; first = end) {
+        while (end < count && clefs[end] == clefs[first])
+            ++end;
+        track.SetClefForMeasures(undo, first, end - 1, clefs[first]);
     }
 }
 

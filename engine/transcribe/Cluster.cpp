@@ -7,6 +7,7 @@
 #include "engine/model/Evntnote.h"
 #include "engine/model/Evntstrm.h"
 #include "engine/model/Track.h"
+#include "engine/transcribe/Spreadch.h"
 
 #include <algorithm>
 
@@ -50,10 +51,13 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
     m_clusters.clear();
     CTempoContext attacks(&m_conductor);
     CTempoContext releases(&m_conductor);
+    const auto spreadChords = FindSpreadChords(track);
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); event;
          event = event->GetNextOf<CEventNoteOn>()) {
-        const int start = attacks.TicksToMilliseconds(event->GetTick());
-        m_notes.push_back({ event, start, releases.TicksToMilliseconds(event->GetEndTime()) });
+        const auto chord = spreadChords.find(event);
+        const int tick = chord == spreadChords.end() ? event->GetTick() : chord->second;
+        m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick),
+                            releases.TicksToMilliseconds(event->GetEndTime()) });
     }
 }
 
@@ -130,7 +134,7 @@ void CNoteClusterArray::SetClusterTimes()
     for (CNoteCluster& cluster : m_clusters) {
         std::int64_t sum = 0;
         for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i)
-            sum += m_notes[i].event->GetTick();
+            sum += m_notes[i].tick;
         previous = std::max(static_cast<int>(sum / cluster.noteCount), previous + ClosestClusters);
         cluster.time = RoundClusterTime(previous);
     }

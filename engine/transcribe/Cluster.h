@@ -57,6 +57,7 @@ private:
     struct Note
     {
         CEventNoteOn* event; // null once it was merged into another note of the same pitch
+        int tick;            // of the whole chord when it is rolled
         int start, end;      // milliseconds
     };
 

@@ -88,6 +88,32 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
     EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
 }
 
+TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
+{
+    Transcription music(Performance({ "58@0-480 62@0-480 55@240-720 60@480-960 63@480-960 55@720-960" }, 2, 4));
+    EXPECT_EQ(music.Measure(0), "8 B3 D4 v[, 8 G3 v], 8 C4 E4 v[, 8 G3 v]");
+}
+
+TEST(Transcription, RolledChordsStandOnTheirBeat)
+{
+    // Both hands roll one chord upwards, which is complete on the third beat.
+    const char* left = "48@0-900 48@900-1900 55@915-1900";
+    const char* right = "72@0-900 64@930-1900 72@945-1900 76@960-1900";
+    Transcription upper(Performance({ left, right }));
+    EXPECT_EQ(upper.Measure(0), "2 C5 v, 2 E4 C5 E5 ^");
+    Transcription lower(Performance({ right, left }));
+    EXPECT_EQ(lower.Measure(0), "2 C3 ^, 2 C3 G3 v");
+}
+
+TEST(Transcription, ClefsStayForAMeasureThatReadsWellEnough)
+{
+    Transcription music(Performance({ "45@0-1920 64@1920-3840 45@3840-5760 76@5760-7680 45@7680-9600" }));
+    const CTrack& track = *music.song.GetTracks().GetLastTrack();
+    const ClefCode clefs[] = { ClefBass, ClefBass, ClefBass, ClefTreble, ClefBass };
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(track.GetMeasureStart(i).clef, clefs[i]) << i;
+}
+
 TEST(Transcription, ClefsAndKeysFollowTheMusic)
 {
     Transcription low(Performance({ "40@0-960 43@960-1920" }));
