@@ -7,6 +7,7 @@
 
 COMMAND_TABLE(CChildFrame, CMDIChildWnd) = {
     { 40015, &CChildFrame::OnCloseWindow },
+    { 42709, &CChildFrame::OnCloseWindow },
 };
 
 bool CChildFrame::OnClose()

@@ -13,8 +13,8 @@
 CCustomStatusBar::CCustomStatusBar()
 {
     AddPane(TypedLetters, 4);
-    AddPane(TrackName, 12);
-    AddPane(Position, 8);
+    AddPane(TrackName, 16);
+    AddPane(Position, 11);
     AddPane(PreviousPage, 2);
     AddPane(NextPage, 2);
     AddPane(Page, 19);

@@ -12,6 +12,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QMenu>
 #include <QMenuBar>
 #include <QVBoxLayout>
@@ -211,13 +212,21 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 
 // -- Menus and bars ---------------------------------------------------------------------------
 
+static const char AddedItem[] = "added";
+
+// Menus that change end with what the program adds each time they open.
+static void RemoveAddedItems(QMenu& menu)
+{
+    for (QAction* action : menu.actions()) {
+        if (action->property(AddedItem).toBool())
+            delete action;
+    }
+}
+
 // The Edit menu lists what can be undone and redone, newest first.
 static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* undo)
 {
-    for (QAction* action : menu.actions()) {
-        if (action->property("undo").toBool())
-            delete action;
-    }
+    RemoveAddedItems(menu);
     auto add = [&](unsigned id, std::string text) {
         for (std::size_t at = 0; (at = text.find('&', at)) != text.npos; at += 2)
             text.insert(at, 1, '&');
@@ -225,7 +234,7 @@ static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* un
         if (id % 100 == 0 && undo)
             text += id == 35100 ? "\tCtrl + Z" : "\tCtrl + Y";
         QAction* action = frame.NewAction(id, text, &menu);
-        action->setProperty("undo", true);
+        action->setProperty(AddedItem, true);
         menu.addAction(action);
     };
     unsigned count = 0;
@@ -235,11 +244,30 @@ static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* un
     if (!count)
         add(35100, "(No transactions ready to be undone)");
     if (undo && undo->GetRedoCandidate())
-        menu.addSeparator()->setProperty("undo", true);
+        menu.addSeparator()->setProperty(AddedItem, true);
     count = 0;
     for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetRedoCandidate(count));
          ++count)
         add(35200 + count, "Redo " + edit->GetDescription());
+}
+
+// The Window menu lists the songs that are open.
+static void BuildWindowList(QMdiArea& client, QMenu& menu)
+{
+    RemoveAddedItems(menu);
+    menu.addSeparator()->setProperty(AddedItem, true);
+    int number = 0;
+    for (QMdiSubWindow* window : client.subWindowList()) {
+        const QString title = window->windowTitle().replace('&', "&&");
+        ++number;
+        const QString key = number < 10 ? "&" : "";
+        QAction* action = menu.addAction(key + QString::number(number) + ' ' + title);
+        action->setProperty(AddedItem, true);
+        action->setCheckable(true);
+        action->setChecked(window == client.currentSubWindow());
+        QObject::connect(action, &QAction::triggered, window,
+                         [&client, window] { client.setActiveSubWindow(window); });
+    }
 }
 
 // False when nothing is left of the menu.
@@ -274,6 +302,8 @@ void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)
         CBVDoc* document = GetActiveSongDocument();
         BuildUndoMenu(*this, *menu, document ? &document->GetUndoManager() : nullptr);
     }
+    if (menu->title() == "&Window")
+        BuildWindowList(*GetClient(), *menu);
 }
 
 void CMainFrame::OnIdleUpdateCmdUI()
