@@ -57,7 +57,8 @@ void CBVView::OnInitialUpdate()
         frame && GetApp()->GetMainFrame())
         GetApp()->GetMainFrame()->MDIMaximize(frame);
     m_score.reset(new NE::CScore(*GetSong(), this));
-    m_score->pageDefaults.bottom = 100; // low notes of the last staff keep clear of the window's edge
+    m_score->pageDefaults.bottom =
+        100; // low notes of the last staff keep clear of the window's edge
     if (GetSongDocument()->isImportedFromMidi)
         GetSong()->SetHideEmptyStaves(nullptr, Setting::HideEmptyStaves);
     LayOutScore();

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/model/Song.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
 
@@ -11,7 +12,6 @@ class CBVDoc;
 
 namespace NE {
 class CPage;
-class CSong;
 class CStaffArrangement;
 }
 
@@ -133,6 +133,28 @@ private:
     void OnPrint();
     void OnPrintParts();
     void OnUpdatePrintParts(CCmdUI& ui);
+
+    // ---- What the part shows, and its sizes (Viewshow.cpp)
+    // Runs the work as one edit of that name.
+    template <class Work>
+    bool Edit(const std::string& name, Work work)
+    {
+        CWaitCursor wait;
+        GetSong()->BeginTransaction(name);
+        work(GetSong()->GetUndoManager());
+        return GetSong()->CommitTransaction();
+    }
+    void OnShowObjects(unsigned id);
+    void OnUpdateShowObjects(CCmdUI& ui);
+    void OnShowInstrumentNames();
+    void OnUpdateShowInstrumentNames(CCmdUI& ui);
+    void OnHideEmptyStaves();
+    void OnUpdateHideEmptyStaves(CCmdUI& ui);
+    void OnCollapseRests();
+    void OnUpdateCollapseRests(CCmdUI& ui);
+    void OnFontSizeAndSpacing();
+    void OnChangeFontSize(unsigned id);
+    void OnChangeSpacing(unsigned id);
 
     std::unique_ptr<NE::CScore> m_score;
     bool m_pageView = false;

@@ -61,13 +61,11 @@ void CBVView::OnViewMeasureRange()
         return;
     const auto [start, end] =
         std::minmax({ dialog.GetNumber(From) - number, dialog.GetNumber(To) - number });
-    CWaitCursor wait;
-    song.BeginTransaction("View Range of Measures");
-    song.SetViewRangeStart(song.GetUndoManager(), start);
-    song.SetViewRangeEnd(song.GetUndoManager(), end == song.GetConductor()->GetMeasureCount() - 1
-                                                    ? NE::CSong::ToTheEnd
-                                                    : end);
-    song.CommitTransaction();
+    Edit("View Range of Measures", [&, start = start, end = end](CUndoManager* undo) {
+        song.SetViewRangeStart(undo, start);
+        const bool toTheEnd = end == song.GetConductor()->GetMeasureCount() - 1;
+        song.SetViewRangeEnd(undo, toTheEnd ? NE::CSong::ToTheEnd : end);
+    });
 }
 
 void CBVView::OnUpdateViewMeasureRange(CCmdUI& ui)
@@ -108,11 +106,10 @@ void CBVView::OnMeasureNumbers()
         return;
     const int mode = dialog.IsChecked(AtLines) ? 0 : 1;
     const int interval = dialog.IsChecked(None) ? 0 : dialog.GetNumber(Interval);
-    song.BeginTransaction("Measure Numbers");
-    song.SetMeasureNumbering(song.GetUndoManager(), mode, interval);
-    song.SetFirstMeasureNumber(song.GetUndoManager(), dialog.GetNumber(First));
-    if (!song.CommitTransaction())
-        return;
+    Edit("Measure Numbers", [&](CUndoManager* undo) {
+        song.SetMeasureNumbering(undo, mode, interval);
+        song.SetFirstMeasureNumber(undo, dialog.GetNumber(First));
+    });
     Setting::DoesEveryNthMeasureNumbering.Set(mode); // for the next MIDI file
     Setting::EveryNthMeasureNumbering.Set(interval);
 }

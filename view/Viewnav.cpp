@@ -37,6 +37,17 @@ COMMAND_TABLE(CBVView, CView) = {
     { 32780, &CBVView::OnZoomPercentage, &CBVView::OnUpdateNeedsPages },
     { 35364, &CBVView::OnViewMeasureRange, &CBVView::OnUpdateViewMeasureRange },
     { 42395, &CBVView::OnMeasureNumbers, &CBVView::OnUpdateNeedsPages },
+    { 32816, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
+    { 35047, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
+    { 35362, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
+    { 42745, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
+    { 43049, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
+    { 42021, &CBVView::OnShowInstrumentNames, &CBVView::OnUpdateShowInstrumentNames },
+    { 35000, &CBVView::OnHideEmptyStaves, &CBVView::OnUpdateHideEmptyStaves },
+    { 35319, &CBVView::OnCollapseRests, &CBVView::OnUpdateCollapseRests },
+    { 35365, &CBVView::OnFontSizeAndSpacing, &CBVView::OnUpdateNeedsPages },
+    { { 43011, 43012 }, &CBVView::OnChangeFontSize, &CBVView::OnUpdateNeedsPages },
+    { { 43018, 43021 }, &CBVView::OnChangeSpacing, &CBVView::OnUpdateNeedsPages },
     { { 42988, 42989 }, &CBVView::OnRefresh, &CBVView::OnUpdateNeedsPages },
     { { 57605, 57606 }, &CBVView::OnPageSetup, &CBVView::OnUpdateNeedsPages },
     { { 57607, 57608 }, &CBVView::OnPrint, &CBVView::OnUpdateNeedsPages },
@@ -257,18 +268,27 @@ void CBVView::UpdateScrollBars()
 
 void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
+// Keys that are pressed while a letter is held down.
+static constexpr struct
+{
+    char letter;
+    int key;
+    unsigned command;
+} LetterKeys[] = {
+    { 'Z', VK_DOWN, 32778 }, { 'Z', VK_UP, 32779 },    { 'Z', VK_RETURN, 33876 },
+    { 'F', VK_UP, 43012 },   { 'F', VK_DOWN, 43011 },  { 'H', VK_UP, 43018 },
+    { 'H', VK_DOWN, 43019 }, { 'H', VK_RIGHT, 43020 }, { 'H', VK_LEFT, 43021 },
+};
+
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
     const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
         bar->triggerAction(action);
         return true;
     };
-    if (IsKeyDown('Z')) {
-        switch (message.key) {
-        case VK_DOWN: return SendCommand(32778);
-        case VK_UP: return SendCommand(32779);
-        case VK_RETURN: return SendCommand(33876);
-        }
+    for (const auto& [letter, key, command] : LetterKeys) {
+        if (message.key == key && IsKeyDown(letter))
+            return SendCommand(command);
     }
     switch (message.key) {
     case VK_NEXT: message.shift ? OnNextPage() : PageScroll(1); return true;

@@ -4,6 +4,7 @@
 #include "app/BVDocManager.h"
 #include "engine/engrave/Ennote.h"
 #include "engine/layout/Page.h"
+#include "engine/layout/Songfont.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trcklist.h"
 #include "platform/ui/Dialog.h"
@@ -190,6 +191,55 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
     EXPECT_NE(view->QueryCommand(35364).text->find("21 to 30 of 100"), std::string::npos);
     view->SendCommand(35100);
     EXPECT_EQ(pages(), upright);
+}
+
+TEST_F(ScoreView, ShowsAndHidesAsEditsThatCanBeUndone)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 8));
+    ASSERT_TRUE(view);
+    for (unsigned command : { 32816, 35047, 35362, 42745, 43049, 42021, 35000, 35319 }) {
+        const auto before = view->QueryCommand(command).check;
+        for (unsigned step : { command, 35100u, 35200u, 35100u }) {
+            view->SendCommand(step);
+            EXPECT_EQ(view->QueryCommand(command).check == before, step == 35100) << command;
+            EXPECT_TRUE(view->GetCurrentPage());
+        }
+    }
+}
+
+TEST_F(ScoreView, SizeAndSpacingGoInSteps)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 8));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    enum { Smaller = 43011, Larger, Wider = 43018, Narrower, SlightlyWider, SlightlyNarrower };
+    const struct
+    {
+        unsigned command;
+        int from, to;
+    } spacings[] = { { Wider, 38, 40 },           { Wider, 40, 50 },
+                     { Wider, 80, 100 },          { Wider, 300, 300 },
+                     { Narrower, 100, 80 },       { Narrower, 45, 40 },
+                     { Narrower, 40, 35 },        { Narrower, 25, 25 },
+                     { SlightlyWider, 100, 101 }, { SlightlyNarrower, 26, 25 } };
+    for (const auto& c : spacings) {
+        part.SetHorizontalSpacing(nullptr, c.from);
+        view->SendCommand(c.command);
+        EXPECT_EQ(part.GetHorizontalSpacing(), c.to) << c.command << ' ' << c.from;
+    }
+    const auto size = [&] { return song.GetFonts().GetDefaultFontDescription(part).size; };
+    while (size() > 60)
+        view->SendCommand(Smaller);
+    std::string sizes;
+    for (unsigned command :
+         { Smaller, Larger, Larger, Larger, Larger, Larger, Larger, Larger, Smaller, Smaller }) {
+        view->SendCommand(command);
+        sizes += std::to_string(size()) + ' ';
+    }
+    EXPECT_EQ(sizes, "60 70 80 90 100 110 120 140 120 110 ");
 }
 
 TEST_F(ScoreView, TypedLettersRunCommands)
