@@ -16,6 +16,14 @@ constexpr int DefaultStepsOnOneLine[] = { 2, 2, 2, 2, 2, 3, 5, 5, 6 };
 constexpr int Heights[] = { -1, -1, 2, 2, 4, 6, 8, 10, 12 };
 int ValueIndex(const CChord& rest) { return std::clamp(rest.durationClass + 2, 0, 8); }
 
+// How far the sign reaches above and below its step, in thirds of a step.
+struct Reach
+{
+    int above, below;
+};
+constexpr Reach Reaches[] = { { 3, 2 },  { 1, 4 },  { 7, 12 }, { 2, 10 }, { 2, 16 },
+                              { 8, 16 }, { 8, 22 }, { 14, 22 }, { 14, 28 } };
+
 constexpr int OfVoice[] = { 0, -4, 4 }; // the upper voice's rests stand higher
 
 // The head that is nearest to where the voice's rests go.
@@ -46,8 +54,40 @@ private:
     {
         for (CRest* rest : m_rests)
             rest->step = static_cast<std::int16_t>(
-                OnSpace(*rest, ClearOfOtherVoice(*rest, FindStep(*rest, next))));
+                rest->GetBeamNode() || !rest->GetVoice()
+                    ? OnSpace(*rest, ClearOfOtherVoice(*rest, FindStep(*rest, next)))
+                    : FindStepInVoice(*rest, next));
         m_rests.clear();
+    }
+
+    // In its voice's half of the staff, on the side where its voice goes on, clear of what the other
+    // voice has there.
+    int FindStepInVoice(const CRest& rest, const CChord* next) const
+    {
+        const bool upper = rest.GetVoice() == 1;
+        const CChord* other = rest.GetCell().GetChords()[3 - rest.GetVoice()];
+        const CChord* own = next ? next : m_previous;
+        int middle = upper ? 1 : 7;
+        if (other && other->IsRest() && !other->IsHidden())
+            middle = upper ? -1 : 9;
+        else if (own)
+            middle = upper ? std::clamp(GetReferenceStep(*own), -1, 3)
+                           : std::clamp(GetReferenceStep(*own), 5, 9);
+
+        const Reach reach = Reaches[ValueIndex(rest)];
+        int step = middle - (reach.below - reach.above) / 6;
+        step -= step % 2 == 0; // hooks and dots stand in spaces
+        if (!other || !other->GetFirstNoteHead())
+            return step;
+        constexpr int Distance = 5; // from the middle of the head, in thirds
+        if (upper) {
+            while (3 * step + reach.below > 3 * other->GetFirstNoteHead()->step - Distance)
+                step -= 2;
+        } else {
+            while (3 * step - reach.above < 3 * other->GetLastNoteHead()->step + Distance)
+                step += 2;
+        }
+        return step;
     }
 
     int FindStep(const CRest& rest, const CChord* next) const
