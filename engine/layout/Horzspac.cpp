@@ -39,7 +39,8 @@ constexpr StandardSpace StandardSpaces[] = {
     { SliceSystemStart, 0 }, { SliceSpacerBeforeClef, 28 },
     { SliceClef, 21 },       { SliceKeySignature, 43 },
     { SliceMeter, 21 },      { SliceStartRepeat, 86 },
-    { SliceMeasureEnd, 0 },  { SliceSpacerAfterSignatures, 57 },
+    { SliceClefAtEnd, 21 },  { SliceMeasureEnd, 0 },
+    { SliceSpacerAfterSignatures, 57 },
 };
 constexpr int GraceSpace = 96;
 

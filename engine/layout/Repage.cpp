@@ -13,7 +13,9 @@
 #include "engine/layout/notatedc.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Song.h"
+#include "engine/model/Track.h"
 #include "engine/notation/Ending.h"
+#include "engine/notation/Measure.h"
 #include "engine/notation/Pagetext.h"
 #include "engine/notation/Score.h"
 #include "platform/core/Clock.h"
@@ -29,6 +31,26 @@ bool CLayoutRequest::HasSamePages(const CLayoutRequest& other) const
     same.greyed = greyed;
     same.greysPageTexts = greysPageTexts;
     return same == *this;
+}
+
+namespace {
+
+// A change of clef stands before the barline, so it belongs to the measure before.
+bool UpdateEndClefs(CScore& score, int number)
+{
+    bool changed = false;
+    for (const auto& row : score.GetRows()) {
+        const CTrack& track = row->GetTrack();
+        if (row->IsConductor() || number >= track.GetMeasureCount())
+            continue;
+        const bool needed = number + 1 < track.GetMeasureCount()
+                            && track.GetMeasureStart(number + 1).clef != track.GetMeasureStart(number).clef;
+        CMeasure* measure = needed ? row->GetMeasure(number) : row->FindMeasure(number);
+        changed = (measure && measure->UpdateEndClefCell()) || changed;
+    }
+    return changed;
+}
+
 }
 
 // ---- The score's side
@@ -82,12 +104,18 @@ void CScore::StartLayout(const CLayoutRequest& request)
     }
 
     const CMeasureMarks& changed = GetConductor()->GetConductorMeasures().NeedLayout();
-    for (auto& column : m_columns)
-        if (!sameWidths || changed.IsSet(column->GetNumber())) {
+    const auto isChanged = [&](int measure) { return !sameWidths || changed.IsSet(measure); };
+    for (auto& column : m_columns) {
+        const int number = column->GetNumber();
+        bool asksForSpacing = isChanged(number);
+        if (asksForSpacing || isChanged(number + 1))
+            asksForSpacing = UpdateEndClefs(*this, number) || asksForSpacing;
+        if (asksForSpacing) {
             column->spacing = CVerticalMeasure::NotSpaced;
             column->widthInSystem = -1;
             column->changed = true;
         }
+    }
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
     LayOutTo(request.neededMeasure);

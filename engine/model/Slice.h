@@ -181,5 +181,6 @@ inline constexpr CSlice SliceKeySignature = CSlice::BeforeAll(30);
 inline constexpr CSlice SliceMeter = CSlice::BeforeAll(40);
 inline constexpr CSlice SliceStartRepeat = CSlice::BeforeAll(50);      // after the signatures
 inline constexpr CSlice SliceSpacerAfterSignatures = CSlice::BeforeAll(60);
+inline constexpr CSlice SliceClefAtEnd = CSlice::AfterAll(80);         // the next measure's
 inline constexpr CSlice SliceMeasureEnd = CSlice::AfterAll(90);        // the measure's barline
 }

@@ -392,6 +392,8 @@ CRest::Span CRest::GetFreeSpan(CNotateDC& dc) const
     for (const CCell* cell : GetCell().GetMeasure()->GetCells(CCell::StaffBody))
         if (cell->GetSlicePosition().IsBeforeAll())
             span.left = std::max(span.left, cell->GetXInMeasure() + GetRightExtent(*cell, dc));
+        else if (cell->GetSlicePosition() == SliceClefAtEnd)
+            span.right = cell->GetXInMeasure();
     return span;
 }
 

@@ -14,7 +14,10 @@ TRANSIENT_CLASS(CClef, CCell)
 CClef::CClef(CMeasure& measure, ClefCode clef) : CCell(measure, SliceClef, StaffBody), clef(clef) {}
 
 CClef::CClef(CMeasure& measure, const CSlice& position, ClefCode clef)
-    : CCell(measure, { position.numerator, position.denominator, CSlice::MidMeasureClefOffset },
+    : CCell(measure,
+            position == SliceClefAtEnd
+                ? position
+                : CSlice{ position.numerator, position.denominator, CSlice::MidMeasureClefOffset },
             StaffBody),
       clef(clef)
 {
@@ -23,8 +26,8 @@ CClef::CClef(CMeasure& measure, const CSlice& position, ClefCode clef)
 void CClef::SetClef(CUndoManager* undo, ClefCode newClef)
 {
     CTrack& track = *GetTrack();
-    const int first = GetMeasureNumber();
-    if (!IsStartClef()) {
+    const int first = GetMeasureNumber() + IsEndClef();
+    if (!IsStartClef() && !IsEndClef()) {
         track.GetTrackMeasure(first)->SetMidMeasureClef(undo, GetSlicePosition(), newClef);
         return;
     }
@@ -52,8 +55,8 @@ bool CClef::IsChange() const { return !IsStartClef() || !GetMeasure()->IsFirstOn
 void CClef::DeleteModelObject()
 {
     CTrack& track = *GetTrack();
-    const int measure = GetMeasureNumber();
-    if (!IsStartClef()) {
+    const int measure = GetMeasureNumber() + IsEndClef();
+    if (!IsStartClef() && !IsEndClef()) {
         CTrackMeasure* written = track.GetTrackMeasure(measure);
         if (CTrackMidMeasureClef* change = written->FindMidMeasureClef(GetSlicePosition())) {
             change->DeletePosition(GetUndoManager());

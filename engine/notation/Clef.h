@@ -11,11 +11,13 @@ class CClef : public CCell
 
 public:
     CClef(CMeasure& measure, ClefCode clef);                         // at the start
-    CClef(CMeasure& measure, const CSlice& position, ClefCode clef); // a change inside
+    // A change inside, or at SliceClefAtEnd the next measure's.
+    CClef(CMeasure& measure, const CSlice& position, ClefCode clef);
 
     const ClefCode clef;
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
+    bool IsEndClef() const { return GetSlicePosition() == SliceClefAtEnd; }
     bool IsChange() const; // drawn small
     // In the song, for this clef's run of measures.
     void SetClef(CUndoManager* undo, ClefCode clef);

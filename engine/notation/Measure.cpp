@@ -174,7 +174,7 @@ bool CMeasure::IsEmptyForMultiRest() const
         if (cell->GetLayer() != CCell::StaffBody)
             return false;
         const auto* clef = As<CClef>(cell);
-        return clef ? clef->IsStartClef()
+        return clef ? clef->IsStartClef() || clef->IsEndClef()
                     : cell->IsKindOf(CChordCell::Class) || cell->IsKindOf(CKeySig::Class) ||
                           cell->IsKindOf(CMeter::Class);
     });
@@ -225,12 +225,6 @@ CKeyDef ShownKey(const CStaffRow& row, int number)
     return row.GetScore().ShowsTransposedPitches() ? start.GetWrittenKey() : start.GetConcertKey();
 }
 
-ClefCode ClefAtEnd(const CStaffRow& row, int number)
-{
-    const CTrackMeasure* measure = row.GetTrack().FindTrackMeasure(number);
-    return measure ? measure->GetClefAtEnd() : row.GetTrack().GetMeasureStart(number).clef;
-}
-
 // All drums on one line, at one pitch.
 bool HasFixedPitch(const CTrack& track)
 {
@@ -243,6 +237,10 @@ CKeyDef CMeasure::GetShownKey() const { return ShownKey(m_row, m_number); }
 CKeyDef CMeasure::GetPreviousShownKey() const { return ShownKey(m_row, std::max(0, m_number - 1)); }
 
 CClef* CMeasure::FindStartClefCell() const { return FindCell<CClef>(CCell::StaffBody, SliceClef); }
+CClef* CMeasure::FindEndClefCell() const
+{
+    return FindCell<CClef>(CCell::StaffBody, SliceClefAtEnd);
+}
 CKeySig* CMeasure::FindKeySigCell() const { return FindFirstCell<CKeySig>(CCell::StaffBody); }
 CMeter* CMeasure::FindMeterCell() const { return FindFirstCell<CMeter>(CCell::StaffBody); }
 
@@ -251,11 +249,9 @@ CMeter* CMeasure::FindMeterCell() const { return FindFirstCell<CMeter>(CCell::St
 bool CMeasure::UpdateClefCell(bool startsSystem)
 {
     const CVerticalMeasure& column = GetVerticalMeasure();
-    const int first = column.multiRest ? column.multiRest.first : m_number;
     const ClefCode clef = GetStartClef();
     const bool drawn = !column.multiRest || column.IsMultiRestEnd();
-    const bool needed =
-        drawn && (startsSystem || (first > 0 && ClefAtEnd(m_row, first - 1) != clef));
+    const bool needed = drawn && startsSystem;
 
     CClef* cell = FindStartClefCell();
     if (needed ? cell && cell->clef == clef : !cell)
@@ -263,6 +259,22 @@ bool CMeasure::UpdateClefCell(bool startsSystem)
     delete cell;
     if (needed)
         new CClef(*this, clef);
+    return true;
+}
+
+bool CMeasure::UpdateEndClefCell()
+{
+    const CTrack& track = m_row.GetTrack();
+    const ClefCode next = m_number + 1 < track.GetMeasureCount()
+                              ? track.GetMeasureStart(m_number + 1).clef
+                              : GetClefAtEnd();
+    const bool needed = next != GetClefAtEnd();
+    CClef* cell = FindEndClefCell();
+    if (needed ? cell && cell->clef == next : !cell)
+        return false;
+    delete cell;
+    if (needed)
+        new CClef(*this, SliceClefAtEnd, next);
     return true;
 }
 
@@ -293,7 +305,7 @@ void CMeasure::RebuildMidMeasureClefCells()
 {
     std::vector<CCell*> old;
     for (CCell* cell : GetCells(CCell::StaffBody))
-        if (auto* clef = As<CClef>(cell); clef && !clef->IsStartClef())
+        if (auto* clef = As<CClef>(cell); clef && !clef->IsStartClef() && !clef->IsEndClef())
             old.push_back(clef);
     for (CCell* clef : old)
         delete clef;

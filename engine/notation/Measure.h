@@ -109,11 +109,13 @@ public:
     CKeyDef GetShownKey() const; // written or concert, as the part shows
     CKeyDef GetPreviousShownKey() const;
     CClef* FindStartClefCell() const;
+    CClef* FindEndClefCell() const; // what the next measure changes to, before the barline
     CKeySig* FindKeySigCell() const;
     CMeter* FindMeterCell() const;
-    // Layout: the start shows a clef and a key where they change, and where a system begins. True
-    // when cells came, went or changed.
+    // Layout: the start shows a clef where a system begins, and a key there and where it changes; the
+    // end shows the clef that comes next. True when cells came, went or changed.
     bool UpdateClefCell(bool startsSystem);
+    bool UpdateEndClefCell();
     bool UpdateKeySigCell(bool startsSystem);
     // One for each change inside the measure.
     void RebuildMidMeasureClefCells();

@@ -5,6 +5,7 @@
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Chrdcell.h"
+#include "engine/notation/Clef.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notehead.h"
 #include "engine/notation/Notnptr.h"
@@ -80,7 +81,7 @@ bool CTie::IsSplitAcrossSystems() const
 {
     CMeasure *first = m_from->GetMeasure(), *second = m_to->GetMeasure();
     return first != second &&
-           (first->GetSystem() != second->GetSystem() || second->FindStartClefCell() ||
+           (first->GetSystem() != second->GetSystem() || first->FindEndClefCell() ||
             second->FindKeySigCell() || second->FindMeterCell());
 }
 
@@ -116,7 +117,9 @@ std::optional<CTie::Ends> CTie::GetEnds() const
     }
     if (m_main)
         return Ends{ right - LengthIntoSystem, right };
-    return Ends{ left, std::max(left + ShortestPiece, first.right - first.left - EndMargin) };
+    const CClef* clef = from.GetMeasure()->FindEndClefCell();
+    const int end = clef ? clef->GetXInMeasure() : first.right - first.left;
+    return Ends{ left, std::max(left + ShortestPiece, end - EndMargin) };
 }
 
 // The ends of a tie stand over the middle of the heads, or under it; where a stem or another note

@@ -62,6 +62,8 @@ public:
         CollectSlices();
         SetSingleVoiceBeats();
         AssignRemainingVoices();
+        CollectSlices();
+        JoinVoicesThatMoveAsOne();
     }
 
 private:
@@ -82,6 +84,8 @@ private:
     Voice ChooseByNeighbours(const CEngraveNote& note, std::size_t first, std::size_t end,
                              std::size_t from, std::size_t to) const;
     void WriteInTwoVoices(const Range& range);
+    void JoinVoicesThatMoveAsOne();
+    void JoinAtEdges(const Range& range);
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
@@ -359,6 +363,106 @@ Voice CVoiceSplitter::ChooseByNeighbours(const CEngraveNote& note, std::size_t f
     const std::int64_t lower = cost[Lower] * count[Upper];
     const std::int64_t upper = cost[Upper] * count[Lower];
     return lower < 1 || (upper != 0 && upper < lower) ? Upper : Lower;
+}
+
+// A written note within its measure.
+struct Extent
+{
+    int start, end;
+    int length; // as far as it is written with one head
+    Voice voice;
+    bool attack;
+};
+
+// Beamed notes on both sides belong together, unless a beat parts them.
+bool MayChangeVoicesAt(int position, int beat, const std::vector<Extent>& notes)
+{
+    constexpr int Quarter = 480;
+    if (position % beat == 0)
+        return true;
+    const auto isShort = [](const Extent& note) { return note.length < Quarter; };
+    return std::none_of(notes.begin(), notes.end(), [&](const Extent& before) {
+        return before.end == position && isShort(before)
+               && std::any_of(notes.begin(), notes.end(), [&](const Extent& after) {
+                      return after.start == position && isShort(after) && after.voice == before.voice;
+                  });
+    });
+}
+
+// Two voices are for notes that move against each other. Up to where they begin to, and from where
+// they have stopped, chords of one voice say the same without rests and double stems.
+void CVoiceSplitter::JoinAtEdges(const Range& range)
+{
+    const int start = range.start.ToUnits();
+    const int end = range.end.ToUnits();
+    std::vector<Extent> notes;
+    std::vector<int> times = { start, end };
+    for (const CTrackMeasureSlice* slice : m_slices) {
+        for (const CEngraveNote* note : NotesOf(*slice)) {
+            const CLocation until = note->GetNotatedEnd();
+            const bool inside = until.measure == m_measure.GetMeasureIndex();
+            const Extent extent{ slice->GetPosition().ToUnits(),
+                                 inside ? until.slice.ToUnits() : m_measure.GetLength().ToUnits(),
+                                 note->GetPieceLength(),
+                                 static_cast<Voice>(note->GetVoice()), note->IsAttack() };
+            if (extent.end <= start || extent.start >= end)
+                continue;
+            notes.push_back(extent);
+            times.push_back(std::clamp(extent.start, start, end));
+            times.push_back(std::clamp(extent.end, start, end));
+        }
+    }
+    std::sort(times.begin(), times.end());
+    times.erase(std::unique(times.begin(), times.end()), times.end());
+
+    const auto together = [&](std::size_t i) {
+        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(times[i]));
+        if (zone && zone->IsTuplet())
+            return false;
+        const Extent* first = nullptr;
+        for (const Extent& note : notes) {
+            if (note.end <= times[i] || note.start >= times[i + 1])
+                continue;
+            if (note.start != times[i] || note.end != times[i + 1]
+                || (first && first->attack != note.attack))
+                return false;
+            first = &note;
+        }
+        return true;
+    };
+    const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
+    std::size_t first = 0;
+    std::size_t last = times.size() - 1;
+    while (first < last && together(first))
+        ++first;
+    while (last > first && together(last - 1))
+        --last;
+    if (first < last) {
+        while (first > 0 && !MayChangeVoicesAt(times[first], beat, notes))
+            --first;
+        while (last < times.size() - 1 && !MayChangeVoicesAt(times[last], beat, notes))
+            ++last;
+    }
+    if (first > 0)
+        m_measure.CombineVoicesInRange(m_undo, range.start, CSlice(times[first]), true);
+    if (first < last && last < times.size() - 1)
+        m_measure.CombineVoicesInRange(m_undo, CSlice(times[last]), range.end, true);
+}
+
+void CVoiceSplitter::JoinVoicesThatMoveAsOne()
+{
+    std::vector<Range> ranges;
+    bool open = false;
+    for (const CTrackMeasureSlice* slice : m_slices) {
+        const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
+        if (split && !open)
+            ranges.push_back({ slice->GetPosition(), m_measure.GetLength() });
+        else if (!split && open)
+            ranges.back().end = slice->GetPosition();
+        open = split;
+    }
+    for (const Range& range : ranges)
+        JoinAtEdges(range);
 }
 
 }

@@ -88,6 +88,12 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
     EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
 }
 
+TEST(Transcription, TwoVoicesAreWrittenOnlyWhereTheyMoveApart)
+{
+    Transcription music(Performance({ "72@0-480 64@480-1920 76@480-960 74@960-1440 72@1440-1920" }));
+    EXPECT_EQ(music.Measure(0), "4 C5 v, 4 E5 ^, 4 D5 ^, 4 C5 ^ // @480 2. E4 v");
+}
+
 TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
 {
     Transcription music(Performance({ "58@0-480 62@0-480 55@240-720 60@480-960 63@480-960 55@720-960" }, 2, 4));
