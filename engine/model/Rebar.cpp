@@ -107,7 +107,7 @@ private:
     void RememberNoteEnds(const CTrackMeasureSlice& slice);
     void RememberStarts();
     void ReplaceMeasures(int newLast);
-    void SetStarts(int newLast);
+    std::vector<CMeasureStart> FindStarts(int newLast) const;
     void DropZones();
 
     CUndoManager* const m_undo;
@@ -227,19 +227,31 @@ void CLiftedMusic::RememberNoteEnds(const CTrackMeasureSlice& slice)
 
 void CLiftedMusic::ReplaceMeasures(int newLast)
 {
-    if (!m_track.IsConductor()) {
+    const std::vector<CMeasureStart> starts = FindStarts(newLast);
+    if (m_track.IsConductor()) {
+        for (int i = m_first; i <= newLast; ++i)
+            if (!(m_track.GetMeasureStart(i) == starts[i - m_first]))
+                m_track.SetMeasureStart(m_undo, i, starts[i - m_first]);
+    } else {
         CTrackMeasureArray& measures = m_track.GetMeasures();
         measures.Remove(m_undo, m_first, m_last - m_first + 1);
-        measures.InsertBlank(m_undo, m_first, newLast - m_first + 1, m_starts.front().second);
+        for (auto from = starts.begin(); from != starts.end();) {
+            const auto to =
+                std::find_if(from, starts.end(), [&](auto& s) { return !(s == *from); });
+            measures.InsertBlank(m_undo, m_first + static_cast<int>(from - starts.begin()),
+                                 static_cast<int>(to - from), *from);
+            from = to;
+        }
     }
     if (newLast != m_last)
         m_track.ShiftMeasureIndices(m_undo, newLast + 1, newLast - m_last);
-    SetStarts(newLast);
 }
 
-// A key begins with the first measure after the place where it began; clefs need no barline.
-void CLiftedMusic::SetStarts(int newLast)
+// What the new measures begin with. A key begins with the first measure after the place where it
+// began; clefs need no barline.
+std::vector<CMeasureStart> CLiftedMusic::FindStarts(int newLast) const
 {
+    std::vector<CMeasureStart> starts;
     std::size_t key = 0, clef = 0;
     for (int i = m_first; i <= newLast; ++i) {
         const int tick = m_conductor.LocationToTicks(CLocation(i));
@@ -247,28 +259,34 @@ void CLiftedMusic::SetStarts(int newLast)
             ++key;
         while (clef + 1 < m_clefs.size() && m_clefs[clef + 1].tick <= tick)
             ++clef;
-        CMeasureStart start = m_starts[key].second;
-        start.clef = m_clefs[clef].clef;
-        if (!(m_track.GetMeasureStart(i) == start))
-            m_track.SetMeasureStart(m_undo, i, start);
+        starts.push_back(m_starts[key].second);
+        starts.back().clef = m_clefs[clef].clef;
     }
+    return starts;
 }
 
 void CLiftedMusic::DropZones()
 {
-    std::map<int, std::vector<std::pair<CSlice, Zone>>> byMeasure;
-    for (const Zone& zone : m_zones)
+    const auto forEachPart = [&](const Zone& zone, auto function) {
         for (int tick = zone.start; tick < zone.end;) {
             const CLocation place = m_conductor.TicksToLocation(tick);
-            byMeasure[place.measure].emplace_back(place.slice, zone);
+            function(place);
             tick = m_conductor.LocationToTicks(CLocation(place.measure + 1));
         }
-    for (const auto& [index, zones] : byMeasure) {
-        const bool plain = std::all_of(zones.begin(), zones.end(), [](const auto& z) {
-            return z.second.voice == 0 && !z.second.tuplet;
+    };
+    // Measures with nothing but plain zones need none.
+    std::map<int, std::vector<std::pair<CSlice, Zone>>> byMeasure;
+    for (const Zone& zone : m_zones)
+        if (zone.voice || zone.tuplet)
+            forEachPart(zone, [&](const CLocation& place) { byMeasure[place.measure]; });
+    if (byMeasure.empty())
+        return;
+    for (const Zone& zone : m_zones)
+        forEachPart(zone, [&](const CLocation& place) {
+            if (const auto found = byMeasure.find(place.measure); found != byMeasure.end())
+                found->second.emplace_back(place.slice, zone);
         });
-        if (plain)
-            continue;
+    for (const auto& [index, zones] : byMeasure) {
         CTrackMeasure& measure = *m_track.GetTrackMeasure(index);
         while (CTrackMeasureZone* zone = measure.GetFirstZone())
             zone->DeletePosition(m_undo);

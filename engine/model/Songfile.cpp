@@ -154,8 +154,6 @@ std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
     CSong* object = &song;
     ar.Ref(object);
     StoreComments(ar, song.GetTracks());
-    for (CTrack* track : song.GetTracks())
-        track->GetMeasures().PackAfterSave();
     return ar.Take();
 }
 

@@ -1,6 +1,7 @@
 #include "engine/model/Trmsarr.h"
 
 #include "Undo/src/Undotrns.h"
+#include "engine/engrave/Zone.h"
 #include "engine/model/Loadchk.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trckmeas.h"
@@ -340,17 +341,22 @@ void CTrackMeasureArray::MarkForEngraving(CUndoManager* undo, int first, int las
 
 // ---- Files --------------------------------------------------------------------------------------
 
-// A file holds every measure as an object.
+// A file holds every measure as an object; nothing else in it refers to a blank one.
+void CTrackMeasureArray::StoreBlank(CArchive& archive, int index)
+{
+    CTrackMeasure measure(this, index, GetStart(index));
+    archive.WriteObject(&measure);
+    archive.Forget(&measure);
+    archive.Forget(measure.GetFirstZone());
+    measure.DeleteContents(nullptr);
+}
+
 void CTrackMeasureArray::Serialize(CArchive& archive)
 {
     const std::size_t count = archive.Count(m_slots.size());
     if (archive.IsStoring()) {
-        m_madeForFile.clear();
-        for (int i = 0; i < Size(); ++i) {
-            if (IsBlank(i))
-                m_madeForFile.push_back(i);
-            archive.WriteObject(GetAt(i));
-        }
+        for (int i = 0; i < Size(); ++i)
+            IsBlank(i) ? StoreBlank(archive, i) : archive.WriteObject(GetAt(i));
     } else {
         m_slots.clear();
         for (std::size_t i = 0; i < count; ++i) {
@@ -385,14 +391,6 @@ void CTrackMeasureArray::PackAfterLoad()
             m_slots[i] = Slot(measure->GetStart());
             Destroy({ Slot(measure) });
         }
-    }
-}
-
-void CTrackMeasureArray::PackAfterSave()
-{
-    for (int i : std::exchange(m_madeForFile, {})) {
-        const Slot made = std::exchange(m_slots[i], Slot(GetStart(i)));
-        Destroy({ made });
     }
 }
 }

@@ -101,11 +101,9 @@ public:
     void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
 
     // ---- Files ----------------------------------------------------------------------------------
-    // Measures that hold nothing become blank: after loading. After saving, those become blank
-    // again that were made for the file.
+    // After loading, measures that hold nothing become blank.
     void CheckLoaded(); // throws when the measures do not fit together
     void PackAfterLoad();
-    void PackAfterSave();
 
 protected:
     void DeleteThis() override;
@@ -150,6 +148,6 @@ protected:
     CMeasureMarks m_changed;
 
 private:
-    std::vector<int> m_madeForFile;
+    void StoreBlank(CArchive& archive, int index);
 };
 }

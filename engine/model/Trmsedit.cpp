@@ -215,22 +215,22 @@ void CTrackMeasure::SetUpSlicesInRange(CUndoManager* undo, bool skipStart, const
 // A voice stays in use where its last note ends: a rest follows there.
 void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, const CSlice& to)
 {
-    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
-         slice = slice->GetNext())
-        for (int voice = 0; voice <= 2; ++voice)
-            if (auto* record = slice->GetVoice(voice))
-                record->SetOccupied(undo, 0);
-
+    std::vector<const CTrackMeasureSliceVoice*> occupied; // where notes end
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < to;
          slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const CLocation& end = note->GetNotatedEnd();
             if (!note->GetNextPiece() && end.measure == m_index && end.slice < to &&
                 end.slice > slice->GetPosition() && end.slice < GetLength())
-                GetSliceAt(end.slice, undo, true)
-                    ->GetVoice(note->GetVoice(), undo, true)
-                    ->SetOccupied(undo, 1);
+                occupied.push_back(GetSliceAt(end.slice, undo, true)
+                                       ->GetVoice(note->GetVoice(), undo, true));
         }
+
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
+         slice = slice->GetNext())
+        for (int voice = 0; voice <= 2; ++voice)
+            if (auto* record = slice->GetVoice(voice))
+                record->SetOccupied(undo, std::count(occupied.begin(), occupied.end(), record) > 0);
 }
 
 namespace {

@@ -2,12 +2,15 @@
 
 #include "platform/core/Encoding.h"
 
+#include <malloc.h>
 #include <pthread.h>
 
 #include <algorithm>
+#include <bit>
 #include <exception>
 #include <functional>
 #include <new>
+#include <unordered_map>
 #include <utility>
 
 namespace {
@@ -32,6 +35,10 @@ constexpr std::ptrdiff_t k_stackUse = k_stackSize - (std::size_t(1) << 20);
 constexpr std::size_t k_smallFile = 4096; // bytes; any stack is large enough for it
 constexpr std::size_t k_greatestDepth = 4'000'000;
 constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with each object
+
+// Each thread would get memory of its own kind, which grows by one page at a time: a system call for
+// every 50 objects of a song. This must be said before there are threads.
+[[maybe_unused]] const int k_allThreadsAlike = mallopt(M_ARENA_MAX, 1);
 
 // Runs a task on a new thread with a large stack, waits for it, and passes on what it throws.
 void RunOnLargeStack(std::function<void()> task)
@@ -72,7 +79,7 @@ public:
     // The number of an address, to be filled in where it is 0.
     std::uint32_t& operator[](const void* address)
     {
-        if (2 * (m_used + 1) > m_slots.size())
+        if (4 * (m_used + 1) > 3 * m_slots.size())
             Grow();
         Slot& slot = Find(address);
         if (!slot.address) {
@@ -92,8 +99,10 @@ private:
     Slot& Find(const void* address)
     {
         const std::size_t mask = m_slots.size() - 1;
-        const auto hash = reinterpret_cast<std::uintptr_t>(address) * 0x9E3779B97F4A7C15u;
-        std::size_t i = (hash >> 32) & mask;
+        // Objects that lie side by side have their numbers so too: most are made and used together.
+        const auto place = reinterpret_cast<std::uintptr_t>(address) / 16;
+        const std::uint64_t hash = place / 16 * 0x9E3779B97F4A7C15u;
+        std::size_t i = (hash >> std::countl_zero(mask)) ^ place % 16;
         while (m_slots[i].address && m_slots[i].address != address)
             i = (i + 1) & mask;
         return m_slots[i];
@@ -122,17 +131,17 @@ private:
 
 struct CArchive::Impl
 {
-    // A class or an object that the file has named, by its number.
-    struct Entry
+    struct Class
     {
-        const CRuntimeClass* c = nullptr;
-        CObject* object = nullptr; // null for a class
-        int schema = 0;
+        const CRuntimeClass* c;
+        int schema;
     };
 
-    CNumberMap written;
+    CNumberMap written, writtenClasses;
     std::uint32_t lastNumber = 0; // storing
-    std::vector<Entry> read{ 1 }; // number 0 is no object
+    // Classes and objects that the file has named, by one row of numbers; 0 is no object.
+    std::vector<CObject*> read{ 1 }; // null for a class
+    std::unordered_map<std::uint32_t, Class> classes;
 
     std::size_t elements = 0; // of all collections that were read
     std::size_t depth = 0;
@@ -154,8 +163,23 @@ CArchive::~CArchive() = default;
 
 void CArchive::WriteNumber(std::uint64_t value, int bytes)
 {
-    for (; bytes > 0; --bytes, value >>= 8)
-        m_out.push_back(static_cast<std::uint8_t>(value));
+    PutNumber(value, bytes);
+}
+
+void CArchive::Grow(std::size_t size)
+{
+    const std::size_t room = std::max(2 * m_size, m_position + size + 4096);
+    void* bytes = std::realloc(m_out.get(), room); // moves pages, where a vector would copy them
+    if (!bytes)
+        throw std::bad_alloc();
+    m_out.release();
+    m_out.reset(static_cast<std::uint8_t*>(bytes));
+    m_size = room;
+}
+
+std::vector<std::uint8_t> CArchive::Take()
+{
+    return { m_out.get(), m_out.get() + m_position };
 }
 
 const std::uint8_t* CArchive::ReadBlock(std::size_t size)
@@ -191,7 +215,7 @@ std::int64_t CArchive::ReadNumber(int bytes, bool isSigned)
 void CArchive::Skip(std::size_t bytes)
 {
     if (m_storing) {
-        m_out.resize(m_out.size() + bytes);
+        std::fill_n(Room(bytes), bytes, std::uint8_t(0));
         return;
     }
     const std::size_t at = m_position;
@@ -204,7 +228,7 @@ void CArchive::Bytes(void* data, std::size_t size)
 {
     auto* bytes = static_cast<std::uint8_t*>(data);
     if (m_storing) {
-        m_out.insert(m_out.end(), bytes, bytes + size);
+        std::copy_n(bytes, size, Room(size));
         return;
     }
     const std::size_t at = m_position;
@@ -274,7 +298,7 @@ void CArchive::Text(std::string& text)
         if (western || !IsUtf8(text)) { // a text that is not UTF-8 keeps its bytes
             const std::string& bytes = western ? *western : text;
             WriteLength(bytes.size());
-            m_out.insert(m_out.end(), bytes.begin(), bytes.end());
+            std::copy(bytes.begin(), bytes.end(), Room(bytes.size()));
             return;
         }
         const std::u16string wide = ToUtf16(text);
@@ -325,6 +349,8 @@ void CArchive::WriteObject(const CObject* object)
     SerializeNested(const_cast<CObject&>(*object), std::min(c.schema, m_version));
 }
 
+void CArchive::Forget(const CObject* object) { m_impl->written[object] = 0; }
+
 void CArchive::WriteClass(const CRuntimeClass& c)
 {
     if (!c.factory)
@@ -332,7 +358,7 @@ void CArchive::WriteClass(const CRuntimeClass& c)
                                 "Objects of " + std::string(c.name) + " are not kept in files");
     if (m_impl->lastNumber > k_greatestNumber - 2)
         throw CArchiveException(CArchiveException::BadIndex, "Too many objects for one file");
-    if (const std::uint32_t number = m_impl->written[&c]) {
+    if (const std::uint32_t number = m_impl->writtenClasses[&c]) {
         WriteNumber(number < k_big ? k_classBit | number : k_big, 2);
         if (number >= k_big)
             WriteNumber(k_bigClassBit | number, 4);
@@ -341,8 +367,8 @@ void CArchive::WriteClass(const CRuntimeClass& c)
     WriteNumber(k_newClass, 2);
     WriteNumber(std::min(c.schema, m_version), 2);
     WriteNumber(c.name.size(), 2);
-    m_out.insert(m_out.end(), c.name.begin(), c.name.end());
-    m_impl->written[&c] = ++m_impl->lastNumber;
+    std::copy(c.name.begin(), c.name.end(), Room(c.name.size()));
+    m_impl->writtenClasses[&c] = ++m_impl->lastNumber;
 }
 
 CObject* CArchive::ReadObject(const CRuntimeClass& expected)
@@ -374,7 +400,8 @@ void CArchive::ReadNewClass()
         Fail(CArchiveException::BadSchema, "There is an object of a newer version", at);
     if (m_impl->read.size() == 1 || (m_version == 0 && c->schema != 0))
         m_version = schema;
-    m_impl->read.push_back({ c, nullptr, schema });
+    m_impl->classes[m_impl->read.size()] = { c, schema };
+    m_impl->read.push_back(nullptr);
     if (m_observer)
         m_observer->OnClass(*c, schema, m_impl->read.size() - 1);
 }
@@ -384,8 +411,8 @@ CObject* CArchive::ReadOldObject(std::uint32_t number, const CRuntimeClass& expe
 {
     if (number >= m_impl->read.size())
         Fail(CArchiveException::BadIndex, "An object is referred to that is not there", at);
-    CObject* object = m_impl->read[number].object;
-    if (number != 0 && (!object || !m_impl->read[number].c->IsDerivedFrom(expected)))
+    CObject* object = m_impl->read[number];
+    if (number != 0 && (!object || !object->GetRuntimeClass().IsDerivedFrom(expected)))
         Fail(CArchiveException::BadClass, "An object of another kind is referred to", at);
     if (m_observer)
         m_observer->OnReference(number, at);
@@ -397,8 +424,8 @@ CObject* CArchive::ReadNewObject(std::uint32_t classNumber, const CRuntimeClass&
 {
     if (classNumber >= m_impl->read.size())
         Fail(CArchiveException::BadIndex, "A kind of object is referred to that is not there", at);
-    Impl::Entry entry = m_impl->read[classNumber];
-    if (!entry.c || entry.object || !entry.c->IsDerivedFrom(expected))
+    const auto entry = m_impl->classes.find(classNumber);
+    if (entry == m_impl->classes.end() || !entry->second.c->IsDerivedFrom(expected))
         Fail(CArchiveException::BadClass, "There is an object of another kind", at);
     if (m_impl->read.size() > k_greatestNumber)
         Fail(CArchiveException::BadIndex, "Too many objects", at);
@@ -406,15 +433,16 @@ CObject* CArchive::ReadNewObject(std::uint32_t classNumber, const CRuntimeClass&
     // The number comes before the record, which can refer back to its own object. Room first: an
     // object that is made is always known to the caller.
     m_loaded.push_back(nullptr);
-    m_impl->read.push_back(entry);
+    m_impl->read.push_back(nullptr);
     const std::uint32_t number = m_impl->read.size() - 1;
-    CObject* object = entry.c->factory();
+    const auto [c, schema] = entry->second;
+    CObject* object = c->factory();
     m_loaded.back() = object;
-    m_impl->read.back().object = object;
+    m_impl->read.back() = object;
 
     if (m_observer)
         m_observer->OnObjectBegin(*object, number, at);
-    SerializeNested(*object, entry.schema);
+    SerializeNested(*object, schema);
     if (m_observer)
         m_observer->OnObjectEnd(*object);
     return object;

@@ -2,6 +2,7 @@
 #include "platform/core/Object.h"
 
 #include <cstddef>
+#include <cstdlib>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -146,6 +147,8 @@ public:
             object = static_cast<T*>(ReadObject(T::Class));
     }
     void WriteObject(const CObject* object);
+    // For an object made only to be written: another may stand at its address afterwards.
+    void Forget(const CObject* object);
     CObject* ReadObject(const CRuntimeClass& expected);
 
     // For an object that a record has no reference to and makes itself while loading: it belongs to
@@ -164,20 +167,35 @@ public:
     void SetObserver(CArchiveObserver* observer) { m_observer = observer; }
 
     std::size_t BytesLeft() const { return m_size - m_position; }
-    std::size_t Position() const { return m_storing ? m_out.size() : m_position; }
-    std::vector<std::uint8_t> Take() { return std::move(m_out); }
+    std::size_t Position() const { return m_position; }
+    std::vector<std::uint8_t> Take();
 
 private:
     template <class Stored, class T>
     void Number(T& value)
     {
         if (m_storing)
-            WriteNumber(static_cast<std::uint64_t>(static_cast<Stored>(value)), sizeof(Stored));
+            PutNumber(static_cast<std::uint64_t>(static_cast<Stored>(value)), sizeof(Stored));
         else
             value = static_cast<T>(
                 static_cast<Stored>(ReadNumber(sizeof(Stored), std::is_signed_v<Stored>)));
     }
 
+    // That many new bytes at the end, to be filled in.
+    std::uint8_t* Room(std::size_t size)
+    {
+        if (m_size - m_position < size)
+            Grow(size);
+        m_position += size;
+        return m_out.get() + m_position - size;
+    }
+    void Grow(std::size_t size);
+    void PutNumber(std::uint64_t value, int bytes)
+    {
+        std::uint8_t* to = Room(bytes);
+        for (int i = 0; i < bytes; ++i)
+            to[i] = static_cast<std::uint8_t>(value >> 8 * i);
+    }
     void WriteNumber(std::uint64_t value, int bytes);
     std::int64_t ReadNumber(int bytes, bool isSigned);
     std::uint32_t ReadRaw(int bytes);
@@ -200,7 +218,11 @@ private:
     const std::uint8_t* m_data = nullptr;
     std::size_t m_size = 0;
     std::size_t m_position = 0;
-    std::vector<std::uint8_t> m_out;
+    struct Free
+    {
+        void operator()(std::uint8_t* bytes) const { std::free(bytes); }
+    };
+    std::unique_ptr<std::uint8_t, Free> m_out; // m_size bytes, filled up to m_position
     std::vector<CObject*> m_loaded;
     CArchiveObserver* m_observer = nullptr;
 };
