@@ -116,6 +116,9 @@ private:
     void OnZoomPercentage();
     void OnGoToPageNumber();
     void OnGoToMeasureNumber();
+    void OnGoToRehearsalMark();
+    void OnUpdateGoToRehearsalMark(CCmdUI& ui);
+    void OnGoToMenu();
     void OnUpdateNeedsPages(CCmdUI& ui);
     void OnUpdateNextPage(CCmdUI& ui);
     void OnUpdatePreviousPage(CCmdUI& ui);
@@ -128,6 +131,7 @@ private:
     void OnViewMeasureRange();
     void OnUpdateViewMeasureRange(CCmdUI& ui);
     void OnMeasureNumbers();
+    void OnSongTitle();
     void OnRefresh(unsigned id);
     void OnPageSetup(unsigned id);
     void OnPrint();

@@ -4,6 +4,7 @@
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
+#include "engine/layout/Newpages.h"
 #include "engine/layout/Page.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Song.h"
@@ -11,6 +12,7 @@
 #include "platform/ui/MessageBox.h"
 #include "view/Printing.h"
 
+#include <QLineEdit>
 #include <QListWidget>
 #include <QSpinBox>
 
@@ -112,6 +114,44 @@ void CBVView::OnMeasureNumbers()
     });
     Setting::DoesEveryNthMeasureNumbering.Set(mode); // for the next MIDI file
     Setting::EveryNthMeasureNumbering.Set(interval);
+}
+
+// -- Title ------------------------------------------------------------------------------------
+
+void CBVView::OnSongTitle()
+{
+    constexpr unsigned Title = 1;
+    static constexpr struct
+    {
+        unsigned field;
+        NE::SongText text;
+    } Names[] = {
+        { 2, NE::SongText::MusicAuthor },      { 3, NE::SongText::Arranger },
+        { 4, NE::SongText::Lyricist },         { 5, NE::SongText::Copyright },
+        { 6, NE::SongText::OtherInformation },
+    };
+    NE::CSong& song = *GetSong();
+    CDialog dialog(2307);
+    dialog.SetText(Title, song.GetDisplayTitle());
+    dialog.Item<QLineEdit>(Title)->selectAll();
+    for (const auto& name : Names)
+        dialog.SetText(name.field, song.GetText(name.text));
+    if (dialog.DoModal() != IDOK)
+        return;
+    Edit("Song Title and Authors", [&](CUndoManager* undo) {
+        if (dialog.GetText(Title) != song.GetDisplayTitle()) {
+            song.importedTexts[NE::CSong::HeaderText1].clear(); // it would go before the title
+            song.SetTitle(undo, dialog.GetText(Title));
+        }
+        for (const auto& name : Names) {
+            const std::string before = song.GetText(name.text);
+            if (dialog.GetText(name.field) == before)
+                continue;
+            song.SetText(undo, name.text, dialog.GetText(name.field));
+            ShowChangedSongText(song, name.text, before);
+        }
+        song.MarkAllMeasuresForRelayout(undo);
+    });
 }
 
 // -- Drawn anew -------------------------------------------------------------------------------

@@ -2,13 +2,19 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "engine/engrave/Enrehrsl.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/notatedc.h"
+#include "engine/model/Conductr.h"
 #include "engine/model/Song.h"
+#include "engine/model/Trckmeas.h"
+#include "engine/model/Trmsslic.h"
 #include "platform/ui/Dialog.h"
 #include "platform/ui/MessageBox.h"
 
+#include <QListWidget>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QSpinBox>
@@ -28,6 +34,8 @@ COMMAND_TABLE(CBVView, CView) = {
     { 34750, &CBVView::OnLastPage, &CBVView::OnUpdateNeedsPages },
     { 35246, &CBVView::OnGoToPageNumber, &CBVView::OnUpdateNeedsPages },
     { 35255, &CBVView::OnGoToMeasureNumber, &CBVView::OnUpdateNeedsPages },
+    { 38004, &CBVView::OnGoToRehearsalMark, &CBVView::OnUpdateGoToRehearsalMark },
+    { 43720, &CBVView::OnGoToMenu, &CBVView::OnUpdateNeedsPages },
     { 32773, &CBVView::OnPageView, &CBVView::OnUpdatePageView },
     { 32774, &CBVView::OnWindowView, &CBVView::OnUpdateWindowView },
     { 33878, &CBVView::OnTogglePageView, &CBVView::OnUpdatePageView },
@@ -48,6 +56,7 @@ COMMAND_TABLE(CBVView, CView) = {
     { 35365, &CBVView::OnFontSizeAndSpacing, &CBVView::OnUpdateNeedsPages },
     { { 43011, 43012 }, &CBVView::OnChangeFontSize, &CBVView::OnUpdateNeedsPages },
     { { 43018, 43021 }, &CBVView::OnChangeSpacing, &CBVView::OnUpdateNeedsPages },
+    { 42831, &CBVView::OnSongTitle, &CBVView::OnUpdateNeedsPages },
     { { 42988, 42989 }, &CBVView::OnRefresh, &CBVView::OnUpdateNeedsPages },
     { { 57605, 57606 }, &CBVView::OnPageSetup, &CBVView::OnUpdateNeedsPages },
     { { 57607, 57608 }, &CBVView::OnPrint, &CBVView::OnUpdateNeedsPages },
@@ -198,6 +207,55 @@ void CBVView::OnGoToMeasureNumber()
     dialog.SetNumber(1, first + m_currentMeasure);
     if (dialog.DoModal() == IDOK)
         GoToMeasure(dialog.GetNumber(1) - first);
+}
+
+struct CMarkedMeasure
+{
+    std::string text;
+    int measure;
+};
+
+static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
+{
+    std::vector<CMarkedMeasure> marks;
+    const NE::CConductor& conductor = *song.GetConductor();
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            if (const auto* mark = slice->GetRehearsalMark(nullptr, false))
+                marks.push_back({ mark->GetText(), i });
+        }
+    }
+    return marks;
+}
+
+void CBVView::OnGoToRehearsalMark()
+{
+    const auto marks = FindRehearsalMarks(*GetSong());
+    CDialog dialog(2308);
+    auto* list = dialog.Item<QListWidget>(1);
+    for (const CMarkedMeasure& mark : marks) {
+        const int number = GetSong()->GetFirstMeasureNumber() + mark.measure;
+        list->addItem(
+            QString("%1   (measure %2)").arg(QString::fromStdString(mark.text)).arg(number));
+    }
+    list->setCurrentRow(0);
+    QObject::connect(list, &QListWidget::itemActivated, &dialog, &CDialog::OnOK);
+    if (dialog.DoModal() == IDOK && list->currentRow() >= 0)
+        GoToMeasure(marks[list->currentRow()].measure);
+}
+
+void CBVView::OnUpdateGoToRehearsalMark(CCmdUI& ui)
+{
+    ui.Enable(m_score && !FindRehearsalMarks(*GetSong()).empty());
+}
+
+void CBVView::OnGoToMenu()
+{
+    QMenu* menu = GetApp()->GetMainFrame()->LoadMenu(507);
+    QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+    menu->popup(mapToGlobal(QPoint(width() / 3, height() / 3)));
 }
 
 // -- Kind of view and zoom --------------------------------------------------------------------

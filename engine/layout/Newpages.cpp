@@ -102,41 +102,95 @@ void JoinKeyboardStaves(CSong& song)
     }
 }
 
+namespace {
+
+// Places of page texts on the sheet, in parts of the music's size.
+class CPageTextMaker
+{
+public:
+    explicit CPageTextMaker(CSong& song)
+        : m_song(song), m_undo(song.GetUndoManager()), m_part(*song.GetCurrentStaffArrangement())
+    {
+        const int musicSize =
+            std::max(10, song.GetFonts().ResolveFont(m_part, m_part.GetFontIndex(FontMusic)).size);
+        m_inch = 64 * 1440 / musicSize; // in logical units, 64 to a staff space
+    }
+
+    void Title() { Add("<songtitle>", 200, true, FirstPage, CEngravePageText::Centred, true, -80); }
+    void Author()
+    {
+        Add(m_song.GetText(SongText::MusicAuthor), 100, false, FirstPage, CEngravePageText::AtRight,
+            true, -38);
+    }
+    void Copyright()
+    {
+        Add(m_song.GetText(SongText::Copyright), 80, false, FirstPage, CEngravePageText::Centred,
+            false, 10);
+    }
+    void PageNumber()
+    {
+        Add("<page>", 90, false, OtherPages, CEngravePageText::Centred, false, 10);
+    }
+
+private:
+    enum { FirstPage = 1, OtherPages = 2 };
+
+    void Add(const std::string& text, int size, bool bold, int pages, int justification,
+             bool fromTop, int hundredthsOfInch)
+    {
+        if (text.empty())
+            return;
+        CSongFontManager& fonts = m_song.GetFonts();
+        auto* pageText = new CEngravePageText(m_undo, &m_song);
+        pageText->SetText(m_undo, text);
+        CFontDescription font = fonts.GetDefaultFontDescription(m_part);
+        font.size = size;
+        font.weight = bold ? 700 : 400;
+        pageText->SetFontIndex(m_undo, fonts.FindOrAddFont(font));
+        pageText->SetPlacement(m_undo, fromTop, true, 0, m_inch * hundredthsOfInch / 100);
+        pageText->SetPageSelection(m_undo, pages & FirstPage, pages & OtherPages,
+                                   pages & OtherPages);
+        pageText->SetJustification(m_undo, justification);
+    }
+
+    CSong& m_song;
+    CUndoManager* const m_undo;
+    CStaffArrangement& m_part;
+    int m_inch;
+};
+}
+
 void AddDefaultPageTexts(CSong& song)
 {
-    CUndoManager* undo = song.GetUndoManager();
     CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    CSongFontManager& fonts = song.GetFonts();
-    const int musicSize = std::max(10, fonts.ResolveFont(part, part.GetFontIndex(FontMusic)).size);
-    const int inch = 64 * 1440 / musicSize; // in logical units, 64 to a staff space
-
     CPageSetup page = part.GetPageSetup();
     if (page.inInches)
         page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 1350);
     else
         page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 3430);
-    part.SetPageSetup(undo, page);
+    part.SetPageSetup(song.GetUndoManager(), page);
 
-    enum { FirstPage = 1, OtherPages = 2 };
-    const auto add = [&](const std::string& text, int size, bool bold, int pages, int justification,
-                         bool fromTop, int y) {
-        if (text.empty())
-            return;
-        auto* pageText = new CEngravePageText(undo, &song);
-        pageText->SetText(undo, text);
-        CFontDescription font = fonts.GetDefaultFontDescription(part);
-        font.size = size;
-        font.weight = bold ? 700 : 400;
-        pageText->SetFontIndex(undo, fonts.FindOrAddFont(font));
-        pageText->SetPlacement(undo, fromTop, true, 0, y);
-        pageText->SetPageSelection(undo, pages & FirstPage, pages & OtherPages, pages & OtherPages);
-        pageText->SetJustification(undo, justification);
-    };
-    add("<songtitle>", 200, true, FirstPage, CEngravePageText::Centred, true, -inch * 80 / 100);
-    add(song.GetText(SongText::MusicAuthor), 100, false, FirstPage, CEngravePageText::AtRight, true,
-        -inch * 38 / 100);
-    add(song.GetText(SongText::Copyright), 80, false, FirstPage, CEngravePageText::Centred, false,
-        inch * 10 / 100);
-    add("<page>", 90, false, OtherPages, CEngravePageText::Centred, false, inch * 10 / 100);
+    CPageTextMaker texts(song);
+    texts.Title();
+    texts.Author();
+    texts.Copyright();
+    texts.PageNumber();
+}
+
+void ShowChangedSongText(CSong& song, SongText which, const std::string& before)
+{
+    for (CEngravePageText* text : song.GetPageTexts()) {
+        if (before.empty() || text->GetText() != before)
+            continue;
+        if (song.GetText(which).empty())
+            text->Delete(song.GetUndoManager());
+        else
+            text->SetText(song.GetUndoManager(), song.GetText(which));
+        return;
+    }
+    if (which == SongText::MusicAuthor)
+        CPageTextMaker(song).Author();
+    else if (which == SongText::Copyright)
+        CPageTextMaker(song).Copyright();
 }
 }

@@ -1,7 +1,10 @@
 #pragma once
+#include <cstdint>
+#include <string>
 
 namespace NE {
 class CSong;
+enum class SongText : std::uint8_t;
 
 // How a song looks that was made from a MIDI file, until somebody changes it.
 
@@ -12,4 +15,7 @@ void ChooseStaffSize(CSong& song);
 void JoinKeyboardStaves(CSong& song);
 // Title, author, copyright and page numbers.
 void AddDefaultPageTexts(CSong& song);
+// After the user has changed the author or the copyright: where the page showed what was there
+// before, it shows the new text, else it gets one.
+void ShowChangedSongText(CSong& song, SongText which, const std::string& before);
 }

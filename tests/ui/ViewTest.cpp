@@ -7,8 +7,11 @@
 #include "engine/layout/Songfont.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trcklist.h"
+#include "engine/notation/Pagetext.h"
 #include "platform/ui/Dialog.h"
 
+#include <QDropEvent>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPageSetupDialog>
 #include <QRadioButton>
@@ -240,6 +243,55 @@ TEST_F(ScoreView, SizeAndSpacingGoInSteps)
         sizes += std::to_string(size()) + ' ';
     }
     EXPECT_EQ(sizes, "60 70 80 90 100 110 120 140 120 110 ");
+}
+
+TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 8));
+    ASSERT_TRUE(view);
+    const auto texts = [&] {
+        view->SendCommand(32774);
+        view->SendCommand(32773);
+        Finish(view);
+        std::string all;
+        for (NE::CPageText* text : view->GetCurrentPage()->GetPageTexts())
+            all += text->GetShownText() + '|';
+        return all;
+    };
+    const auto type = [&](const char* title, const char* author) {
+        Answered<CDialog>(view, 42831, [&](CDialog& dialog) {
+            dialog.SetText(1, title);
+            dialog.SetText(2, author);
+            dialog.OnOK();
+        });
+    };
+    EXPECT_EQ(texts(), "tune|");
+    type("Minuet", "Petzold");
+    EXPECT_EQ(texts(), "Minuet|Petzold|");
+    type("Minuet", "C. Petzold");
+    EXPECT_EQ(texts(), "Minuet|C. Petzold|");
+    type("Minuet", "");
+    EXPECT_EQ(texts(), "Minuet|");
+    view->SendCommand(35102); // three edits back
+    EXPECT_EQ(texts(), "tune|");
+}
+
+TEST_F(ScoreView, DroppedFilesOpen)
+{
+    app->GetMainFrame()->show();
+    const std::string tune = WriteTune("tune.mid", 2);
+    QMimeData files;
+    files.setUrls({ QUrl::fromLocalFile(QString::fromStdString(tune)) });
+    // Over the start page, and over a song.
+    for (int songs : { 1, 1 }) {
+        QDragEnterEvent enter({ 300, 300 }, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+        QDropEvent drop({ 300, 300 }, Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(app->GetMainFrame(), &enter);
+        EXPECT_TRUE(enter.isAccepted());
+        QApplication::sendEvent(app->GetMainFrame(), &drop);
+        EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), songs);
+    }
 }
 
 TEST_F(ScoreView, TypedLettersRunCommands)
