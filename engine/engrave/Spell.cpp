@@ -258,6 +258,7 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
     CChordsAround around(measure);
     CAccidentalsInForce inForce(key);
     bool changed = false;
+    const bool drums = measure.GetRow().GetTrack().IsPercussion();
     const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
     for (CChordCell* cell : ChordCells(measure)) {
         const CPitchSpeller::Place place = around.FindPlace(cell->GetSlicePosition());
@@ -266,7 +267,10 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
             const int step = head.step, accidental = head.accidental;
             head.displayPitchOffset = static_cast<std::int8_t>(octaves);
             SpellHead(head, around.GetSpeller(), place, key);
-            beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
+            if (drums) // have places, not pitches
+                head.accidental = AccidentalNone;
+            else
+                beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
             changed |= head.step != step || head.accidental != accidental;
         });
     }

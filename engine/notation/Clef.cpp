@@ -40,15 +40,17 @@ void CClef::SetClef(CUndoManager* undo, ClefCode newClef)
 // Changes are smaller than the clef that a system begins with.
 void CClef::AccumulateSide(CAccumulateSide& sides) const
 {
-    CRect rect = sides.dc.GetClefRect(clef, GetMeasure()->GetRow().GetLineCount(), IsChange());
+    CRect rect = sides.dc.GetClefRect(GetSign(), GetMeasure()->GetRow().GetLineCount(), IsChange());
     rect.right += sides.dc.NoteHeadThird;
     sides.AddRect(rect);
 }
 
 void CClef::Draw(CNotateDC& dc)
 {
-    dc.DrawClef(clef, GetMeasure()->GetRow().GetLineCount(), IsChange(), GetStateFlags());
+    dc.DrawClef(GetSign(), GetMeasure()->GetRow().GetLineCount(), IsChange(), GetStateFlags());
 }
+
+ClefCode CClef::GetSign() const { return GetTrack()->IsPercussion() ? ClefPercussion : clef; }
 
 bool CClef::IsChange() const { return !IsStartClef() || !GetMeasure()->IsFirstOnStaff(); }
 

@@ -14,7 +14,8 @@ public:
     // A change inside, or at SliceClefAtEnd the next measure's.
     CClef(CMeasure& measure, const CSlice& position, ClefCode clef);
 
-    const ClefCode clef;
+    const ClefCode clef; // by which the notes stand
+    ClefCode GetSign() const; // percussion has its own
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
     bool IsEndClef() const { return GetSlicePosition() == SliceClefAtEnd; }

@@ -290,7 +290,7 @@ bool CMeasure::UpdateKeySigCell(bool startsSystem)
     const CKeyDef cancelled = cancels ? before : key;
     const bool draws = key.accidentalCount || cancelled.accidentalCount;
     const bool needed =
-        drawn && draws && (startsSystem || !(before == key)) && !HasFixedPitch(m_row.GetTrack());
+        drawn && draws && (startsSystem || !(before == key)) && !m_row.GetTrack().IsPercussion();
 
     CKeySig* cell = FindKeySigCell();
     if (needed ? cell && cell->key == key && cell->cancelledKey == cancelled : !cell)

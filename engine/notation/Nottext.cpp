@@ -87,7 +87,7 @@ std::string VoiceText(const CMeasure& measure, bool lower)
     auto add = [&](const std::string& item) { text += (text.empty() ? "" : ", ") + item; };
     for (CCell* cell : measure.GetCells(CCell::StaffBody)) {
         if (const auto* clef = As<CClef>(cell); clef && !clef->IsStartClef() && !lower)
-            add("clef " + ClefName(clef->clef));
+            add("clef " + ClefName(clef->GetSign()));
         const auto* cells = As<CChordCell>(cell);
         if (!cells)
             continue;
@@ -111,7 +111,7 @@ std::string ToText(const CMeasure& measure)
 {
     std::vector<std::string> signs;
     if (const CClef* clef = measure.FindStartClefCell())
-        signs.push_back("clef " + ClefName(clef->clef));
+        signs.push_back("clef " + ClefName(clef->GetSign()));
     if (const CKeySig* key = measure.FindKeySigCell())
         signs.push_back("key " + KeyName(key->key));
     if (const CMeter* meter = measure.FindMeterCell())

@@ -83,8 +83,10 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
     const int count = track.GetMeasureCount();
     if (count == 0)
         return;
-    if (track.IsPercussion() && track.GetStaffKind() == CTrack::OneLineStaff) {
-        track.SetClefForMeasures(undo, 0, count - 1, ClefPercussion);
+    // On five lines drums stand where a bass clef has their keys; the sign is that of percussion.
+    if (track.IsPercussion()) {
+        const bool oneLine = track.GetStaffKind() == CTrack::OneLineStaff;
+        track.SetClefForMeasures(undo, 0, count - 1, oneLine ? ClefPercussion : ClefBass);
         return;
     }
     const std::vector<ClefCode> clefs = ChooseClefs(track);

@@ -30,6 +30,7 @@ namespace {
 
 constexpr int Sharps = 1;
 constexpr int Flats = 4;
+constexpr int DrumChannel = 9;
 
 // More than any piece of music has, and few enough that a file of some bytes cannot take all memory:
 // each track has a place for each measure.
@@ -424,7 +425,9 @@ void CImportMidiFile::FinishPart(Part& part)
         AppendMeasures((last - m_measuredUpTo - 1) / m_meter.GetMeasureLength() + 1, true);
 
     if (TrimmedRight(track.GetName()).empty()) {
-        const ProgramNames names = GetGMProgramNames(part.namingProgram);
+        const ProgramNames names = track.GetMidiChannel() == DrumChannel
+                                       ? ProgramNames{ "Drums", "Drums" }
+                                       : GetGMProgramNames(part.namingProgram);
         track.SetName(nullptr, names.longName);
         track.SetShortName(nullptr, names.shortName);
     } else {

@@ -32,15 +32,19 @@ struct Transcription
         song.SyncWithTracks(nullptr);
     }
 
-    // The notation of one measure of the last track, without its signatures.
-    std::string Measure(int index)
+    // The notation of one measure of the last track, with or without its signatures.
+    std::string Measure(int index, bool withSigns = false)
     {
         CPicture picture(10, 10);
         CNotateDC dc(picture.DC(), 90, 64);
         CScore score(song);
         EngraveSong(score, dc);
-        const CMeasure* measure = score.FindMeasure(song.GetTracks().GetLastTrack(), index);
+        CMeasure* measure = score.FindMeasure(song.GetTracks().GetLastTrack(), index);
+        if (measure && withSigns)
+            measure->UpdateClefCell(true); // as at the start of a system
         const std::string text = measure ? ToText(*measure) : "blank";
+        if (withSigns)
+            return text;
         const std::size_t signs = text.find(" | ");
         return text.substr(signs == text.npos ? text.find(": ") + 2 : signs + 3);
     }
@@ -138,6 +142,8 @@ TEST(Transcription, ClefsAndKeysFollowTheMusic)
     drums.channel = 9;
     Transcription beat(drums);
     EXPECT_TRUE(beat.song.GetTracks().GetLastTrack()->IsPercussion());
+    EXPECT_NE(beat.Measure(0, true).find("clef drum"), std::string::npos) << beat.Measure(0, true);
+    EXPECT_EQ(beat.Measure(0).find('#'), std::string::npos) << "drums have no accidentals";
 }
 
 TEST(Transcription, SwingReadsUnevenEighthsAsEven)
