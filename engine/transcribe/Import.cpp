@@ -87,6 +87,7 @@ public:
     CImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song, bool karaoke);
 
     void Import();
+    void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const;
     bool IsKaraoke() const { return m_karaoke; }
 
 protected:
@@ -139,7 +140,8 @@ private:
 
     bool m_oneTrackPerChannel = false; // format 0
     std::vector<std::unique_ptr<Part>> m_parts;
-    std::array<Part*, 16> m_channels = {};
+    std::array<Part*, 16> m_channels = {}; // of the present track, or of the whole file
+    std::array<int, 16> m_programs;        // the first of each channel, -1: none
     Part* m_current = nullptr; // null: what comes goes to the conductor
     Part* m_lyrics = nullptr;  // format 0 only
     bool m_hasKey = false;
@@ -153,6 +155,7 @@ CImportMidiFile::CImportMidiFile(const std::vector<std::uint8_t>& file, CSong& s
     : m_file(file), m_song(song), m_conductor(*song.GetConductor()), m_karaoke(karaoke)
 {
     m_conductor.ResetEvents(nullptr, false, true, true);
+    m_programs.fill(-1);
 }
 
 void CImportMidiFile::Import()
@@ -192,8 +195,10 @@ void CImportMidiFile::OnHeaderSMPTE(int format, int, int, int)
 
 void CImportMidiFile::OnTrackStart()
 {
-    if (!m_oneTrackPerChannel)
-        m_current = &AddPart(InstrumentSettings::AutomaticChannel);
+    if (m_oneTrackPerChannel)
+        return;
+    m_current = &AddPart(InstrumentSettings::AutomaticChannel);
+    m_channels = {};
 }
 
 CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
@@ -209,22 +214,30 @@ CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
     return *m_parts.back();
 }
 
+// The track for what the file's present track, or in format 0 the whole file, plays on a channel. The
+// first channel takes the track that is there; each further one gets its own, or it would sound with
+// the first one's instrument.
 CImportMidiFile::Part& CImportMidiFile::PartOfChannel(int channel)
 {
     Part*& part = m_channels[static_cast<std::size_t>(channel)];
-    if (!part)
-        part = &AddPart(channel);
+    if (part)
+        return *part;
+    if (!m_oneTrackPerChannel && m_current
+        && m_current->track->GetMidiChannel() == InstrumentSettings::AutomaticChannel) {
+        part = m_current;
+        part->track->SetMidiChannel(nullptr, channel);
+        return *part;
+    }
+    const std::string name = m_current && !m_oneTrackPerChannel ? m_current->track->GetName() : "";
+    part = &AddPart(channel);
+    part->track->SetName(nullptr, name);
     return *part;
 }
 
 void CImportMidiFile::OnChannelMessage(int status, int data1, int data2)
 {
     const int channel = status & 0x0F;
-    if (m_oneTrackPerChannel)
-        m_current = &PartOfChannel(channel);
-    else if (m_current->track->GetMidiChannel() != channel)
-        m_current->track->SetMidiChannel(nullptr, channel);
-
+    m_current = &PartOfChannel(channel);
     if (status >> 4 == 0xC)
         NoteProgram(channel, data1);
     m_current->context->AddShortMessage(GetCurrentTime(), status, data1, data2);
@@ -233,6 +246,9 @@ void CImportMidiFile::OnChannelMessage(int status, int data1, int data2)
 // A program is a good name for every track that plays on its channel.
 void CImportMidiFile::NoteProgram(int channel, int program)
 {
+    int& first = m_programs[static_cast<std::size_t>(channel)];
+    if (first < 0)
+        first = program;
     if (m_current->namingProgram == 0)
         m_current->namingProgram = program;
     for (auto& part : m_parts) {
@@ -463,8 +479,9 @@ void CImportMidiFile::MoveTextsToSong(CTrack& track)
     m_song.SetText(nullptr, SongText::OtherInformation, text);
 }
 
-// Banks and programs become sound changes; the first of them is the track's own sound.
-void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration)
+// Banks and programs become sound changes; the first of them is the track's own sound. Many files
+// choose the programs of all channels in their first track.
+void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const
 {
     const CEventInstrumentSoundChange* first =
         track.GetEventStream()->ConvertProgramChangesToSoundChanges(nullptr);
@@ -472,6 +489,8 @@ void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration)
         track.AssignDefaultMidiDevice(configuration, false);
     if (first)
         track.SetMidiProgram(nullptr, nullptr, first->GetBank(), first->GetProgram(), true);
+    else if (const int channel = track.GetMidiChannel(); channel < 16 && m_programs[channel] >= 0)
+        track.SetMidiProgram(nullptr, nullptr, track.GetBank(), m_programs[channel], false);
     track.InitPercussionFromChannel(nullptr);
 }
 
@@ -486,7 +505,7 @@ bool ImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song,
         import.Import();
         karaoke = import.IsKaraoke();
         for (CTrack* track : song.GetTracks())
-            SetUpInstrument(*track, configuration);
+            import.SetUpInstrument(*track, configuration);
         song.GetConductor()->EnsureInitialTempo(nullptr);
         return true;
     } catch (const CNotationException&) {

@@ -165,6 +165,27 @@ TEST(MidiFile, PlaysTheSameAfterItWasOpenedAndSaved)
     EXPECT_EQ(second.Measure(0), first.Measure(0));
 }
 
+TEST(MidiFile, EachChannelKeepsItsInstrument)
+{
+    // One track chooses the programs of two channels, the next plays on both.
+    std::vector<std::uint8_t> file = { 'M', 'T', 'h', 'd', 0, 0, 0, 6, 0, 1, 0, 2, 1, 0xE0 };
+    for (const std::vector<std::uint8_t>& events :
+         { std::vector<std::uint8_t>{ 0, 0xC0, 40, 0, 0xC1, 73 },
+           std::vector<std::uint8_t>{ 0, 0x90, 60, 64, 0, 0x91, 72, 64, 0x83, 0x60, 0x80, 60, 0, 0, 0x81, 72, 0 } }) {
+        for (const char c : { 'M', 'T', 'r', 'k', '\0', '\0', '\0' })
+            file.push_back(static_cast<std::uint8_t>(c));
+        file.push_back(static_cast<std::uint8_t>(events.size()));
+        file.insert(file.end(), events.begin(), events.end());
+    }
+    Transcription music(file);
+    std::string played;
+    for (const CTrack* track : music.song.GetTracks()) {
+        if (track->ContainsNotes())
+            played += std::to_string(track->GetMidiChannel()) + ':' + std::to_string(track->GetProgram()) + ' ';
+    }
+    EXPECT_EQ(played, "0:40 1:73 ");
+}
+
 TEST(MidiFile, TellsWhatIsWrong)
 {
     using Bytes = std::vector<std::uint8_t>;
