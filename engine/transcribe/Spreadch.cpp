@@ -7,44 +7,55 @@
 #include "engine/model/Trcklist.h"
 
 #include <algorithm>
+#include <iterator>
 #include <vector>
 
 namespace NE {
 
 namespace {
 
-constexpr int WidestStep = 24;    // ticks: less than a 64th note
-constexpr int WidestSpread = 240;
-constexpr int FewestAttacks = 3;  // two may as well be hands that are not quite together
+constexpr int WidestSpread = 240; // ticks
 
-using Notes = std::vector<const CEventNoteOn*>;
-
-bool StartsEarlier(const CEventNoteOn* a, const CEventNoteOn* b)
+struct Roll
 {
-    return a->GetTick() < b->GetTick();
-}
+    int widestStep;    // ticks
+    int fewestAttacks; // two may as well be hands that are not quite together
+    int held;          // for so many times the spread all sound together
+    bool strict;       // upwards only, and what is not held is no part of it
+};
+// Up to 32nd notes it takes more to tell a chord; closer than 64th notes nothing else is written.
+constexpr Roll Rolls[] = { { 60, 4, 2, true }, { 24, 3, 1, false } };
 
-void AddNotesOf(const CTrack& track, Notes& notes)
+struct Note
+{
+    const CEventNoteOn* event;
+    int tick;
+    bool own; // of the track that is asked for
+};
+using Notes = std::vector<Note>;
+
+void AddNotesOf(const CTrack& track, bool own, Notes& notes)
 {
     const auto present = static_cast<std::ptrdiff_t>(notes.size());
     for (auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); note;
          note = note->GetNextOf<CEventNoteOn>())
-        notes.push_back(note);
-    std::inplace_merge(notes.begin(), notes.begin() + present, notes.end(), StartsEarlier);
+        notes.push_back({ note, note->GetTick(), own });
+    std::inplace_merge(notes.begin(), notes.begin() + present, notes.end(),
+                       [](const Note& a, const Note& b) { return a.tick < b.tick; });
 }
 
 // The notes of a track and of its neighbours that play the same instrument.
 Notes CollectNotesOfPlayer(const CTrack& track)
 {
     Notes notes;
-    AddNotesOf(track, notes);
+    AddNotesOf(track, true, notes);
     const CTrack* previous = nullptr;
     for (const CTrack* other : *track.GetTrackList()) {
         const bool neighbours = previous == &track || (previous && other == &track);
         const CTrack* neighbour = previous == &track ? other : previous;
         if (neighbours && !neighbour->IsConductor() && !neighbour->IsPercussion()
             && neighbour->GetProgram() == track.GetProgram())
-            AddNotesOf(*neighbour, notes);
+            AddNotesOf(*neighbour, false, notes);
         previous = other;
     }
     return notes;
@@ -67,20 +78,29 @@ int GetStrongestTick(CConductor& conductor, int from, int to)
     return to;
 }
 
-bool IsSpreadChord(Notes::const_iterator first, Notes::const_iterator end)
+// The notes of the chord that begins with the first, or none.
+Notes FindChord(const Roll& roll, Notes::const_iterator first, Notes::const_iterator end)
 {
-    const int start = (*first)->GetTick();
-    const int last = end[-1]->GetTick();
+    const int last = end[-1].tick;
+    const int heldUntil = last + roll.held * (last - first->tick);
+    const auto isHeld = [&](const Note& note) { return note.event->GetEndTime() >= heldUntil; };
+    if (!isHeld(*first))
+        return {};
+    Notes held;
+    std::copy_if(first, end, std::back_inserter(held), isHeld);
     int attacks = 1;
-    for (auto it = first + 1; it != end; ++it)
-        attacks += (*it)->GetTick() != it[-1]->GetTick();
-    if (attacks < FewestAttacks || last - start > WidestSpread)
-        return false;
-    // A key that slips off on the way does not undo the chord.
-    const auto held = std::count_if(first, end, [&](const CEventNoteOn* note) {
-        return note->GetEndTime() >= last + (last - start);
-    });
-    return held * 4 >= (end - first) * 3;
+    for (std::size_t i = 1; i < held.size(); ++i) {
+        if (held[i].tick == held[i - 1].tick)
+            continue;
+        ++attacks;
+        if (roll.strict && held[i].event->GetPitch() < held[i - 1].event->GetPitch())
+            return {};
+    }
+    if (attacks < roll.fewestAttacks || static_cast<int>(held.size()) * 4 < (end - first) * 3)
+        return {};
+    // A key that slips off on the way still belongs to the chord, but not what another hand plays.
+    const bool own = std::any_of(held.begin(), held.end(), [](const Note& note) { return note.own; });
+    return roll.strict || !own ? held : Notes(first, end);
 }
 
 }
@@ -89,16 +109,28 @@ std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& trac
 {
     std::unordered_map<const CEventNoteOn*, int> ticks;
     const Notes notes = CollectNotesOfPlayer(track);
-    for (auto first = notes.begin(); first != notes.end();) {
-        auto end = first + 1;
-        while (end != notes.end() && (*end)->GetTick() - end[-1]->GetTick() <= WidestStep)
-            ++end;
-        if (IsSpreadChord(first, end)) {
-            const int tick = GetStrongestTick(*track.GetConductor(), (*first)->GetTick(), end[-1]->GetTick());
-            for (; first != end; ++first)
-                ticks[*first] = tick;
+    for (const Roll& roll : Rolls) {
+        for (auto first = notes.begin(); first != notes.end();) {
+            auto end = first + 1;
+            while (end != notes.end() && end->tick - end[-1].tick <= roll.widestStep)
+                ++end;
+            // Other notes may lead up to the chord.
+            while (end[-1].tick - first->tick > WidestSpread)
+                ++first;
+            for (; end - first >= roll.fewestAttacks; ++first) {
+                const Notes chord = FindChord(roll, first, end);
+                if (chord.empty())
+                    continue;
+                const int tick = GetStrongestTick(*track.GetConductor(), first->tick,
+                                                  chord.back().tick);
+                for (const Note& note : chord) {
+                    if (note.own)
+                        ticks.try_emplace(note.event, tick);
+                }
+                break;
+            }
+            first = end;
         }
-        first = end;
     }
     return ticks;
 }
