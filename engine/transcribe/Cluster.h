@@ -71,6 +71,7 @@ private:
     static constexpr int NoCluster = -1;
     struct Span;
     int FindCluster(int time, int from) const;
+    bool IsMeantFor(int time, int cluster) const;
     std::int64_t QuantizeSpan(const Span& span);
     std::int64_t SplitSpan(const Span& span);
     std::int64_t PlaceOneCluster(const Span& span, int cluster);

@@ -10,7 +10,6 @@ namespace NE {
 
 namespace {
 
-// An attack this close to a boundary of the grid was meant to be on it.
 constexpr int SnapDistance = 32;
 constexpr int ShortestDividedSpan = 30;
 constexpr int PatternLength = 480;
@@ -61,6 +60,18 @@ int CNoteClusterArray::FindCluster(int time, int from) const
     return best == m_clusters.end() ? NoCluster : static_cast<int>(best - m_clusters.begin());
 }
 
+// An attack beside a boundary of the grid was meant to be on it, unless it goes on a run of attacks
+// that are as close to each other.
+bool CNoteClusterArray::IsMeantFor(int time, int cluster) const
+{
+    const int distance = m_clusters[cluster].time - time;
+    const int neighbour = distance < 0 ? cluster - 1 : cluster + 1;
+    if (std::abs(distance) > SnapDistance)
+        return false;
+    return neighbour < 0 || neighbour >= static_cast<int>(m_clusters.size())
+           || std::abs(m_clusters[neighbour].time - m_clusters[cluster].time) * 3 > std::abs(distance) * 4;
+}
+
 void CNoteClusterArray::QuantizeRhythm(const CRhythmStyleOptions& options)
 {
     m_options = &options;
@@ -93,7 +104,7 @@ void CNoteClusterArray::QuantizeRhythm(const CRhythmStyleOptions& options)
             if (span.endCluster == span.startCluster)
                 span.endCluster = NoCluster;
             if (span.endCluster != NoCluster) {
-                if (std::abs(m_clusters[span.endCluster].time - end) <= SnapDistance)
+                if (IsMeantFor(end, span.endCluster))
                     span.endTime = m_clusters[span.endCluster].time;
                 else
                     span.endCluster = NoCluster;
@@ -152,7 +163,7 @@ std::int64_t CNoteClusterArray::SplitSpan(const Span& span)
     first.endCluster = FindCluster(first.endTime, span.searchStart);
     const bool usable = first.endCluster != NoCluster && first.endCluster != span.startCluster
                         && first.endCluster != span.endCluster
-                        && std::abs(m_clusters[first.endCluster].time - first.endTime) <= SnapDistance;
+                        && IsMeantFor(first.endTime, first.endCluster);
     if (usable)
         first.endTime = m_clusters[first.endCluster].time;
     else

@@ -166,11 +166,14 @@ void CVoiceSplitter::Propagate(CEngraveNote* note, bool above, bool forward, boo
         }
         assign = true;
 
+        // The note that is held longest; of a chord the one that is next to the other voice.
         CEngraveNote* carrier = note;
         for (CEngraveNote* other : notes) {
-            if (forward ? other->GetNotatedEnd() > carrier->GetNotatedEnd()
-                        : other->GetFirstPieceOfEvent()->GetLocation()
-                              < carrier->GetFirstPieceOfEvent()->GetLocation())
+            const auto longer =
+                forward ? other->GetNotatedEnd() <=> carrier->GetNotatedEnd()
+                        : carrier->GetFirstPieceOfEvent()->GetLocation()
+                              <=> other->GetFirstPieceOfEvent()->GetLocation();
+            if (longer > 0 || (longer == 0 && carrier != note && other->GetPitch() > note->GetPitch()))
                 carrier = other;
         }
         above = note->GetPitch() < carrier->GetPitch() || (above && note->GetPitch() == carrier->GetPitch());

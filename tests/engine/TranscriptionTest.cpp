@@ -92,6 +92,22 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
     EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
 }
 
+TEST(Transcription, ChordsOfOneVoiceKeepTogetherOverAnother)
+{
+    // thirds in quarters over eighths
+    Transcription music(Performance({ "69@0-240 73@0-240 64@240-480 69@480-720 73@480-720 81@480-960 85@480-960 "
+                                      "64@720-960" }, 2, 4));
+    EXPECT_EQ(music.Measure(0), "8 A4 C5 ^[, 8 E4 ^], 4 A5 C6 ^ // @480 8 A4 C5 v[, 8 E4 v]");
+}
+
+TEST(Transcription, RunsUpToABeatDoNotSlipOntoIt)
+{
+    Transcription music(Performance({ "72@0-240 74@240-270 72@270-300 74@300-330 72@330-360 74@360-390 72@390-420 "
+                                      "74@420-450 72@450-480 74@720-960" }, 2, 4));
+    EXPECT_EQ(music.Measure(0), "8 C5 v[, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, "
+                                "64 C5 v], 8 r, 8 D5 v");
+}
+
 TEST(Transcription, TwoVoicesAreWrittenOnlyWhereTheyMoveApart)
 {
     Transcription music(Performance({ "72@0-480 64@480-1920 76@480-960 74@960-1440 72@1440-1920" }));
