@@ -15,6 +15,7 @@
 #include <QMdiSubWindow>
 #include <QMenu>
 #include <QMenuBar>
+#include <QScreen>
 #include <QVBoxLayout>
 
 COMMAND_TABLE(CMainFrame, CMDIFrameWnd) = {
@@ -39,7 +40,7 @@ bool CMainFrame::OnCreate()
     bar->SetPrompt(GetMessageString(IdleMessage));
     bar->setVisible(Setting::StatusBar);
     CreateStartPage();
-    resize(1100, 800);
+    resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
     OnActivateChild(nullptr);
     return true;

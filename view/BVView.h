@@ -67,6 +67,7 @@ protected:
     bool OnKeyDown(const CKeyMessage& message) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void OnTimer(int id) override;
     void scrollContentsBy(int dx, int dy) override;
     void wheelEvent(QWheelEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -85,6 +86,7 @@ private:
     void UpdatePicture();
     void PaintPart(const QRect& part);
     void PaintSheet(QPainter& painter) const;
+    void PaintPointedOut(QPainter& painter) const;
     QSize GetViewportSize() const; // pixels
     CSize GetPageSize() const;     // logical units
     QSize GetPagePixels() const;
@@ -100,6 +102,7 @@ private:
     bool GoToPage(int index);
     void GoToMeasure(int measure);
     void ScrollToMeasure(int measure);
+    void PointOut(int measure); // goes there and colours it for a moment
     int GetCentreMeasure() const;
     void UpdateScrollBars();
     void SetPageView(bool pageView);
@@ -170,6 +173,7 @@ private:
     QImage m_picture;
     bool m_pictureValid = false;
     QPoint m_pictureOrigin; // of the page, when it was painted
+    int m_pointedOut = -1;  // measure
     int m_wheel = 0;        // of turns that have not moved anything yet
     QPoint m_mouse{ -1, -1 };
 };

@@ -1,9 +1,11 @@
 #include "view/BVView.h"
 
 #include "engine/layout/Page.h"
+#include "engine/layout/System.h"
 #include "engine/layout/notatedc.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Notwalk.h"
+#include "engine/notation/Vertmeas.h"
 #include "platform/graphics/QtDC.h"
 
 #include <QPainter>
@@ -143,6 +145,20 @@ void CBVView::UpdatePicture()
         PaintPart(part);
 }
 
+void CBVView::PaintPointedOut(QPainter& painter) const
+{
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(m_pointedOut);
+    if (!system || &system->GetParentPage() != GetCurrentPage())
+        return;
+    const NE::CVerticalMeasure& column = *system->GetVerticalMeasure(m_pointedOut);
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system->GetAbsoluteRect(*dc);
+    const QRectF pixels(QPointF(dc->ToPixelsX(column.GetLeftX()), dc->ToPixelsY(rect.top)),
+                        QPointF(dc->ToPixelsX(column.GetRightX()), dc->ToPixelsY(rect.bottom)));
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.fillRect(pixels.translated(GetPageOrigin()), QColor(255, 210, 0, 70));
+}
+
 void CBVView::paintEvent(QPaintEvent*)
 {
     QPainter painter(viewport());
@@ -152,4 +168,6 @@ void CBVView::paintEvent(QPaintEvent*)
     }
     UpdatePicture();
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
+    if (m_pointedOut >= 0)
+        PaintPointedOut(painter);
 }

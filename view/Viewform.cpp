@@ -12,7 +12,6 @@
 #include "platform/ui/MessageBox.h"
 #include "view/Printing.h"
 
-#include <QLineEdit>
 #include <QListWidget>
 #include <QSpinBox>
 
@@ -133,7 +132,6 @@ void CBVView::OnSongTitle()
     NE::CSong& song = *GetSong();
     CDialog dialog(2307);
     dialog.SetText(Title, song.GetDisplayTitle());
-    dialog.Item<QLineEdit>(Title)->selectAll();
     for (const auto& name : Names)
         dialog.SetText(name.field, song.GetText(name.text));
     if (dialog.DoModal() != IDOK)

@@ -173,6 +173,25 @@ void CBVView::ScrollToMeasure(int measure)
     verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
 }
 
+static constexpr int PointOutTimer = 104;
+
+void CBVView::PointOut(int measure)
+{
+    constexpr int Milliseconds = 1500;
+    GoToMeasure(measure);
+    m_pointedOut = measure;
+    SetTimer(PointOutTimer, Milliseconds);
+}
+
+void CBVView::OnTimer(int id)
+{
+    if (id != PointOutTimer)
+        return CView::OnTimer(id);
+    KillTimer(id);
+    m_pointedOut = -1;
+    viewport()->update();
+}
+
 int CBVView::GetCentreMeasure() const
 {
     const NE::CPage* page = GetCurrentPage();
@@ -206,7 +225,7 @@ void CBVView::OnGoToMeasureNumber()
     dialog.Item<QSpinBox>(1)->setRange(range.first, range.last);
     dialog.SetNumber(1, first + m_currentMeasure);
     if (dialog.DoModal() == IDOK)
-        GoToMeasure(dialog.GetNumber(1) - first);
+        PointOut(dialog.GetNumber(1) - first);
 }
 
 struct CMarkedMeasure
@@ -243,7 +262,7 @@ void CBVView::OnGoToRehearsalMark()
     list->setCurrentRow(0);
     QObject::connect(list, &QListWidget::itemActivated, &dialog, &CDialog::OnOK);
     if (dialog.DoModal() == IDOK && list->currentRow() >= 0)
-        GoToMeasure(marks[list->currentRow()].measure);
+        PointOut(marks[list->currentRow()].measure);
 }
 
 void CBVView::OnUpdateGoToRehearsalMark(CCmdUI& ui)

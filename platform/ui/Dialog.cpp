@@ -237,6 +237,8 @@ void CDialog::SetNumber(unsigned id, int value)
 int CDialog::DoModal()
 {
     OnInitDialog();
+    if (auto* first = findChild<QLineEdit*>()) // also that of a spin box
+        first->selectAll();                    // so that typing replaces what it shows
     return exec() == Accepted ? IDOK : IDCANCEL;
 }
 
