@@ -338,8 +338,13 @@ void CBVDoc::OnSaveAsTemplate()
     std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
     std::string error;
     m_song->BeginTransaction("Convert to Song Template");
-    m_song->ConvertToTemplate(m_song->GetUndoManager());
-    bool saved = NE::SaveSongFile(*m_song, path, error);
+    bool saved = false;
+    try {
+        m_song->ConvertToTemplate(m_song->GetUndoManager());
+        saved = NE::SaveSongFile(*m_song, path, error);
+    } catch (const NE::CNotationException&) {
+        error = NE::GetLastWarning().text;
+    }
     m_song->AbortTransaction();
     if (!saved)
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);

@@ -3,6 +3,8 @@
 #include "engine/model/Conductr.h"
 #include "platform/core/Archive.h"
 
+#include <algorithm>
+
 namespace NE {
 PERSISTENT_CLASS(CEngraveSlur, CEngraveSpanningObject, 513)
 
@@ -17,12 +19,8 @@ CEngraveSlur::CEngraveSlur(CUndoManager* undo, const CEngraveSlur& source, CTrac
                            int tickOffset)
     : CEngraveSpanningObject(undo, source, track, tickOffset),
       m_startControl(source.m_startControl), m_endControl(source.m_endControl),
-      m_startRelative(source.m_startRelative), m_endRelative(source.m_endRelative),
-      m_oldForm(source.m_oldForm), m_oldStart(source.m_oldStart), m_oldEnd(source.m_oldEnd)
+      m_startRelative(source.m_startRelative), m_endRelative(source.m_endRelative)
 {
-    if (m_oldForm)
-        for (OldEnd* end : { &m_oldStart, &m_oldEnd })
-            end->anchor = track.GetConductor()->OffsetLocationByTicks(end->anchor, tickOffset);
     Join(undo);
 }
 
@@ -76,14 +74,6 @@ void CEngraveSlur::UpdateRelativeHeights(Reference start, Reference end)
         m_endRelative = relative(m_endHeight, *end, m_endControl);
 }
 
-void CEngraveSlur::ShiftMeasures(CUndoManager* undo, int delta, int firstMoved)
-{
-    CEngraveSpanningObject::ShiftMeasures(undo, delta, firstMoved);
-    m_oldEnd.anchor.measure += delta;
-    if (m_oldStart.anchor.measure >= firstMoved)
-        m_oldStart.anchor.measure += delta;
-}
-
 void CEngraveSlur::Serialize(CArchive& ar)
 {
     CEngraveSpanningObject::Serialize(ar);
@@ -98,19 +88,46 @@ void CEngraveSlur::Serialize(CArchive& ar)
         ar.Int16(m_endRelative.controlRise);
         return;
     }
-    SerializeOldEnd(ar, m_oldStart, m_startControl);
-    SerializeOldEnd(ar, m_oldEnd, m_endControl);
+    SerializeOldForm(ar);
+}
+
+void CEngraveSlur::SerializeOldForm(CArchive& ar)
+{
+    OldForm old;
+    if (!ar.IsLoading()) {
+        const auto offset = [](int fromEnd, int ofEnd) {
+            return static_cast<std::int16_t>(fromEnd + ofEnd);
+        };
+        old.start = { GetStartLocation(), offset(m_startControl.offset, m_startOffset) };
+        old.end = { GetEndLocation(), offset(m_endControl.offset, m_endOffset) };
+    }
+    old.start.anchor.Serialize(ar);
+    ar.Int16(old.start.offset);
+    ar.Int16(m_startControl.height);
+    old.end.anchor.Serialize(ar);
+    ar.Int16(old.end.offset);
+    ar.Int16(m_endControl.height);
     if (ar.IsLoading()) {
-        m_oldForm = true;
         m_startRelative = { 0, static_cast<std::int16_t>(m_startControl.height - m_startHeight) };
         m_endRelative = { 0, static_cast<std::int16_t>(m_endControl.height - m_endHeight) };
+        m_old = std::make_unique<OldForm>(old);
     }
 }
 
-void CEngraveSlur::SerializeOldEnd(CArchive& ar, OldEnd& end, ControlPoint& point)
+void CEngraveSlur::ConvertOldForm()
 {
-    end.anchor.Serialize(ar);
-    ar.Int16(end.value);
-    ar.Int16(point.height);
+    if (!m_old)
+        return;
+    const CConductor& conductor = *GetConductor();
+    const auto fromEnd = [&](const OldControl& control, const CLocation& end, int endOffset) {
+        constexpr std::int64_t QuarterTicks = 480, QuarterWidth = 200;
+        const std::int64_t ticks =
+            conductor.LocationToTicks(control.anchor) - conductor.LocationToTicks(end);
+        const std::int64_t offset = ticks * QuarterWidth / QuarterTicks + control.offset - endOffset;
+        return static_cast<std::int16_t>(std::clamp<std::int64_t>(offset, INT16_MIN, INT16_MAX));
+    };
+    m_startControl.offset = fromEnd(m_old->start, GetStartLocation(), m_startOffset);
+    m_endControl.offset = fromEnd(m_old->end, GetEndLocation(), m_endOffset);
+    m_old.reset();
 }
 }

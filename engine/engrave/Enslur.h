@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/engrave/Enspan.h"
 
+#include <memory>
 #include <optional>
 
 namespace NE {
@@ -34,34 +35,35 @@ public:
     void UpdateAbsoluteHeights(Reference start, Reference end);
     void UpdateRelativeHeights(Reference start, Reference end);
 
-    // Slurs of old files find their control points when they are first laid out; true when it did.
-    bool ConvertOldForm(CSystem& system, CNotateDC& dc);
-
-    void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved) override;
+    // Files before 483 hang the control points on places in the music. Once the whole song has been
+    // read, this finds how far they are from the end points, as far apart as notes usually stand.
+    void ConvertOldForm();
 
     CEngraveSlur* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:
-    // The form of old files: control points by place in the music.
-    struct OldEnd
+    struct OldControl
     {
         CLocation anchor;
-        std::int16_t value = 0;
+        std::int16_t offset = 0;
+    };
+    struct OldForm
+    {
+        OldControl start, end;
     };
     struct RelativeHeights
     {
         std::int16_t aboveReference = 0;
         std::int16_t controlRise = 0;
     };
-    void SerializeOldEnd(CArchive& archive, OldEnd& end, ControlPoint& point);
+    void SerializeOldForm(CArchive& archive);
 
     ControlPoint m_startControl, m_endControl;
     RelativeHeights m_startRelative, m_endRelative;
-    bool m_oldForm = false;
-    OldEnd m_oldStart, m_oldEnd;
+    std::unique_ptr<OldForm> m_old; // while an old file is read
 
     UNDO_STATE(CEngraveSlur, CEngraveSpanningObject, m_startControl, m_endControl, m_startRelative,
-               m_endRelative, m_oldStart, m_oldEnd)
+               m_endRelative)
 };
 }

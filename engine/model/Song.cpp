@@ -2,7 +2,7 @@
 
 #include "engine/engrave/Enfreetx.h"
 #include "engine/engrave/Enpgtext.h"
-#include "engine/engrave/Enspan.h"
+#include "engine/engrave/Enslur.h"
 #include "engine/engrave/Entextc.h"
 #include "engine/layout/Songfont.h"
 #include "engine/model/Conductr.h"
@@ -588,6 +588,14 @@ void CSong::Upgrade(const OldSettings& old)
             part->m_settings.showsTransposedPitches = old.showsTransposedPitches;
         if (version < 491)
             part->m_settings.instrumentNames = m_oldInstrumentNames;
+    }
+    if (version < 483) {
+        ForEachMeasure(*m_tracks, [](CTrackMeasure& measure) {
+            for (auto* span = measure.GetFirstSpanningEngrave(); span; span = span->GetNext()) {
+                if (auto* slur = As<CEngraveSlur>(span))
+                    slur->ConvertOldForm();
+            }
+        });
     }
     if (version < 501) {
         ForEachMeasure(*m_tracks, [](CTrackMeasure& measure) {

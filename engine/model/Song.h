@@ -195,7 +195,12 @@ public:
     CEventListFilter eventListFilter;
 
     // ---- The whole song ----
+    // Without a configuration the tracks let go of their devices.
     void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
+    // Gives tracks whose instrument is not in the configuration one that is; the second only drum
+    // tracks that name none yet.
+    void ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig& configuration);
+    void ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig& configuration);
     void SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name);
     void ApplyStartVolumes(CUndoManager* undo);
     // The lowest channel that no track on that device uses; -1 when all are taken. The drum channel is

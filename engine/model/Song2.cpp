@@ -36,8 +36,28 @@ CScratchEdit::~CScratchEdit()
 void CSong::AttachMidiDevices(CMidiDeviceConfig* configuration, bool open)
 {
     for (CTrack* track : *m_tracks) {
-        if (configuration && !track->IsConductor())
+        if (track->IsConductor())
+            continue;
+        if (configuration)
             track->AttachMidiDevice(*configuration, open);
+        else
+            track->DetachMidiDevice();
+    }
+}
+
+void CSong::ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig& configuration)
+{
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsConductor())
+            track->RepairMidiSettings(undo, configuration);
+    }
+}
+
+void CSong::ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig& configuration)
+{
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsConductor() && track->IsPercussion() && track->GetMidiDeviceName().empty())
+            track->RepairMidiSettings(undo, configuration);
     }
 }
 
@@ -273,8 +293,11 @@ void CSong::ConvertToTemplate(CUndoManager* undo)
         conductor.DeleteMeasures(undo, KeptMeasures, conductor.GetMeasureCount() - KeptMeasures);
     if (m_tracks->Size() > 1)
         (*m_tracks)[1]->Reset(undo, true, true);
-    while (m_tracks->Size() > 2)
-        m_tracks->DeleteTrack(undo, m_tracks->Last());
+    while (m_tracks->Size() > 2) {
+        if (!m_tracks->DeleteTrack(undo, m_tracks->Last()))
+            ThrowNotationException();
+    }
+    SyncWithTracks(undo); // it is saved before any commit would do so
     SetTitle(undo, "Title");
 }
 

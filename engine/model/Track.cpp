@@ -569,25 +569,6 @@ int CTrack::ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocati
     return last;
 }
 
-void CTrack::CreateNotationObjects(CUndoManager* undo, CScore* score, const CStaffDescription& staff,
-                                   const CEngravingFilter& filter, int firstMeasure, int lastMeasure)
-{
-    for (int i = firstMeasure; i <= std::min(lastMeasure, GetMeasureCount() - 1); ++i) {
-        CTrackMeasure* const measure = FindTrackMeasure(i);
-        if (!measure || !measure->NeedsEngraving())
-            continue;
-        for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext()) {
-            for (int voice = 0; voice <= 2; ++voice)
-                if (auto* record = slice->GetVoice(voice))
-                    record->BuildArticulationNotation(score, this, i, slice->GetPosition());
-            for (auto* mark : slice->GetMarks())
-                if (!mark->IsHidden(staff, filter))
-                    mark->CreateNotation(undo, score);
-        }
-        measure->CreateFreeTextNotation(score);
-    }
-}
-
 std::array<int, 128>& CTrack::GetNoteEndTable()
 {
     if (!m_noteEnds)

@@ -10,7 +10,6 @@
 namespace NE {
 class CConductor;
 class CEngraveBeamGroup;
-class CEngravingFilter;
 class CEventNoteOn;
 class CEventStream;
 class CMidiDeviceConfig;
@@ -420,9 +419,6 @@ public:
                               bool onBeat, int stemDirection, bool slash);
     bool ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start, CLocation& end);
     void PrepareSoundChangesForExport(CUndoManager* undo);
-    // The marks, articulations and free texts of the measures that need engraving.
-    void CreateNotationObjects(CUndoManager* undo, CScore* score, const CStaffDescription& staff,
-                               const CEngravingFilter& filter, int firstMeasure, int lastMeasure);
 
     // ---- Playback -------------------------------------------------------------------------------
     // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
@@ -435,6 +431,7 @@ public:
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
     bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);
+    void DetachMidiDevice() { m_attachedDevice = nullptr; }
     void RepairMidiSettings(CUndoManager* undo, CMidiDeviceConfig& config);
     bool PrepareForPlayback(CMidiDeviceConfig& config);
 

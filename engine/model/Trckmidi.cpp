@@ -70,7 +70,7 @@ bool CTrack::PrepareForPlayback(CMidiDeviceConfig& config)
 
 void CTrack::RepairMidiSettings(CUndoManager* undo, CMidiDeviceConfig& config)
 {
-    if (!m_attachedDevice && !AttachMidiDevice(config, false))
+    if (!AttachMidiDevice(config, false)) // anew: the name may have changed since
         return;
     const CMidiDevice& device = *m_attachedDevice;
     if (device.GetName() != m_instrument.deviceName)

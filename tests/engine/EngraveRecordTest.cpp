@@ -171,7 +171,7 @@ TEST(EngraveRecords, PageTextsOfOldFiles)
     }
 }
 
-TEST(EngraveRecords, SlursOfOldFilesAreConvertedLater)
+TEST(EngraveRecords, SlursFollowTheirNotes)
 {
     CEngraveSlur slur;
     slur.SetEndpointAnchor(nullptr, true, { 30, -50 });
@@ -182,11 +182,6 @@ TEST(EngraveRecords, SlursOfOldFilesAreConvertedLater)
     now->UpdateAbsoluteHeights(140, {});
     EXPECT_EQ(now->GetStartHeight(), 40);
     EXPECT_EQ(now->GetEndpointAnchor(true).height, -10);
-
-    const auto old = ThroughFile(slur, 482);
-    EXPECT_EQ(old->GetEndpointAnchor(false).height, -60);
-    old->UpdateAbsoluteHeights({}, 100); // heights are kept relative to the end points
-    EXPECT_EQ(old->GetEndpointAnchor(false).height, 40);
 }
 
 TEST(EngraveRecords, DamagedTypesBecomeSoundOnes)

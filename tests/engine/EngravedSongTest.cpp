@@ -44,6 +44,37 @@ void WriteAll(MusicText& music)
     music.song.GetConductor()->AddEngraveBracket(nullptr, &track, &track, CEngraveBracket::Brace);
 }
 
+// There the control points of slurs hang on places in the music.
+TEST(EngravedSong, KeepsTheShapeOfSlursOfOldFiles)
+{
+    MusicText music;
+    CEngraveSlur* slur = music.track->AddEngraveSlur(nullptr, 1, CSlice(480), 10);
+    slur->SetStartOffset(nullptr, 7);
+    slur->SetEndpointAnchor(nullptr, true, { 12345, -50 });
+    slur->SetEndpointAnchor(nullptr, false, { -90, -60 });
+    auto bytes = SongToBytes(music.song, 482);
+    const auto read = [&] {
+        std::string error;
+        const SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+        const auto* span = song->GetTracks()[1]->GetTrackMeasure(1)->GetFirstSpanningEngrave();
+        const auto& found = dynamic_cast<const CEngraveSlur&>(*span);
+        const auto start = found.GetEndpointAnchor(true), end = found.GetEndpointAnchor(false);
+        EXPECT_EQ(start.height, -50);
+        EXPECT_EQ(end.offset, -90);
+        return start.offset;
+    };
+    EXPECT_EQ(read(), 12345);
+
+    // On the third beat in place of the second: further away by what a quarter note takes.
+    const std::uint8_t secondBeat[] = { 1, 0, 480 & 255, 480 >> 8, 1920 & 255, 1920 >> 8,
+                                        (12345 + 7) & 255, (12345 + 7) >> 8 };
+    const auto at = std::search(bytes.begin(), bytes.end(), std::begin(secondBeat), std::end(secondBeat));
+    ASSERT_NE(at, bytes.end());
+    at[2] = 960 & 255;
+    at[3] = 960 >> 8;
+    EXPECT_EQ(read(), 12345 + 200);
+}
+
 TEST(EngravedSong, ComesBackFromFilesOfAllVersions)
 {
     MusicText music;

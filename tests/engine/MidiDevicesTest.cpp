@@ -205,3 +205,46 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     music.Measure().ValidateNotes();
     EXPECT_EQ(music.Notes(), "40@0+480 40@480+480 40@960+480");
 }
+
+TEST(MidiDevices, AreThoseOfTheSong)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Home");
+    CMidiDeviceConfig& config = *midi->GetCurrentConfig();
+    config.OpenPorts();
+
+    MusicText music;
+    CSong& song = music.song;
+    CTrack* drums = song.GetTracks().AddTrack(nullptr);
+    CTrack* strings = song.GetTracks().AddTrack(nullptr);
+    music.track->SetMidiDeviceName(nullptr, "Keyboard");
+    strings->SetMidiDeviceName(nullptr, "Sold Long Ago");
+    drums->SetPercussionStaff(nullptr, true, CTrack::NormalStaff, true, 60);
+    const auto names = [&] {
+        std::string text;
+        for (const CTrack* track : { music.track, drums, strings })
+            text += track->GetMidiDeviceName() + '|';
+        return text;
+    };
+    song.ApplyDeviceNamesIfUnset(nullptr, config);
+    EXPECT_EQ(names(), "Keyboard|Synthesizer|Sold Long Ago|");
+    song.ApplyDeviceNames(nullptr, config);
+    EXPECT_EQ(names(), "Keyboard|Synthesizer|Synthesizer|");
+    drums->SetMidiDeviceName(nullptr, "Keyboard");
+    song.ApplyDeviceNames(nullptr, config); // the user's new choice stays
+    EXPECT_EQ(names(), "Keyboard|Keyboard|Synthesizer|");
+
+    song.AttachMidiDevices(&config, true);
+    EXPECT_EQ(song.CollectOutputDevices().size(), 2u); // each once
+    midi->FindDevice("Keyboard")->NoteSounding(60, 2, true);
+    for (auto& [name, text] : ports.sent)
+        text.clear();
+    song.SilenceOutputDevices();
+    EXPECT_EQ(ports.sent["Keyboard"].substr(0, 17), "82,60,0 B0,121,0 ");
+    EXPECT_EQ(ports.sent["Synthesizer"].substr(0, 9), "B0,121,0 ");
+    song.AttachMidiDevices(nullptr, false);
+    EXPECT_TRUE(song.CollectOutputDevices().empty());
+}

@@ -1,3 +1,4 @@
+#include "engine/engrave/Enslur.h"
 #include "engine/model/Branpass.h"
 #include "engine/model/Clipbrd.h"
 #include "engine/model/Conductr.h"
@@ -268,6 +269,56 @@ TEST_F(CopyTest, RepeatsAreWrittenOut)
     EXPECT_EQ(written.GetConductor()->GetMeasureCount(), 6);
     EXPECT_EQ(NotesOf(*written.GetTracks()[1]),
               "0:60 1920:61 3840:60 5760:61 7680:62 9600:63 ");
+}
+
+TEST_F(CopyTest, TemplatesAreShortAndEmpty)
+{
+    song.GetConductor()->AppendMeasures(nullptr, 20);
+    song.GetTracks().DuplicateTrack(nullptr, track);
+    song.SyncWithTracks(nullptr);
+    track->AddEngraveSlur(nullptr, 2, CSlice(), 0)->SetEnd(nullptr, CLocation(20));
+    before = SongToBytes(song);
+
+    song.BeginTransaction("Convert to Song Template");
+    song.ConvertToTemplate(&undo);
+    std::string error;
+    const Bytes bytes = SongToBytes(song);
+    const SongPtr made = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    song.AbortTransaction();
+    EXPECT_EQ(SongToBytes(song), before);
+
+    ASSERT_TRUE(made) << error;
+    EXPECT_EQ(made->GetTitle(), "Title");
+    EXPECT_EQ(made->GetConductor()->GetMeasureCount(), 16);
+    ASSERT_EQ(made->GetTracks().Size(), 2u);
+    EXPECT_EQ(made->GetTracks()[1]->GetMeasureCount(), 16);
+    EXPECT_EQ(NotesOf(*made->GetTracks()[1]), "");
+    EXPECT_EQ(made->GetCurrentStaffArrangement()->GetStaffCount(), 2);
+}
+
+TEST_F(CopyTest, TakesMeasuresOfAnotherSong)
+{
+    CSong other({}, nullptr);
+    CConductor& source = *other.GetConductor();
+    source.DeleteMeasures(nullptr, 0, source.GetMeasureCount());
+    const CMeterDef waltz(3, 4), march(2, 4);
+    source.AppendMeasures(nullptr, 2, false, &waltz);
+    source.AppendMeasures(nullptr, 1, false, &march);
+    source.SetKeySignatureForMeasures(nullptr, 1, 2, CKeyDef::FromFifths(2), true, true);
+
+    const auto measures = [&] {
+        const CConductor& conductor = *song.GetConductor();
+        std::string text;
+        for (int i = 0; i < conductor.GetMeasureCount(); ++i)
+            text += std::to_string(conductor.GetMeter(i).GetMeasureLength() / 480) + '/' +
+                    std::to_string(conductor.GetKeySignature(i).accidentalCount) + ' ';
+        return text;
+    };
+    song.BeginTransaction("Take Measures");
+    song.CopyConductorMeasuresFrom(1, 2, other);
+    EXPECT_EQ(measures(), "4/0 3/0 3/2 2/2 4/0 ");
+    song.AbortTransaction();
+    EXPECT_EQ(SongToBytes(song), before);
 }
 
 TEST(PickupBeats, CountMeasuresBeforeAndAfter)
