@@ -162,6 +162,28 @@ TEST(Transcription, ClefsAndKeysFollowTheMusic)
     EXPECT_EQ(beat.Measure(0).find('#'), std::string::npos) << "drums have no accidentals";
 }
 
+TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
+{
+    const char* uneven = "72@0-320 74@320-480 72@480-800 74@800-960 72@960-1280 74@1280-1440 72@1440-1920";
+    Transcription music(Performance({ uneven }, 2, 4));
+    const std::string before = music.Measure(0);
+    CUndoManager undo;
+    music.song.SetHost({}, &undo);
+    music.song.SetUndoEnabled(true);
+    CTrack& track = *music.song.GetTracks().GetLastTrack();
+
+    music.song.BeginTransaction("Re-Transcribe Rhythms");
+    RetranscribeRange(music.song.GetUndoManager(), CRhythmStyleOptions("Swing"), track, CLocation(1),
+                      CLocation(2));
+    ASSERT_TRUE(music.song.CommitTransaction()) << GetLastWarning().text;
+    EXPECT_EQ(music.Measure(1), "8 C5 v[, 8 D5 v], 4 C5 v");
+    EXPECT_EQ(music.Measure(0), before);
+    EXPECT_EQ(music.song.GetTracks().Size(), 2) << "nothing of the work is left";
+
+    undo.Undo();
+    EXPECT_NE(music.Measure(1), "8 C5 v[, 8 D5 v], 4 C5 v");
+}
+
 TEST(Transcription, SwingReadsUnevenEighthsAsEven)
 {
     const auto file = Performance({ "72@0-320 74@320-480 72@480-800 74@800-960" }, 2, 4).File();
