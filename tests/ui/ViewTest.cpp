@@ -11,9 +11,13 @@
 #include "platform/ui/Dialog.h"
 
 #include <QDropEvent>
+#include <QFile>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPageSetupDialog>
+#include <QPrintDialog>
+#include <QPushButton>
 #include <QRadioButton>
 #include <QScrollBar>
 #include <QTest>
@@ -337,6 +341,40 @@ TEST_F(ScoreView, SavesMidiFilesAsPlayedOrAsWritten)
     EXPECT_EQ(save("written.mid", true), "0-480 480-960 960-1920 ");
     EXPECT_EQ(save("again.mid", false), "7-455 491-930 968-1915 ") << "the song itself stays";
     EXPECT_FALSE(song->IsModified());
+}
+
+TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 8));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    NE::CStaffArrangement* shown = song.GetCurrentStaffArrangement();
+    EXPECT_FALSE(*view->QueryCommand(43046).enabled) << "there is only one part";
+    shown->SetName(nullptr, "Score");
+    shown->Duplicate(nullptr, &song.GetStaffArrangements())->SetName(nullptr, "Left/Right");
+
+    Answered<CDialog>(view, 43046, [&](CDialog& parts) {
+        QTimer::singleShot(0, [&] {
+            auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            for (auto* edit : dialog->findChildren<QLineEdit*>()) {
+                if (edit->objectName() == "filename")
+                    edit->setText(QString::fromStdString(Path("Duo.pdf")));
+            }
+            for (auto* button : dialog->findChildren<QPushButton*>()) {
+                if (button->text().contains("Print"))
+                    button->click();
+            }
+        });
+        parts.OnOK();
+    });
+    EXPECT_EQ(messages, "");
+    EXPECT_TRUE(QFile::exists(folder.filePath("Duo.pdf")));
+    EXPECT_TRUE(QFile::exists(folder.filePath("Duo Left-Right.pdf")));
+    EXPECT_EQ(song.GetCurrentStaffArrangement(), shown);
+    EXPECT_EQ(song.GetUndoManager()->GetCount(), 0u);
+    EXPECT_TRUE(view->GetCurrentPage());
 }
 
 TEST_F(ScoreView, PrintsAndTellsTheTruthAboutIt)
