@@ -62,6 +62,10 @@ public:
         CollectSlices();
         SetSingleVoiceBeats();
         AssignRemainingVoices();
+    }
+
+    void Join()
+    {
         CollectSlices();
         JoinVoicesThatMoveAsOne();
     }
@@ -375,15 +379,20 @@ struct Extent
     int length; // as far as it is written with one head
     Voice voice;
     bool attack;
+    bool continues; // an earlier piece in the measure has the same end
 };
 
 // Beamed notes on both sides belong together, unless a beat parts them.
 bool MayChangeVoicesAt(int position, int beat, const std::vector<Extent>& notes)
 {
-    constexpr int Quarter = 480;
+    constexpr int Quarter = 480, Eighth = 240;
     if (position % beat == 0)
         return true;
-    const auto isShort = [](const Extent& note) { return note.length < Quarter; };
+    // What begins between eighths is tied over the next beat, from a beamed note.
+    const auto isShort = [&](const Extent& note) {
+        const int untilBeat = beat - note.start % beat;
+        return (note.start % Eighth ? std::min(note.length, untilBeat) : note.length) < Quarter;
+    };
     return std::none_of(notes.begin(), notes.end(), [&](const Extent& before) {
         return before.end == position && isShort(before)
                && std::any_of(notes.begin(), notes.end(), [&](const Extent& after) {
@@ -403,15 +412,18 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     for (const CTrackMeasureSlice* slice : m_slices) {
         for (const CEngraveNote* note : NotesOf(*slice)) {
             const CLocation until = note->GetNotatedEnd();
+            const CEngraveNote* previous = note->GetPreviousPiece();
             const bool inside = until.measure == m_measure.GetMeasureIndex();
             const Extent extent{ slice->GetPosition().ToUnits(),
                                  inside ? until.slice.ToUnits() : m_measure.GetLength().ToUnits(),
                                  note->GetPieceLength(),
-                                 static_cast<Voice>(note->GetVoice()), note->IsAttack() };
+                                 static_cast<Voice>(note->GetVoice()), note->IsAttack(),
+                                 previous && previous->GetTrackMeasure() == &m_measure };
             if (extent.end <= start || extent.start >= end)
                 continue;
             notes.push_back(extent);
-            times.push_back(std::clamp(extent.start, start, end));
+            if (!extent.continues)
+                times.push_back(std::clamp(extent.start, start, end));
             times.push_back(std::clamp(extent.end, start, end));
         }
     }
@@ -424,7 +436,7 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
             return false;
         const Extent* first = nullptr;
         for (const Extent& note : notes) {
-            if (note.end <= times[i] || note.start >= times[i + 1])
+            if (note.continues || note.end <= times[i] || note.start >= times[i + 1])
                 continue;
             if (note.start != times[i] || note.end != times[i + 1]
                 || (first && first->attack != note.attack))
@@ -473,6 +485,11 @@ void CVoiceSplitter::JoinVoicesThatMoveAsOne()
 void SplitVoices(CUndoManager* undo, CTrackMeasure& measure)
 {
     CVoiceSplitter(undo, measure).Run();
+}
+
+void JoinVoices(CUndoManager* undo, CTrackMeasure& measure)
+{
+    CVoiceSplitter(undo, measure).Join();
 }
 
 }

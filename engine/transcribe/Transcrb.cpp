@@ -139,6 +139,10 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), 3, removeRests,
                                           options.removeOverlappingNotes,
                                           options.minimumRestNotRemoved);
+    for (int i = 0; options.splitVoices && i < track.GetMeasureCount(); ++i) {
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            JoinVoices(undo, *measure);
+    }
     return !(abort && abort());
 }
 
