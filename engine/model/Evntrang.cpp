@@ -362,16 +362,6 @@ void CEventStream::SetControllerInRange(CUndoManager* undo, int controller, int 
         new CEventControlChange(undo, this, endTick, controller, formerValue, SearchFromFirst);
 }
 
-void CEventStream::DeleteLyrics(CUndoManager* undo)
-{
-    CEvent* next = nullptr;
-    for (CEvent* event = m_first; event; event = next) {
-        next = event->m_next;
-        if (event->IsLyric())
-            event->Delete(undo);
-    }
-}
-
 void CEventStream::DeleteUnpairedNotes(CUndoManager* undo)
 {
     CEvent* next = nullptr;

@@ -118,7 +118,6 @@ public:
     void PartOverlappingNotes(CUndoManager* undo);
     // Notes that end where they start, or before, get a length of 15 ticks.
     void RepairZeroLengthNotes(CUndoManager* undo);
-    void DeleteLyrics(CUndoManager* undo);
     void DeleteUnpairedNotes(CUndoManager* undo);
     // Replaces bank and program events by sound changes; answers the first of them.
     CEventInstrumentSoundChange* ConvertProgramChangesToSoundChanges(CUndoManager* undo);

@@ -3,12 +3,16 @@
 #include "engine/engrave/Zone.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
+#include "engine/model/Evntlyrc.h"
 #include "engine/model/Evntstrm.h"
 #include "engine/model/Nestedit.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/Trcklist.h"
 #include "engine/transcribe/Transcrb.h"
+
+#include <map>
+#include <string>
 
 // One track made of several, and several of one.
 
@@ -103,19 +107,37 @@ CTrack::TrackPair CTrack::SplitMelodyAndNonMelody(CUndoManager* undo, bool dropE
     return { melody, accompaniment };
 }
 
+// What is sung at the same time in several tracks stands once if it is the same, else as verses.
+static std::map<int, std::string> CollectLyrics(const std::vector<CTrack*>& tracks)
+{
+    std::map<int, std::string> lyrics; // by tick
+    for (const CTrack* track : tracks) {
+        for (const auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice)) {
+            const auto* lyric = slice->FindMark<CEngraveLyric>();
+            if (!lyric || lyric->GetText().empty())
+                continue;
+            std::string& text = lyrics[track->GetConductor()->LocationToTicks(slice->GetLocation())];
+            if (text.empty())
+                text = lyric->GetText();
+            else if (text != lyric->GetText())
+                text += '\n' + lyric->GetText();
+        }
+    }
+    return lyrics;
+}
+
 void CTrack::MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
                          const std::vector<CTrack*>& tracks)
 {
     std::vector<CEventStream*> streams;
-    for (CTrack* track : tracks) {
-        track->ConvertLyricsToLyricEvents(undo);
+    for (CTrack* track : tracks)
         streams.push_back(track->GetEventStream());
-    }
     m_stream->MergeFrom(undo, streams);
     m_stream->PartOverlappingNotes(undo);
+    // Transcription makes lyrics of them again, as they are.
+    for (const auto& [tick, text] : CollectLyrics(tracks))
+        new CEventLyric(undo, m_stream, tick, text);
     TranscribeTrack(undo, options, *this);
-    for (CEventStream* stream : streams)
-        stream->DeleteLyrics(undo);
 
     if (!tracks.empty())
         CopyKeySignaturesFrom(undo, *tracks.front());

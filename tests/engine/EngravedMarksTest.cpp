@@ -11,6 +11,7 @@
 #include "engine/layout/Songfont.h"
 #include "engine/model/Evntsnd.h"
 #include "engine/model/Evntstrm.h"
+#include "engine/transcribe/Rhystyle.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -92,6 +93,23 @@ TEST(Lyrics, ShiftByANote)
         EXPECT_EQ(c.start, c.newStart);
         EXPECT_EQ(c.end, c.newEnd);
     }
+}
+
+TEST(Lyrics, StayAsTheyAreWhenTracksAreMerged)
+{
+    MusicText music("60@0+480 62@480+480 64@960+480 65@1440+480");
+    CTrackList& tracks = music.song.GetTracks();
+    CTrack* upper = tracks.DuplicateTrack(nullptr, music.track);
+    music.track->PasteLyricsText(nullptr, "Lul- la by/ sleep", CLocation(), CLocation(1));
+    upper->PasteLyricsText(nullptr, "Lul- la by/ dream", CLocation(), CLocation(1));
+    CTrack* merged = tracks.AddTrack(nullptr);
+    merged->EnsureMeasureCount(nullptr, 8);
+    merged->MergeTracks(nullptr, CRhythmStyleOptions(), { music.track, upper });
+    std::string text;
+    for (auto* slice = merged->GetFirstSlice(); slice; slice = merged->GetNextSlice(slice))
+        if (auto* lyric = slice->FindMark<CEngraveLyric>())
+            text += lyric->GetText() + '|';
+    EXPECT_EQ(text, "Lul-|la|by/|sleep\ndream|");
 }
 
 TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
