@@ -65,7 +65,9 @@ void CClef::DeleteModelObject()
             written->SetNeedsEngraving(GetUndoManager());
         }
     } else if (measure > 0) {
-        SetClef(GetUndoManager(), track.GetTrackMeasure(measure - 1)->GetClefAtEnd());
+        const CTrackMeasure* before = track.FindTrackMeasure(measure - 1);
+        SetClef(GetUndoManager(),
+                before ? before->GetClefAtEnd() : track.GetMeasureStart(measure - 1).clef);
     }
 }
 

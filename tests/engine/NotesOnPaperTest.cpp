@@ -6,6 +6,7 @@
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Chrdcell.h"
+#include "engine/notation/Clef.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Notehead.h"
 #include "engine/notation/Notnptr.h"
@@ -114,6 +115,33 @@ TEST(NotesOnPaper, TiesFollowTheirNoteIntoAnotherClef)
     const int distance =
         second.GetAbsoluteRect(paper.dc).Center().y - paper.Of(tie.GetTo()).Center().y;
     EXPECT_LT(std::abs(distance), 96);
+}
+
+TEST(NotesOnPaper, ChangesOfClefStandBeforeTheBarline)
+{
+    Paper paper("1c' | 1c' | 1c'");
+    const auto shown = [&](int measure) {
+        const CClef* clef = paper.Measure(measure).FindEndClefCell();
+        return clef ? clef->clef : ClefNone;
+    };
+    paper.track->SetClefForMeasures(nullptr, 1, 1, ClefBass);
+    paper.song.MarkAllMeasuresForEngraving(nullptr);
+    paper.LayOut();
+    EXPECT_EQ(shown(0), ClefBass);
+    EXPECT_EQ(shown(1), ClefTreble);
+    EXPECT_FALSE(paper.Measure(1).FindStartClefCell());
+
+    // from the clef itself: it is the next measure's
+    paper.Measure(0).FindEndClefCell()->SetClef(nullptr, ClefAlto);
+    EXPECT_EQ(paper.track->GetMeasureStart(0).clef, ClefTreble);
+    EXPECT_EQ(paper.track->GetMeasureStart(1).clef, ClefAlto);
+    EXPECT_EQ(paper.track->GetMeasureStart(2).clef, ClefTreble);
+    paper.LayOut();
+    EXPECT_EQ(shown(0), ClefAlto);
+    paper.Measure(0).FindEndClefCell()->DeleteModelObject();
+    paper.LayOut();
+    EXPECT_EQ(shown(0), ClefNone);
+    EXPECT_EQ(shown(1), ClefNone);
 }
 
 TEST(NotesOnPaper, EverythingIsFoundUnderThePointerAndAgainAfterEngraving)
