@@ -68,6 +68,9 @@ TEST(Transcription, PlainRhythmsAreWrittenPlainly)
         { 2, 4, "72@0-720 74@720-960", "4. C5 v, 8 D5 v" },
         { 3, 4, "72@0-720 74@720-960 76@960-1440", "4. C5 v, 8 D5 v, 4 E5 v" },
         { 6, 8, "72@0-240 74@240-480 76@480-720 72@720-1440", "8 C5 v[, 8 D5 v=, 8 E5 v], 4. C5 v" },
+        // half a dotted beat is one note, also the second half
+        { 6, 8, "72@0-120 74@120-240 76@240-360 72@360-720 74@720-1440",
+          "16 C5 v[, 16 D5 v=, 16 E5 v=, 8. C5 v], 4. D5 v" },
         // three even notes in a beat
         { 2, 4, "72@0-160 74@160-320 76@320-480 72@480-960", "8 C5 v[ t3, 8 D5 v= t3, 8 E5 v] t3, 4 C5 v" },
         // a rest stays a rest
