@@ -112,11 +112,13 @@ static std::map<int, std::string> CollectLyrics(const std::vector<CTrack*>& trac
 {
     std::map<int, std::string> lyrics; // by tick
     for (const CTrack* track : tracks) {
-        for (const auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice)) {
+        for (const auto* slice = track->GetFirstSlice(); slice;
+             slice = track->GetNextSlice(slice)) {
             const auto* lyric = slice->FindMark<CEngraveLyric>();
             if (!lyric || lyric->GetText().empty())
                 continue;
-            std::string& text = lyrics[track->GetConductor()->LocationToTicks(slice->GetLocation())];
+            std::string& text =
+                lyrics[track->GetConductor()->LocationToTicks(slice->GetLocation())];
             if (text.empty())
                 text = lyric->GetText();
             else if (text != lyric->GetText())

@@ -321,6 +321,59 @@ TEST_F(CopyTest, TakesMeasuresOfAnotherSong)
     EXPECT_EQ(SongToBytes(song), before);
 }
 
+TEST_F(CopyTest, KeysMoveWithThePitches)
+{
+    const auto keys = [&] {
+        std::string text;
+        for (int i = 0; i < 4; ++i)
+            text += std::to_string(track->GetMeasureStart(i).GetConcertKey().accidentalCount) + ' ';
+        return text;
+    };
+    song.BeginTransaction("Transpose");
+    song.TransposeAllTracks(&undo, 2, 1, 2);
+    EXPECT_EQ(NotesOf(*track), "0:60 1920:63 3840:64 5760:63 ");
+    EXPECT_EQ(keys(), "0 2 2 0 ");
+    song.SetKeySignatureInAllTracks(&undo, CKeyDef::FromFifths(1), 2, 2, true);
+    track->ReplaceKeyInRange(&undo, CKeyDef::FromFifths(2), CKeyDef::FromFifths(3), 0, 3, true);
+    EXPECT_EQ(keys(), "0 3 1 0 ");
+    song.AbortTransaction();
+    EXPECT_EQ(SongToBytes(song), before);
+}
+
+TEST_F(CopyTest, TracksLoseNotesThatNobodyHears)
+{
+    track->GetSlice(2, CSlice(), nullptr, true)
+        ->AddNewNote(nullptr, CLocation(3), 0, 80, 3840, 5, 5740, 64);
+    track->GetSlice(3, CSlice(), nullptr, true)
+        ->AddNewNote(nullptr, CLocation(3, 60), 0, 81, 5760, 80, 5800, 64);
+    track->RemoveShortOrSoftNotes(nullptr, CLocation(), CLocation(3), {}, 10);
+    EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 5760:81 ");
+    track->RemoveShortOrSoftNotes(nullptr, CLocation(), CLocation(4), 120, {});
+    EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 ");
+}
+
+TEST_F(CopyTest, OnePlaysAlongWithTheOthers)
+{
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CTrack* other = song.GetTracks().DuplicateTrack(nullptr, track);
+    part.TogglePlayAlongStaff(nullptr, part.FindStaffOfTrack(track));
+    EXPECT_TRUE(track->IsMuted());
+    part.TogglePlayAlongStaff(nullptr, part.FindStaffOfTrack(other));
+    EXPECT_EQ(part.GetPlayAlongStaff(), part.FindStaffOfTrack(other));
+    EXPECT_FALSE(track->IsMuted());
+    EXPECT_TRUE(other->IsMuted());
+}
+
+TEST_F(CopyTest, BeatsAreSteppedAcrossBarlines)
+{
+    const CConductor& conductor = *song.GetConductor();
+    EXPECT_EQ(conductor.StepBeat(CLocation(0, 500), false), CLocation(0, 960));
+    EXPECT_EQ(conductor.StepBeat(CLocation(0, 1440), false), CLocation(1));
+    EXPECT_EQ(conductor.StepBeat(CLocation(0, 500), true), CLocation(0, 480));
+    EXPECT_EQ(conductor.StepBeat(CLocation(1), true), CLocation(0, 1440));
+    EXPECT_EQ(conductor.StepBeat(CLocation(), true), CLocation());
+}
+
 TEST(PickupBeats, CountMeasuresBeforeAndAfter)
 {
     CSong song({}, nullptr);
