@@ -54,7 +54,7 @@ void ShowPairs(CSystem& system, const CEngraveBracketList* brackets, std::vector
         const auto shown = std::find_if(staves.begin(), staves.end(), isShown);
         if (staves.size() < 2 || std::count_if(staves.begin(), staves.end(), isShown) != 1)
             continue;
-        CStaff* partner = shown + 1 == staves.end() ? shown[-1] : shown[1];
+        CStaff* partner = shown == staves.begin() ? shown[1] : shown[-1];
         Show(*partner, true);
         shownNow.push_back(partner);
     }
@@ -241,6 +241,10 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     if (placeholder && system.CountVisibleStaves() > 1 && !placeholder->HasNotes() &&
         !placeholder->HasLyrics())
         Show(*placeholder, false);
+    if (placeholder && placeholder->IsShown()) { // it may play later on, and then has a partner
+        std::vector<CStaff*> partners;
+        ShowPairs(system, fill.brackets, partners);
+    }
     // Staves that joined later have signatures in earlier measures too.
     for (const Unit& unit : units)
         if (SetUpSignatures(system, unit))

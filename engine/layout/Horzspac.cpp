@@ -279,11 +279,27 @@ public:
     void Add(const CVerticalSlice& slice)
     {
         m_natural += slice.width;
+        m_notes += slice.IsRealPosition() ? slice.width : 0;
         if (slice.IsRealPosition() && slice.durationSpace > 0)
             m_slices.push_back({ slice.durationSpace, slice.width });
     }
 
     int GetNaturalWidth() const { return m_natural; }
+
+    // How much closer the notes must stand. Signatures keep their room, unless that is all there is.
+    struct Squeeze
+    {
+        double notes = 1, signs = 1;
+    };
+    Squeeze FindSqueeze(int width) const
+    {
+        const int signs = m_natural - m_notes;
+        if (width >= m_natural || m_natural <= 0)
+            return {};
+        if (signs > width / 2)
+            return { static_cast<double>(width) / m_natural, static_cast<double>(width) / m_natural };
+        return { static_cast<double>(width - signs) / m_notes, 1 };
+    }
 
     // The stretch at which the slices take the width.
     double FindStretch(int width)
@@ -312,6 +328,7 @@ private:
     };
     std::vector<Part> m_slices;
     int m_natural = 0;
+    int m_notes = 0; // of it
 };
 
 void SetExtents(CVerticalSlice& slice, CNotateDC& dc)
@@ -346,7 +363,7 @@ void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast)
         width = natural + (spare = natural / 4);
     system.spareWidth = spare;
     const double stretch = spare > 0 ? spring.FindStretch(width) : 0;
-    const double squeeze = spare < 0 && natural > 0 ? static_cast<double>(width) / natural : 1;
+    const CSpring::Squeeze squeeze = spring.FindSqueeze(width);
 
     double x = 0;
     int done = system.GetFirstMeasureNumber();
@@ -357,8 +374,8 @@ void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast)
             slice->x = static_cast<int>(std::lround(x)) - left;
             SetExtents(*slice, dc);
             x += slice->IsRealPosition()
-                     ? std::max<double>(slice->width * squeeze, slice->durationSpace * stretch)
-                     : slice->width * squeeze;
+                     ? std::max<double>(slice->width * squeeze.notes, slice->durationSpace * stretch)
+                     : slice->width * squeeze.signs;
         }
         for (; done <= column->GetNumber(); ++done) {
             CVerticalMeasure* member = system.GetVerticalMeasure(done);
