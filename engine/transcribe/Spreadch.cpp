@@ -108,6 +108,8 @@ Notes FindChord(const Roll& roll, Notes::const_iterator first, Notes::const_iter
 std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& track)
 {
     std::unordered_map<const CEventNoteOn*, int> ticks;
+    if (track.IsPercussion())
+        return ticks;
     const Notes notes = CollectNotesOfPlayer(track);
     for (const Roll& roll : Rolls) {
         for (auto first = notes.begin(); first != notes.end();) {
