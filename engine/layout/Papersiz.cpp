@@ -42,7 +42,7 @@ CSize GetSheetSize(const CStaffArrangement& part)
 
 int FindPaperNumber(CSize sheet)
 {
-    const CSize upright(std::min(sheet.cx, sheet.cy), std::max(sheet.cx, sheet.cy));
+    const CSize upright{ std::min(sheet.cx, sheet.cy), std::max(sheet.cx, sheet.cy) };
     const auto difference = [&](const Paper& paper) {
         return std::abs(paper.size.cx - upright.cx) + std::abs(paper.size.cy - upright.cy);
     };

@@ -5,6 +5,7 @@
 #include "engine/layout/Pixelscp.h"
 #include "engine/model/Error.h"
 #include "engine/model/Startup.h"
+#include "res/font/Tessivo.h"
 
 #include <cmath>
 #include <limits>
@@ -529,13 +530,15 @@ const KeySteps& KeyStepsOf(ClefCode clef)
     ENGINE_FAIL("notatedc");
 }
 
-// Calls place(glyph, step, x) for every accidental that a change of key shows.
+// Calls place(glyph, step, x) for every accidental that a change of key shows. The distances are the
+// font's own, not those of whole pixels: layout has made room for them, whatever they are shown on.
 template <class Place>
-void ForEachKeyAccidental(const CGlyphMetrics& metrics, const CKeyDef& key, const CKeyDef& old,
-                          ClefCode clef, Place place)
+void ForEachKeyAccidental(const CKeyDef& key, const CKeyDef& old, ClefCode clef, Place place)
 {
-    auto advance = [&](int glyph) {
-        return metrics.GlyphRects[glyph].Width() + metrics.StaffSpaceX / 4;
+    auto advance = [](int glyph) {
+        const TessivoGlyph& sign = tessivoGlyphs[glyph];
+        constexpr int space = 64;
+        return (sign.right - sign.left) * space / tessivoShape.space + space / 4;
     };
     const KeySteps& steps = KeyStepsOf(clef);
     auto stepsOf = [&](const CKeyDef& k) {
@@ -565,7 +568,7 @@ void CNotateDC::DrawKeySignature(const CKeyDef& key, const CKeyDef& old, ClefCod
     if (IsHidden(state))
         return;
     CPixelScope pixels(*this, GetStateColor(state));
-    ForEachKeyAccidental(*this, key, old, clef, [&](int glyph, int step, int x) {
+    ForEachKeyAccidental(key, old, clef, [&](int glyph, int step, int x) {
         PutGlyph(ToPixelsX(x), StepToDeviceY(step), glyph);
     });
 }
@@ -573,7 +576,7 @@ void CNotateDC::DrawKeySignature(const CKeyDef& key, const CKeyDef& old, ClefCod
 CRect CNotateDC::GetKeySignatureRect(const CKeyDef& key, const CKeyDef& old, ClefCode clef) const
 {
     CRect all;
-    ForEachKeyAccidental(*this, key, old, clef, [&](int glyph, int step, int x) {
+    ForEachKeyAccidental(key, old, clef, [&](int glyph, int step, int x) {
         all = all.Union(GetGlyphRectOnStaff(glyph, false, x, step));
     });
     return all;
