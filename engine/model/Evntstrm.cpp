@@ -1,9 +1,11 @@
 #include "engine/model/Evntstrm.h"
 
 #include "engine/engrave/Ennote.h"
+#include "engine/engrave/Ensnd.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntcont.h"
 #include "engine/model/Evntnote.h"
+#include "engine/model/Evntsnd.h"
 #include "engine/model/Track.h"
 #include "platform/core/Archive.h"
 
@@ -80,6 +82,9 @@ void CEventStream::FinishLoading()
         } else if (auto* off = As<CEventNoteOff>(event)) {
             if (off->GetNoteOn() && off->GetNoteOn()->GetNoteOff() != off)
                 off->SetNoteOn(nullptr);
+        } else if (auto* sound = As<CEventInstrumentSoundChange>(event)) {
+            if (sound->GetEngrave() && sound->GetEngrave()->GetEvent() != sound)
+                RefuseFile();
         }
     }
 }

@@ -610,7 +610,7 @@ void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext()) {
         require(slice->GetParent() == this);
         require(!slice->GetNext() || slice->GetPosition() < slice->GetNext()->GetPosition());
-        slice->CheckLoaded();
+        slice->CheckLoaded(parts);
     }
     for (auto* span = m_firstSpan; span; span = span->GetNext())
         parts.Add(span, span->GetParent() == this);

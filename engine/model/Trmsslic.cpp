@@ -1,14 +1,18 @@
 #include "engine/model/Trmsslic.h"
 
+#include "engine/engrave/Enarticl.h"
 #include "engine/engrave/Enbeam.h"
 #include "engine/engrave/Engrace.h"
 #include "engine/engrave/Enlyric.h"
 #include "engine/engrave/Ennote.h"
+#include "engine/engrave/Ensnd.h"
 #include "engine/engrave/Zone.h"
 #include "engine/model/Conductr.h"
 #include "engine/model/Error.h"
 #include "engine/model/Evntnote.h"
+#include "engine/model/Evntsnd.h"
 #include "engine/model/Evntstrm.h"
+#include "engine/model/Loadchk.h"
 #include "engine/model/Tierecon.h"
 #include "platform/core/Archive.h"
 
@@ -62,7 +66,7 @@ void CTrackMeasureSlice::Serialize(CArchive& ar)
         ar.Ref(m_ornaments);
 }
 
-void CTrackMeasureSlice::CheckLoaded() const
+void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
 {
     const auto require = [](bool condition) {
         if (!condition)
@@ -72,15 +76,29 @@ void CTrackMeasureSlice::CheckLoaded() const
     for (auto* note = m_firstNote; note; note = note->GetNextInSlice()) {
         require(note->GetParent() == this && note->GetPreviousInSlice() == before);
         note->CheckLoaded();
+        if (note->GetNoteHead())
+            parts.Add(note->GetNoteHead());
         before = note;
     }
     require(before == m_lastNote);
-    for (auto* mark : GetMarks())
-        require(mark && mark->IsKindOf(CTrackMeasureSliceEngrave::Class) &&
-                mark->GetParent() == this);
-    for (const auto* voice : { m_voice, m_lowerVoice })
-        require(!voice || (voice->GetParent() == this &&
-                           (voice->GetVoice() == 2) == (voice == m_lowerVoice)));
+    static const CUndoableObList noMarks;
+    if (m_marks)
+        parts.Add(m_marks);
+    for (CObject* element : (m_marks ? *m_marks : noMarks).GetElements()) {
+        const auto* mark = As<CTrackMeasureSliceEngrave>(element);
+        require(mark && mark->GetParent() == this);
+        if (const auto* sound = As<CEngraveInstrumentSoundChange>(mark))
+            require(!sound->GetEvent() || sound->GetEvent()->GetEngrave() == sound);
+    }
+    for (const auto* voice : { m_voice, m_lowerVoice }) {
+        if (!voice)
+            continue;
+        require(voice->GetParent() == this && (voice->GetVoice() == 2) == (voice == m_lowerVoice));
+        const CEngraveBeamGroup* beams = voice->GetBeamGroup();
+        const CEngraveArticulation* articulation = voice->GetArticulation();
+        require((!beams || beams->GetParent() == voice) &&
+                (!articulation || articulation->GetParent() == voice));
+    }
     // A chain that bites its tail is caught by a second walk at half the pace.
     const CEngraveOrnament* slow = m_ornaments;
     bool odd = false;

@@ -24,6 +24,7 @@ class CEngraveTempo;
 class CEngraveTie;
 class CEvent;
 class CListTieReConnect;
+class CLoadedParts;
 class CTrackMeasureSliceEngrave;
 class CTrackMeasureZone;
 
@@ -156,7 +157,7 @@ public:
                           const CopyOptions& options, EventCopyMap& copies);
 
     CTrackMeasure* FindTrackMeasure() const override;
-    void CheckLoaded() const; // throws when what was read does not hang together
+    void CheckLoaded(CLoadedParts& parts) const; // throws when what was read does not hang together
     void AddChild(CUndoManager* undo, CTrackPosition* child) override;
     void RemoveChild(CUndoManager* undo, CTrackPosition* child) override;
     void AddEngrave(CUndoManager* undo, CEngrave* engrave) override
