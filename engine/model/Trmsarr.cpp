@@ -378,9 +378,12 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
 void CTrackMeasureArray::CheckLoaded()
 {
     CLoadedParts parts;
-    for (int i = 0; i < Size(); ++i)
+    for (int i = 0; i < Size(); ++i) {
         if (CTrackMeasure* measure = Find(i))
             measure->CheckLoaded(parts);
+        else if (!CanBeBlank())
+            throw CArchiveException(CArchiveException::BadData, "a measure is missing");
+    }
 }
 
 void CTrackMeasureArray::PackAfterLoad()
