@@ -540,6 +540,8 @@ void SerializeList(CArchive& ar, T*& first, T*& last, Limit checkUnlinked)
 void CTrackMeasure::Serialize(CArchive& ar)
 {
     CTrackPosition::Serialize(ar);
+    if (ar.IsLoading())
+        m_parent = nullptr; // nothing is above a measure, whatever a damaged file says
     if (ar.Before(401))
         throw CArchiveException(CArchiveException::BadSchema, "the file is too old");
 

@@ -110,6 +110,21 @@ TEST(SongFile, GivesOlderSongsWhatTheyDoNotSay)
 }
 
 // Damage anywhere gives a message or a song that can be used, saved and closed.
+// The measure named here may be a blank one, which is gone after the load.
+TEST(SongFile, PutsNothingAboveAMeasure)
+{
+    struct Damage : CTrackMeasure
+    {
+        static auto Parent() { return &Damage::m_parent; }
+    };
+    const SongPtr song = MakeFullSong();
+    CTrack* track = song->GetTracks()[1];
+    track->GetTrackMeasure(0)->*Damage::Parent() = track->GetTrackMeasure(1);
+    const SongPtr damaged = Load(SongToBytes(*song));
+    ASSERT_TRUE(damaged);
+    EXPECT_EQ(damaged->GetTracks()[1]->GetTrackMeasure(0)->GetParent(), nullptr);
+}
+
 TEST(SongFile, SurvivesDamage)
 {
     const Bytes bytes = SongToBytes(*MakeFullSong());
