@@ -607,7 +607,6 @@ void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
         if (!condition)
             throw CArchiveException(CArchiveException::BadData, "a measure's content is broken");
     };
-    require(!GetParent());
     for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
         parts.Add(zone, zone->GetParent() == this);
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext()) {
