@@ -4,7 +4,9 @@
 #include "engine/layout/System.h"
 #include "engine/layout/Vertslic.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/Notnptr.h"
 #include "engine/notation/Notwalk.h"
+#include "engine/notation/Score.h"
 #include "engine/notation/Staffrow.h"
 #include "engine/notation/Vertmeas.h"
 
@@ -43,8 +45,21 @@ CPoint CCell::GetOffset() const
     return { 0, staff ? staff->GetTop() + staff->layerOffset[m_layer] : 0 };
 }
 
+bool CCell::GetKey(CNotationKey& key) const
+{
+    key.notationClass = &GetRuntimeClass();
+    key.track = GetTrack();
+    key.measure = GetMeasureNumber();
+    key.slice = GetSlicePosition();
+    key.value = GetLayer();
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        CMeasure* measure = score.FindMeasure(k.track, k.measure);
+        return measure ? measure->FindCell(k.value, k.slice, k.notationClass) : nullptr;
+    };
+    return true;
+}
+
 // ---- Horizontal spacing
-// ----------------------------------------------------------------------------
 
 int CCell::GetSpacingBand() const
 {

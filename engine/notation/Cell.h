@@ -42,6 +42,7 @@ public:
     virtual CStaff* GetShownStaff() const { return GetStaff(); }
     // Layer offset and top of that staff.
     CPoint GetOffset() const override;
+    bool GetKey(CNotationKey& key) const override;
 
     int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
     void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;

@@ -76,19 +76,6 @@ void CFingering::Draw(CNotateDC& dc)
         dc.DrawFingering(look->font, look->fingers, IsAbove(), look->y, GetStateFlags());
 }
 
-bool CFingering::GetKey(CNotationKey& key) const
-{
-    key.notationClass = &Class;
-    key.track = GetTrack();
-    key.measure = GetMeasureNumber();
-    key.slice = GetSlicePosition();
-    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
-        CMeasure* measure = score.FindMeasure(k.track, k.measure);
-        return measure ? measure->FindCell<CFingering>(StaffBody, k.slice) : nullptr;
-    };
-    return true;
-}
-
 void CEngraveFingering::CreateNotation(CUndoManager*, CScore* score)
 {
     ShowMark<CFingering>(*this, *score);

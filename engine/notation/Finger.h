@@ -21,7 +21,6 @@ public:
     std::string GetTypeName() const override { return "Fingering"; }
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
-    bool GetKey(CNotationKey& key) const override;
 
 private:
     struct Look

@@ -69,19 +69,6 @@ void CRehearsalMark::Draw(CNotateDC& dc)
                          state);
 }
 
-bool CRehearsalMark::GetKey(CNotationKey& key) const
-{
-    key.notationClass = &Class;
-    key.track = GetTrack();
-    key.measure = GetMeasureNumber();
-    key.slice = GetSlicePosition();
-    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
-        CMeasure* measure = score.FindMeasure(k.track, k.measure);
-        return measure ? measure->FindCell<CRehearsalMark>(RehearsalMarks, k.slice) : nullptr;
-    };
-    return true;
-}
-
 void CEngraveRehearsalMark::CreateNotation(CUndoManager*, CScore* score)
 {
     ShowMark<CRehearsalMark>(*this, *score);

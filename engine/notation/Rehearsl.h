@@ -19,6 +19,5 @@ public:
     int GetFontRole() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
-    bool GetKey(CNotationKey& key) const override;
 };
 }

@@ -138,20 +138,6 @@ void CTextCell::AccumulateSide(CAccumulateSide& sides) const
 
 void CTextCell::Draw(CNotateDC& dc) { DrawText(dc, 0); }
 
-bool CTextCell::GetKey(CNotationKey& key) const
-{
-    key.notationClass = &GetRuntimeClass();
-    key.track = GetTrack();
-    key.measure = GetMeasureNumber();
-    key.slice = GetSlicePosition();
-    key.value = GetLayer();
-    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
-        CMeasure* measure = score.FindMeasure(k.track, k.measure);
-        return measure ? measure->FindCell(k.value, k.slice, k.notationClass) : nullptr;
-    };
-    return true;
-}
-
 // ---- Spellings and tempo marks
 // ---------------------------------------------------------------------
 

@@ -25,7 +25,6 @@ public:
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
-    bool GetKey(CNotationKey& key) const override;
 
 protected:
     CTextCell(CMeasure& measure, const CSlice& position, int layer, int fontRole,
