@@ -1,8 +1,8 @@
 #pragma once
 #include "app/Instance.h"
-#include "engine/layout/Fontdesc.h"
-#include "engine/model/Startup.h"
-#include "engine/playback/Pickup.h"
+#include "engine/layout/drawing/FontDescription.h"
+#include "engine/model/EngineHost.h"
+#include "engine/playback/PickupBeatsOptions.h"
 #include "platform/graphics/Geometry.h"
 #include "platform/ui/WinApp.h"
 
@@ -36,7 +36,7 @@ public:
     void ProcessWndProcException(const std::exception* exception, Occasion occasion) override;
     bool PrintFile(const CCommandLineInfo& info) override;
 
-    // ---- What is in front; null when there is none ----
+    // ---- What is in front; null when there is none ----------------------------------------------
     CMainFrame* GetMainFrame() const { return m_frame.get(); }
     CBVView* GetActiveScoreView() const;
     NE::CScore* GetActiveScore() const;
@@ -48,23 +48,23 @@ public:
     // Tells the user to open a song when none is; true then, and the caller stops.
     bool RequireOpenSong() const;
 
-    // ---- Playback ----
+    // ---- Playback -------------------------------------------------------------------------------
     bool IsPlaying() const;
     static void OnUpdateDisableWhilePlaying(CCmdUI& ui);
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
-    // ---- Drawing ----
+    // ---- Drawing --------------------------------------------------------------------------------
     // Contexts live in scopes of their own, so that an exception releases them: nobody keeps a
     // list.
     static std::unique_ptr<NE::CNotateDC> CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
                                                          int zoom, CPoint origin = {});
 
-    // ---- Folders ----
+    // ---- Folders --------------------------------------------------------------------------------
     std::string GetSongsFolder() const;
     std::string GetTemplatesFolder() const;
     std::string GetRecoverFolder() const;
 
-    // ---- Settings that belong together ----
+    // ---- Settings that belong together ----------------------------------------------------------
     static constexpr int FontRoles = 19;
     const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
     void SetFontDescription(int role, const NE::CFontDescription& font);

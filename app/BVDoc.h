@@ -1,6 +1,6 @@
 #pragma once
-#include "Undo/src/Undotrns.h"
-#include "engine/model/Songfile.h"
+#include "Undo/src/UndoManager.h"
+#include "engine/model/SongFile.h"
 #include "platform/ui/Document.h"
 
 class CBVView;

@@ -3,10 +3,10 @@
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
-#include "engine/layout/Newpages.h"
+#include "engine/layout/NewSongPages.h"
 #include "engine/model/Error.h"
-#include "engine/transcribe/Import.h"
-#include "engine/transcribe/Transcrb.h"
+#include "engine/transcribe/ImportMidi.h"
+#include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
 

@@ -1,15 +1,15 @@
 // bench_BigSong [pages | edits | files | FILE.mid]: how long the program takes over a very big
 // song, and how much memory is in use after each step. Counts processor time, so that other
 // programs disturb little. With FILE.mid it only writes that song, to open it in the program.
-#include "bench/Bigsong.h"
-#include "engine/engrave/Engsong.h"
+#include "bench/SyntheticSong.h"
+#include "engine/engrave/EngraveSong.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Songfile.h"
-#include "engine/model/Trcklist.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/TrackList.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
 

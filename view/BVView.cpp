@@ -4,11 +4,11 @@
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
-#include "engine/engrave/Engsong.h"
-#include "engine/layout/Findloc.h"
+#include "engine/engrave/EngraveSong.h"
+#include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Track.h"
 
 #include <QResizeEvent>

@@ -38,7 +38,7 @@ public:
     void OnInitialUpdate() override;
     void OnUpdate(CView* sender, long hint, CObject* object) override;
 
-    // ---- What the program around it asks for ----
+    // ---- What the program around it asks for ----------------------------------------------------
     struct PageState
     {
         int page;  // -1: none
@@ -76,12 +76,12 @@ protected:
 private:
     bool ShowsKaraokeLineBreaks() const override;
 
-    // ---- Layout (BVView.cpp)
+    // ---- Layout (BVView.cpp) --------------------------------------------------------------------
     void LayOutScore();   // after changes of the song
     void ReLayOutPages(); // after changes of size, zoom or kind of view
     void StartLayout(int neededMeasure);
 
-    // ---- Drawing (Viewdraw.cpp)
+    // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
     void UpdatePicture();
     void PaintPart(const QRect& part);
@@ -95,7 +95,7 @@ private:
     QPoint GetPageOrigin() const;
     CPoint ToPage(QPoint pixel) const;
 
-    // ---- Moving about (Viewnav.cpp)
+    // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
     enum PagePart { Top, Bottom };
     void TurnPage(int step, PagePart part);
     void PageScroll(int step);
@@ -130,7 +130,7 @@ private:
     void OnUpdateZoomIn(CCmdUI& ui);
     void OnUpdateZoomOut(CCmdUI& ui);
 
-    // ---- What is shown, and on what paper (Viewform.cpp)
+    // ---- What is shown, and on what paper (ViewFormat.cpp) --------------------------------------
     void OnViewMeasureRange();
     void OnUpdateViewMeasureRange(CCmdUI& ui);
     void OnMeasureNumbers();
@@ -141,7 +141,7 @@ private:
     void OnPrintParts();
     void OnUpdatePrintParts(CCmdUI& ui);
 
-    // ---- What the part shows, and its sizes (Viewshow.cpp)
+    // ---- What the part shows, and its sizes (ViewShownObjects.cpp) ------------------------------
     // Runs the work as one edit of that name.
     template <class Work>
     bool Edit(const std::string& name, Work work)

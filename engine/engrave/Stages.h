@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/notation/Chrdcell.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 
 #include <vector>
@@ -13,9 +13,9 @@ class CScore;
 class CStaffDescription;
 
 // The stages of engraving, in their order. Each works on one staff measure and says in its name
-// what is true afterwards; EngraveSong (Engsong.h) runs them over the measures that changed.
+// what is true afterwards; EngraveSong (EngraveSong.h) runs them over the measures that changed.
 
-// ---- What stands where (Populate.cpp) ----------------------------------------------------------
+// ---- What stands where (PopulateMeasure.cpp) ----------------------------------------------------
 // Note heads in chords, rests, and ties between the heads of one note.
 void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source);
 // The meter where it changes, as the user wants it shown.
@@ -24,14 +24,14 @@ void ShowMeter(CMeasure& measure);
 // Ties notes on into the next measure, when that one was engraved before.
 void TieIntoNextMeasure(CMeasure& measure);
 
-// ---- Values and beams --------------------------------------------------------------------------
-// Each chord and rest lasts until the next one of its voice (Chorddur.cpp).
+// ---- Values and beams ---------------------------------------------------------------------------
+// Each chord and rest lasts until the next one of its voice (ChordDurations.cpp).
 void SetChordDurations(CMeasure& measure);
 // Every chord has a written value; what no single value can hold goes on in tied chords. Short
-// notes stand in beams, tuplets have their number (Beamtie.cpp).
+// notes stand in beams, tuplets have their number (ValuesAndBeams.cpp).
 void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
 
-// ---- Pitches -----------------------------------------------------------------------------------
+// ---- Pitches ------------------------------------------------------------------------------------
 // The octave lines of a track: found once, as they may have begun long before.
 class COctaveLines
 {
@@ -44,30 +44,30 @@ private:
 };
 
 void AssignClefsToChords(CMeasure& measure);
-// Letters, staff steps and accidentals (Spell.cpp). True when any is not what it was.
+// Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
 bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines);
 
-// ---- Stems, rests, heads -----------------------------------------------------------------------
+// ---- Stems, rests, heads ------------------------------------------------------------------------
 // Directions, by beam or chord (Stems.cpp).
 void ComputeStemDirections(CMeasure& measure);
 void ComputeStemEnds(CMeasure& measure, CNotateDC& dc);
 // Two voices that would run into each other stand side by side.
 void OffsetVoices(CMeasure& measure, CNotateDC& dc);
-// What the user hid (Restpos.cpp).
+// What the user hid (PlaceRests.cpp).
 void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter);
 void PlaceRests(CMeasure& measure);
-// Kinds of heads, and seconds on both sides of the stem (Notehd.cpp).
+// Kinds of heads, and seconds on both sides of the stem (NoteHeads.cpp).
 void ChooseNoteHeads(CMeasure& measure);
 void PlaceNoteHeads(CMeasure& measure);
 
-// ---- Around the heads --------------------------------------------------------------------------
-void PlaceAccidentals(CMeasure& measure, CNotateDC& dc); // Accidntl.cpp
-void PlaceDots(CMeasure& measure, CNotateDC& dc);        // Dots.cpp
+// ---- Around the heads ---------------------------------------------------------------------------
+void PlaceAccidentals(CMeasure& measure, CNotateDC& dc); // PlaceAccidentals.cpp
+void PlaceDots(CMeasure& measure, CNotateDC& dc);        // PlaceDots.cpp
 // Which ties bow up and which down; needs the stems of the next measure too.
 void SetTieDirections(CMeasure& measure, CNotateDC& dc);
 
-// ---- Everything else that is written -----------------------------------------------------------
-// Lyrics, chord names, dynamics, fingerings, texts, articulations (Marks.cpp).
+// ---- Everything else that is written ------------------------------------------------------------
+// Lyrics, chord names, dynamics, fingerings, texts, articulations (ShowMarks.cpp).
 void ShowMarks(CScore& score, const CStaffDescription& staff, CTrackMeasure& source,
                const CEngravingFilter& filter);
 

@@ -1,10 +1,10 @@
-#include "engine/engrave/Engrace.h"
-#include "engine/engrave/Sides.h"
+#include "engine/engrave/ChordSides.h"
 #include "engine/engrave/Stages.h"
-#include "engine/layout/notatedc.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/Notehead.h"
+#include "engine/notation/NoteHead.h"
 
 #include <algorithm>
 
@@ -14,7 +14,7 @@ namespace {
 constexpr int MiddleStep = 4;
 constexpr int StepHeight = 32;
 
-// ---- How far a stem reaches --------------------------------------------------------------------
+// ---- How far a stem reaches ---------------------------------------------------------------------
 
 int GetLengthForBeams(int beams, bool grace)
 {
@@ -47,7 +47,7 @@ int GetReach(const CChord& chord, bool up)
     return length + beyondMiddle;
 }
 
-// ---- Directions --------------------------------------------------------------------------------
+// ---- Directions ---------------------------------------------------------------------------------
 
 bool IsBeamUp(const CBeam& beam)
 {
@@ -117,7 +117,7 @@ void ComputeStemEnds(CMeasure& measure, CNotateDC& dc)
     });
 }
 
-// ---- Two voices at one position ----------------------------------------------------------------
+// ---- Two voices at one position -----------------------------------------------------------------
 namespace {
 
 // One head can stand for both when nothing else about the two notes differs to the eye.

@@ -1,7 +1,7 @@
-#include "engine/engrave/Ennote.h"
-#include "engine/engrave/Enornmnt.h"
-#include "engine/engrave/Zone.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Track.h"
 
@@ -50,7 +50,7 @@ CSlice LimitByNextNote(const CEngraveNote& note, const CSlice& end)
 }
 }
 
-// ---- The grid ----------------------------------------------------------------------------------
+// ---- The grid -----------------------------------------------------------------------------------
 
 int CTrackMeasureZone::GetTupletDivision() const
 {
@@ -114,7 +114,7 @@ bool CTrackMeasure::CheckAllZones(bool checkEnd, bool checkChain)
     return true;
 }
 
-// ---- Fitting notes to the grid -----------------------------------------------------------------
+// ---- Fitting notes to the grid ------------------------------------------------------------------
 
 void CTrackMeasureZone::FitNotesToTuplet(CUndoManager* undo, int subdivision)
 {
@@ -197,7 +197,7 @@ void CTrackMeasure::FitNotesToTupletZones(CUndoManager* undo, const CSlice& firs
             zone->FitNotesToTupletInRange(undo, first, last);
 }
 
-// ---- Making and changing tuplets ---------------------------------------------------------------
+// ---- Making and changing tuplets ----------------------------------------------------------------
 
 CTrackMeasureZone* CTrackMeasure::SetZoneTuplet(CUndoManager* undo, int voiceKind, int tupletKind,
                                                 const CSlice& start, const CSlice& end, bool tidy,
@@ -253,7 +253,7 @@ void CTrackMeasure::CombineTuplets(CUndoManager* undo, CTrackMeasureZone* first,
     SetNeedsEngraving(undo);
 }
 
-// ---- Dissolving a tuplet -----------------------------------------------------------------------
+// ---- Dissolving a tuplet ------------------------------------------------------------------------
 namespace {
 
 // A chord of a tuplet on its way to a plain position.
@@ -349,7 +349,8 @@ void MoveToTargets(CUndoManager* undo, CTrackMeasure& measure, const CSlice& sta
     // A chord moves only after the one that stands in its way.
     std::vector<Member> later, earlier;
     for (const Member& member : members) {
-        const int distance = start.ToUnits() + member.target - member.slice->GetPosition().ToUnits();
+        const int distance =
+            start.ToUnits() + member.target - member.slice->GetPosition().ToUnits();
         if (member.target >= 0 && distance != 0)
             (distance > 0 ? later : earlier).push_back(member);
     }
@@ -384,7 +385,7 @@ void CTrackMeasureZone::RemoveTuplet(CUndoManager* undo, bool useAverageAttack)
         measure->RemoveRedundantZones(undo);
 }
 
-// ---- Making a tuplet of plain notes ------------------------------------------------------------
+// ---- Making a tuplet of plain notes -------------------------------------------------------------
 namespace {
 
 // The chords of the voice that begin in the range. Tied pieces inside it go: the tuplet has other
@@ -467,13 +468,15 @@ void CTrack::ConvertToTuplet(CUndoManager* undo, const TupletRequest& request)
     measure.SetZoneTuplet(undo, request.voice, request.count, start, end, false, false);
     MoveToTargets(undo, measure, start, members);
     measure.FitNotesToTupletZones(undo, start, end, request.voice);
-    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, true, 1920);
+    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, true,
+                                 1920);
     measure.RefreshRange(undo, start, end);
     measure.SetNeedsEngraving(undo);
 }
 
-// ---- Which tuplets there are -------------------------------------------------------------------
-std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const
+// ---- Which tuplets there are --------------------------------------------------------------------
+std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from,
+                                                    const CLocation& to) const
 {
     std::optional<int> common;
     for (int i = from.measure; i <= to.measure; ++i) {
@@ -492,7 +495,8 @@ std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from, const
     return common.value_or(0);
 }
 
-std::optional<int> CTrack::FindShortestTupletInRange(const CLocation& from, const CLocation& to) const
+std::optional<int> CTrack::FindShortestTupletInRange(const CLocation& from,
+                                                     const CLocation& to) const
 {
     std::optional<int> shortest;
     for (int i = from.measure; i <= to.measure; ++i) {
@@ -510,7 +514,7 @@ std::optional<int> CTrack::FindShortestTupletInRange(const CLocation& from, cons
     return shortest;
 }
 
-// ---- Tuplets that nothing uses -----------------------------------------------------------------
+// ---- Tuplets that nothing uses ------------------------------------------------------------------
 namespace {
 
 bool BeginsInVoice(const CEngraveNote& note)

@@ -1,9 +1,9 @@
 #include "engine/layout/Bracket.h"
 
-#include "engine/engrave/Enbrackt.h"
+#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
 #include "engine/notation/Score.h"
 
@@ -102,8 +102,7 @@ bool CBracket::GetKey(CNotationKey& key) const
     return GetEngrave() != nullptr;
 }
 
-// ---- All brackets of a system
-// --------------------------------------------------------------------
+// ---- All brackets of a system -------------------------------------------------------------------
 
 int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc)
 {

@@ -1,13 +1,13 @@
 #include "engine/layout/Staff.h"
 
-#include "engine/layout/Instname.h"
-#include "engine/layout/Songfont.h"
-#include "engine/layout/Stored.h"
+#include "engine/layout/InstrumentLabels.h"
+#include "engine/layout/MostFrequentValue.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trckmeas.h"
+#include "engine/model/TrackMeasure.h"
 #include "engine/notation/Ending.h"
 #include "engine/notation/Score.h"
 
@@ -52,8 +52,7 @@ bool CStaff::HasLyrics() const
     return false;
 }
 
-// ---- Geometry
-// ------------------------------------------------------------------------------------
+// ---- Geometry -----------------------------------------------------------------------------------
 
 int CStaff::GetBottom(CNotateDC& dc) const
 {
@@ -65,8 +64,7 @@ int CStaff::GetBarlineBottom(CNotateDC& dc) const
     return GetLineCount() == 1 ? top + CNotateDC::OneLineBarlineReach : GetBottom(dc);
 }
 
-// ---- Moved by the user
-// ---------------------------------------------------------------------------
+// ---- Moved by the user --------------------------------------------------------------------------
 
 int CStaff::GetStoredOffset() const
 {
@@ -121,8 +119,7 @@ void CStaff::AddSpacingAdjustment(CUndoManager* undo, int delta)
     }
 }
 
-// ---- As a notation object
-// ------------------------------------------------------------------------
+// ---- As a notation object -----------------------------------------------------------------------
 
 CNotation* CStaff::GetParent() const { return &m_system; }
 CScore* CStaff::GetScore() const { return &m_row.GetScore(); }

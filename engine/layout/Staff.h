@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/layout/Blockrgn.h"
+#include "engine/layout/BlockRegion.h"
 #include "engine/notation/Cell.h"
 #include "engine/notation/Notation.h"
 

@@ -1,11 +1,11 @@
 #include "engine/layout/System.h"
 
 #include "engine/layout/Bracket.h"
+#include "engine/layout/MostFrequentValue.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/Stored.h"
-#include "engine/layout/Vertslic.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Score.h"
 
@@ -21,8 +21,7 @@ CSystem::CSystem(CPage& page, int firstMeasure) : m_page(&page), m_firstMeasure(
 
 CSystem::~CSystem() { ConnectMeasures(false); }
 
-// ---- Measures
-// ------------------------------------------------------------------------------------
+// ---- Measures -----------------------------------------------------------------------------------
 
 CVerticalMeasure& CSystem::AppendMeasure()
 {
@@ -59,8 +58,7 @@ CMeasure* CSystem::FindStaffMeasure(const CTrack* track, int number) const
     return staff ? staff->FindMeasure(number) : nullptr;
 }
 
-// ---- Staves
-// --------------------------------------------------------------------------------------
+// ---- Staves -------------------------------------------------------------------------------------
 
 CStaff* CSystem::FindStaff(const CTrack* track) const
 {
@@ -100,8 +98,7 @@ int CSystem::CountVisibleStaves() const
     return count;
 }
 
-// ---- Positions
-// -----------------------------------------------------------------------------------
+// ---- Positions ----------------------------------------------------------------------------------
 
 CSystem::Extent CSystem::GetMeasureHorzExtent(int number) const
 {
@@ -122,8 +119,7 @@ int CSystem::TickToX(CNotateDC& dc, int tick) const
            LocationToX(dc, GetScore()->GetConductor()->TicksToLocation(tick));
 }
 
-// ---- Moved by the user
-// ---------------------------------------------------------------------------
+// ---- Moved by the user --------------------------------------------------------------------------
 
 template <class Function>
 void CSystem::ForEachConductorMeasure(Function function) const
@@ -184,8 +180,7 @@ void CSystem::ResetStoredLayout(CUndoManager* undo)
     SetStoredOffset(undo, 0);
 }
 
-// ---- As a notation object
-// ------------------------------------------------------------------------
+// ---- As a notation object -----------------------------------------------------------------------
 
 CNotation* CSystem::GetParent() const { return m_page; }
 CScore* CSystem::GetScore() const { return m_page->GetScore(); }

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/layout/Blockrgn.h"
+#include "engine/layout/BlockRegion.h"
 #include "engine/layout/Staff.h"
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"

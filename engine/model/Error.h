@@ -18,7 +18,8 @@ class CNotationException
 
 struct CWarning
 {
-    static constexpr int None = 0xFFFF; // nothing stored since ClearLastWarning; 0 says nothing either
+    static constexpr int None =
+        0xFFFF; // nothing stored since ClearLastWarning; 0 says nothing either
 
     int number = None;
     std::string text; // empty when there is nothing to show
@@ -34,7 +35,8 @@ bool HasLastWarning(); // something, even a 0, was stored since ClearLastWarning
 void SetLastWarning(int number);
 void SetLastWarning(int number, std::string text);
 
-[[noreturn]] void ThrowNotationException(); // the reason is stored already, or there is none to tell
+[[noreturn]] void
+ThrowNotationException(); // the reason is stored already, or there is none to tell
 // Number 0 stores nothing: a silent way back. Without a text a general one is made of the number.
 [[noreturn]] void ThrowNotationWarning(int number);
 [[noreturn]] void ThrowNotationWarning(int number, std::string text);

@@ -1,11 +1,11 @@
 #include "engine/model/Event.h"
 
-#include "engine/engrave/Engrave.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntnote.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Evnttype.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventType.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "platform/core/Archive.h"
@@ -52,7 +52,7 @@ bool CEvent::IsBefore(const CEvent& other) const
     return false;
 }
 
-// ---- Moving and deleting -----------------------------------------------------------------------
+// ---- Moving and deleting ------------------------------------------------------------------------
 CEvent* CEvent::SetTime(CUndoManager* undo, int tick, bool reorder)
 {
     CEvent* const next = m_next;
@@ -109,7 +109,7 @@ void CEvent::DeleteWithoutUnlink(CUndoManager* undo)
     DeleteUndoable(undo);
 }
 
-// ---- The event list ----------------------------------------------------------------------------
+// ---- The event list -----------------------------------------------------------------------------
 std::string CEvent::FormatLocation(int tick) const
 {
     const CTrack* track = GetTrack();
@@ -190,7 +190,7 @@ bool CEvent::EditListCell(CSong& song, CUndoManager* undo, int column, NumberMod
            });
 }
 
-// ---- Events that are shown by engraved objects -------------------------------------------------
+// ---- Events that are shown by engraved objects --------------------------------------------------
 void CEventOneToManyEngrave::Serialize(CArchive& ar)
 {
     CEvent::Serialize(ar);

@@ -1,5 +1,5 @@
 #pragma once
-#include "Undo/src/Undoobj.h"
+#include "Undo/src/UndoObj.h"
 
 #include <cstdint>
 #include <functional>
@@ -73,7 +73,7 @@ public:
     // Changes the tick to tick * multiplier / divisor, in place.
     virtual void ScaleTime(CUndoManager* undo, int divisor, int multiplier);
 
-    // ---- What each kind answers ----
+    // ---- What each kind answers -----------------------------------------------------------------
     // The same event at tick + offset in that stream.
     virtual CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const;
     virtual void Delete(CUndoManager* undo);
@@ -111,7 +111,7 @@ public:
     virtual void SchedulePlayback(CTrack*, int offset, CPlaybackSchedule&, int channel) {}
     virtual void WriteToMidiFile(CMidiFile& file, int channel);
 
-    // ---- Rows of the event list ----
+    // ---- Rows of the event list -----------------------------------------------------------------
     // Columns: 1 track, 3 location, 4 type, 5 to 10 as the kind has them.
     virtual bool PassesFilter(const CEventListFilter&) const { return false; }
     virtual std::optional<std::string> GetListCellText(int column, NumberMode mode) const;

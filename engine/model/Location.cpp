@@ -1,7 +1,7 @@
 #include "engine/model/Location.h"
 
 #include "engine/model/Error.h"
-#include "engine/model/Notedefs.h"
+#include "engine/model/MusicDefinitions.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

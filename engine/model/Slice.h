@@ -59,8 +59,14 @@ public:
     }
     constexpr bool IsBeforeAll() const { return numerator == BeforeAllCode; }
     constexpr bool IsAfterAll() const { return numerator == AfterAllCode; }
-    constexpr bool IsBeforeAllWithRank(int rank) const { return IsBeforeAll() && denominator == rank; }
-    constexpr bool IsAfterAllWithRank(int rank) const { return IsAfterAll() && denominator == rank; }
+    constexpr bool IsBeforeAllWithRank(int rank) const
+    {
+        return IsBeforeAll() && denominator == rank;
+    }
+    constexpr bool IsAfterAllWithRank(int rank) const
+    {
+        return IsAfterAll() && denominator == rank;
+    }
     constexpr bool IsZero() const { return numerator == 0; }
     // Strict: in 1920ths or a sentinel. Otherwise a fully reduced fraction will do as well.
     bool IsNormalized(bool strict = true) const;
@@ -74,7 +80,10 @@ public:
         return denominator == Whole ? numerator : UnitsOfFraction(numerator, denominator);
     }
     double FractionValue() const;
-    double FractionDifference(const CSlice& other) const { return FractionValue() - other.FractionValue(); }
+    double FractionDifference(const CSlice& other) const
+    {
+        return FractionValue() - other.FractionValue();
+    }
     // How far the offset moves the object from its fraction, in units.
     constexpr std::int32_t GetDisplacement() const
     {
@@ -173,14 +182,14 @@ private:
 };
 
 inline constexpr CSlice SliceZero{};
-inline constexpr CSlice SliceSongEnd{ 0x3FFFFFFF };                    // to the end of the song
-inline constexpr CSlice SliceSystemStart = CSlice::BeforeAll(5);       // barline at a system's start
+inline constexpr CSlice SliceSongEnd{ 0x3FFFFFFF };              // to the end of the song
+inline constexpr CSlice SliceSystemStart = CSlice::BeforeAll(5); // barline at a system's start
 inline constexpr CSlice SliceSpacerBeforeClef = CSlice::BeforeAll(10);
 inline constexpr CSlice SliceClef = CSlice::BeforeAll(20);
 inline constexpr CSlice SliceKeySignature = CSlice::BeforeAll(30);
 inline constexpr CSlice SliceMeter = CSlice::BeforeAll(40);
-inline constexpr CSlice SliceStartRepeat = CSlice::BeforeAll(50);      // after the signatures
+inline constexpr CSlice SliceStartRepeat = CSlice::BeforeAll(50); // after the signatures
 inline constexpr CSlice SliceSpacerAfterSignatures = CSlice::BeforeAll(60);
-inline constexpr CSlice SliceClefAtEnd = CSlice::AfterAll(80);         // the next measure's
-inline constexpr CSlice SliceMeasureEnd = CSlice::AfterAll(90);        // the measure's barline
+inline constexpr CSlice SliceClefAtEnd = CSlice::AfterAll(80);  // the next measure's
+inline constexpr CSlice SliceMeasureEnd = CSlice::AfterAll(90); // the measure's barline
 }

@@ -1,18 +1,18 @@
 #include "engine/model/Song.h"
 
-#include "engine/engrave/Enfreetx.h"
-#include "engine/engrave/Enpgtext.h"
-#include "engine/engrave/Enslur.h"
-#include "engine/engrave/Entextc.h"
-#include "engine/layout/Songfont.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/engrave/marks/EngraveTextCell.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Namesysx.h"
-#include "engine/model/Songhndl.h"
-#include "engine/model/Trcklist.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/NamedSysEx.h"
+#include "engine/model/SongHandle.h"
+#include "engine/model/TrackList.h"
 #include "engine/model/Utility.h"
-#include "engine/playback/Pickup.h"
+#include "engine/playback/PickupBeatsOptions.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>
@@ -92,7 +92,7 @@ bool CSong::HasPageTexts() const { return !m_pageTexts->IsEmpty(); }
 
 void CSong::SyncWithTracks(CUndoManager* undo) { m_arrangements.SyncWithTracks(undo, *m_tracks); }
 
-// ---- Undo --------------------------------------------------------------------------------------
+// ---- Undo ---------------------------------------------------------------------------------------
 
 void CSong::UndoFields(CUndoFields& fields)
 {
@@ -144,7 +144,7 @@ void CSong::SetUpdateRecordFlag(CUndoManager* undo, unsigned flag)
     RecordStep(undo, std::make_unique<CRelayoutStep>(CSongChanges::Nothing, flag));
 }
 
-// ---- Edits -------------------------------------------------------------------------------------
+// ---- Edits --------------------------------------------------------------------------------------
 
 void CSong::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
@@ -232,7 +232,7 @@ void CSong::AbortTransaction(int measure)
         NotifyHost(measure);
 }
 
-// ---- What must be shown anew -------------------------------------------------------------------
+// ---- What must be shown anew --------------------------------------------------------------------
 
 bool CSong::AnyMeasureNeedsEngraving() const
 {
@@ -267,7 +267,7 @@ void CSong::RaiseLayoutWaitMark(int measure)
     m_layoutWaitMark = std::max(m_layoutWaitMark, measure);
 }
 
-// ---- Texts -------------------------------------------------------------------------------------
+// ---- Texts --------------------------------------------------------------------------------------
 
 void CSong::SetText(CUndoManager* undo, SongText which, std::string text)
 {
@@ -294,7 +294,7 @@ std::string CSong::GetFileName() const
     return m_pathName.substr(m_pathName.find_last_of("/\\") + 1);
 }
 
-// ---- Options -----------------------------------------------------------------------------------
+// ---- Options ------------------------------------------------------------------------------------
 
 template <class T>
 bool CSong::SetOption(CUndoManager* undo, T& member, T value)
@@ -387,7 +387,7 @@ bool CSong::AreInstrumentSoundChangesHidden() const
     return m_arrangement && m_arrangement->GetHiddenTypes().instrumentSoundChanges;
 }
 
-// ---- File --------------------------------------------------------------------------------------
+// ---- File ---------------------------------------------------------------------------------------
 
 static void Damaged(const char* what) { throw CArchiveException(CArchiveException::BadData, what); }
 

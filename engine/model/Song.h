@@ -1,10 +1,10 @@
 #pragma once
-#include "Undo/src/Undotrns.h"
-#include "engine/engrave/Durtable.h"
-#include "engine/model/Evtfiltr.h"
-#include "engine/model/Notedefs.h"
-#include "engine/model/Staffarr.h"
-#include "engine/notation/Chrdopts.h"
+#include "Undo/src/UndoManager.h"
+#include "engine/engrave/NoteDurationAdjustmentTable.h"
+#include "engine/model/EventListFilter.h"
+#include "engine/model/MusicDefinitions.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/notation/ChordNameDisplayOptions.h"
 
 #include <array>
 #include <climits>
@@ -80,7 +80,7 @@ public:
     CSong(CSongHost host, CUndoManager* undo, bool defaultFonts = true);
     ~CSong() override;
 
-    // ---- What it holds ----
+    // ---- What it holds --------------------------------------------------------------------------
     CTrackList& GetTracks() const { return *m_tracks; }
     CConductor* GetConductor() const;
     CListStaffArrangement& GetStaffArrangements() { return m_arrangements; }
@@ -92,7 +92,7 @@ public:
     bool HasPageTexts() const;
     CSongFontManager& GetFonts() const { return *m_fonts; }
 
-    // ---- Edits ----
+    // ---- Edits ----------------------------------------------------------------------------------
     // The manager while undo is on, else null.
     CUndoManager* GetUndoManager() const { return m_undoEnabled ? m_undo : nullptr; }
     // Answers the former setting. Turning it off forgets the history.
@@ -125,7 +125,7 @@ public:
     bool IsModifiedSinceAutoSave() const { return m_modifiedSinceAutoSave; }
     void SetModifiedSinceAutoSave(bool modified) { m_modifiedSinceAutoSave = modified; }
 
-    // ---- What must be shown anew ----
+    // ---- What must be shown anew ----------------------------------------------------------------
     bool AnyMeasureNeedsEngraving() const;
     bool AnyConductorMeasureNeedsLayout() const;
     // Also when undone, as the next.
@@ -136,11 +136,14 @@ public:
     int GetLayoutWaitMark() const { return m_layoutWaitMark; }
     void RaiseLayoutWaitMark(int measure);
 
-    // ---- Texts ----
+    // ---- Texts ----------------------------------------------------------------------------------
     const std::string& GetText(SongText which) const { return m_texts[static_cast<int>(which)]; }
     void SetText(CUndoManager* undo, SongText which, std::string text);
     const std::string& GetTitle() const { return GetText(SongText::Title); }
-    void SetTitle(CUndoManager* undo, std::string t) { SetText(undo, SongText::Title, std::move(t)); }
+    void SetTitle(CUndoManager* undo, std::string t)
+    {
+        SetText(undo, SongText::Title, std::move(t));
+    }
     // The header of an imported file, the title, or the name of the file.
     std::string GetDisplayTitle() const;
     const std::string& GetPathName() const { return m_pathName; }
@@ -156,7 +159,7 @@ public:
     };
     FileKey importedKey;
 
-    // ---- Options ----
+    // ---- Options --------------------------------------------------------------------------------
     struct MeasureNumbering
     {
         std::uint8_t mode = 0;
@@ -186,15 +189,21 @@ public:
     void SetViewRangeEnd(CUndoManager* undo, int measure);
     Range GetTempoGraphRange() const { return { m_options.tempoLow, m_options.tempoHigh }; }
     void SetTempoGraphRange(CUndoManager* undo, int low, int high);
-    const CChordNameDisplayOptions& GetChordNameDisplayOptions() const { return m_options.chordNames; }
+    const CChordNameDisplayOptions& GetChordNameDisplayOptions() const
+    {
+        return m_options.chordNames;
+    }
     void SetChordNameDisplayOptions(CUndoManager* undo, const CChordNameDisplayOptions& options);
     bool AreInstrumentSoundChangesHidden() const; // in the current part
     CPickupBeatsOptions& GetPickupBeatsOptions() const { return *m_pickupBeats; }
-    const CNoteDurationAdjustmentTable& GetNoteDurationAdjustmentTable() const { return m_durations; }
+    const CNoteDurationAdjustmentTable& GetNoteDurationAdjustmentTable() const
+    {
+        return m_durations;
+    }
     int GetAuditionVelocity() const { return m_auditionVelocity; }
     CEventListFilter eventListFilter;
 
-    // ---- The whole song ----
+    // ---- The whole song -------------------------------------------------------------------------
     // Without a configuration the tracks let go of their devices.
     void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
     // Gives tracks whose instrument is not in the configuration one that is; the second only drum
@@ -225,10 +234,10 @@ public:
     void SilenceOutputDevices();
     void ResetOutputDevices(bool shortReset);
 
-    // ---- Files ----
+    // ---- Files ----------------------------------------------------------------------------------
     // The version of the file that the song was read from.
     int GetFileVersion() const { return m_fileVersion; }
-    // Only reads or writes. Songfile.h has what makes a song of it: after reading come a check, which
+    // Only reads or writes. SongFile.h has what makes a song of it: after reading come a check, which
     // throws, and then the changes that older files need.
     void Serialize(CArchive& archive) override;
     void CheckLoaded();

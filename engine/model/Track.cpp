@@ -1,15 +1,15 @@
 #include "engine/model/Track.h"
 
-#include "engine/engrave/Enlyric.h"
-#include "engine/engrave/Ennote.h"
-#include "engine/engrave/Enornmnt.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntctrl.h"
-#include "engine/model/Evntnote.h"
-#include "engine/model/Evntstrm.h"
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
-#include "engine/model/Trcklist.h"
+#include "engine/model/TrackList.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/Trckmeas.h"
+#include "engine/model/TrackMeasure.h"
 
 #include <array>
 #include <cstdint>
@@ -357,8 +357,7 @@ public:
     void MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
                      const std::vector<CTrack*>& tracks); // into this empty one
 
-    // ---- Marks at a place (engine/engrave): null when there is none and none is to be made
-    // ---------
+    // ---- Marks at a place (engine/engrave): null when there is none and none is to be made ------
     CEngraveLyric* GetEngraveLyric(int measure, const CSlice& position, CUndoManager* undo,
                                    bool create);
     CEngraveSpelling* GetEngraveSpelling(int measure, const CSlice& position, CUndoManager* undo,
@@ -383,8 +382,7 @@ public:
     CEngraveArticulation* GetEngraveArticulation(int measure, const CSlice& position, int voice,
                                                  CUndoManager* undo, bool create);
 
-    // ---- Spans and ornaments (engine/engrave)
-    // -----------------------------------------------------
+    // ---- Spans and ornaments (engine/engrave) ---------------------------------------------------
     CEngraveSlur* AddEngraveSlur(CUndoManager* undo, int measure, const CSlice& position,
                                  int startHeight);
     CEngraveCrescendo* AddEngraveCrescendo(CUndoManager* undo, int measure, const CSlice& position,

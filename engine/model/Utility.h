@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/Notedefs.h"
+#include "engine/model/MusicDefinitions.h"
 
 #include <cstdint>
 #include <optional>
@@ -30,14 +30,15 @@ struct IntegerPair
 {
     int first, second;
 };
-std::optional<IntegerPair> ParseIntegerPair(std::string_view text, char separator, bool hexadecimal);
+std::optional<IntegerPair> ParseIntegerPair(std::string_view text, char separator,
+                                            bool hexadecimal);
 
 std::string FormatHexBytes(const std::uint8_t* bytes, std::size_t count); // "F0 0A "
 struct HexBytes
 {
     std::vector<std::uint8_t> bytes;
-    std::string error;                         // empty: all went well
-    std::size_t tokenStart = 0, tokenEnd = 0;  // what could not be read
+    std::string error;                        // empty: all went well
+    std::size_t tokenStart = 0, tokenEnd = 0; // what could not be read
 };
 HexBytes ParseHexBytes(std::string_view text);
 
@@ -59,14 +60,14 @@ int ConvertMeasurementUnits(MeasurementUnit from, int value, MeasurementUnit to)
 
 std::int64_t GreatestCommonDivisor(std::int64_t a, std::int64_t b);
 
-bool IsBlankText(std::string_view text);          // nothing but blanks and line ends
-void IncrementTrailingNumber(std::string& text);  // "Piano" to "Piano 1", "Take9" to "Take10"
+bool IsBlankText(std::string_view text);         // nothing but blanks and line ends
+void IncrementTrailingNumber(std::string& text); // "Piano" to "Piano 1", "Take9" to "Take10"
 // Lines end at a line feed. Verses of a lyric are stored so.
 std::string GetTextLine(std::string_view text, std::size_t line);
 void ReplaceTextLine(std::string& text, std::size_t line, std::string_view newLine);
 void TrimTrailingLineBreaks(std::string& text);
 
 // The span of the tuplet that a new note asks for. No length: the one that suits the position.
-CMeterDef::Span GetTupletSpanForNote(const CMeterDef& meter, int position, int length, int tupletKind,
-                                     int tupletUnit);
+CMeterDef::Span GetTupletSpanForNote(const CMeterDef& meter, int position, int length,
+                                     int tupletKind, int tupletUnit);
 }

@@ -1,12 +1,12 @@
 #include "engine/notation/Barline.h"
 
-#include "engine/engrave/Enbarlne.h"
-#include "engine/layout/Songfont.h"
+#include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 #include <cmath>
@@ -56,8 +56,7 @@ void CBarline::SetBarlineStyle(CUndoManager* undo, int newStyle)
     style = newStyle;
 }
 
-// ---- Drawing
-// ---------------------------------------------------------------------------------------
+// ---- Drawing ------------------------------------------------------------------------------------
 
 std::vector<CBarlineGroup> GetBarlineGroups(CNotateDC& dc, const CSystem& system, bool allStaves)
 {

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/notation/Vertobj.h"
+#include "engine/notation/VerticalObject.h"
 
 #include <functional>
 #include <vector>

@@ -1,14 +1,14 @@
 #include "engine/notation/Beam.h"
 
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/Chrdcell.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notehead.h"
-#include "engine/notation/Notnptr.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
-#include "engine/notation/Staffrow.h"
+#include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
 
@@ -19,7 +19,7 @@ namespace NE {
 
 TRANSIENT_CLASS(CBeam, CNotation)
 
-// ---- Nodes -------------------------------------------------------------------------------------
+// ---- Nodes --------------------------------------------------------------------------------------
 
 CBeamNode::CBeamNode(CBeam& beam, CChord& chord) : m_beam(&beam), m_chord(chord)
 {
@@ -36,7 +36,7 @@ CBeamNode::~CBeamNode()
 
 int CBeamNode::GetStemEnd() const { return stemEnd == NotComputed ? m_chord.stemEnd : stemEnd; }
 
-// ---- The beam ----------------------------------------------------------------------------------
+// ---- The beam -----------------------------------------------------------------------------------
 
 CBeam::CBeam(CMeasure& measure) : m_measure(measure) { measure.GetBeams().Add(this); }
 
@@ -130,7 +130,7 @@ void CBeam::Merge(CBeam& other)
     delete &other;
 }
 
-// ---- Slope -------------------------------------------------------------------------------------
+// ---- Slope --------------------------------------------------------------------------------------
 
 // The line of the stem ends: at x it lies at y + (x - x0) * rise / run.
 struct CBeam::Line
@@ -253,7 +253,7 @@ void CBeam::ComputeSlope(CNotateDC& dc)
         node->stemEnd = line.At(node->GetChord().GetStemX(dc));
 }
 
-// ---- Drawing -----------------------------------------------------------------------------------
+// ---- Drawing ------------------------------------------------------------------------------------
 
 CRect CBeam::GetRect(CNotateDC& dc, bool) const
 {
@@ -328,7 +328,7 @@ void CBeam::Draw(CNotateDC& dc)
         }
 }
 
-// ---- Finding it again --------------------------------------------------------------------------
+// ---- Finding it again ---------------------------------------------------------------------------
 
 bool CBeam::GetKey(CNotationKey& key) const
 {

@@ -1,14 +1,14 @@
 #include "engine/notation/Cell.h"
 
-#include "engine/layout/Blockrgn.h"
+#include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
-#include "engine/layout/Vertslic.h"
+#include "engine/layout/VerticalSlice.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notnptr.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
-#include "engine/notation/Staffrow.h"
-#include "engine/notation/Vertmeas.h"
+#include "engine/notation/StaffRow.h"
+#include "engine/notation/VerticalMeasure.h"
 
 namespace NE {
 
@@ -59,7 +59,7 @@ bool CCell::GetKey(CNotationKey& key) const
     return true;
 }
 
-// ---- Horizontal spacing
+// ---- Horizontal spacing -------------------------------------------------------------------------
 
 int CCell::GetSpacingBand() const
 {
@@ -82,8 +82,7 @@ void CCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
     profile.MergeMax(right);
 }
 
-// ---- Vertical stacking
-// -----------------------------------------------------------------------------
+// ---- Vertical stacking --------------------------------------------------------------------------
 
 void CCell::StackInLayer(CNotateDC& dc, CBlockRegion& top, CBlockRegion& bottom) const
 {

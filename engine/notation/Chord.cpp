@@ -1,25 +1,25 @@
 #include "engine/notation/Chord.h"
 
-#include "engine/engrave/Entremel.h"
-#include "engine/layout/Pixelscp.h"
-#include "engine/layout/Vertslic.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/marks/EngraveTremelo.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/PixelScope.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trckmeas.h"
-#include "engine/notation/Articult.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/notation/Articulation.h"
 #include "engine/notation/Beam.h"
-#include "engine/notation/Chrdcell.h"
-#include "engine/notation/Finger.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/Fingering.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notehead.h"
-#include "engine/notation/Notnptr.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
-#include "engine/notation/Staffrow.h"
+#include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
-#include "engine/notation/Vertmeas.h"
+#include "engine/notation/VerticalMeasure.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -46,7 +46,7 @@ CChord::~CChord()
     m_cell.m_chords[m_voice] = nullptr;
 }
 
-// ---- Note heads --------------------------------------------------------------------------------
+// ---- Note heads ---------------------------------------------------------------------------------
 
 CNoteHead* CChord::GetLastNoteHead() const
 {
@@ -80,7 +80,7 @@ bool CChord::HasUntiedNote() const
     return false;
 }
 
-// ---- Value and stem ----------------------------------------------------------------------------
+// ---- Value and stem -----------------------------------------------------------------------------
 
 CBeam* CChord::GetBeam() const { return m_beamNode ? &m_beamNode->GetBeam() : nullptr; }
 
@@ -94,7 +94,7 @@ int CChord::GetBeamCount(bool ofBeam) const
 
 int CChord::GetStemEnd() const { return m_beamNode ? m_beamNode->GetStemEnd() : stemEnd; }
 
-// ---- Where and when ----------------------------------------------------------------------------
+// ---- Where and when -----------------------------------------------------------------------------
 
 CNotation* CChord::GetParent() const { return &m_cell; }
 const CSlice& CChord::GetSlice() const { return m_cell.GetSlicePosition(); }
@@ -128,7 +128,7 @@ CChord* CChord::GetFollowingRest() const
     return nullptr;
 }
 
-// ---- Geometry ----------------------------------------------------------------------------------
+// ---- Geometry -----------------------------------------------------------------------------------
 
 int CChord::GetStemX(CNotateDC& dc) const
 {
@@ -237,7 +237,7 @@ bool CChord::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
     return !m_articulation || walk.skipArticulations || visit(*m_articulation, walk);
 }
 
-// ---- Drawing -----------------------------------------------------------------------------------
+// ---- Drawing ------------------------------------------------------------------------------------
 
 void CChord::Draw(CNotateDC& dc)
 {
@@ -261,7 +261,7 @@ void CChord::Draw(CNotateDC& dc)
     }
 }
 
-// ---- Finding it again --------------------------------------------------------------------------
+// ---- Finding it again ---------------------------------------------------------------------------
 
 CNotationKey CChord::MakeKey(CTrack* track, int measure, const CSlice& slice, int voice)
 {
@@ -340,7 +340,7 @@ CChord* CScore::FindNearestNoteChord(const CTrack* track, const CLocation& locat
     return distance(before) < distance(after) ? before : after;
 }
 
-// ---- Rests -------------------------------------------------------------------------------------
+// ---- Rests --------------------------------------------------------------------------------------
 
 CRest::~CRest() = default;
 

@@ -1,10 +1,10 @@
 #include "engine/notation/Clef.h"
 
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trmclef.h"
+#include "engine/model/TrackMidMeasureClef.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

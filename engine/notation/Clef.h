@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/Notedefs.h"
+#include "engine/model/MusicDefinitions.h"
 #include "engine/notation/Cell.h"
 
 namespace NE {
@@ -10,11 +10,11 @@ class CClef : public CCell
     OBJECT_CLASS(CClef)
 
 public:
-    CClef(CMeasure& measure, ClefCode clef);                         // at the start
+    CClef(CMeasure& measure, ClefCode clef); // at the start
     // A change inside, or at SliceClefAtEnd the next measure's.
     CClef(CMeasure& measure, const CSlice& position, ClefCode clef);
 
-    const ClefCode clef; // by which the notes stand
+    const ClefCode clef;      // by which the notes stand
     ClefCode GetSign() const; // percussion has its own
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }

@@ -1,11 +1,11 @@
 #include "engine/notation/Ending.h"
 
-#include "engine/layout/Blockrgn.h"
-#include "engine/layout/Songfont.h"
+#include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

@@ -1,9 +1,9 @@
 #include "engine/notation/Lyric.h"
 
-#include "engine/engrave/Enlyric.h"
-#include "engine/layout/Songfont.h"
-#include "engine/model/Startup.h"
-#include "engine/model/Trmsslic.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/EngineHost.h"
+#include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

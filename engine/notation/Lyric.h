@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/notation/Textcell.h"
+#include "engine/notation/TextCell.h"
 
 namespace NE {
 class CEngraveLyric;

@@ -1,21 +1,21 @@
 #include "engine/notation/Measure.h"
 
-#include "engine/engrave/Enoctave.h"
+#include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
-#include "engine/layout/Vertslic.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EngineHost.h"
 #include "engine/model/Error.h"
-#include "engine/model/Startup.h"
-#include "engine/model/Trmclef.h"
+#include "engine/model/TrackMidMeasureClef.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/Chrdcell.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Clef.h"
-#include "engine/notation/Keysig.h"
+#include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
-#include "engine/notation/Notehead.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
@@ -65,8 +65,7 @@ bool CMeasure::IsFirstOnStaff() const
     return system->IsFirstMeasure(rest ? rest.first : m_number);
 }
 
-// ---- Cells
-// -----------------------------------------------------------------------------------------
+// ---- Cells --------------------------------------------------------------------------------------
 
 namespace {
 bool LayerBefore(const CCell* cell, int layer) { return cell->GetLayer() < layer; }
@@ -119,8 +118,7 @@ CNotation* CMeasure::FindFreeText(const CEngrave* engrave) const
     return nullptr;
 }
 
-// ---- Chords
-// ----------------------------------------------------------------------------------------
+// ---- Chords -------------------------------------------------------------------------------------
 
 CChordCell* CMeasure::FindChordCell(const CSlice& slice) const
 {
@@ -205,8 +203,7 @@ void CMeasure::MakeImpliedRest()
     rest.duration = GetMeter().GetMeasureLength();
 }
 
-// ---- Clef and key
-// ----------------------------------------------------------------------------------
+// ---- Clef and key -------------------------------------------------------------------------------
 
 ClefCode CMeasure::GetStartClef() const { return m_row.GetTrack().GetMeasureStart(m_number).clef; }
 
@@ -314,8 +311,7 @@ void CMeasure::RebuildMidMeasureClefCells()
         new CClef(*this, clef->GetPosition(), clef->GetClef());
 }
 
-// ---- Positions
-// -------------------------------------------------------------------------------------
+// ---- Positions ----------------------------------------------------------------------------------
 
 int CMeasure::PositionToX(const CSlice& position) const
 {
@@ -349,8 +345,7 @@ int CMeasure::XToTick(int x) const
     return start + length;
 }
 
-// ---- Pitches
-// ---------------------------------------------------------------------------------------
+// ---- Pitches ------------------------------------------------------------------------------------
 
 CStaffPitch StaffPositionToPitch(ClefCode clef, const CKeyDef& key, int step)
 {
@@ -424,8 +419,7 @@ int CMeasure::GetPitchAtStaffPosition(const CSlice& slice, int step, bool search
     return std::clamp(pitch, 0, 127);
 }
 
-// ---- As a notation object
-// --------------------------------------------------------------------------
+// ---- As a notation object -----------------------------------------------------------------------
 
 CNotation* CMeasure::GetParent() const
 {

@@ -1,10 +1,10 @@
 #include "engine/notation/Meter.h"
 
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
-#include "engine/model/Startup.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EngineHost.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

@@ -1,13 +1,13 @@
 #include "engine/notation/Notation.h"
 
-#include "engine/engrave/Engrave.h"
+#include "engine/engrave/marks/Engrave.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 namespace NE {
@@ -15,8 +15,7 @@ namespace NE {
 TRANSIENT_CLASS(CNotation, CObject)
 TRANSIENT_CLASS(CNotationLinkedToEngrave, CNotation)
 
-// ---- Where it belongs
-// ------------------------------------------------------------------------------
+// ---- Where it belongs ---------------------------------------------------------------------------
 
 CScore* CNotation::GetScore() const
 {
@@ -75,8 +74,7 @@ CStaffArrangement* CNotation::GetStaffArrangement() const
     return song ? song->GetCurrentStaffArrangement() : nullptr;
 }
 
-// ---- Geometry
-// --------------------------------------------------------------------------------------
+// ---- Geometry -----------------------------------------------------------------------------------
 
 CRect CNotation::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
 
@@ -118,8 +116,7 @@ bool CNotation::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoin
 
 void CNotation::AccumulateSide(CAccumulateSide& sides) const { sides.AddRect(GetRect(sides.dc)); }
 
-// ---- The song behind it
-// ----------------------------------------------------------------------------
+// ---- The song behind it -------------------------------------------------------------------------
 
 void CNotation::DeleteModelObject()
 {

@@ -108,7 +108,7 @@ public:
     // `position`: the object's absolute position, which walks know.
     virtual bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const;
     virtual bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const;
-    // Adds the outline of the object, without its children, to a profile (Notwalk.h).
+    // Adds the outline of the object, without its children, to a profile (NotationWalk.h).
     virtual void AccumulateSide(CAccumulateSide& sides) const;
 
     // ---- Children -------------------------------------------------------------------------------
@@ -117,7 +117,7 @@ public:
     virtual bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) { return true; }
 
     // ---- Drawing --------------------------------------------------------------------------------
-    // In own coordinates. DrawObjectAndDescendents (Notwalk.h) draws a whole tree.
+    // In own coordinates. DrawObjectAndDescendents (NotationWalk.h) draws a whole tree.
     virtual void Draw(CNotateDC& dc) {}
     virtual bool DrawsAfterDescendents() const { return false; }
 
@@ -143,7 +143,7 @@ public:
     // ---- The song behind it ---------------------------------------------------------------------
     virtual CEngrave* GetEngrave() const { return nullptr; }
     virtual CEvent* GetEvent() const { return nullptr; }
-    // Texts: what their font is for, a FontRole. CMIText (Mitext.h) reads and changes them.
+    // Texts: what their font is for, a FontRole. CMIText (MIText.h) reads and changes them.
     static constexpr int NoText = -1;
     virtual int GetFontRole() const { return NoText; }
     // The user deletes it: out of the song, inside the open transaction.

@@ -2,8 +2,8 @@
 
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/Utility.h"
@@ -48,8 +48,7 @@ const CScoreHost& CScore::GetHost() const
     return m_host ? *m_host : withoutView;
 }
 
-// ---- Measures and staves
-// ---------------------------------------------------------------------------
+// ---- Measures and staves ------------------------------------------------------------------------
 
 bool CScore::SetMeasureRange(int first, int last)
 {
@@ -132,8 +131,7 @@ CMeasure* CScore::FindMeasure(const CTrack* track, int number) const
     return measure;
 }
 
-// ---- Pages
-// -----------------------------------------------------------------------------------------
+// ---- Pages --------------------------------------------------------------------------------------
 
 CPage* CScore::GetPage(int index) const
 {
@@ -175,8 +173,7 @@ int CScore::GetLaidOutEnd() const
     return m_pages.empty() ? m_firstMeasure : m_pages.back()->GetLastMeasureNumber() + 1;
 }
 
-// ---- Layout values
-// ---------------------------------------------------------------------------------
+// ---- Layout values ------------------------------------------------------------------------------
 
 CScore::PageMetrics CScore::GetPageMetrics(const CNotateDC& dc, bool ofPart) const
 {
@@ -250,8 +247,7 @@ int CScore::GetStartTick() const
 
 int CScore::GetEndTick() const { return GetConductor()->LocationToTicks(GetEndLocation()); }
 
-// ---- Edits
-// -----------------------------------------------------------------------------------------
+// ---- Edits --------------------------------------------------------------------------------------
 
 void CScore::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
@@ -283,8 +279,7 @@ void CScore::AbortTransaction(int measure)
     GetSong()->AbortTransaction(measure);
 }
 
-// ---- As a notation object
-// --------------------------------------------------------------------------
+// ---- As a notation object -----------------------------------------------------------------------
 
 CRect CScore::GetRect(CNotateDC&, bool) const { return { 0, 0, INT_MAX, INT_MAX }; }
 

@@ -1,11 +1,11 @@
 #pragma once
-#include "engine/engrave/Engfiltr.h"
-#include "engine/layout/Repage.h"
-#include "engine/model/Songhndl.h"
-#include "engine/notation/Notnptr.h"
-#include "engine/notation/Select.h"
-#include "engine/notation/Staffrow.h"
-#include "engine/notation/Vertmeas.h"
+#include "engine/engrave/EngravingFilter.h"
+#include "engine/layout/LayoutRun.h"
+#include "engine/model/SongHandle.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/SelectedNotationList.h"
+#include "engine/notation/StaffRow.h"
+#include "engine/notation/VerticalMeasure.h"
 
 #include <cstdint>
 #include <memory>
@@ -92,7 +92,7 @@ public:
     // After the last measure that is laid out.
     int GetLaidOutEnd() const;
 
-    // ---- Layout (Repage.cpp) --------------------------------------------------------------------
+    // ---- Layout (LayoutRun.cpp) -----------------------------------------------------------------
     // After each engraving, and when pages get another size:
     //
     //     score.StartLayout({ .pageView = true, .neededMeasure = 12 });    pages up to there
@@ -158,8 +158,8 @@ public:
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
 
-    // ---- Finding by song position: null when it is not there (Chord.cpp, Notehead.cpp ...)
-    // -------- Voice 0 single, 1 upper, 2 lower, 3 any.
+    // ---- Finding by song position: null when it is not there (Chord.cpp, NoteHead.cpp ...) ------
+    // Voice 0 single, 1 upper, 2 lower, 3 any.
     CChord* FindChord(const CTrack* track, int measure, const CSlice& slice, int voice) const;
     // Voice 0, then the given one, then the other, until one is no rest.
     CChord* FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const;
@@ -185,7 +185,7 @@ public:
 private:
     friend class CNotationPtr;
     void OnSongGoing() override { Clear(); }
-    void Clear();      // no pages, no measures
+    void Clear(); // no pages, no measures
     void StepLayout();
     void DeletePages(); // also those that a layout could take over
 

@@ -1,15 +1,15 @@
 #include "engine/notation/Tie.h"
 
-#include "engine/layout/Blockrgn.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/BlockRegion.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/Chrdcell.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Clef.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Notehead.h"
-#include "engine/notation/Notnptr.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>
@@ -85,7 +85,7 @@ bool CTie::IsSplitAcrossSystems() const
             second->FindKeySigCell() || second->FindMeterCell());
 }
 
-// ---- Shape -------------------------------------------------------------------------------------
+// ---- Shape --------------------------------------------------------------------------------------
 namespace {
 
 constexpr int StepHeight = 32;
@@ -205,7 +205,7 @@ bool CTie::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint pos
     return IsHit(dc, position, [&](const CRect& part) { return part.Intersects(rect); });
 }
 
-// ---- Finding it again --------------------------------------------------------------------------
+// ---- Finding it again ---------------------------------------------------------------------------
 
 bool CTie::GetKey(CNotationKey& key) const
 {

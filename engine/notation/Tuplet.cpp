@@ -2,9 +2,9 @@
 
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/Chrdcell.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
-#include "engine/notation/Staffrow.h"
+#include "engine/notation/StaffRow.h"
 
 #include <algorithm>
 #include <cstdlib>

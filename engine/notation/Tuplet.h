@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Slice.h"
 #include "engine/notation/Notation.h"
 

@@ -1,8 +1,8 @@
-#include "engine/transcribe/Transcrb.h"
+#include "engine/transcribe/Transcribe.h"
 
-#include "engine/engrave/Ennote.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trmsslic.h"
+#include "engine/model/TrackMeasureSlice.h"
 
 #include <algorithm>
 #include <vector>
@@ -32,7 +32,8 @@ ReadingCost GetReadingCost(const CTrackMeasure* measure)
     constexpr int E4 = 64, F5 = 77, G2 = 43, A3 = 57; // the outer lines of the staff
     ReadingCost cost;
     int chords = 0;
-    for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice; slice = slice->GetNext()) {
+    for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+         slice = slice->GetNext()) {
         const CEngraveNote* top = slice->GetFirstNote();
         if (!top)
             continue;
@@ -56,7 +57,8 @@ ReadingCost GetReadingCost(const CTrackMeasure* measure)
 std::vector<ClefCode> ChooseClefs(const CTrack& track)
 {
     const int count = track.GetMeasureCount();
-    std::vector<ReadingCost> change(count); // 1 where the best way to this clef comes from the other
+    std::vector<ReadingCost> change(
+        count); // 1 where the best way to this clef comes from the other
     ReadingCost total;
     for (int i = 0; i < count; ++i) {
         const ReadingCost cost = GetReadingCost(track.FindTrackMeasure(i));

@@ -161,10 +161,7 @@ CArchive::~CArchive() = default;
 
 // Numbers, blocks and texts
 
-void CArchive::WriteNumber(std::uint64_t value, int bytes)
-{
-    PutNumber(value, bytes);
-}
+void CArchive::WriteNumber(std::uint64_t value, int bytes) { PutNumber(value, bytes); }
 
 void CArchive::Grow(std::size_t size)
 {
@@ -177,10 +174,7 @@ void CArchive::Grow(std::size_t size)
     m_size = room;
 }
 
-std::vector<std::uint8_t> CArchive::Take()
-{
-    return { m_out.get(), m_out.get() + m_position };
-}
+std::vector<std::uint8_t> CArchive::Take() { return { m_out.get(), m_out.get() + m_position }; }
 
 const std::uint8_t* CArchive::ReadBlock(std::size_t size)
 {

@@ -36,9 +36,8 @@ std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
     if (outline.empty())
         return {};
     auto box = [&](double Point::*axis) {
-        auto [low, high] = std::minmax_element(outline.begin(), outline.end(), [&](auto& a, auto& b) {
-            return a.*axis < b.*axis;
-        });
+        auto [low, high] = std::minmax_element(outline.begin(), outline.end(),
+                                               [&](auto& a, auto& b) { return a.*axis < b.*axis; });
         return std::pair{ std::floor((*low).*axis), std::ceil((*high).*axis) };
     };
     const auto [left, right] = box(&Point::x);
@@ -52,7 +51,8 @@ std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
 
     struct Strip
     {
-        double low = std::numeric_limits<double>::max(), high = std::numeric_limits<double>::lowest();
+        double low = std::numeric_limits<double>::max(),
+               high = std::numeric_limits<double>::lowest();
     };
     const int count = std::min(most, length);
     std::vector<Strip> strips(count);
@@ -63,7 +63,8 @@ std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
     for (std::size_t i = 0; i < outline.size(); i++) {
         // Short pieces: what lies between their ends is covered by taking both into every strip.
         const Point a = outline[i], b = outline[(i + 1) % outline.size()];
-        for (int k = std::min(stripAt(a.x), stripAt(b.x)); k <= std::max(stripAt(a.x), stripAt(b.x)); k++)
+        for (int k = std::min(stripAt(a.x), stripAt(b.x));
+             k <= std::max(stripAt(a.x), stripAt(b.x)); k++)
             for (const Point& p : { a, b }) {
                 // Where the piece leaves the strip.
                 const double x = std::clamp(p.x, double(edge(k)), double(edge(k + 1)));

@@ -4,8 +4,8 @@
 #include "platform/graphics/QtDC.h"
 #include "platform/graphics/Typeface.h"
 
-#include <QPainter>
 #include <QGlyphRun>
+#include <QPainter>
 #include <QPainterPath>
 
 #include <cmath>
@@ -87,7 +87,7 @@ int CDC::GetDeviceCaps(DeviceCap cap) const
 bool CDC::IsPrinting() const { return m_canvas->printing; }
 bool CDC::IsMeasuringOnly() const { return !m_canvas->painter; }
 
-// ---- State -------------------------------------------------------------------------------------
+// ---- State --------------------------------------------------------------------------------------
 
 int CDC::SaveDC()
 {
@@ -132,7 +132,7 @@ COLORREF CDC::SetBkColor(COLORREF color) { return std::exchange(m_state.bkColor,
 int CDC::SetBkMode(int mode) { return std::exchange(m_state.bkMode, mode); }
 int CDC::SetTextAlign(int align) { return std::exchange(m_state.textAlign, align); }
 
-// ---- Mapping -----------------------------------------------------------------------------------
+// ---- Mapping ------------------------------------------------------------------------------------
 
 CPoint CDC::LPtoDP(CPoint p) const
 {
@@ -178,7 +178,7 @@ double CDC::ScaleY() const
                : 1;
 }
 
-// ---- Clip --------------------------------------------------------------------------------------
+// ---- Clip ---------------------------------------------------------------------------------------
 
 void CDC::SetClipRect(const CRect& device)
 {
@@ -220,7 +220,7 @@ void CDC::ApplyClip()
         painter->setClipping(false);
 }
 
-// ---- Lines and areas ---------------------------------------------------------------------------
+// ---- Lines and areas ----------------------------------------------------------------------------
 
 int CDC::PenWidth() const
 {
@@ -316,7 +316,7 @@ void CDC::Polygon(std::span<const CPoint> points)
     Line(points.back(), points.front());
 }
 
-// ---- Curves ------------------------------------------------------------------------------------
+// ---- Curves -------------------------------------------------------------------------------------
 
 namespace {
 
@@ -367,7 +367,7 @@ void CDC::FillBezier(std::span<const CPoint> points)
         m_canvas->painter->strokePath(path, CurvePen(*this));
 }
 
-// ---- Text --------------------------------------------------------------------------------------
+// ---- Text ---------------------------------------------------------------------------------------
 
 namespace {
 
@@ -410,7 +410,8 @@ const CCanvas::FileFont& FindFileFont(CCanvas& canvas, const CTypeface& typeface
     CCanvas::FileFont font{ &typeface, em, QRawFont::fromFont(named), {} };
     font.font.setPixelSize(em);
     for (std::size_t code = 0; code < font.glyphs.size(); ++code)
-        if (const auto glyphs = font.font.glyphIndexesForString(QString(QChar(static_cast<ushort>(code))));
+        if (const auto glyphs =
+                font.font.glyphIndexesForString(QString(QChar(static_cast<ushort>(code))));
             !glyphs.isEmpty())
             font.glyphs[code] = glyphs[0];
     canvas.fileFonts.push_back(std::move(font));
@@ -476,11 +477,11 @@ void CDC::TextOut(int x, int y, std::string_view text)
         painter->translate(start.x, start.y);
         painter->rotate(-font.Escapement() / 10.0);
     }
-    const QPointF pen = turned ? QPointF(left * ScaleX(), (top + metric.tmAscent) * ScaleY())
-                               : [&] {
-                                     CPoint p = LPtoDP(CPoint{ x + left, y + top + metric.tmAscent });
-                                     return QPointF(p.x, p.y);
-                                 }();
+    const QPointF pen =
+        turned ? QPointF(left * ScaleX(), (top + metric.tmAscent) * ScaleY()) : [&] {
+            CPoint p = LPtoDP(CPoint{ x + left, y + top + metric.tmAscent });
+            return QPointF(p.x, p.y);
+        }();
     const double em = font.EmSize() * ScaleY();
     if (m_state.bkMode == OPAQUE)
         painter->fillRect(QRectF(pen.x(), pen.y() - metric.tmAscent * ScaleY(), width * ScaleX(),

@@ -34,7 +34,7 @@ void EnsureGuiApplication()
 
 namespace {
 
-// ---- Pieces of a text --------------------------------------------------------------------------
+// ---- Pieces of a text ---------------------------------------------------------------------------
 
 // Characters that look the same whatever stands beside them. All others (marks that combine,
 // scripts that join or reorder) are shaped with their whole text.
@@ -67,7 +67,7 @@ bool StandsAlone(char32_t c)
     return false;
 }
 
-// ---- Faces of the system -----------------------------------------------------------------------
+// ---- Faces of the system ------------------------------------------------------------------------
 
 void Append(GlyphShape& shape, const QPainterPath& path, double scale)
 {
@@ -130,8 +130,8 @@ protected:
             const QList<quint32> glyphs = run.glyphIndexes();
             const QList<QPointF> positions = run.positions();
             for (int i = 0; i < glyphs.size(); i++)
-                ink.addPath(rawFont.pathForGlyph(glyphs[i])
-                                .translated(positions[i] - QPointF(0, line.ascent())));
+                ink.addPath(rawFont.pathForGlyph(glyphs[i]).translated(positions[i] -
+                                                                       QPointF(0, line.ascent())));
         }
         Append(shape, ink, scale);
         const QRectF box = ink.boundingRect();
@@ -146,7 +146,7 @@ private:
     std::string m_family;
 };
 
-// ---- Faces made of finished outlines -----------------------------------------------------------
+// ---- Faces made of finished outlines ------------------------------------------------------------
 
 class COutlineTypeface : public CTypeface
 {
@@ -195,7 +195,7 @@ private:
     mutable std::optional<std::string> m_family;
 };
 
-// ---- All faces ---------------------------------------------------------------------------------
+// ---- All faces ----------------------------------------------------------------------------------
 
 struct Faces
 {
@@ -218,10 +218,13 @@ const char* StandIn(const std::string& face)
     {
         const char *named, *used;
     } standIns[] = {
-        { "Times New Roman", "Liberation Serif" }, { "Times", "Liberation Serif" },
-        { "Arial", "Liberation Sans" },            { "Helvetica", "Liberation Sans" },
+        { "Times New Roman", "Liberation Serif" },
+        { "Times", "Liberation Serif" },
+        { "Arial", "Liberation Sans" },
+        { "Helvetica", "Liberation Sans" },
         { "Arial Narrow", "Liberation Sans Narrow" },
-        { "Courier New", "Liberation Mono" },      { "Courier", "Liberation Mono" },
+        { "Courier New", "Liberation Mono" },
+        { "Courier", "Liberation Mono" },
     };
     for (auto& s : standIns)
         if (face == s.named)
@@ -233,9 +236,11 @@ std::string FamilyOf(const LOGFONT& description)
 {
     if (const char* used = StandIn(description.face))
         return used;
-    if (!description.face.empty() && QFontDatabase::hasFamily(QString::fromStdString(description.face)))
+    if (!description.face.empty() &&
+        QFontDatabase::hasFamily(QString::fromStdString(description.face)))
         return description.face;
-    if (description.pitchAndFamily % 4 == FIXED_PITCH || (description.pitchAndFamily & 0xF0) == FF_MODERN)
+    if (description.pitchAndFamily % 4 == FIXED_PITCH ||
+        (description.pitchAndFamily & 0xF0) == FF_MODERN)
         return "Liberation Mono";
     return (description.pitchAndFamily & 0xF0) == FF_SWISS ? "Liberation Sans" : "Liberation Serif";
 }

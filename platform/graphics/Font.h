@@ -14,15 +14,21 @@
 //     dc.SelectObject(font);
 //     dc.TextOut(0, 0, "Allegro");
 
-enum FontPitch { FIXED_PITCH = 1, VARIABLE_PITCH = 2, FF_ROMAN = 16, FF_SWISS = 32, FF_MODERN = 48 };
+enum FontPitch {
+    FIXED_PITCH = 1,
+    VARIABLE_PITCH = 2,
+    FF_ROMAN = 16,
+    FF_SWISS = 32,
+    FF_MODERN = 48
+};
 
 struct LOGFONT
 {
-    double height = 0;    // negative: em size; positive: ascent + descent. In the units of use
-    std::string face;     // without it, or when it is missing, the pitch and family decide
-    int weight = 400;     // 600 and more is bold
+    double height = 0; // negative: em size; positive: ascent + descent. In the units of use
+    std::string face;  // without it, or when it is missing, the pitch and family decide
+    int weight = 400;  // 600 and more is bold
     bool italic = false;
-    int escapement = 0;   // direction of the line, tenths of a degree counter-clockwise
+    int escapement = 0; // direction of the line, tenths of a degree counter-clockwise
     int pitchAndFamily = 0;
 
     bool operator==(const LOGFONT&) const = default;

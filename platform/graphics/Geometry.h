@@ -51,10 +51,7 @@ struct CRect
             std::swap(top, bottom);
     }
 
-    CRect operator+(CPoint p) const
-    {
-        return { left + p.x, top + p.y, right + p.x, bottom + p.y };
-    }
+    CRect operator+(CPoint p) const { return { left + p.x, top + p.y, right + p.x, bottom + p.y }; }
     CRect operator-(CPoint p) const { return *this + CPoint{ -p.x, -p.y }; }
 
     // What both cover; all zero when they do not meet.

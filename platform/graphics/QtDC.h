@@ -19,4 +19,7 @@ std::unique_ptr<CDC> PaintingDC(QPainter& painter, int dpi, bool printing = fals
 inline QColor ToQt(COLORREF c) { return QColor(c & 255, c >> 8 & 255, c >> 16 & 255); }
 inline COLORREF FromQt(const QColor& c) { return RGB(c.red(), c.green(), c.blue()); }
 inline QRect ToQt(const CRect& r) { return QRect(r.left, r.top, r.Width(), r.Height()); }
-inline CRect FromQt(const QRect& r) { return { r.x(), r.y(), r.x() + r.width(), r.y() + r.height() }; }
+inline CRect FromQt(const QRect& r)
+{
+    return { r.x(), r.y(), r.x() + r.width(), r.y() + r.height() };
+}

@@ -41,7 +41,8 @@ using MidiInputCallback = std::function<void(std::uint32_t message)>;
 
 // For drivers. The functions answer null when the port does not open.
 void AddMidiOutput(MidiPortInfo info, std::function<std::unique_ptr<CMidiOutput>()> open);
-void AddMidiInput(MidiPortInfo info, std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open);
+void AddMidiInput(MidiPortInfo info,
+                  std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open);
 void RemoveMidiPort(const std::string& name);
 
 std::vector<MidiPortInfo> ListMidiOutputs();

@@ -3,8 +3,8 @@
 //     font-specimen FOLDER       signs-100.png and signs-400.png: every sign on a staff, with its
 //                                box, code and name; music-100.png and music-400.png: how signs,
 //                                stems, lines and curves fit together
-#include "engine/layout/Globfont.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/GlobalFontArray.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "platform/graphics/Picture.h"
 #include "res/font/Tessivo.h"
 
@@ -66,7 +66,7 @@ void DrawSigns(int zoom, const std::string& path)
         std::fprintf(stderr, "font-specimen: cannot write %s\n", path.c_str());
 }
 
-// ---- Music ---------------------------------------------------------------------------------------
+// ---- Music --------------------------------------------------------------------------------------
 
 // Writes signs from left to right on one staff.
 class Staff
@@ -117,7 +117,8 @@ public:
     void Rest(int valueClass, int dots = 0)
     {
         const int step = 3;
-        Here(m_dc->GetRestRect(valueClass, step, dots), [&] { m_dc->DrawRest(valueClass, step, dots); });
+        Here(m_dc->GetRestRect(valueClass, step, dots),
+             [&] { m_dc->DrawRest(valueClass, step, dots); });
     }
 
     struct Note
@@ -156,7 +157,8 @@ public:
         m_dc->DrawNoteHead(note.head, note.cue, note.step, x, note.up, note.up, note.letter);
         if (note.dots)
             m_dc->DrawDots(note.dots, note.step, m_x + half + 20, note.step % 2 ? 0 : -32);
-        m_x += half + 50 + 44 * note.dots + (note.flags ? 50 : 0) + (note.head == 68 || note.head == 69 ? 60 : 0);
+        m_x += half + 50 + 44 * note.dots + (note.flags ? 50 : 0) +
+               (note.head == 68 || note.head == 69 ? 60 : 0);
     }
 
 private:
@@ -224,7 +226,8 @@ void DrawMusic(int zoom, const std::string& path)
                           .letter = static_cast<char>('A' + i) });
         for (int flags = 0; flags <= 2; ++flags) {
             staff.Write({ .step = 4, .up = true, .flags = flags, .cue = true, .slash = flags < 2 });
-            staff.Write({ .step = 3, .up = false, .flags = flags, .cue = true, .slash = flags < 2 });
+            staff.Write(
+                { .step = 3, .up = false, .flags = flags, .cue = true, .slash = flags < 2 });
         }
     }
     {
@@ -238,8 +241,8 @@ void DrawMusic(int zoom, const std::string& path)
                 staff.Write({ .step = step, .up = up });
                 staff.Advance(width - dc.NoteHeadWidth - 50);
                 staff.Write({ .step = step, .up = up });
-                dc.DrawTie(x + 12, x + width - dc.NoteHeadWidth - 12, step, up ? 24 + width / 20 : -24 - width / 20,
-                           up ? 12 : -76);
+                dc.DrawTie(x + 12, x + width - dc.NoteHeadWidth - 12, step,
+                           up ? 24 + width / 20 : -24 - width / 20, up ? 12 : -76);
             }
         }
         for (int rise : { 0, 96, -96 }) {
@@ -264,11 +267,14 @@ void DrawMusic(int zoom, const std::string& path)
         dc.DrawWavyLine(staff.X() + 200, 200, staff.X() + 600, 60);
         dc.DrawTupletNumber({ .from = { staff.X() + 800, -40 }, .to = { staff.X() + 1100, -60 } });
         for (int kind = 0; kind <= 10; ++kind) {
-            dc.DrawArticulation(kind, CNotateDC::NoArticulation, true, staff.X() + 2100 + 190 * kind, -110);
-            dc.DrawArticulation(kind, CNotateDC::NoArticulation, false, staff.X() + 2100 + 190 * kind, 300);
+            dc.DrawArticulation(kind, CNotateDC::NoArticulation, true,
+                                staff.X() + 2100 + 190 * kind, -110);
+            dc.DrawArticulation(kind, CNotateDC::NoArticulation, false,
+                                staff.X() + 2100 + 190 * kind, 300);
         }
         int x = dc.ToPixelsX(staff.X());
-        for (const char* mark : { "ppp", "pp", "p", "mp", "mf", "f", "ff", "fff", "sp", "sf", "sfz", "fz", "fp" }) {
+        for (const char* mark :
+             { "ppp", "pp", "p", "mp", "mf", "f", "ff", "fff", "sp", "sf", "sfz", "fz", "fp" }) {
             dc.DrawMusicText(x, dc.ToPixelsY(530), mark);
             x += dc.ToPixelsX(dc.GetMusicTextExtent(mark).cx + 100);
         }
@@ -283,18 +289,22 @@ void DrawMusic(int zoom, const std::string& path)
             x += dc.ToPixelsX(150);
         }
         for (bool toLeft : { false, true }) {
-            dc.DrawBarline({ .type = toLeft ? CNotateDC::ThinThickBarline : CNotateDC::ThickThinBarline,
-                             .x = x + dc.ToPixelsX(200),
-                             .top = 0,
-                             .bottom = dc.StaffHeight,
-                             .leftDots = toLeft,
-                             .rightDots = !toLeft,
-                             .dotYs = { 128 },
-                             .toLeft = toLeft },
-                           CNotateDC::CurrentColor);
+            dc.DrawBarline(
+                { .type = toLeft ? CNotateDC::ThinThickBarline : CNotateDC::ThickThinBarline,
+                  .x = x + dc.ToPixelsX(200),
+                  .top = 0,
+                  .bottom = dc.StaffHeight,
+                  .leftDots = toLeft,
+                  .rightDots = !toLeft,
+                  .dotYs = { 128 },
+                  .toLeft = toLeft },
+                CNotateDC::CurrentColor);
             x += dc.ToPixelsX(400);
         }
-        dc.DrawBeam({ .from = { x, dc.ToPixelsY(20) }, .to = { x + 20 * space, 0 }, .xa = x, .xb = x + 8 * space });
+        dc.DrawBeam({ .from = { x, dc.ToPixelsY(20) },
+                      .to = { x + 20 * space, 0 },
+                      .xa = x,
+                      .xb = x + 8 * space });
         staff.Here({}, [&] { dc.DrawBrace(-300, dc.StaffHeight); });
         staff.Advance(80);
         staff.Here({}, [&] { dc.DrawBracket(-200, dc.StaffHeight); });
@@ -302,11 +312,12 @@ void DrawMusic(int zoom, const std::string& path)
     {
         Staff staff(device, zoom, 80);
         CNotateDC& dc = staff.DC();
-        const int font = NE::CGlobalFontArray::FindOrAdd({ .face = "Times New Roman", .size = 120 });
+        const int font =
+            NE::CGlobalFontArray::FindOrAdd({ .face = "Times New Roman", .size = 120 });
         int x = 0;
-        for (const char* text : { "Allegro \\213 = 120", "\\212 = \\211", "\\214 = \\215 = \\216", "C\\0767",
-                                  "B\\079m7", "F\\1087", "G\\107", "A\\1117", "D\\110", "\\037 D.S. al \\038",
-                                  "\\097 \\098 \\099 \\116 \\117 \\078" }) {
+        for (const char* text : { "Allegro \\213 = 120", "\\212 = \\211", "\\214 = \\215 = \\216",
+                                  "C\\0767", "B\\079m7", "F\\1087", "G\\107", "A\\1117", "D\\110",
+                                  "\\037 D.S. al \\038", "\\097 \\098 \\099 \\116 \\117 \\078" }) {
             dc.DrawMixedText(text, x, -96, font, MusicSize);
             x += dc.GetMixedTextRect(text, font, MusicSize).right + 200;
         }

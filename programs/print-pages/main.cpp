@@ -1,16 +1,16 @@
 // print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t
 // tells how long each step took. For developers.
-#include "engine/engrave/Engsong.h"
-#include "engine/layout/Newpages.h"
+#include "engine/engrave/EngraveSong.h"
+#include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/Papersiz.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/PaperSize.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
-#include "engine/transcribe/Import.h"
-#include "engine/transcribe/Transcrb.h"
+#include "engine/transcribe/ImportMidi.h"
+#include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/graphics/Picture.h"
 

@@ -9,13 +9,13 @@ TEST(Encoding, TellsUtf8)
         std::string bytes;
         bool valid;
     } cases[] = {
-        {"",                         true },
+        { "", true },
         { "a\u00E9\u20AC\U0001D11E", true },
-        { "\xE9",                    false}, // the code page's letter
-        { "\xC0\x80",                false}, // longer than needed
-        { "\xED\xA0\x80",            false}, // half of a 16-bit pair
-        { "\xF4\x90\x80\x80",        false}, // beyond the last character
-        { "\xE2\x82",                false}, // cut short
+        { "\xE9", false },             // the code page's letter
+        { "\xC0\x80", false },         // longer than needed
+        { "\xED\xA0\x80", false },     // half of a 16-bit pair
+        { "\xF4\x90\x80\x80", false }, // beyond the last character
+        { "\xE2\x82", false },         // cut short
     };
     for (auto& c : cases)
         EXPECT_EQ(IsUtf8(c.bytes), c.valid) << c.bytes;

@@ -6,8 +6,14 @@
 
 namespace {
 
-class CShape : public CObject { OBJECT_CLASS(CShape) };
-class CCircle : public CShape { OBJECT_CLASS(CCircle) };
+class CShape : public CObject
+{
+    OBJECT_CLASS(CShape)
+};
+class CCircle : public CShape
+{
+    OBJECT_CLASS(CCircle)
+};
 TRANSIENT_CLASS(CShape, CObject)
 PERSISTENT_CLASS(CCircle, CShape, 7)
 

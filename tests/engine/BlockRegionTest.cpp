@@ -1,4 +1,4 @@
-#include "engine/layout/Blockrgn.h"
+#include "engine/layout/BlockRegion.h"
 
 #include <gtest/gtest.h>
 
@@ -19,7 +19,11 @@ CBlockRegion Region(std::initializer_list<CBlock> blocks)
 
 TEST(BlockRegion, MergesByTheHigherBlock)
 {
-    struct { CBlockRegion base, other; std::vector<CBlock> merged; } cases[] = {
+    struct
+    {
+        CBlockRegion base, other;
+        std::vector<CBlock> merged;
+    } cases[] = {
         { { 0, 100, 10 }, { 50, 150, 20 }, { { 0, 50, 10 }, { 50, 150, 20 } } },
         { { 0, 100, 20 }, { 50, 150, 10 }, { { 0, 100, 20 }, { 100, 150, 10 } } },
         { { 0, 100, 10 }, { 25, 75, 20 }, { { 0, 25, 10 }, { 25, 75, 20 }, { 75, 100, 10 } } },
@@ -64,7 +68,8 @@ TEST(BlockRegion, StacksClearOfWhatIsThere)
     const CBlockRegion base(0, 100, 10);
     EXPECT_EQ(base.GetStackHeight({ 100, 200, 5 }), 10); // touching blocks are clear
     EXPECT_EQ(base.GetStackHeight({ 50, 150, 5 }), 15);
-    EXPECT_EQ(Region({ { 0, 10, 3 }, { 10, 20, 9 } }).GetStackHeight(Region({ { 0, 10, 8 }, { 12, 15, 1 } })),
+    EXPECT_EQ(Region({ { 0, 10, 3 }, { 10, 20, 9 } })
+                  .GetStackHeight(Region({ { 0, 10, 8 }, { 12, 15, 1 } })),
               11);
     CBlockRegion stacked;
     EXPECT_EQ(stacked.StackOver(base, { 50, 150, 5 }), 10);

@@ -1,6 +1,6 @@
-#include "engine/layout/Blockrgn.h"
-#include "engine/layout/Globfont.h"
-#include "engine/layout/notatedc.h"
+#include "engine/layout/BlockRegion.h"
+#include "engine/layout/drawing/GlobalFontArray.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "platform/graphics/Picture.h"
 
 #include <gtest/gtest.h>
@@ -57,10 +57,13 @@ TEST(Curves, StayWithinWhatIsMeasured)
           [](auto& dc) { return dc.GetTieRect(0, 400, 4, 40, 12); } },
         { "trill", [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalSharp, 0, false, false); },
           [](auto& dc) { return dc.GetTrillRect(0, 0, NE::AccidentalSharp, 0, false); } },
-        { "trill with line", [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalFlat, 700, true, false); },
+        { "trill with line",
+          [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalFlat, 700, true, false); },
           [](auto& dc) { return dc.GetTrillRect(0, 0, NE::AccidentalFlat, 700, true); } },
         { "arpeggio", [](auto& dc) { dc.DrawArpeggio(0, 0, 300, false); },
-          [](auto& dc) { return CRect{ 0, 0, dc.ArpeggioWidth, 300 }; } },
+          [](auto& dc) {
+              return CRect{ 0, 0, dc.ArpeggioWidth, 300 };
+          } },
         { "brace", [](auto& dc) { dc.DrawBrace(0, 600); },
           [](auto& dc) { return dc.GetBraceRect(0, 600); } },
         { "bracket", [](auto& dc) { dc.DrawBracket(0, 600); },
@@ -68,13 +71,14 @@ TEST(Curves, StayWithinWhatIsMeasured)
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.name);
-        CRect measured, ink = Ink(*Drawn([&](CNotateDC& dc) {
-            c.draw(dc);
-            measured = dc.LogicalToDeviceRect(c.measure(dc));
-        }));
+        CRect measured, ink = Ink(*Drawn([&](CNotateDC&dc) {
+                            c.draw(dc);
+                            measured = dc.LogicalToDeviceRect(c.measure(dc));
+                        }));
         ASSERT_FALSE(ink.IsEmpty());
         measured.Inflate(2, 2);
-        EXPECT_EQ(ink.Union(measured), measured) << ink.left << ' ' << ink.top << ' ' << ink.right << ' ' << ink.bottom;
+        EXPECT_EQ(ink.Union(measured), measured)
+            << ink.left << ' ' << ink.top << ' ' << ink.right << ' ' << ink.bottom;
         // and what is measured is not much more than what is drawn
         EXPECT_GE(ink.Width(), measured.Width() * 3 / 4);
         EXPECT_GE(ink.Height(), measured.Height() / 2);
@@ -139,7 +143,8 @@ TEST(Curves, EndingsMakeRoomForTheirNumbersAndHooks)
 {
     CPicture picture(10, 10);
     CNotateDC dc(picture.DC(), 100, 64);
-    const int font = NE::CGlobalFontArray::FindOrAdd({ .face = "Arial", .size = 100, .weight = 400 });
+    const int font =
+        NE::CGlobalFontArray::FindOrAdd({ .face = "Arial", .size = 100, .weight = 400 });
     NE::CBlockRegion open, closed;
     dc.AddEndingBlocks(font, 0, 1000, 0, 0b101, true, open);
     dc.AddEndingBlocks(font, 0, 1000, 0, 0b101, false, closed);

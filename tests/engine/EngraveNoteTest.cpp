@@ -1,4 +1,4 @@
-#include "engine/engrave/Ennote.h"
+#include "engine/engrave/marks/EngraveNote.h"
 
 #include "engine/model/Error.h"
 #include "tests/engine/MusicText.h"
@@ -16,11 +16,11 @@ TEST(EngraveNote, GoesOnInTiedPieces)
         const char* notes;
         const char* pieces;
     } cases[] = {
-        {"60@0+960 64@480+480",                "60@0 64@480 60@480~"},
- // A note that ends with its measure is one value, whatever else begins meanwhile.
-        { "64@480+480 60@0+1920",              "60@0 64@480"        },
+        { "60@0+960 64@480+480", "60@0 64@480 60@480~" },
+        // A note that ends with its measure is one value, whatever else begins meanwhile.
+        { "64@480+480 60@0+1920", "60@0 64@480" },
         { "64@480+480 64@2:480+480 60@0+4800",
-         "60@0 64@480 60@480~ 60@1:0~ 60@2:0~ 64@2:480 60@2:480~"   },
+          "60@0 64@480 60@480~ 60@1:0~ 60@2:0~ 64@2:480 60@2:480~" },
     };
     for (auto& c : cases)
         EXPECT_EQ(MusicText(c.notes).Pieces(), c.pieces) << c.notes;
@@ -53,10 +53,10 @@ TEST(EngraveNote, EndCanBeSetAnywhere)
         const char* notes;
         const char* pieces;
     } cases[] = {
-        {"60@0+3840",    CLocation(0,              480), false,                   "60@0+480",                "60@0" },
-        { "60@480+480",             CLocation(0,                         240),      false, "60@480+15",                "60@480" },
-        { "60@960+480",      CLocation(2,                             480),                     true,                            "60@960+3360",      "60@960 60@1:0~ 60@2:0~" },
-        { "60@960+480", CLocation(2), true,    "60@960+2880","60@960 60@1:0~"},
+        { "60@0+3840", CLocation(0, 480), false, "60@0+480", "60@0" },
+        { "60@480+480", CLocation(0, 240), false, "60@480+15", "60@480" },
+        { "60@960+480", CLocation(2, 480), true, "60@960+3360", "60@960 60@1:0~ 60@2:0~" },
+        { "60@960+480", CLocation(2), true, "60@960+2880", "60@960 60@1:0~" },
     };
     for (auto& c : cases) {
         MusicText music(c.note);
@@ -77,10 +77,10 @@ TEST(EngraveNote, IsCutIntoTwo)
         CLocation at;
         const char* notes;
     } cases[] = {
-        {CLocation(1),   "60@960+960 60@1:0+1920"   },
-        {           CLocation(1,          480), "60@960+1440 60@1:480+1440" },
-        {          CLocation(2), "60@960+2880"                          },
-        { CLocation(0, 480),                           "60@960+2880" },
+        { CLocation(1), "60@960+960 60@1:0+1920" },
+        { CLocation(1, 480), "60@960+1440 60@1:480+1440" },
+        { CLocation(2), "60@960+2880" },
+        { CLocation(0, 480), "60@960+2880" },
     };
     for (auto& c : cases) {
         MusicText music("60@960+2880");
@@ -107,9 +107,9 @@ TEST(EngraveNote, IsTiedOnlyToWhatEndsThereOnItsPitch)
         const char* notes;
         const char* tied;
     } cases[] = {
-        {"60@0+480 60@480+960",  "60@0+1440"          },
-        { "60@0+450 60@480+960", "60@0+450 60@480+960"},
-        { "61@0+480 60@480+960", "61@0+480 60@480+960"},
+        { "60@0+480 60@480+960", "60@0+1440" },
+        { "60@0+450 60@480+960", "60@0+450 60@480+960" },
+        { "61@0+480 60@480+960", "61@0+480 60@480+960" },
     };
     for (auto& c : cases) {
         MusicText music(c.notes);

@@ -1,22 +1,22 @@
-#include "engine/engrave/Enarticl.h"
-#include "engine/engrave/Enbarlne.h"
-#include "engine/engrave/Enbeam.h"
-#include "engine/engrave/Endynmrk.h"
-#include "engine/engrave/Enfreetx.h"
-#include "engine/engrave/Engrace.h"
-#include "engine/engrave/Enlyric.h"
-#include "engine/engrave/Enmordnt.h"
-#include "engine/engrave/Ennotehd.h"
-#include "engine/engrave/Enpedal.h"
-#include "engine/engrave/Enpgtext.h"
-#include "engine/engrave/Enshape.h"
-#include "engine/engrave/Enslur.h"
-#include "engine/engrave/Entie.h"
-#include "engine/engrave/Entrill.h"
-#include "engine/engrave/Enturn.h"
-#include "engine/engrave/Enupbeat.h"
-#include "engine/engrave/Zone.h"
-#include "engine/layout/Songfont.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveBeamGroup.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveMordent.h"
+#include "engine/engrave/marks/EngraveNoteHead.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngravePedal.h"
+#include "engine/engrave/marks/EngraveShape.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/engrave/marks/EngraveTie.h"
+#include "engine/engrave/marks/EngraveTrill.h"
+#include "engine/engrave/marks/EngraveTurn.h"
+#include "engine/engrave/marks/EngraveUpbeat.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "platform/core/Archive.h"
 
 #include <memory>
@@ -158,10 +158,7 @@ TEST(EngraveRecords, PageTextsOfOldFiles)
         bool onFirstPage;
         int y;
     } cases[] = {
-        {419,  true,  -750},
-        { 430, true,  -750},
-        { 441, false, -250},
-        { 442, true,  20  }
+        { 419, true, -750 }, { 430, true, -750 }, { 441, false, -250 }, { 442, true, 20 }
     };
     for (auto& c : cases) {
         text.SetPageSelection(nullptr, c.onFirstPage, true, true);
@@ -201,10 +198,10 @@ TEST(SongFonts, OldFilesNameRolesOneByOne)
         int version;
         std::array<int, 5> sizes; // of roles 0, 1, 3, 14 and 18; 0 is unset
     } cases[] = {
-        {408,  { 100, 0, 130, 0, 0 }    },
-        { 410, { 100, 110, 130, 0, 0 }  },
-        { 450, { 100, 110, 130, 240, 0 }},
-        { 483, { 100, 110, 130, 240, 0 }},
+        { 408, { 100, 0, 130, 0, 0 } },
+        { 410, { 100, 110, 130, 0, 0 } },
+        { 450, { 100, 110, 130, 240, 0 } },
+        { 483, { 100, 110, 130, 240, 0 } },
     };
     for (auto& c : cases) {
         CSongFontManager fonts;

@@ -1,5 +1,5 @@
-#include "engine/notation/Notehead.h"
-#include "engine/notation/Notwalk.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>

@@ -1,17 +1,17 @@
-#include "engine/engrave/Enarticl.h"
-#include "engine/engrave/Enbrackt.h"
-#include "engine/engrave/Encresc.h"
-#include "engine/engrave/Enlyric.h"
-#include "engine/engrave/Enoctave.h"
-#include "engine/engrave/Enpgtext.h"
-#include "engine/engrave/Enslur.h"
-#include "engine/engrave/Ensnd.h"
-#include "engine/engrave/Entempo.h"
-#include "engine/layout/Globfont.h"
-#include "engine/layout/Songfont.h"
-#include "engine/model/Evntsnd.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/transcribe/Rhystyle.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/engrave/marks/EngraveTempo.h"
+#include "engine/layout/drawing/GlobalFontArray.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/EventInstrumentSoundChange.h"
+#include "engine/model/EventStream.h"
+#include "engine/transcribe/RhythmStyle.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ using namespace NE;
 
 namespace {
 
-// ---- Lyrics ------------------------------------------------------------------------------------
+// ---- Lyrics -------------------------------------------------------------------------------------
 
 TEST(Lyrics, VersesAreLines)
 {
@@ -124,7 +124,7 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
     EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
 }
 
-// ---- Spans -------------------------------------------------------------------------------------
+// ---- Spans --------------------------------------------------------------------------------------
 
 TEST(Spans, ReachTheEndOfTheirMeasureAtFirst)
 {
@@ -190,7 +190,7 @@ TEST(Spans, ReverseWithTheirMeaning)
     EXPECT_FALSE(hairpin->NormalizeDirection(nullptr));
 }
 
-// ---- Brackets, page texts, sound changes, articulations ----------------------------------------
+// ---- Brackets, page texts, sound changes, articulations -----------------------------------------
 
 TEST(Brackets, ComeBackWithTheirList)
 {
@@ -271,7 +271,7 @@ TEST(Articulations, KeepTheTwoThatMatter)
     EXPECT_EQ(kinds(), std::pair(1, int(CEngraveArticulation::None)));
 }
 
-// ---- Fonts -------------------------------------------------------------------------------------
+// ---- Fonts --------------------------------------------------------------------------------------
 
 TEST(SongFonts, TakeWhatIsUnsetFromThePartsDefault)
 {

@@ -1,15 +1,15 @@
-#include "engine/engrave/Enarticl.h"
-#include "engine/engrave/Enbeam.h"
-#include "engine/engrave/Enbrackt.h"
-#include "engine/engrave/Endynmrk.h"
-#include "engine/engrave/Enfreetx.h"
-#include "engine/engrave/Engrace.h"
-#include "engine/engrave/Enlyric.h"
-#include "engine/engrave/Enpgtext.h"
-#include "engine/engrave/Enslur.h"
-#include "engine/engrave/Entie.h"
-#include "engine/engrave/Ornament.h"
-#include "engine/model/Songfile.h"
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveBeamGroup.h"
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/engrave/marks/EngraveTie.h"
+#include "engine/model/SongFile.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -66,9 +66,11 @@ TEST(EngravedSong, KeepsTheShapeOfSlursOfOldFiles)
     EXPECT_EQ(read(), 12345);
 
     // On the third beat in place of the second: further away by what a quarter note takes.
-    const std::uint8_t secondBeat[] = { 1, 0, 480 & 255, 480 >> 8, 1920 & 255, 1920 >> 8,
-                                        (12345 + 7) & 255, (12345 + 7) >> 8 };
-    const auto at = std::search(bytes.begin(), bytes.end(), std::begin(secondBeat), std::end(secondBeat));
+    const std::uint8_t secondBeat[] = {
+        1, 0, 480 & 255, 480 >> 8, 1920 & 255, 1920 >> 8, (12345 + 7) & 255, (12345 + 7) >> 8
+    };
+    const auto at =
+        std::search(bytes.begin(), bytes.end(), std::begin(secondBeat), std::end(secondBeat));
     ASSERT_NE(at, bytes.end());
     at[2] = 960 & 255;
     at[3] = 960 >> 8;

@@ -1,15 +1,15 @@
-#include "engine/model/Evntbend.h"
-#include "engine/model/Evntchrd.h"
-#include "engine/model/Evntcmnt.h"
-#include "engine/model/Evntkysg.h"
-#include "engine/model/Evntlyrc.h"
-#include "engine/model/Evntmark.h"
-#include "engine/model/Evntpass.h"
-#include "engine/model/Evntpres.h"
-#include "engine/model/Evntrpn.h"
-#include "engine/model/Evntsysx.h"
-#include "engine/model/Evnttype.h"
-#include "engine/model/Plysched.h"
+#include "engine/model/EventChordName.h"
+#include "engine/model/EventComment.h"
+#include "engine/model/EventKeySig.h"
+#include "engine/model/EventLyric.h"
+#include "engine/model/EventMarker.h"
+#include "engine/model/EventPassThrough.h"
+#include "engine/model/EventPitchBend.h"
+#include "engine/model/EventPressure.h"
+#include "engine/model/EventRPNorNRPN.h"
+#include "engine/model/EventSysEx.h"
+#include "engine/model/EventType.h"
+#include "engine/model/PlaybackSchedule.h"
 #include "engine/model/Track.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/EventText.h"
@@ -157,7 +157,10 @@ public:
 
 TEST(EventKinds, SendTheirMessages)
 {
-    struct { const char *events, *messages; } cases[] = {
+    struct
+    {
+        const char *events, *messages;
+    } cases[] = {
         { "0:c7=100", "0:B2,7,64 " },
         { "0:c1=8200", "0:B2,1,40 0:B2,21,8 " },
         { "0:c1=8192", "0:B2,1,40 " },
@@ -194,7 +197,11 @@ TEST(EventKinds, ShowTheirValuesInTheList)
     CTestStream stream("0:c10=64 0:c8=8192 0:c11=16383 0:c64=127 0:c3=9 0:t500000");
     new CEventPitchBend(nullptr, &stream, 0, 127, 127);
     new CEventRPNorNRPN(nullptr, &stream, 0, CEventControlChange::Rpn, 0, 2 * 128 + 50);
-    struct { int event, column; NumberMode mode; const char* text;
+    struct
+    {
+        int event, column;
+        NumberMode mode;
+        const char* text;
     } cases[] = {
         { 0, 4, NumberMode::Decimal, "Pan" },
         { 0, 6, NumberMode::Decimal, "0" },
@@ -243,7 +250,7 @@ TEST(EventKinds, AreFoundByName)
 TEST(EventKinds, SplitLyricsForMidiFiles)
 {
     const std::pair<const char*, std::vector<std::string>> cases[] = {
-        { "love-", { "love" } }, { "day", { "day " } },          { "night/", { "night\n" } },
+        { "love-", { "love" } },  { "day", { "day " } },           { "night/", { "night\n" } },
         { "end\\", { "end\r" } }, { "end\\/", { "\n", "end\r" } }, { "", {} },
     };
     for (auto& [text, events] : cases)

@@ -1,4 +1,4 @@
-#include "Undo/src/Undotrns.h"
+#include "Undo/src/UndoManager.h"
 #include "engine/model/Error.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/EventText.h"
@@ -11,13 +11,19 @@ using namespace NE;
 
 TEST(EventStream, OrdersTheEventsOfATick)
 {
-    struct { const char* before; char kind; InsertHint hint; const char* after; } cases[] = {
+    struct
+    {
+        const char* before;
+        char kind;
+        InsertHint hint;
+        const char* after;
+    } cases[] = {
         { "0:c7=80 0:+60 9:-60", '+', SearchFromFirst, "0:c7=80 0:+60 0:+72 9:-60" },
         { "0:c7=80 0:+60 9:-60", 'c', SearchFromFirst, "0:c1=5 0:c7=80 0:+60 9:-60" },
-        { "0:c7=80 0:+60",       'c', SearchFromLast,  "0:c7=80 0:c1=5 0:+60" },
-        { "0:c7=80 0:+60",       '+', SearchFromLast,  "0:c7=80 0:+60 0:+72" },
-        { "5:c7=80 9:c7=0",      'c', SearchFromLast,  "0:c1=5 5:c7=80 9:c7=0" },
-        { "",                    '+', SearchFromFirst, "0:+72" },
+        { "0:c7=80 0:+60", 'c', SearchFromLast, "0:c7=80 0:c1=5 0:+60" },
+        { "0:c7=80 0:+60", '+', SearchFromLast, "0:c7=80 0:+60 0:+72" },
+        { "5:c7=80 9:c7=0", 'c', SearchFromLast, "0:c1=5 5:c7=80 9:c7=0" },
+        { "", '+', SearchFromFirst, "0:+72" },
     };
     for (auto& c : cases) {
         CTestStream stream(c.before);
@@ -130,7 +136,11 @@ TEST(EventStream, EditsRangesAndUndoesThem)
 
 TEST(EventStream, CopiesALane)
 {
-    struct { const char* before; CEventStream::LaneCopy how; const char* after;
+    struct
+    {
+        const char* before;
+        CEventStream::LaneCopy how;
+        const char* after;
     } cases[] = {
         { "0:c7=50 100:c7=60 150:c7=70",
           { .firstTick = 90, .lastTick = 200, .destinationTick = 1000 },
@@ -152,7 +162,9 @@ TEST(EventStream, CopiesALane)
 
 TEST(EventStream, MergesTracks)
 {
-    struct { const char *first, *second, *merged;
+    struct
+    {
+        const char *first, *second, *merged;
     } cases[] = {
         { "0:c7=100 0:+60 10:-60", "0:c7=100 5:+62 9:-62", "0:c7=100 0:+60 5:+62 9:-62 10:-60" },
         { "0:+60 10:-60", "0:+60 20:-60", "0:+60 20:-60" },

@@ -1,10 +1,10 @@
 #pragma once
-#include "engine/model/Evntctrl.h"
-#include "engine/model/Evntnote.h"
-#include "engine/model/Evntprog.h"
-#include "engine/model/Evntsnd.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Evnttmpo.h"
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventInstrumentSoundChange.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventProgramChange.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventTempo.h"
 
 #include <map>
 #include <sstream>
@@ -12,7 +12,8 @@
 
 // Events as text, for tests: "0:c7=80 0:+60 480:-60" is a volume, and a note from 0 to 480. Also
 // "p5" a program, "t500000" a tempo; a sound change reads "s(bank)/(program)".
-inline void AddEvents(NE::CEventStream& stream, const std::string& text, CUndoManager* undo = nullptr)
+inline void AddEvents(NE::CEventStream& stream, const std::string& text,
+                      CUndoManager* undo = nullptr)
 {
     using namespace NE;
     std::map<int, CEventNoteOn*> sounding;
@@ -23,11 +24,13 @@ inline void AddEvents(NE::CEventStream& stream, const std::string& text, CUndoMa
         const int number = std::stoi(what.substr(1));
         switch (what[0]) {
         case '+':
-            sounding[number] = new CEventNoteOn(undo, &stream, nullptr, stream.GetTrack(), number, tick, 80);
+            sounding[number] =
+                new CEventNoteOn(undo, &stream, nullptr, stream.GetTrack(), number, tick, 80);
             break;
         case '-': new CEventNoteOff(undo, sounding[number], &stream, tick); break;
         case 'c':
-            new CEventControlChange(undo, &stream, tick, number, std::stoi(what.substr(what.find('=') + 1)));
+            new CEventControlChange(undo, &stream, tick, number,
+                                    std::stoi(what.substr(what.find('=') + 1)));
             break;
         case 'p': new CEventProgramChange(undo, &stream, tick, number); break;
         case 't': new CEventTempo(undo, &stream, tick, number); break;
@@ -44,13 +47,15 @@ inline std::string TextOf(const NE::CEvent& event)
     if (const auto* off = As<CEventNoteOff>(&event))
         return text + '-' + (off->GetNoteOn() ? std::to_string(off->GetNoteOn()->GetPitch()) : "?");
     if (const auto* change = As<CEventControlChange>(&event))
-        return text + 'c' + std::to_string(change->GetController()) + '=' + std::to_string(change->GetValue());
+        return text + 'c' + std::to_string(change->GetController()) + '=' +
+               std::to_string(change->GetValue());
     if (const auto* program = As<CEventProgramChange>(&event))
         return text + 'p' + std::to_string(program->GetProgram());
     if (const auto* tempo = As<CEventTempo>(&event))
         return text + 't' + std::to_string(tempo->GetTempo());
     if (const auto* sound = As<CEventInstrumentSoundChange>(&event))
-        return text + 's' + std::to_string(sound->GetBank()) + '/' + std::to_string(sound->GetProgram());
+        return text + 's' + std::to_string(sound->GetBank()) + '/' +
+               std::to_string(sound->GetProgram());
     return text + std::string(event.GetRuntimeClass().name);
 }
 

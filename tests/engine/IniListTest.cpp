@@ -1,4 +1,4 @@
-#include "engine/model/Inienum.h"
+#include "engine/model/IniFileEnumSection.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "engine/playback/Midiman.h"
-#include "engine/transcribe/Rhystyle.h"
+#include "engine/playback/MidiDeviceConfigManager.h"
+#include "engine/transcribe/RhythmStyle.h"
 #include "platform/core/File.h"
 #include "tests/engine/MusicText.h"
 

@@ -1,11 +1,11 @@
 #pragma once
-#include "engine/engrave/Engsong.h"
-#include "engine/engrave/Ennote.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/EngraveSong.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Trcklist.h"
-#include "engine/notation/Nottext.h"
+#include "engine/model/TrackList.h"
+#include "engine/notation/NotationText.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
 
@@ -18,13 +18,15 @@
 //
 //     Music music("8c 8d 4e | 2c+e+g' 4.f#~ 8f#");
 //     music.Engrave();
-//     music.Text()                                     see Nottext.h
+//     music.Text()                                     see NotationText.h
 //
 //     4 8. 2       value and dots
-//     c f# bb      the octave from middle C on; ' one octave up, , one down; c+e+g a chord; r a
-//     rest 3(8c 4d)     a triplet; 5(...) a quintuplet ~            tied to the next note, as one
-//     long note |            may stand between measures; it changes nothing 4c 4d // 2e  two
-//     voices, both from the start
+//     c f# bb      the octave from middle C on; ' one octave up, , one down; c+e+g a chord
+//     r            a rest
+//     3(8c 4d)     a triplet; 5(...) a quintuplet
+//     ~            tied to the next note, as one long note
+//     |            may stand between measures; it changes nothing
+//     4c 4d // 2e  two voices, both from the start
 class Music
 {
 public:

@@ -1,11 +1,11 @@
 #pragma once
-#include "Undo/src/Undotrns.h"
-#include "engine/engrave/Ennote.h"
-#include "engine/engrave/Zone.h"
-#include "engine/model/Conductr.h"
-#include "engine/model/Evntnote.h"
+#include "Undo/src/UndoManager.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventNote.h"
 #include "engine/model/Song.h"
-#include "engine/model/Trcklist.h"
+#include "engine/model/TrackList.h"
 
 #include <cstdio>
 #include <sstream>

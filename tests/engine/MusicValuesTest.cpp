@@ -1,6 +1,6 @@
 #include "engine/model/Error.h"
 #include "engine/model/Location.h"
-#include "engine/model/Notedefs.h"
+#include "engine/model/MusicDefinitions.h"
 #include "engine/model/Utility.h"
 
 #include <gtest/gtest.h>
@@ -11,10 +11,18 @@ TEST(Slices, StandInOrder)
 {
     // Each is earlier than all that follow it.
     const CSlice order[] = {
-        SliceSystemStart, SliceClef,          SliceStartRepeat,    CSlice(0),
-        CSlice(1, 4, 0).Normalize() - CSlice(1), { 480, 1920, CSlice::MidMeasureClefOffset },
-        { 480, 1920, -5000 }, CSlice(480),    { 480, 1920, 3 },    CSlice(481),
-        SliceSongEnd,     SliceMeasureEnd,
+        SliceSystemStart,
+        SliceClef,
+        SliceStartRepeat,
+        CSlice(0),
+        CSlice(1, 4, 0).Normalize() - CSlice(1),
+        { 480, 1920, CSlice::MidMeasureClefOffset },
+        { 480, 1920, -5000 },
+        CSlice(480),
+        { 480, 1920, 3 },
+        CSlice(481),
+        SliceSongEnd,
+        SliceMeasureEnd,
     };
     for (std::size_t i = 0; i < std::size(order); ++i) {
         for (std::size_t k = 0; k < std::size(order); ++k) {
@@ -63,15 +71,16 @@ std::string Text(const CMeterDef& meter)
 
 TEST(Meters, DivideIntoGroupsAndBeats)
 {
-    struct { const char* meter; int length, group, pulse; const char* beams; } cases[] = {
-        { "4/4",   1920, 960,  480, "2+2+2+2/8" },
-        { "3/4",   1440, 480,  480, "2+2+2/8"   },
-        { "2/2",   1920, 960,  480, "4+4/8"     },
-        { "6/8",   1440, 720,  240, "3+3/8"     },
-        { "5/4",   2400, 960,  480, "6+4/8"     },
-        { "7/8",   1680, 240,  240, "3+2+2/8"   },
-        { "2+3/4", 2400, 480,  480, "4+6/8"     },
-        { "16/8",  3840, 240,  240, "4+4+4+4/8" },
+    struct
+    {
+        const char* meter;
+        int length, group, pulse;
+        const char* beams;
+    } cases[] = {
+        { "4/4", 1920, 960, 480, "2+2+2+2/8" }, { "3/4", 1440, 480, 480, "2+2+2/8" },
+        { "2/2", 1920, 960, 480, "4+4/8" },     { "6/8", 1440, 720, 240, "3+3/8" },
+        { "5/4", 2400, 960, 480, "6+4/8" },     { "7/8", 1680, 240, 240, "3+2+2/8" },
+        { "2+3/4", 2400, 480, 480, "4+6/8" },   { "16/8", 3840, 240, 240, "4+4+4+4/8" },
     };
     for (auto& c : cases) {
         const CMeterDef meter = Meter(c.meter);
@@ -86,14 +95,15 @@ TEST(Meters, DivideIntoGroupsAndBeats)
 
 TEST(Meters, FindTheSpanThatHoldsANote)
 {
-    struct { const char* meter; int start, end, spanStart, spanEnd; } cases[] = {
-        { "4/4",   0,    480,  0,    480  },
-        { "4/4",   240,  480,  240,  480  },
-        { "4/4",   360,  600,  0,    960  },
-        { "4/4",   960,  1920, 960,  1920 },
-        { "3/4",   480,  720,  480,  720  },
-        { "3/4",   480,  1440, 0,    1440 },
-        { "2+3/8", 240,  720,  0,    1200 },
+    struct
+    {
+        const char* meter;
+        int start, end, spanStart, spanEnd;
+    } cases[] = {
+        { "4/4", 0, 480, 0, 480 },      { "4/4", 240, 480, 240, 480 },
+        { "4/4", 360, 600, 0, 960 },    { "4/4", 960, 1920, 960, 1920 },
+        { "3/4", 480, 720, 480, 720 },  { "3/4", 480, 1440, 0, 1440 },
+        { "2+3/8", 240, 720, 0, 1200 },
     };
     for (auto& c : cases) {
         const CMeterDef::Span span = Meter(c.meter).GetEnclosingMetricSpan({ c.start, c.end });
@@ -128,9 +138,12 @@ TEST(Meters, SplitAtABarline)
 
 TEST(NoteValues, NameDurations)
 {
-    struct { int units, valueClass, dots, tuplet; } cases[] = {
-        { 1920, -2, 0, 0 }, { 480, 0, 0, 0 },  { 720, 0, 1, 0 }, { 840, 0, 2, 0 }, { 900, 0, 3, 0 },
-        { 15, 5, 0, 0 },    { 160, 1, 0, 3 },  { 96, 2, 0, 5 },  { 240, 1, 0, 0 }, { 320, 0, 0, 3 },
+    struct
+    {
+        int units, valueClass, dots, tuplet;
+    } cases[] = {
+        { 1920, -2, 0, 0 }, { 480, 0, 0, 0 }, { 720, 0, 1, 0 }, { 840, 0, 2, 0 }, { 900, 0, 3, 0 },
+        { 15, 5, 0, 0 },    { 160, 1, 0, 3 }, { 96, 2, 0, 5 },  { 240, 1, 0, 0 }, { 320, 0, 0, 3 },
     };
     for (auto& c : cases) {
         const NoteValue value = DecomposeDuration(c.units);
@@ -146,7 +159,9 @@ TEST(NoteValues, NameDurations)
 
 TEST(Keys, TransposeAndSpell)
 {
-    struct { int from, semitones, to;
+    struct
+    {
+        int from, semitones, to;
     } transpositions[] = {
         { -1, 1, 6 },  { -1, -11, -6 }, { 0, 12, 0 }, { 0, 2, 2 },
         { 0, -2, -2 }, { 3, 3, 0 },     { -3, 4, 1 },
@@ -182,8 +197,8 @@ TEST(Texts, NamePitchesAndReadThemBack)
         EXPECT_FALSE(ParsePitchName(bad)) << bad;
 
     std::string error;
-    EXPECT_EQ(ParsePitchText(60, false, "60 (D5)", error), 62);  // the name was changed
-    EXPECT_EQ(ParsePitchText(60, false, "61 (C5)", error), 61);  // the number was
+    EXPECT_EQ(ParsePitchText(60, false, "60 (D5)", error), 62); // the name was changed
+    EXPECT_EQ(ParsePitchText(60, false, "61 (C5)", error), 61); // the number was
     EXPECT_EQ(ParsePitchText(60, true, "3Eh", error), 62);
     EXPECT_EQ(ParsePitchText(60, false, "0", error), 0);
     EXPECT_EQ(error, "");

@@ -1,7 +1,7 @@
-#include "engine/layout/notatedc.h"
+#include "engine/layout/drawing/NotateDC.h"
 
-#include "engine/layout/Fontdesc.h"
-#include "engine/layout/Globfont.h"
+#include "engine/layout/drawing/FontDescription.h"
+#include "engine/layout/drawing/GlobalFontArray.h"
 #include "engine/model/Error.h"
 #include "platform/graphics/Picture.h"
 
@@ -83,51 +83,90 @@ const std::vector<Primitive> primitives = {
     { "mark below", Tight, [](D& d) { d.DrawArticulation(9, 99, false, 0, 30); },
       [](const D& d) { return d.GetArticulationRect(9, 99, false, 0, 30); } },
     { "turn", Loose, [](D& d) { d.DrawOrnamentSign(0, -50, 4, AccidentalSharp, AccidentalFlat); },
-      [](const D& d) { return d.GetOrnamentSignRect(0, -50, 4, AccidentalSharp, AccidentalFlat); } },
+      [](const D& d) {
+          return d.GetOrnamentSignRect(0, -50, 4, AccidentalSharp, AccidentalFlat);
+      } },
     { "clef", Tight, [](D& d) { d.DrawClef(ClefBass, 5, false); },
       [](const D& d) { return d.GetClefRect(ClefBass, 5, false); } },
     { "small clef", Tight, [](D& d) { d.DrawClef(ClefTreble, 1, true); },
       [](const D& d) { return d.GetClefRect(ClefTreble, 1, true); } },
     { "key", Tight,
-      [](D& d) { d.DrawKeySignature({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass); },
+      [](D& d) {
+          d.DrawKeySignature({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass);
+      },
       [](const D& d) {
           return d.GetKeySignatureRect({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass);
       } },
-    { "meter", Loose, [](D& d) { d.DrawMeter({ 12, 8 }, 5); },
-      [](const D& d) { return d.GetMeterRect({ 12, 8 }, 5); } },
-    { "repeat", Tight,
+    { "meter", Loose,
       [](D& d) {
-          d.DrawBarline({ .type = 4, .bottom = 256, .leftDots = true, .rightDots = true, .dotYs = { 128 } });
+          d.DrawMeter({ 12, 8 }, 5);
       },
       [](const D& d) {
-          return d.GetBarlineRect({ .type = 4, .bottom = 256, .leftDots = true, .rightDots = true });
+          return d.GetMeterRect({ 12, 8 }, 5);
+      } },
+    { "repeat", Tight,
+      [](D& d) {
+          d.DrawBarline(
+              { .type = 4, .bottom = 256, .leftDots = true, .rightDots = true, .dotYs = { 128 } });
+      },
+      [](const D& d) {
+          return d.GetBarlineRect(
+              { .type = 4, .bottom = 256, .leftDots = true, .rightDots = true });
       } },
     { "end of a system", Tight,
       [](D& d) { d.DrawBarline({ .type = 2, .x = 10, .bottom = 256, .toLeft = true }); },
-      [](const D& d) { return d.GetBarlineRect({ .type = 2, .x = 10, .bottom = 256, .toLeft = true }); } },
+      [](const D& d) {
+          return d.GetBarlineRect({ .type = 2, .x = 10, .bottom = 256, .toLeft = true });
+      } },
     { "tremolo", Loose, [](D& d) { d.DrawTremoloStrokes(3, false, false, 0, 0); },
       [](const D& d) { return d.GetTremoloStrokesRect(3, false, false, 0, 0); } },
-    { "tuplet", Tight, [](D& d) { d.DrawTupletNumber({ { -200, 20 }, { 200, -60 }, 3 }); },
-      [](const D& d) { return d.GetTupletRect({ { -200, 20 }, { 200, -60 }, 3 }); } },
+    { "tuplet", Tight,
+      [](D& d) {
+          d.DrawTupletNumber({ { -200, 20 }, { 200, -60 }, 3 });
+      },
+      [](const D& d) {
+          return d.GetTupletRect({ { -200, 20 }, { 200, -60 }, 3 });
+      } },
     { "note sign", Loose, [](D& d) { d.DrawNoteValueSymbol(2, 1, 3, 0); },
       [](const D& d) { return d.GetNoteValueSymbolRect(2, 1, 3); } },
     { "rest count", Loose, [](D& d) { d.DrawTextAtStep(0, -3, "12"); },
       [](const D& d) { return d.GetTextAtStepRect(0, -3, "12"); } },
     { "mixed text", Loose, [](D& d) { d.DrawMixedText("C\\076 or B\\079", 0, 0, TextFont(), 90); },
       [](const D& d) { return d.GetMixedTextRect("C\\076 or B\\079", TextFont(), 90); } },
-    { "lines", Loose, [](D& d) { d.DrawMultiLineText(-80, -100, "one\r\ntwo\nthree", TextFont(), 90); },
+    { "lines", Loose,
+      [](D& d) { d.DrawMultiLineText(-80, -100, "one\r\ntwo\nthree", TextFont(), 90); },
       [](const D& d) {
           const CRect rect = d.GetMultiLineTextRect(0, 0, "one\r\ntwo\nthree", TextFont(), 90);
           return rect - rect.TopLeft() + CPoint{ -80, -100 };
       } },
-    { "forte", Loose, [](D& d) { d.DrawDynamicMark(13, TextFont(), true, true, { 0, -20 }); },
-      [](const D& d) { return d.GetDynamicMarkRect(13, TextFont(), true, true, { 0, -20 }); } },
-    { "cresc", Loose, [](D& d) { d.DrawDynamicMark(16, TextFont(), false, false, { 0, 20 }); },
-      [](const D& d) { return d.GetDynamicMarkRect(16, TextFont(), false, false, { 0, 20 }); } },
-    { "fingering", Loose, [](D& d) { d.DrawFingering(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0); },
-      [](const D& d) { return d.GetFingeringRect(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0); } },
-    { "sound change", Tight, [](D& d) { d.DrawSoundChangeSign({ 10, -90 }); },
-      [](const D& d) { return d.GetSoundChangeSignRect({ 10, -90 }); } },
+    { "forte", Loose,
+      [](D& d) {
+          d.DrawDynamicMark(13, TextFont(), true, true, { 0, -20 });
+      },
+      [](const D& d) {
+          return d.GetDynamicMarkRect(13, TextFont(), true, true, { 0, -20 });
+      } },
+    { "cresc", Loose,
+      [](D& d) {
+          d.DrawDynamicMark(16, TextFont(), false, false, { 0, 20 });
+      },
+      [](const D& d) {
+          return d.GetDynamicMarkRect(16, TextFont(), false, false, { 0, 20 });
+      } },
+    { "fingering", Loose,
+      [](D& d) {
+          d.DrawFingering(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0);
+      },
+      [](const D& d) {
+          return d.GetFingeringRect(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0);
+      } },
+    { "sound change", Tight,
+      [](D& d) {
+          d.DrawSoundChangeSign({ 10, -90 });
+      },
+      [](const D& d) {
+          return d.GetSoundChangeSignRect({ 10, -90 });
+      } },
 };
 
 }
@@ -147,7 +186,8 @@ TEST(NotateDC, EachPrimitiveCoversTheRectangleOfItsTwin)
             // By how many pixels the rectangle reaches farther than the ink.
             const double scale = dc.StaffSpacePx / 64.0;
             const double over[] = { ink.left - rect.left * scale, ink.top - rect.top * scale,
-                                    rect.right * scale - ink.right, rect.bottom * scale - ink.bottom };
+                                    rect.right * scale - ink.right,
+                                    rect.bottom * scale - ink.bottom };
             for (double pixels : over) {
                 EXPECT_GE(pixels, -1.5); // rounding
                 EXPECT_LE(pixels, p.fit == Tight ? 2 : 2 * dc.StaffSpacePx);
@@ -238,9 +278,11 @@ TEST(NotateDC, LeavesTheDeviceContextAsItWas)
 TEST(NotateDC, TakesOnlyWholeCodesForSymbols)
 {
     CNotateDC dc(CDC::Measuring(600, { 1000, 1000 }), 90, 64);
-    auto width = [&](std::string_view text) { return dc.GetMixedTextRect(text, TextFont(), 90).right; };
-    EXPECT_EQ(width("A\\07"), width("A"));      // still being typed
-    EXPECT_GT(width("A\\999"), width("A999"));  // no such code: text
+    auto width = [&](std::string_view text) {
+        return dc.GetMixedTextRect(text, TextFont(), 90).right;
+    };
+    EXPECT_EQ(width("A\\07"), width("A"));     // still being typed
+    EXPECT_GT(width("A\\999"), width("A999")); // no such code: text
     EXPECT_GT(width("\\tempo"), width("tempo"));
     EXPECT_GT(width("A\\076"), width("A"));
     EXPECT_EQ(width(""), width("|"));

@@ -1,6 +1,6 @@
-#include "engine/engrave/Notevalu.h"
+#include "engine/engrave/NoteValues.h"
 
-#include "engine/model/Notedefs.h"
+#include "engine/model/MusicDefinitions.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "engine/engrave/Ornament.h"
+#include "engine/engrave/OrnamentNotes.h"
 
-#include "engine/engrave/Engrace.h"
-#include "engine/engrave/Enornmnt.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Error.h"
 #include "tests/engine/MusicText.h"
 

@@ -1,12 +1,12 @@
 #include "Music.h"
-#include "engine/engrave/Enpgtext.h"
-#include "engine/layout/Horzspac.h"
-#include "engine/layout/Newpages.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/layout/HorizontalSpacing.h"
+#include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
-#include "engine/notation/Chrdcell.h"
-#include "engine/notation/Notwalk.h"
-#include "engine/notation/Pagetext.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/PageText.h"
 
 #include <gtest/gtest.h>
 
@@ -70,9 +70,12 @@ private:
 
 TEST(PageLayout, SharesTheTimeByATableOfRoom)
 {
-    struct { int ticks, percent, ruler, space; } cases[] = {
-        { 480, 100, 0, 201 },  { 480, 150, 0, 301 }, { 60, 100, 0, 86 },
-        { 61, 100, 0, 100 },   { 9999, 100, 0, 417 }, { 480, 100, 1920, 480 },
+    struct
+    {
+        int ticks, percent, ruler, space;
+    } cases[] = {
+        { 480, 100, 0, 201 }, { 480, 150, 0, 301 },  { 60, 100, 0, 86 },
+        { 61, 100, 0, 100 },  { 9999, 100, 0, 417 }, { 480, 100, 1920, 480 },
     };
     for (auto& c : cases)
         EXPECT_EQ(GetSpaceForDuration(c.ticks, { c.percent, c.ruler }), c.space) << c.ticks;
@@ -96,16 +99,16 @@ TEST(PageLayout, FillsSystemsAndPages)
                 EXPECT_NEAR(system->rect.left + system->measuresWidth, page->frame.Width(), 1);
             }
             // Nothing runs into the system above, or off the page.
-            EXPECT_GE(system->rect.top, previous && previous->GetPage() == page.get()
-                                            ? previous->rect.bottom
-                                            : 0);
+            EXPECT_GE(system->rect.top,
+                      previous && previous->GetPage() == page.get() ? previous->rect.bottom : 0);
             EXPECT_LE(system->rect.bottom, page->frame.Height());
             previous = system.get();
 
             // Notes stand apart, in their order.
             int right = -1000;
             for (int n = system->GetFirstMeasureNumber(); n < next; ++n)
-                for (CCell* cell : system->FindStaffMeasure(pages.track, n)->GetCells(CCell::StaffBody)) {
+                for (CCell* cell :
+                     system->FindStaffMeasure(pages.track, n)->GetCells(CCell::StaffBody)) {
                     const int x = cell->GetXInSystem();
                     EXPECT_GE(x - GetLeftExtent(*cell, dc), right) << "measure " << n + 1;
                     right = x + GetRightExtent(*cell, dc);
@@ -120,7 +123,12 @@ TEST(PageLayout, KeepsToTheUsersBreaks)
     Pages pages(20);
     pages.LayOut();
     const int secondSystem = pages.score.GetPage(0)->GetSystems()[1]->GetFirstMeasureNumber();
-    struct { Mark::Mark mark; int measure; const char* breaks; } cases[] = {
+    struct
+    {
+        Mark::Mark mark;
+        int measure;
+        const char* breaks;
+    } cases[] = {
         { Mark::SystemBreak, 2, "1-2 3-" },
         { Mark::PageBreak, 2, "1-2 | 3-" },
         { Mark::KeepMeasureWithPrevious, secondSystem, "" },
@@ -169,7 +177,8 @@ TEST(PageLayout, KeepsPagesThatAChangeDoesNotReach)
 
     EXPECT_EQ(pages.Breaks(), breaks);
     for (std::size_t i = 0; i < before.size(); ++i)
-        EXPECT_EQ(pages.score.GetPage(static_cast<int>(i)) == before[i], i != 1) << "page " << i + 1;
+        EXPECT_EQ(pages.score.GetPage(static_cast<int>(i)) == before[i], i != 1)
+            << "page " << i + 1;
     for (int n = 0; n < 400; ++n)
         ASSERT_TRUE(pages.score.FindPageOfMeasure(n)) << n;
 }
@@ -178,7 +187,9 @@ TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
 {
     Pages pages(4, 3);
     pages.LayOut();
-    const auto shown = [&] { return pages.score.GetPage(0)->GetFirstSystem()->CountVisibleStaves(); };
+    const auto shown = [&] {
+        return pages.score.GetPage(0)->GetFirstSystem()->CountVisibleStaves();
+    };
     EXPECT_EQ(shown(), 1);
     std::vector<CTrack*> tracks;
     for (CTrack* track : pages.song.GetTracks())
@@ -217,9 +228,8 @@ TEST(PageLayout, FillsInPageTexts)
     EXPECT_EQ(texts(0), "Etude;");
     ASSERT_GT(pages.score.GetPageCount(), 2);
     const std::string oddText = "ab 3/" + part + ';';
-    EXPECT_EQ(texts(1) + texts(2), pages.score.GetPage(1)->IsLeftPage()
-                                       ? "2;3;" + oddText
-                                       : "2;ab 2/" + part + ";3;");
+    EXPECT_EQ(texts(1) + texts(2),
+              pages.score.GetPage(1)->IsLeftPage() ? "2;3;" + oddText : "2;ab 2/" + part + ";3;");
     // In window view there is no paper.
     pages.LayOut({ .windowWidth = 12000, .windowHeight = 8000, .neededMeasure = 1000 });
     EXPECT_EQ(texts(0), "");

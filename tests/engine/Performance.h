@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/transcribe/Midifile.h"
+#include "engine/transcribe/MidiFile.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -18,7 +18,8 @@ class Performance : public NE::CMidiFile
 public:
     explicit Performance(std::vector<std::string> tracks, int numerator = 4, int denominator = 4,
                          int fifths = 0)
-        : m_tracks(std::move(tracks)), m_numerator(numerator), m_denominator(denominator), m_fifths(fifths)
+        : m_tracks(std::move(tracks)), m_numerator(numerator), m_denominator(denominator),
+          m_fifths(fifths)
     {
     }
 

@@ -1,13 +1,13 @@
-#include "engine/engrave/Enslur.h"
-#include "engine/model/Branpass.h"
-#include "engine/model/Clipbrd.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/model/Clipboard.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntnote.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Songfile.h"
-#include "engine/model/Trcklist.h"
-#include "engine/playback/Pickup.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/PlayOrder.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/TrackList.h"
+#include "engine/playback/PickupBeatsOptions.h"
 #include "tests/engine/FullSong.h"
 
 #include <functional>
@@ -63,7 +63,9 @@ void EditAtRandom(CSong& song, std::mt19937& random)
             conductor.GetConductorMeasure(measure)->SetLayoutMark(
                 undo, &part, CConductorMeasureLayoutItem::PageBreak, number % 2);
         },
-        [&] { track->SetKeySignatureForAllMeasures(undo, CKeyDef::FromFifths(number), true, true); },
+        [&] {
+            track->SetKeySignatureForAllMeasures(undo, CKeyDef::FromFifths(number), true, true);
+        },
         [&] {
             if (!track->IsConductor())
                 track->GetSlice(measure, CSlice(480 * (number % 4)), undo, true);
@@ -103,7 +105,8 @@ TEST(SongUndo, RestoresEveryByte)
                     done = false;
                 }
                 done = done && song->CommitTransaction();
-                if (done && (undo.GetCount() != count || redo != (undo.GetRedoCandidate() != nullptr))) {
+                if (done &&
+                    (undo.GetCount() != count || redo != (undo.GetRedoCandidate() != nullptr))) {
                     states.resize(++now);
                     states.push_back(SongToBytes(*song));
                 }
@@ -160,10 +163,8 @@ TEST(TrackList, NamesCopies)
     {
         const char *source, *other, *copy;
     } cases[] = {
-        { "Piano", "Flute", "Piano Copy 2" },
-        { "Piano", "Piano Copy 2", "Piano Copy 3" },
-        { "Piano Copy 2", "Flute", "Piano Copy 3" },
-        { "Piano Copy", "Flute", "Piano Copy 2" },
+        { "Piano", "Flute", "Piano Copy 2" },        { "Piano", "Piano Copy 2", "Piano Copy 3" },
+        { "Piano Copy 2", "Flute", "Piano Copy 3" }, { "Piano Copy", "Flute", "Piano Copy 2" },
         { "Copy 1", "Flute", "Copy 1 Copy 2" },
     };
     for (auto& c : cases) {
@@ -226,7 +227,8 @@ struct CopyTest : testing::Test
         song.SyncWithTracks(nullptr);
         for (int i = 0; i < 4; ++i) // a whole note in each measure
             track->GetSlice(i, CSlice(), nullptr, true)
-                ->AddNewNote(nullptr, CLocation(i + 1), 0, 60 + i, i * 1920, 80, i * 1920 + 1900, 64);
+                ->AddNewNote(nullptr, CLocation(i + 1), 0, 60 + i, i * 1920, 80, i * 1920 + 1900,
+                             64);
         song.SetUndoEnabled(true);
         before = SongToBytes(song);
     }
@@ -267,8 +269,7 @@ TEST_F(CopyTest, RepeatsAreWrittenOut)
     ASSERT_TRUE(written.CopyContentsFrom(song)) << GetLastWarning().text;
     EXPECT_EQ(SongToBytes(song), before);
     EXPECT_EQ(written.GetConductor()->GetMeasureCount(), 6);
-    EXPECT_EQ(NotesOf(*written.GetTracks()[1]),
-              "0:60 1920:61 3840:60 5760:61 7680:62 9600:63 ");
+    EXPECT_EQ(NotesOf(*written.GetTracks()[1]), "0:60 1920:61 3840:60 5760:61 7680:62 9600:63 ");
 }
 
 TEST_F(CopyTest, TemplatesAreShortAndEmpty)

@@ -1,8 +1,8 @@
-#include "engine/model/Conductr.h"
-#include "engine/model/Evntcmnt.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Songfile.h"
-#include "engine/model/Trcklist.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventComment.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/TrackList.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/FullSong.h"
 
@@ -46,12 +46,22 @@ TEST(SongFile, KeepsOneOfEveryClass)
     ar.SetObserver(&counter);
     std::unique_ptr<CSong> song(static_cast<CSong*>(ar.ReadObject(CSong::Class)));
     // Those that others derive from, and those that lie in other records without their class.
-    const std::set<std::string> never = {
-        "CEngrave", "CEngraveManyToOneEvent", "CTrackMeasureSliceEngrave", "CEngraveSpanningObject",
-        "CEngraveOrnament", "CEngraveTextCell", "CEvent", "CEventOneToManyEngrave",
-        "CTrackPosition", "CLayoutItem", "CTrackMeasureLayoutItem", "CConductorMeasureLayoutItem",
-        "CPickupBeatsOptions", "CUndoableObArray", "CEngraveUpbeat", "CEventContinuous"
-    };
+    const std::set<std::string> never = { "CEngrave",
+                                          "CEngraveManyToOneEvent",
+                                          "CTrackMeasureSliceEngrave",
+                                          "CEngraveSpanningObject",
+                                          "CEngraveOrnament",
+                                          "CEngraveTextCell",
+                                          "CEvent",
+                                          "CEventOneToManyEngrave",
+                                          "CTrackPosition",
+                                          "CLayoutItem",
+                                          "CTrackMeasureLayoutItem",
+                                          "CConductorMeasureLayoutItem",
+                                          "CPickupBeatsOptions",
+                                          "CUndoableObArray",
+                                          "CEngraveUpbeat",
+                                          "CEventContinuous" };
     std::string missing;
     for (const CRuntimeClass* c = CRuntimeClass::First(); c; c = c->Next()) {
         const std::string name(c->name);

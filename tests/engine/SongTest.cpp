@@ -1,8 +1,8 @@
-#include "engine/model/Conductr.h"
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/model/Songfile.h"
-#include "engine/model/Trcklist.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/TrackList.h"
 
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ struct SongTest : testing::Test
 TEST_F(SongTest, StartsItsFileAsOthersHaveIt)
 {
     const auto bytes = SongToBytes(song);
-    const std::uint8_t start[] = { 0xFF, 0xFF, 1, 2, 5, 0, 'C', 'S', 'o', 'n', 'g',
+    const std::uint8_t start[] = { 0xFF, 0xFF, 1, 2, 5,  0, 'C', 'S', 'o', 'n', 'g',
                                    0xFF, 0xFF, 1, 2, 10, 0, 'C', 'T', 'r', 'a' };
     ASSERT_GT(bytes.size(), sizeof start);
     EXPECT_TRUE(std::equal(std::begin(start), std::end(start), bytes.begin()));

@@ -1,4 +1,4 @@
-#include "engine/layout/Tmpocntx.h"
+#include "engine/layout/TempoContext.h"
 #include "tests/engine/EventText.h"
 
 #include <gtest/gtest.h>
@@ -7,12 +7,16 @@ using namespace NE;
 
 TEST(TempoContext, ConvertsBothWays)
 {
-    struct { const char* tempos; int tick, time; } cases[] = {
-        { "",                          480,    50000   },
-        { "0:t500000 960:t250000",     1920,   150000  },
-        { "0:t500000 960:t250000",     960,    100000  },
-        { "960:t500000",               0,      -100000 },
-        { "0:t500000 960:t1000000",    480000, 99900000 },
+    struct
+    {
+        const char* tempos;
+        int tick, time;
+    } cases[] = {
+        { "", 480, 50000 },
+        { "0:t500000 960:t250000", 1920, 150000 },
+        { "0:t500000 960:t250000", 960, 100000 },
+        { "960:t500000", 0, -100000 },
+        { "0:t500000 960:t1000000", 480000, 99900000 },
     };
     for (auto& c : cases) {
         CTestStream tempos(c.tempos);

@@ -1,10 +1,10 @@
 #include "MusicText.h"
-#include "engine/engrave/Enbarlne.h"
-#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntstrm.h"
-#include "engine/model/Evnttmpo.h"
-#include "engine/model/Trmclef.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventTempo.h"
+#include "engine/model/TrackMidMeasureClef.h"
 #include "platform/core/Archive.h"
 
 #include <chrono>

@@ -1,4 +1,4 @@
-#include "engine/engrave/Enlyric.h"
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Error.h"
 #include "tests/engine/MusicText.h"
 
@@ -8,7 +8,11 @@ using namespace NE;
 
 TEST(TrackNotes, BecomeTuplets)
 {
-    struct { const char* notes; int start, end, count; const char *after, *zones;
+    struct
+    {
+        const char* notes;
+        int start, end, count;
+        const char *after, *zones;
     } cases[] = {
         { "60@0+150 62@150+180 64@330+150", 0, 480, 3, "60@0+160 62@160+160 64@320+160",
           "0x3 480" },
@@ -97,7 +101,7 @@ TEST(TrackNotes, KeepTheirLyrics)
             ->GetEngraveLyric(nullptr, true)
             ->SetText(nullptr, text);
     };
-    write(30, "love"); // a little late
+    write(30, "love");  // a little late
     write(450, "day/"); // a little early
     music.track->MoveLyricsToNearbyAttacks(nullptr, 60, 60);
     EXPECT_EQ(music.track->ExportLyricsText(CLocation(), CLocation(1)),
@@ -111,7 +115,10 @@ TEST(TrackNotes, KeepTheirLyrics)
 
 TEST(TrackNotes, PartIntoMelodyAndAccompaniment)
 {
-    struct { const char *notes, *melody, *accompaniment; } cases[] = {
+    struct
+    {
+        const char *notes, *melody, *accompaniment;
+    } cases[] = {
         { "60@0+960 72@0+480 74@480+480", "72@0+480 74@480+480", "60@0+960" },
         // What begins under a held note belongs to the accompaniment.
         { "72@0+960 60@480+480", "72@0+960", "60@480+480" },

@@ -1,6 +1,6 @@
 #include "MusicText.h"
 #include "engine/model/Error.h"
-#include "engine/model/Evntstrm.h"
+#include "engine/model/EventStream.h"
 
 #include <random>
 

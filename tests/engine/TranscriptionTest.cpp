@@ -1,15 +1,15 @@
-#include "engine/engrave/Engsong.h"
-#include "engine/layout/notatedc.h"
-#include "engine/model/Conductr.h"
+#include "engine/engrave/EngraveSong.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trcklist.h"
-#include "engine/notation/Nottext.h"
+#include "engine/model/TrackList.h"
+#include "engine/notation/NotationText.h"
 #include "engine/notation/Score.h"
-#include "engine/transcribe/Import.h"
-#include "engine/transcribe/Savemidi.h"
-#include "engine/transcribe/Transcrb.h"
+#include "engine/transcribe/ImportMidi.h"
+#include "engine/transcribe/SaveMidi.h"
+#include "engine/transcribe/Transcribe.h"
 #include "platform/graphics/Picture.h"
 #include "tests/engine/Performance.h"
 
@@ -26,8 +26,8 @@ struct Transcription
         : song({}, nullptr)
     {
         bool karaoke = false;
-        opened = ImportMidiFile(file, song, nullptr, karaoke)
-                 && TranscribeSong(song, CRhythmStyleOptions(style));
+        opened = ImportMidiFile(file, song, nullptr, karaoke) &&
+                 TranscribeSong(song, CRhythmStyleOptions(style));
         EXPECT_TRUE(opened) << GetLastWarning().text;
         song.SyncWithTracks(nullptr);
     }
@@ -55,30 +55,39 @@ struct Transcription
 
 TEST(Transcription, PlainRhythmsAreWrittenPlainly)
 {
-    struct { int numerator, denominator; const char* notes; const char* text; } cases[] = {
+    struct
+    {
+        int numerator, denominator;
+        const char* notes;
+        const char* text;
+    } cases[] = {
         // four quarters, exact
         { 4, 4, "72@0-480 74@480-960 76@960-1440 77@1440-1920", "4 C5 v, 4 D5 v, 4 E5 v, 4 F5 v" },
         // up to 15 ticks off, and let go early
         { 4, 4, "72@3-440 74@492-930 76@945-1400 77@1452-1890", "4 C5 v, 4 D5 v, 4 E5 v, 4 F5 v" },
         // eighths pair by the beat, sixteenths by four
-        { 4, 4, "72@0-240 74@240-480 72@480-720 74@720-960 72@960-1080 74@1080-1200 72@1200-1320 "
-                "74@1320-1440 72@1440-1920",
+        { 4, 4,
+          "72@0-240 74@240-480 72@480-720 74@720-960 72@960-1080 74@1080-1200 72@1200-1320 "
+          "74@1320-1440 72@1440-1920",
           "8 C5 v[, 8 D5 v], 8 C5 v[, 8 D5 v], 16 C5 v[, 16 D5 v=, 16 C5 v=, 16 D5 v], 4 C5 v" },
         // a dotted quarter on the first beat is one note
         { 2, 4, "72@0-720 74@720-960", "4. C5 v, 8 D5 v" },
         { 3, 4, "72@0-720 74@720-960 76@960-1440", "4. C5 v, 8 D5 v, 4 E5 v" },
-        { 6, 8, "72@0-240 74@240-480 76@480-720 72@720-1440", "8 C5 v[, 8 D5 v=, 8 E5 v], 4. C5 v" },
+        { 6, 8, "72@0-240 74@240-480 76@480-720 72@720-1440",
+          "8 C5 v[, 8 D5 v=, 8 E5 v], 4. C5 v" },
         // half a dotted beat is one note, also the second half
         { 6, 8, "72@0-120 74@120-240 76@240-360 72@360-720 74@720-1440",
           "16 C5 v[, 16 D5 v=, 16 E5 v=, 8. C5 v], 4. D5 v" },
         // three even notes in a beat
-        { 2, 4, "72@0-160 74@160-320 76@320-480 72@480-960", "8 C5 v[ t3, 8 D5 v= t3, 8 E5 v] t3, 4 C5 v" },
+        { 2, 4, "72@0-160 74@160-320 76@320-480 72@480-960",
+          "8 C5 v[ t3, 8 D5 v= t3, 8 E5 v] t3, 4 C5 v" },
         // a rest stays a rest
         { 4, 4, "72@0-960 74@1440-1920", "2 C5 v, 4 r, 4 D5 v" },
     };
     for (auto& c : cases) {
         Transcription music(Performance({ c.notes }, c.numerator, c.denominator));
-        EXPECT_EQ(music.Measure(0), c.text) << c.numerator << '/' << c.denominator << ' ' << c.notes;
+        EXPECT_EQ(music.Measure(0), c.text)
+            << c.numerator << '/' << c.denominator << ' ' << c.notes;
     }
 }
 
@@ -98,28 +107,35 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
 TEST(Transcription, ChordsOfOneVoiceKeepTogetherOverAnother)
 {
     // thirds in quarters over eighths
-    Transcription music(Performance({ "69@0-240 73@0-240 64@240-480 69@480-720 73@480-720 81@480-960 85@480-960 "
-                                      "64@720-960" }, 2, 4));
+    Transcription music(
+        Performance({ "69@0-240 73@0-240 64@240-480 69@480-720 73@480-720 81@480-960 85@480-960 "
+                      "64@720-960" },
+                    2, 4));
     EXPECT_EQ(music.Measure(0), "8 A4 C5 ^[, 8 E4 ^], 4 A5 C6 ^ // @480 8 A4 C5 v[, 8 E4 v]");
 }
 
 TEST(Transcription, RunsUpToABeatDoNotSlipOntoIt)
 {
-    Transcription music(Performance({ "72@0-240 74@240-270 72@270-300 74@300-330 72@330-360 74@360-390 72@390-420 "
-                                      "74@420-450 72@450-480 74@720-960" }, 2, 4));
-    EXPECT_EQ(music.Measure(0), "8 C5 v[, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, "
-                                "64 C5 v], 8 r, 8 D5 v");
+    Transcription music(
+        Performance({ "72@0-240 74@240-270 72@270-300 74@300-330 72@330-360 74@360-390 72@390-420 "
+                      "74@420-450 72@450-480 74@720-960" },
+                    2, 4));
+    EXPECT_EQ(music.Measure(0),
+              "8 C5 v[, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, "
+              "64 C5 v], 8 r, 8 D5 v");
 }
 
 TEST(Transcription, TwoVoicesAreWrittenOnlyWhereTheyMoveApart)
 {
-    Transcription music(Performance({ "72@0-480 64@480-1920 76@480-960 74@960-1440 72@1440-1920" }));
+    Transcription music(
+        Performance({ "72@0-480 64@480-1920 76@480-960 74@960-1440 72@1440-1920" }));
     EXPECT_EQ(music.Measure(0), "4 C5 v, 4 E5 ^, 4 D5 ^, 4 C5 ^ // @480 2. E4 v");
 }
 
 TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
 {
-    Transcription music(Performance({ "58@0-480 62@0-480 55@240-720 60@480-960 63@480-960 55@720-960" }, 2, 4));
+    Transcription music(
+        Performance({ "58@0-480 62@0-480 55@240-720 60@480-960 63@480-960 55@720-960" }, 2, 4));
     EXPECT_EQ(music.Measure(0), "8 B3 D4 v[, 8 G3 v], 8 C4 E4 v[, 8 G3 v]");
 }
 
@@ -136,7 +152,8 @@ TEST(Transcription, RolledChordsStandOnTheirBeat)
 
 TEST(Transcription, ClefsStayForAMeasureThatReadsWellEnough)
 {
-    Transcription music(Performance({ "45@0-1920 64@1920-3840 45@3840-5760 76@5760-7680 45@7680-9600" }));
+    Transcription music(
+        Performance({ "45@0-1920 64@1920-3840 45@3840-5760 76@5760-7680 45@7680-9600" }));
     const CTrack& track = *music.song.GetTracks().GetLastTrack();
     const ClefCode clefs[] = { ClefBass, ClefBass, ClefBass, ClefTreble, ClefBass };
     for (int i = 0; i < 5; ++i)
@@ -151,11 +168,13 @@ TEST(Transcription, ClefsAndKeysFollowTheMusic)
 
     // D major without a word of it in the file
     Transcription keyless(Performance({ "62@0-480 66@480-960 69@960-1440 73@1440-1920" }));
-    EXPECT_EQ(keyless.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(), 2);
+    EXPECT_EQ(
+        keyless.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(), 2);
 
     // and what the file says holds, whatever is played
     Transcription flats(Performance({ "60@0-1920" }, 4, 4, -3));
-    EXPECT_EQ(flats.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(), -3);
+    EXPECT_EQ(flats.song.GetTracks().GetLastTrack()->GetMeasureStart(0).GetConcertKey().GetFifths(),
+              -3);
 
     Performance drums({ "38@0-480 42@480-960" });
     drums.channel = 9;
@@ -167,7 +186,8 @@ TEST(Transcription, ClefsAndKeysFollowTheMusic)
 
 TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
 {
-    const char* uneven = "72@0-320 74@320-480 72@480-800 74@800-960 72@960-1280 74@1280-1440 72@1440-1920";
+    const char* uneven =
+        "72@0-320 74@320-480 72@480-800 74@800-960 72@960-1280 74@1280-1440 72@1440-1920";
     Transcription music(Performance({ uneven }, 2, 4));
     const std::string before = music.Measure(0);
     CUndoManager undo;
@@ -176,8 +196,8 @@ TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
     CTrack& track = *music.song.GetTracks().GetLastTrack();
 
     music.song.BeginTransaction("Re-Transcribe Rhythms");
-    RetranscribeRange(music.song.GetUndoManager(), CRhythmStyleOptions("Swing"), track, CLocation(1),
-                      CLocation(2));
+    RetranscribeRange(music.song.GetUndoManager(), CRhythmStyleOptions("Swing"), track,
+                      CLocation(1), CLocation(2));
     ASSERT_TRUE(music.song.CommitTransaction()) << GetLastWarning().text;
     EXPECT_EQ(music.Measure(1), "8 C5 v[, 8 D5 v], 4 C5 v");
     EXPECT_EQ(music.Measure(0), before);
@@ -212,7 +232,8 @@ TEST(MidiFile, EachChannelKeepsItsInstrument)
     std::vector<std::uint8_t> file = { 'M', 'T', 'h', 'd', 0, 0, 0, 6, 0, 1, 0, 2, 1, 0xE0 };
     for (const std::vector<std::uint8_t>& events :
          { std::vector<std::uint8_t>{ 0, 0xC0, 40, 0, 0xC1, 73 },
-           std::vector<std::uint8_t>{ 0, 0x90, 60, 64, 0, 0x91, 72, 64, 0x83, 0x60, 0x80, 60, 0, 0, 0x81, 72, 0 } }) {
+           std::vector<std::uint8_t>{ 0, 0x90, 60, 64, 0, 0x91, 72, 64, 0x83, 0x60, 0x80, 60, 0, 0,
+                                      0x81, 72, 0 } }) {
         for (const char c : { 'M', 'T', 'r', 'k', '\0', '\0', '\0' })
             file.push_back(static_cast<std::uint8_t>(c));
         file.push_back(static_cast<std::uint8_t>(events.size()));
@@ -222,7 +243,8 @@ TEST(MidiFile, EachChannelKeepsItsInstrument)
     std::string played;
     for (const CTrack* track : music.song.GetTracks()) {
         if (track->ContainsNotes())
-            played += std::to_string(track->GetMidiChannel()) + ':' + std::to_string(track->GetProgram()) + ' ';
+            played += std::to_string(track->GetMidiChannel()) + ':' +
+                      std::to_string(track->GetProgram()) + ' ';
     }
     EXPECT_EQ(played, "0:40 1:73 ");
 }
@@ -241,15 +263,20 @@ TEST(MidiFile, TellsWhatIsWrong)
         file.insert(file.end(), events.begin(), events.end());
         return file;
     };
-    struct { Bytes file; int number; } cases[] = {
+    struct
+    {
+        Bytes file;
+        int number;
+    } cases[] = {
         { {}, 904 },
         { { 'R', 'I', 'F', 'F', 1, 0, 0, 0, 'W', 'A', 'V', 'E' }, 905 },
         { { 'x', 'x', 'M', 'T', 'h', 'd', 0, 0, 0, 6 }, 908 },
-        { track({ 0, 0x90, 60, 64 }, 100), 902 },         // the data end inside the track
-        { track({ 0, 60, 64 }), 910 },                    // a note without a status
+        { track({ 0, 0x90, 60, 64 }, 100), 902 }, // the data end inside the track
+        { track({ 0, 60, 64 }), 910 },            // a note without a status
         { track({ 0, 0xF5 }), 911 },
         { track({ 0, 0xF0, 0x8F, 0xFF, 0xFF, 0x7F }), 902 }, // a length of 33 million bytes
-        { track({ 0xFF, 0xFF, 0xFF, 0x7F, 0x90, 60, 64, 0xFF, 0xFF, 0xFF, 0x7F, 0x80, 60, 64 }), 919 },
+        { track({ 0xFF, 0xFF, 0xFF, 0x7F, 0x90, 60, 64, 0xFF, 0xFF, 0xFF, 0x7F, 0x80, 60, 64 }),
+          919 },
     };
     for (auto& c : cases) {
         CSong song({}, nullptr);

@@ -1,5 +1,5 @@
-#include "Undo/src/Undolist.h"
-#include "Undo/src/Undotrns.h"
+#include "Undo/src/UndoManager.h"
+#include "Undo/src/UndoableList.h"
 
 #include <random>
 #include <set>
@@ -17,7 +17,8 @@ class CNode : public CUndoObj
     OBJECT_CLASS(CNode)
 
 public:
-    explicit CNode(CUndoManager* undo = nullptr) : CUndoObj(undo), children(new CUndoableList<CNode>(undo))
+    explicit CNode(CUndoManager* undo = nullptr)
+        : CUndoObj(undo), children(new CUndoableList<CNode>(undo))
     {
         s_alive.insert(this);
     }

@@ -1,4 +1,4 @@
-#include "engine/engrave/Zone.h"
+#include "engine/engrave/TrackMeasureZone.h"
 
 #include "engine/model/Error.h"
 #include "tests/engine/MusicText.h"

@@ -1,12 +1,12 @@
 // Opens what libFuzzer makes up as a MIDI file, and takes it all the way to notation. Begin with a
 // folder that holds a few small MIDI files.
-#include "engine/engrave/Engsong.h"
-#include "engine/layout/notatedc.h"
+#include "engine/engrave/EngraveSong.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/notation/Score.h"
-#include "engine/transcribe/Import.h"
-#include "engine/transcribe/Savemidi.h"
-#include "engine/transcribe/Transcrb.h"
+#include "engine/transcribe/ImportMidi.h"
+#include "engine/transcribe/SaveMidi.h"
+#include "engine/transcribe/Transcribe.h"
 #include "platform/graphics/Picture.h"
 
 #include <cstdlib>

@@ -1,7 +1,7 @@
 // Opens what libFuzzer makes up as a song file; what opens must also be saved and closed again. Begin
 // with a folder that holds a few small song files, and with -detect_leaks=0: parts that nothing in a
 // damaged song owns stay until the program ends.
-#include "engine/model/Songfile.h"
+#include "engine/model/SongFile.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
 {

@@ -2,12 +2,12 @@
 #include "tests/ui/Shell.h"
 
 #include "app/BVDocManager.h"
-#include "engine/engrave/Ennote.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/Songfont.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Track.h"
-#include "engine/model/Trcklist.h"
-#include "engine/notation/Pagetext.h"
+#include "engine/model/TrackList.h"
+#include "engine/notation/PageText.h"
 #include "platform/ui/Dialog.h"
 
 #include <QDropEvent>

@@ -1,0 +1,204 @@
+#include "Undo/src/UndoManager.h"
+
+#include "Undo/src/UndoEntry.h"
+
+#include <utility>
+
+CUndoTransaction::CUndoTransaction(std::string description, std::uint64_t userValue)
+    : m_description(std::move(description)), m_userValue(userValue)
+{
+}
+
+// Objects that are gone while the transaction stands as it does can never come back now.
+CUndoTransaction::~CUndoTransaction()
+{
+    while (m_last) {
+        CUndoObj* object = m_last->object;
+        const bool gone = m_last->kind == (m_undone ? CUndoEntry::Created : CUndoEntry::Deleted);
+        delete m_last;
+        if (gone)
+            object->DeleteThis();
+    }
+}
+
+// Undo goes from the newest entry back, redo from the oldest on: each step finds the state that it
+// left.
+void CUndoTransaction::Apply(bool undo)
+{
+    for (CUndoEntry* entry = undo ? m_last : m_first; entry;
+         entry = undo ? entry->older : entry->newer) {
+        if (entry->kind == CUndoEntry::Changed) {
+            entry->data->Apply(*entry->object);
+            entry->object->OnUndoStateChange(CUndoObj::UndoneTo::Changed);
+        } else {
+            const bool exists = (entry->kind == CUndoEntry::Created) != undo;
+            entry->object->OnUndoStateChange(exists ? CUndoObj::UndoneTo::Exists
+                                                    : CUndoObj::UndoneTo::Gone);
+        }
+    }
+    m_undone = undo;
+}
+
+// Puts a finished inner edit behind what this one holds. Costs what the inner edit did.
+void CUndoTransaction::Absorb(CUndoTransaction& inner)
+{
+    std::vector<CUndoObj*> neverSeen; // made here and deleted in the inner edit
+    for (CUndoEntry* entry = inner.m_first; entry;) {
+        CUndoEntry* const next = entry->newer;
+        const CUndoEntry* const before = entry->olderOfObject;
+        entry->transaction = this;
+        entry->part += m_part;
+        if (before && before->transaction == this && before->part == entry->part) {
+            const bool made = before->createdHere;
+            const bool saved = before->stateSaved;
+            entry->createdHere |= made;
+            entry->stateSaved |= saved;
+            if (entry->kind == CUndoEntry::Deleted && made &&
+                !entry->object->OwnsRecordedObjects()) {
+                neverSeen.push_back(entry->object);
+            } else if (entry->kind == CUndoEntry::Changed &&
+                       (made || (saved && entry->isSnapshot))) {
+                entry->transaction = &inner; // the older state is enough
+                delete entry;
+            }
+        }
+        entry = next;
+    }
+
+    m_part += inner.m_part;
+    if (inner.m_first) {
+        inner.m_first->older = m_last;
+        (m_last ? m_last->newer : m_first) = inner.m_first;
+        m_last = inner.m_last;
+        inner.m_first = inner.m_last = nullptr;
+    }
+    if (m_description.empty())
+        m_description = std::move(inner.m_description);
+    for (CUndoObj* object : neverSeen)
+        object->DeleteThis();
+}
+
+CUndoManager::~CUndoManager()
+{
+    while (AbortTransaction()) {
+    }
+    ClearHistory();
+}
+
+CUndoTransaction* CUndoManager::BeginTransaction(std::string description, std::uint64_t userValue)
+{
+    if (!m_enabled)
+        return nullptr;
+    m_open.push_back(std::make_unique<CUndoTransaction>(std::move(description), userValue));
+    if (m_open.size() == 1 && m_owner)
+        m_owner->RecordChange(this);
+    return Innermost();
+}
+
+void CUndoManager::EndTransaction(bool keepOwnerOnly)
+{
+    if (m_open.empty())
+        return;
+    std::unique_ptr<CUndoTransaction> ended = std::move(m_open.back());
+    m_open.pop_back();
+    if (!m_open.empty()) {
+        m_open.back()->Absorb(*ended);
+        return;
+    }
+
+    const CUndoEntry* only = ended->m_first == ended->m_last ? ended->m_first : nullptr;
+    if (!ended->m_first || (!keepOwnerOnly && only && only->object == m_owner))
+        return;
+    if (ended->m_joinsFormer) {
+        m_done.back()->Absorb(*ended);
+        return;
+    }
+    DiscardRedo();
+    m_done.push_back(std::move(ended));
+}
+
+void CUndoManager::DiscardRedo()
+{
+    for (; m_undone; --m_undone)
+        m_done.pop_back();
+}
+
+bool CUndoManager::AbortTransaction()
+{
+    if (m_open.empty())
+        return false;
+    Innermost()->Apply(true);
+    m_open.pop_back();
+    return true;
+}
+
+void CUndoManager::Seal()
+{
+    if (IsOpen())
+        ++Innermost()->m_part;
+}
+
+bool CUndoManager::ReopenLastTransaction()
+{
+    if (!m_enabled || IsOpen())
+        return false;
+    const CUndoTransaction* former = GetLastCommittedTransaction();
+    const CUndoTransaction* named = former ? former : GetUndoCandidate();
+    CUndoTransaction* joining = BeginTransaction(named ? named->GetDescription() : std::string(),
+                                                 named ? named->GetUserValue() : 0);
+    joining->m_joinsFormer = former;
+    return true;
+}
+
+CUndoTransaction* CUndoManager::GetLastCommittedTransaction() const
+{
+    return m_undone || m_done.empty() ? nullptr : m_done.back().get();
+}
+
+bool CUndoManager::Undo()
+{
+    if (IsOpen() || m_undone == m_done.size())
+        return false;
+    ++m_undone;
+    m_done[m_done.size() - m_undone]->Apply(true);
+    return true;
+}
+
+bool CUndoManager::Redo()
+{
+    if (IsOpen() || m_undone == 0)
+        return false;
+    m_done[m_done.size() - m_undone]->Apply(false);
+    --m_undone;
+    return true;
+}
+
+const CUndoTransaction* CUndoManager::GetUndoCandidate(std::size_t steps) const
+{
+    const std::size_t ready = m_done.size() - m_undone;
+    return steps < ready ? m_done[ready - 1 - steps].get() : nullptr;
+}
+
+const CUndoTransaction* CUndoManager::GetRedoCandidate(std::size_t steps) const
+{
+    return steps < m_undone ? m_done[m_done.size() - m_undone + steps].get() : nullptr;
+}
+
+// What is undone can only be redone on top of what it followed, so it goes first.
+bool CUndoManager::TrimHistory(std::size_t count)
+{
+    for (; count && !m_done.empty(); --count) {
+        if (m_undone == m_done.size())
+            DiscardRedo();
+        else
+            m_done.pop_front();
+    }
+    return !m_done.empty();
+}
+
+void CUndoManager::ClearHistory()
+{
+    TrimHistory(m_done.size());
+    for (CUndoObj* orphan : std::exchange(m_orphans, {}))
+        orphan->DeleteThis();
+}

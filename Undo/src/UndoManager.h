@@ -1,0 +1,108 @@
+#pragma once
+#include "Undo/src/UndoObj.h"
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+// The undo history of one song. An edit stands between BeginTransaction and EndTransaction (or
+// AbortTransaction, which takes it back); edits may nest, and only the outermost one appears in the
+// Edit menu. Used on the user-interface thread alone.
+//
+// Where other parts name a null manager, nothing is recorded.
+
+// One named edit: what happened to each object, in order.
+class CUndoTransaction
+{
+public:
+    CUndoTransaction(std::string description, std::uint64_t userValue);
+    ~CUndoTransaction();
+    CUndoTransaction(const CUndoTransaction&) = delete;
+    CUndoTransaction& operator=(const CUndoTransaction&) = delete;
+
+    const std::string& GetDescription() const { return m_description; }
+    void SetDescription(std::string text) { m_description = std::move(text); }
+    // Says what the edit was about, so that the next edit of the same thing can join it.
+    std::uint64_t GetUserValue() const { return m_userValue; }
+
+private:
+    friend class CUndoManager;
+    friend class CUndoObj;
+    friend struct CUndoEntry;
+
+    void Apply(bool undo);
+    void Absorb(CUndoTransaction& inner);
+
+    CUndoEntry* m_first = nullptr;
+    CUndoEntry* m_last = nullptr;
+    std::string m_description;
+    std::uint64_t m_userValue;
+    unsigned m_part = 0; // rises with each seal
+    bool m_undone = false;
+    bool m_joinsFormer = false; // becomes part of the transaction before it when it ends
+};
+
+class CUndoManager
+{
+public:
+    explicit CUndoManager(bool enabled = true) : m_enabled(enabled) {}
+    ~CUndoManager();
+    CUndoManager(const CUndoManager&) = delete;
+    CUndoManager& operator=(const CUndoManager&) = delete;
+
+    bool IsEnabled() const { return m_enabled; }
+    // Number of open transactions, one inside the other.
+    int GetDepth() const { return static_cast<int>(m_open.size()); }
+    bool IsOpen() const { return !m_open.empty(); }
+
+    // Null when the manager is disabled.
+    CUndoTransaction* BeginTransaction(std::string description, std::uint64_t userValue = 0);
+    // An outermost transaction in which nothing happened leaves no entry and keeps what can be
+    // redone. With keepOwnerOnly the recorded state of the owner counts as something.
+    void EndTransaction(bool keepOwnerOnly = true);
+    // Takes back the innermost open transaction; false when none is open.
+    bool AbortTransaction();
+
+    // From here on the open transaction records objects afresh that it has recorded already. A step
+    // that changes many objects by rule ("shift all that follow by one measure") stands between two
+    // seals: its undo then finds exactly the state that it left.
+    void Seal();
+
+    // Opens an edit that becomes part of the last one when it ends; aborting it leaves the last one as
+    // it was. While something is undone it stands for itself. False while a transaction is open.
+    bool ReopenLastTransaction();
+    // The newest finished edit; null while it is undone, or when there is none.
+    CUndoTransaction* GetLastCommittedTransaction() const;
+
+    bool Undo();
+    bool Redo();
+    // What the next Undo or Redo takes, or the one that many steps later; null when there is none.
+    const CUndoTransaction* GetUndoCandidate(std::size_t steps = 0) const;
+    const CUndoTransaction* GetRedoCandidate(std::size_t steps = 0) const;
+
+    // Forgets up to that many of the oldest edits; answers whether any remain.
+    bool TrimHistory(std::size_t count);
+    void ClearHistory();
+    std::size_t GetCount() const { return m_done.size(); }
+
+    // The object (the view's state) that is recorded at each outermost begin.
+    void SetOwner(CUndoObj* owner) { m_owner = owner; }
+    CUndoObj* GetOwner() const { return m_owner; }
+
+private:
+    friend class CUndoObj;
+
+    CUndoTransaction* Innermost() const { return m_open.empty() ? nullptr : m_open.back().get(); }
+    void DiscardRedo();
+
+    const bool m_enabled;
+    std::deque<std::unique_ptr<CUndoTransaction>>
+        m_done; // oldest first; the last m_undone are undone
+    std::size_t m_undone = 0;
+    std::vector<std::unique_ptr<CUndoTransaction>> m_open; // innermost last
+    std::vector<CUndoObj*>
+        m_orphans; // deleted outside any transaction, perhaps named by the history
+    CUndoObj* m_owner = nullptr;
+};

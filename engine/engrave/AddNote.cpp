@@ -1,0 +1,263 @@
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/NestedEdit.h"
+#include "engine/model/Utility.h"
+
+// Notes that are added, or written anew elsewhere, as a whole.
+
+namespace NE {
+
+// ---- Making room --------------------------------------------------------------------------------
+
+void CTrack::SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end,
+                             int splitPitch, int voice, bool keepOtherVoice)
+{
+    const int lastMeasure = end.slice.IsZero() ? end.measure - 1 : end.measure;
+    for (int index = start.measure; index <= lastMeasure; ++index) {
+        CTrackMeasure* measure = GetTrackMeasure(index, undo, true);
+        CSlice from = index == start.measure ? start.slice : CSlice();
+        CSlice to = index == end.measure ? end.slice : measure->GetLength();
+        measure->FindZoneBoundsForTuplets(from, to);
+        if (voice == 0 || !keepOtherVoice)
+            measure->CombineVoicesInRange(undo, from, to, voice == 0);
+        if (voice != 0)
+            measure->SplitVoicesInRange(undo, from, to, voice == 1, splitPitch, true, true, true,
+                                        true);
+    }
+}
+
+namespace {
+
+CTrackMeasureZone* GetZoneOfVoice(const CZonesAt& zones, int voice)
+{
+    return voice == 0 ? zones.both : voice == 1 ? zones.upper : zones.lower;
+}
+
+// The voice is written by itself, or together with the other, over the tuplet; answers where the
+// tuplet begins and ends, which an existing one decides.
+CMeterDef::Span MakeVoiceForTuplet(CUndoManager* undo, CTrackMeasure& measure,
+                                   const CTrack::NewNote& note, CMeterDef::Span span)
+{
+    const CZonesAt zones = measure.FindZonesAt(note.start.slice);
+    const CTrackMeasureZone* existing = zones.both;
+    if (note.voice == 0 && !existing)
+        existing = zones.upper && zones.upper->IsTuplet() ? zones.upper : zones.lower;
+    const bool takesZone = existing && existing->IsTuplet() && (note.voice != 0 || !zones.both);
+    if (takesZone)
+        span = { existing->GetStart().ToUnits(), existing->GetEnd().ToUnits() };
+
+    const CSlice start(span.start), end(span.end);
+    if (note.voice == 0) {
+        measure.CombineVoicesInRange(undo, start, end, true);
+        return span;
+    }
+    const int otherTuplet = takesZone ? existing->GetTupletKind() : 0;
+    measure.SplitVoicesInRange(undo, start, end, note.voice == 1, note.pitch, true, true, true,
+                               true);
+    if (otherTuplet)
+        measure.SetZoneTuplet(undo, note.voice == 1 ? 2 : 1, otherTuplet, start, end, false, false);
+    return span;
+}
+}
+
+void CTrack::PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const CLocation& end)
+{
+    CTrackMeasure* measure = GetTrackMeasure(note.start.measure, undo, true);
+    CTrackMeasureZone* zone = GetZoneOfVoice(measure->FindZonesAt(note.start.slice), note.voice);
+    if (zone && zone->IsTuplet()) {
+        if (zone->GetTupletKind() == note.tupletKind && zone->IsOnTupletGrid(note.start.slice))
+            return;
+        if (!zone->RevertIfIdle(undo, false))
+            ThrowNotationWarning(14112, "Tuplet would be disrupted");
+    }
+    if (note.tupletKind) {
+        CMeterDef::Span span =
+            GetTupletSpanForNote(measure->GetMeter(), note.start.slice.ToUnits(), note.duration,
+                                 note.tupletKind, note.tupletSpan);
+        if (span.end <= span.start)
+            ThrowNotationWarning(14117, "Cannot create new tuplet.");
+        span = MakeVoiceForTuplet(undo, *measure, note, span);
+        measure->SetZoneTuplet(undo, note.voice, note.tupletKind, CSlice(span.start),
+                               CSlice(span.end), false, false);
+        return;
+    }
+    Range range = GetSoundingRangeAt(note.start);
+    range.start = std::min(range.start, note.start);
+    range.end = std::max(range.end, end);
+    SetVoiceOfRange(undo, range.start, range.end, note.pitch, note.voice, true);
+}
+
+// ---- Adding a note ------------------------------------------------------------------------------
+namespace {
+
+// The range holds a note now: no rest is asked for there, and pieces that nothing needs go.
+void TidyRange(CUndoManager* undo, CTrack& track, const CLocation& start, const CLocation& end,
+               int voice)
+{
+    const int lastMeasure = end.slice.IsZero() ? end.measure - 1 : end.measure;
+    for (int index = start.measure; index <= lastMeasure; ++index) {
+        CTrackMeasure* measure = track.GetTrackMeasure(index, undo, true);
+        const CSlice from = index == start.measure ? start.slice : CSlice();
+        const CSlice to = index == end.measure ? end.slice : measure->GetLength();
+        for (auto* slice = measure->FindFirstSliceAtOrAfter(from);
+             slice && slice->GetPosition() < to; slice = slice->GetNext())
+            slice->SetVoiceOccupied(undo, voice, 0);
+        measure->RemoveRedundantZones(undo);
+        measure->PruneVoiceEngravesInRange(undo, CSlice(), measure->GetLength());
+        measure->SetChangedFlags();
+    }
+}
+}
+
+CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
+{
+    CAtomicEdit edit(callersUndo, "Add Note");
+    CUndoManager* undo = edit.Undo();
+    try {
+        CLocation end = note.start;
+        end.AddUnits(note.duration, GetTrackMeasure(note.start.measure, undo, true)->GetMeter());
+        PrepareZonesForNote(undo, note, end);
+        const int attack =
+            note.attackTick ? *note.attackTick : GetConductor()->LocationToTicks(note.start);
+        const int release =
+            note.releaseTick ? *note.releaseTick : GetConductor()->LocationToTicks(end);
+        CTrackMeasureSlice* slice = GetSliceAtLocation(note.start, undo, true);
+        CEngraveNote* added = slice->AddNewNote(undo, end, note.voice, note.pitch, attack,
+                                                note.velocity, release, note.releaseVelocity);
+        added->SplitAtSlices(undo);
+        TidyRange(undo, *this, note.start, end, note.voice);
+        edit.Commit();
+        return added;
+    } catch (const CNotationException&) {
+        return nullptr;
+    }
+}
+
+// ---- Writing a note anew ------------------------------------------------------------------------
+namespace {
+
+void MoveArticulation(CUndoManager* undo, CTrack& track, const CLocation& from, const CLocation& to,
+                      int voice)
+{
+    CEngraveArticulation* old =
+        track.GetEngraveArticulation(from.measure, from.slice, voice, undo, false);
+    CTrackMeasureSliceVoice* target = old ? track.GetSliceVoice(to, voice, undo, true) : nullptr;
+    if (!target)
+        return;
+    if (!target->GetArticulation())
+        new CEngraveArticulation(undo, *old, target);
+    old->Delete(undo);
+}
+
+void MoveMarks(CUndoManager* undo, CTrack& track, const CLocation& from, const CLocation& to)
+{
+    CTrackMeasureSlice* source = track.GetSliceAtLocation(from);
+    CTrackMeasureSlice* target = track.GetSliceAtLocation(to, undo, true);
+    std::vector<CTrackMeasureSliceEngrave*> marks;
+    if (source && source != target)
+        for (CTrackMeasureSliceEngrave* mark : source->GetMarks())
+            if (!target->FindEngraveOfClass(mark->GetRuntimeClass()))
+                marks.push_back(mark);
+    for (CTrackMeasureSliceEngrave* mark : marks)
+        mark->SetParent(undo, target);
+}
+}
+
+namespace {
+
+// The ornament that starts with the note is taken away, to be made again with its notes as long as
+// they were.
+std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
+                                            const CLocation& start)
+{
+    CEngraveOrnament* ornament = track.FindEngraveOrnamentAt(start, true);
+    if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat)
+        return {};
+    OrnamentRequest request{ .type = ornament->GetOrnamentType(),
+                             .resolution = ornament->GetResolution() };
+    if (const auto accidentals = ornament->GetAccidentalOptions()) {
+        request.upperAccidental = accidentals->upper;
+        request.lowerAccidental = accidentals->lower;
+    }
+    ornament->Remove(undo, {});
+    return request;
+}
+}
+
+CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const CLocation& start,
+                                              const NewStart& options, bool keepOrnament)
+{
+    const CLocation oldStart = GetFirstPieceOfEvent()->GetLocation();
+    const int pitch = GetPitch(), voice = GetFirstPieceOfEvent()->m_voice;
+    CTrack* track = GetTrack();
+    CAtomicEdit edit(callersUndo, "Move Note");
+    CUndoManager* undo = edit.Undo();
+    try {
+        // Without its ornament the note has its full length again, and may be another object.
+        std::optional<OrnamentRequest> ornament;
+        if (keepOrnament)
+            ornament = TakeOrnament(undo, *track, oldStart);
+        CEngraveNote* note =
+            ornament ? track->FindNoteAt(oldStart, pitch, voice) : GetFirstPieceOfEvent();
+        const bool alone = note && note->GetSlice()->CountNotes().notes == 1;
+        CEngraveNote* moved = note ? note->WriteAt(undo, start, options) : nullptr;
+        if (!moved)
+            return nullptr;
+        if (options.moveArticulation && alone)
+            MoveArticulation(undo, *track, oldStart, start, voice);
+        if (options.moveMarks)
+            MoveMarks(undo, *track, oldStart, start);
+        if (ornament &&
+            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *track, start, *ornament))
+            return nullptr;
+        edit.Commit();
+        return moved;
+    } catch (const CNotationException&) {
+        return nullptr;
+    }
+}
+
+// Deletes the note and writes one like it at another start.
+CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
+                                    const NewStart& options)
+{
+    CTrack* track = GetTrack();
+    const CConductor* conductor = track->GetConductor();
+    const int oldTick = conductor->LocationToTicks(GetLocation());
+    const int newTick = conductor->LocationToTicks(start);
+    const CTrackMeasureZone* zone = GetZone();
+    CTrack::NewNote note{ .start = start,
+                          .duration = GetNotatedDurationTicks(false) + oldTick +
+                                      options.releaseChange - newTick,
+                          .pitch = GetPitch(),
+                          .velocity = GetVelocity(),
+                          .releaseVelocity = GetReleaseVelocity(),
+                          .voice = m_voice,
+                          .tupletKind = zone ? zone->GetTupletKind() : 0,
+                          .attackTick = GetAttackTick(),
+                          .releaseTick = GetReleaseTick() };
+    if (note.duration < 15)
+        ThrowNotationWarning(
+            19110,
+            "Cannot move as-notated attack past as-notated release. Try shift note instead.");
+    if (options.keepPerformedLength) {
+        *note.releaseTick += newTick - *note.attackTick;
+        note.attackTick = newTick;
+    } else if (options.release == Release::Follow ||
+               (options.release == Release::FollowUnlessAsPerformed && !m_asPerformed)) {
+        *note.attackTick += newTick - oldTick;
+        *note.releaseTick += options.releaseChange;
+    }
+    const bool asPerformed = m_asPerformed && options.release != Release::Follow;
+    DeleteNote(undo);
+    CEngraveNote* added = track->AddNote(undo, note);
+    if (added)
+        added->SetAsPerformedFlag(undo, asPerformed);
+    return added;
+}
+}

@@ -1,0 +1,56 @@
+#include "engine/engrave/Stages.h"
+#include "engine/model/Error.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/VerticalMeasure.h"
+
+#include <utility>
+
+namespace NE {
+namespace {
+
+// The chords that have begun and not ended yet, by voice.
+class COpenChords
+{
+public:
+    void Begin(CChord& chord, int position)
+    {
+        const int voice = chord.GetVoice();
+        if (voice == 0) { // takes the place of both others
+            Close(0, position);
+            Close(1, position);
+            Close(2, position);
+        } else {
+            Close(0, position);
+            Close(voice, position);
+        }
+        m_open[voice] = { &chord, position };
+    }
+    void Close(int voice, int position)
+    {
+        if (CChord* chord = std::exchange(m_open[voice].chord, nullptr))
+            chord->duration = position - m_open[voice].start;
+    }
+
+private:
+    struct
+    {
+        CChord* chord = nullptr;
+        int start = 0;
+    } m_open[3];
+};
+}
+
+void SetChordDurations(CMeasure& measure)
+{
+    COpenChords open;
+    for (CChordCell* cell : ChordCells(measure)) {
+        auto& chords = cell->GetChords();
+        ENGINE_ASSERT(!chords[0] || (!chords[1] && !chords[2]), "CHORDDUR");
+        for (CChord* chord : chords)
+            if (chord)
+                open.Begin(*chord, cell->GetSlicePosition().ToUnits());
+    }
+    for (int voice = 0; voice <= 2; ++voice)
+        open.Close(voice, measure.GetVerticalMeasure().length.ToUnits());
+}
+}

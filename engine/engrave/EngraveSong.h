@@ -1,0 +1,28 @@
+#pragma once
+#include "engine/engrave/EngravingFilter.h"
+#include "engine/model/Song.h"
+
+#include <optional>
+
+namespace NE {
+class CNotateDC;
+class CScore;
+
+// Brings the notation of a score in line with its song: staves as the current part has them, and
+// everything in the measures that are marked for engraving or new to the score. Answers the first
+// measure that is new to layout; all such measures are marked for it. None: nothing changed, or the
+// part shows no staff with notes.
+//
+// The song's marks stay, for its other scores: call song.ClearEngravingMarks() when all have run.
+// An exception leaves the score empty, so that the next run makes it anew.
+struct EngraveRequest
+{
+    int firstMeasure = 0;
+    int lastMeasure = CSong::ToTheEnd;
+    CEngravingFilter filter = {};
+    // Edits leave slices, zones and tied pieces in order. A song that was just opened or
+    // transcribed is put in order first.
+    bool afterEdit = false;
+};
+std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request = {});
+}

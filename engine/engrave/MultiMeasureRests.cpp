@@ -1,0 +1,101 @@
+#include "engine/engrave/MultiMeasureRests.h"
+
+#include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+#include "engine/notation/Meter.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+namespace {
+
+bool HasRehearsalMark(const CTrackMeasure& measure)
+{
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        if (slice->GetMarks().begin() != slice->GetMarks().end() &&
+            const_cast<CTrackMeasureSlice*>(slice)->GetRehearsalMark(nullptr, false))
+            return true;
+    return false;
+}
+
+// Something is written here that a reader must not miss.
+bool StartsAnew(const CConductor& conductor, const CConductorMeasure& measure)
+{
+    return measure.IsRepeatStart() || measure.GetEndingPasses() ||
+           !conductor.IsSameMeterAsBefore(measure.GetMeasureIndex());
+}
+
+bool IsEmptyOnAllStaves(const CScore& score, int number)
+{
+    if (score.GetVerticalMeasure(number)->hasNotes)
+        return false;
+    for (auto& row : score.GetRows())
+        if (const CMeasure* measure = row->FindMeasure(number);
+            measure && !measure->IsEmptyForMultiRest())
+            return false;
+    return true;
+}
+
+std::vector<CMultiMeasureRest> FindRuns(const CScore& score)
+{
+    const CConductor& conductor = *score.GetConductor();
+    std::vector<CMultiMeasureRest> runs;
+    CMultiMeasureRest run;
+    const auto end = [&] {
+        if (run.count > 1) // a single measure keeps its own rest
+            runs.push_back(run);
+        run = {};
+    };
+    for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n) {
+        const CConductorMeasure& measure = *conductor.GetConductorMeasures().GetConductorMeasure(n);
+        if (StartsAnew(conductor, measure))
+            end();
+        if (HasRehearsalMark(measure) || !IsEmptyOnAllStaves(score, n)) {
+            end();
+            continue;
+        }
+        run = run ? CMultiMeasureRest{ run.first, run.count + 1 } : CMultiMeasureRest{ n, 1 };
+        if (measure.IsRepeatEnd())
+            end();
+    }
+    end();
+    return runs;
+}
+
+// The last measure is the one that is drawn, so a new meter at the run's start is shown there.
+void ShowMeterInLastMeasure(const CScore& score, const CMultiMeasureRest& run)
+{
+    for (auto& row : score.GetRows()) {
+        const CMeasure* first = row->FindMeasure(run.first);
+        const CMeter* meter = first ? first->FindMeterCell() : nullptr;
+        if (!meter)
+            continue;
+        CMeasure* last = row->GetMeasure(run.Last());
+        const CMeter* shown = last->FindMeterCell();
+        if (shown && shown->meter == meter->meter)
+            continue;
+        delete shown;
+        new CMeter(*last, meter->meter);
+    }
+}
+}
+
+std::vector<int> GroupMultiMeasureRests(CScore& score)
+{
+    std::vector<CMultiMeasureRest> ofMeasures(score.GetMeasureCount());
+    if (score.GetSong()->CollapsesMultiMeasureRests())
+        for (const CMultiMeasureRest& run : FindRuns(score)) {
+            ShowMeterInLastMeasure(score, run);
+            for (int n = run.first; n <= run.Last(); ++n)
+                ofMeasures[n - score.GetFirstMeasureNumber()] = run;
+        }
+    std::vector<int> changed;
+    for (int i = 0; i < score.GetMeasureCount(); ++i) {
+        const int number = score.GetFirstMeasureNumber() + i;
+        CMultiMeasureRest& rest = score.GetVerticalMeasure(number)->multiRest;
+        if (rest.first != ofMeasures[i].first || rest.count != ofMeasures[i].count)
+            changed.push_back(number);
+        rest = ofMeasures[i];
+    }
+    return changed;
+}
+}

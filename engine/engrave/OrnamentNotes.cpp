@@ -1,0 +1,469 @@
+#include "engine/engrave/OrnamentNotes.h"
+
+#include "engine/engrave/NoteValues.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveArpeggio.h"
+#include "engine/engrave/marks/EngraveMordent.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveTremelo.h"
+#include "engine/engrave/marks/EngraveTrill.h"
+#include "engine/engrave/marks/EngraveTurn.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/NestedEdit.h"
+
+#include <algorithm>
+
+namespace NE {
+
+int ClampOrnamentResolution(int resolution, int limit)
+{
+    limit = std::min(limit, 120);
+    while (resolution >= 30 && resolution > limit)
+        resolution /= 2;
+    return resolution;
+}
+
+namespace {
+
+// One note of the ornament, to be written after others like it.
+struct Source
+{
+    int pitch, voice, velocity, releaseVelocity, duration;
+
+    explicit Source(const CEngraveNote& note)
+        : pitch(note.GetPitch()), voice(note.GetVoice()), velocity(note.GetVelocity()),
+          releaseVelocity(note.GetReleaseVelocity()), duration(note.GetNotatedDurationTicks(true))
+    {
+    }
+};
+
+// Writes what an ornament plays. Each kind checks first and changes then; a refusal is thrown.
+class CPerformance
+{
+public:
+    CPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
+                 const OrnamentRequest& request)
+        : m_undo(undo), m_track(track), m_conductor(*track.GetConductor()), m_start(start),
+          m_type(request.type), m_resolution(std::clamp(request.resolution, 15, 120))
+    {
+        const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
+        for (CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr; note;
+             note = note->GetNextInSlice())
+            if (note->IsAttack())
+                m_chord.push_back(note);
+        if (m_chord.empty())
+            ThrowNotationException();
+    }
+
+    // Answers where the ornament ends.
+    CLocation Write()
+    {
+        switch (m_type) {
+        case CEngraveOrnament::Trill:
+        case CEngraveOrnament::TrillWithWavyLine: WriteTrill(); break;
+        case CEngraveOrnament::TurnAtNote:
+        case CEngraveOrnament::TurnAfterNote: WriteTurn(); break;
+        case CEngraveOrnament::MordentUp:
+        case CEngraveOrnament::MordentDown: WriteMordent(); break;
+        case CEngraveOrnament::ArpeggioUp:
+        case CEngraveOrnament::ArpeggioDown: WriteArpeggio(); break;
+        case CEngraveOrnament::SingleTremolo: WriteTremolo(); break;
+        case CEngraveOrnament::TremoloBetweenChords: WriteTremoloOfTwo(); break;
+        default: ThrowNotationException();
+        }
+        return At(m_length);
+    }
+
+private:
+    CLocation At(int ticks) const { return m_conductor.OffsetLocationByTicks(m_start, ticks); }
+
+    int Neighbour(int pitch, bool up) const
+    {
+        const CKeyDef key = m_track.GetMeasureStart(m_start.measure).GetConcertKey();
+        return InRange(key.StepDiatonically(pitch, up));
+    }
+
+    static int InRange(int pitch)
+    {
+        if (pitch < 0 || pitch > 127)
+            ThrowNotationWarning(13244, "A note of the ornament would be too high or too low.");
+        return pitch;
+    }
+
+    void SetLength(int length, int resolutionLimit)
+    {
+        m_length = length;
+        m_resolution = ClampOrnamentResolution(m_resolution, resolutionLimit);
+    }
+
+    // In a tuplet the ornament's notes are members of it, and as much shorter.
+    void RequireUniformTuplets(int warning, const std::string& refusal)
+    {
+        const std::optional<int> tuplet = m_track.HasUniformTupletsInRange(m_start, At(m_length));
+        if (!tuplet)
+            ThrowNotationWarning(warning, refusal);
+        m_tupletKind = *tuplet;
+        if (m_tupletKind)
+            m_resolution = m_resolution * GetTupletNormalCount(m_tupletKind) / m_tupletKind;
+    }
+
+    // `gap`: ticks by which the note is released before its written end.
+    bool TryAdd(const Source& source, int pitch, int offset, int length, int gap = 0)
+    {
+        const CLocation start = At(offset);
+        return m_track.AddNote(
+            m_undo, { .start = start,
+                      .duration = length,
+                      .pitch = pitch,
+                      .velocity = source.velocity,
+                      .releaseVelocity = source.releaseVelocity,
+                      .voice = source.voice,
+                      .tupletKind = m_tupletKind,
+                      .tupletSpan = m_resolution * m_tupletKind,
+                      .releaseTick = m_conductor.LocationToTicks(start) + length - gap });
+    }
+
+    void Add(const Source& source, int pitch, int offset, int length)
+    {
+        if (!TryAdd(source, pitch, offset, length))
+            ThrowNotationException();
+    }
+
+    // Its neighbour and the note in turn, as often as they fit.
+    void WriteTrill()
+    {
+        const Source source(*m_chord.front());
+        SetLength(source.duration, source.duration / 5);
+        RequireUniformTuplets(19872, "The trill cannot span across different types of tuplets");
+        const int upper = Neighbour(source.pitch, true);
+        m_chord.front()->SetNotatedDuration(m_undo, m_resolution, CEngraveNote::Release::Follow);
+        for (int i = 1; i < m_length / m_resolution; ++i)
+            Add(source, i % 2 ? upper : source.pitch, i * m_resolution, m_resolution);
+    }
+
+    void WriteMordent()
+    {
+        const Source source(*m_chord.front());
+        SetLength(source.duration, 60);
+        RequireUniformTuplets(19874, "The mordent cannot span across different types of tuplets");
+        const int r = m_resolution;
+        if (m_length / 3 < r)
+            ThrowNotationWarning(17392,
+                                 "This note (excluding tied portion) is too short for a mordent.");
+        const int neighbour = Neighbour(source.pitch, m_type == CEngraveOrnament::MordentUp);
+        m_chord.front()->SetNotatedDuration(m_undo, r, CEngraveNote::Release::Follow);
+        Add(source, neighbour, r, r);
+        Add(source, source.pitch, 2 * r, m_length - 2 * r);
+    }
+
+    void WriteTurn()
+    {
+        CEngraveNote& principal = *m_chord.front();
+        const Source source(principal);
+        const bool atNote = m_type == CEngraveOrnament::TurnAtNote;
+        // A turn over a barline stands in the first measure; its last note goes on.
+        const int toBarline = m_conductor.GetTicksBetween(m_start, CLocation(m_start.measure + 1));
+        const int room = std::min(source.duration, toBarline);
+        // Long notes get short turns.
+        const auto time =
+            std::int64_t(room) * m_conductor.GetAverageTempo(m_start, At(room)).tempo / 480;
+        const int divisor = atNote && time < 900000 ? 4 : 8;
+        SetLength(source.duration, std::max(room / divisor, 15));
+        RequireUniformTuplets(19873, "The turn cannot span across different types of tuplets");
+        const int r = m_resolution;
+        if (room < divisor * r)
+            ThrowNotationWarning(17398,
+                                 "This note (excluding tied portion) is too short for a turn.");
+
+        const int upper = Neighbour(source.pitch, true);
+        const int lower = InRange(source.pitch - 1);
+        int offset = atNote ? r : std::min(room - 4 * r, 960);
+        if (atNote)
+            principal.SetPitch(m_undo, upper);
+        principal.SetNotatedDuration(m_undo, offset, CEngraveNote::Release::Follow);
+        if (!atNote) {
+            Add(source, upper, offset, r);
+            offset += r;
+        }
+        Add(source, source.pitch, offset, r);
+        Add(source, lower, offset + r, r);
+        Add(source, source.pitch, offset + 2 * r, m_length - offset - 2 * r);
+    }
+
+    int GetLongestDuration(const std::vector<CEngraveNote*>& chord) const
+    {
+        int longest = 0;
+        for (const CEngraveNote* note : chord)
+            longest = std::max(longest, note->GetNotatedDurationTicks(true));
+        return longest;
+    }
+
+    // The notes enter one after the other, and end together.
+    void WriteArpeggio()
+    {
+        const int count = static_cast<int>(m_chord.size());
+        if (count < 3)
+            ThrowNotationWarning(
+                13111, "Arpeggio must begin with at least three notes (that are not tied).");
+        const int longest = GetLongestDuration(m_chord);
+        const int slower = longest >= 1920 ? 8 : longest >= 960 ? 4 : longest >= 480 ? 2 : 1;
+        SetLength(longest, GetLargestBinaryUnit(std::max(longest / count / slower, 15)));
+        RequireUniformTuplets(19875, "The arpeggio cannot span across different types of tuplets");
+        if (m_resolution * count > m_length)
+            ThrowNotationWarning(
+                17391, "Chord is too short to be arpeggiated at current ornament resolution.");
+
+        std::vector<CEngraveNote*> order = m_chord; // from the highest down
+        if (m_type == CEngraveOrnament::ArpeggioUp)
+            std::reverse(order.begin(), order.end());
+        const std::vector<Source> sources = GetSources(order);
+        for (CEngraveNote* note : order)
+            note->DeleteNote(m_undo);
+        for (int i = 0; i < count; ++i)
+            Add(sources[i], sources[i].pitch, i * m_resolution, m_length - i * m_resolution);
+    }
+
+    // Every note sounds three quarters of its length.
+    int GetGap() const { return m_resolution / 4; }
+
+    void ShortenChord()
+    {
+        for (CEngraveNote* note : m_chord) {
+            note->SetNotatedEnd(m_undo, At(m_resolution), false);
+            note->SetReleaseTick(m_undo,
+                                 m_conductor.LocationToTicks(m_start) + m_resolution - GetGap());
+        }
+    }
+
+    void AddTremoloNote(const Source& source, int step)
+    {
+        if (!TryAdd(source, source.pitch, step * m_resolution, m_resolution, GetGap()))
+            ThrowNotationWarning(14222, MixedTremoloTuplets);
+    }
+
+    static constexpr const char* MixedTremoloTuplets =
+        "Tremelo performance notes must have consistent tuplet type.";
+
+    void WriteTremolo()
+    {
+        m_length = GetLongestDuration(m_chord);
+        RequireUniformTuplets(14222, MixedTremoloTuplets);
+        const int count = m_length / m_resolution;
+        RequireRoom(count);
+        const std::vector<Source> sources = GetSources(m_chord);
+        ShortenChord();
+        for (const Source& source : sources)
+            for (int i = 1; i < count; ++i)
+                AddTremoloNote(source, i);
+    }
+
+    void WriteTremoloOfTwo()
+    {
+        const int length = GetLongestDuration(m_chord);
+        std::vector<CEngraveNote*> second;
+        for (auto* slice = m_track.GetNextSlice(m_chord.front()->GetSlice());
+             slice && second.empty(); slice = m_track.GetNextSlice(slice))
+            if (slice->HasNoteInVoices(true, true, false, true))
+                for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                    if (note->IsAttack())
+                        second.push_back(note);
+        if (second.empty())
+            ThrowNotationWarning(18737,
+                                 "To add tremelo pair, select two adjacent notes or chords.");
+        if (GetLongestDuration(second) != length || second.front()->GetLocation() != At(length))
+            ThrowNotationWarning(
+                15721,
+                "First and second chords of tremelo must be adjacent and have same duration.");
+        m_length = 2 * length;
+        if (At(m_length) > CLocation(m_start.measure + 1))
+            ThrowNotationWarning(
+                23886, "The two note/chord tremelo cannot cross a barline. Rearrange note/chord "
+                       "pairs on before and after barline.");
+        RequireUniformTuplets(14222, MixedTremoloTuplets);
+        const int count = length / m_resolution;
+        RequireRoom(2 * count);
+
+        const std::vector<Source> firstSources = GetSources(m_chord);
+        const std::vector<Source> secondSources = GetSources(second);
+        ShortenChord();
+        for (CEngraveNote* note : second)
+            note->DeleteNote(m_undo);
+        for (int i = 0; i < count; ++i) {
+            for (const Source& source : firstSources)
+                if (i > 0)
+                    AddTremoloNote(source, 2 * i);
+            for (const Source& source : secondSources)
+                AddTremoloNote(source, 2 * i + 1);
+        }
+    }
+
+    static void RequireRoom(int notes)
+    {
+        if (notes < 4)
+            ThrowNotationWarning(
+                31921, "Not enough room for at least four tremelo notes. Try smaller ornament "
+                       "resolution.");
+    }
+
+    static std::vector<Source> GetSources(const std::vector<CEngraveNote*>& notes)
+    {
+        std::vector<Source> sources;
+        for (const CEngraveNote* note : notes)
+            sources.emplace_back(*note);
+        return sources;
+    }
+
+    CUndoManager* m_undo;
+    CTrack& m_track;
+    const CConductor& m_conductor;
+    const CLocation m_start;
+    const int m_type;
+    int m_resolution;
+    int m_tupletKind = 0;
+    int m_length = 0; // ticks from the start to the ornament's end
+    std::vector<CEngraveNote*> m_chord;
+};
+
+// ---- The ornament over the notes ----------------------------------------------------------------
+
+// Both ends on the plain grid, or both in one tuplet.
+bool IsInOneTuplet(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    if (start.slice.IsOn128thNoteGrid() && end.slice.IsOn128thNoteGrid())
+        return true;
+    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
+    if (!measure || start.measure != end.measure)
+        return false;
+    const CZonesAt first = measure->FindZonesAt(start.slice);
+    const CZonesAt last = measure->FindZonesAt(end.slice.SubtractUnits(1));
+    const auto agree = [](const CTrackMeasureZone* a, const CTrackMeasureZone* b) {
+        return !a || !b || a == b;
+    };
+    return agree(first.both, last.both) && agree(first.upper, last.upper);
+}
+
+void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
+                    const CLocation& start, const CLocation& end, const OrnamentRequest& request)
+{
+    const int type = request.type;
+    CTrackMeasureSlice* slice = track.GetSliceAtLocation(piece, undo, true);
+    CEngraveOrnament* ornament;
+    if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
+        ornament =
+            new CEngraveTrill(undo, slice, start, end, type == CEngraveOrnament::TrillWithWavyLine);
+    else if (type == CEngraveOrnament::TurnAtNote || type == CEngraveOrnament::TurnAfterNote)
+        ornament = new CEngraveTurn(undo, slice, start, end, type);
+    else if (type == CEngraveOrnament::MordentUp || type == CEngraveOrnament::MordentDown)
+        ornament = new CEngraveMordent(undo, slice, start, end, type);
+    else if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
+        ornament = new CEngraveArpeggio(undo, slice, start, end, type);
+    else
+        ornament = new CEngraveTremelo(undo, slice, start, end, type);
+    // Without accidentals the notes stay as they are played.
+    const bool apply =
+        request.upperAccidental != AccidentalNone || request.lowerAccidental != AccidentalNone;
+    ornament->SetAccidentals(undo, request.upperAccidental, request.lowerAccidental, apply);
+}
+}
+
+bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
+                                const CLocation& end, const OrnamentRequest& request)
+{
+    if (request.type < CEngraveOrnament::Trill ||
+        request.type > CEngraveOrnament::TremoloBetweenChords)
+        return false;
+    if (request.type == CEngraveOrnament::TremoloBetweenChords &&
+        end > CLocation(start.measure + 1)) {
+        SetLastWarning(15645, "Pair of tremelo notes must belong to same measure.");
+        return false;
+    }
+    for (CLocation piece = start; piece < end;) {
+        if (!IsInOneTuplet(track, piece, end)) {
+            SetLastWarning(23194, "Start and end of ornament must be in same tuplet.");
+            return false;
+        }
+        CreateOrnament(undo, track, piece, start, end, request);
+        const CLocation next = track.RoundToNotatableEnd(piece, end);
+        piece = next > piece ? next : end;
+    }
+    return true;
+}
+
+bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* callersUndo,
+                                                            CTrack& track,
+                                                            const CLocation& location,
+                                                            const OrnamentRequest& request)
+{
+    CAtomicEdit edit(callersUndo, "Add Ornament");
+    CUndoManager* undo = edit.Undo();
+    try {
+        const CLocation end = CPerformance(undo, track, location, request).Write();
+        if (!AddOrnamentOverPerformance(undo, track, location, end, request))
+            return false;
+        edit.Commit();
+        return true;
+    } catch (const CNotationException&) {
+        return false;
+    }
+}
+
+// ---- Accidentals in the notes -------------------------------------------------------------------
+namespace {
+
+struct Neighbour
+{
+    int right, wrong; // pitches
+};
+
+// Of the two pitches next to the principal, the one that the accidental asks for.
+std::optional<Neighbour> ChooseNeighbour(const CKeyDef& key, int principal, int direction,
+                                         int accidental)
+{
+    const auto spell = [&](int pitch, std::optional<AccidentalCode> wanted) {
+        return key.SpellPitch(pitch, direction > 0, true, wanted);
+    };
+    const char letter = spell(principal, {}).letter;
+    const char target = 'A' + (letter - 'A' + 7 + direction) % 7;
+    const int near = principal + direction, far = principal + 2 * direction;
+    if (far < 0 || far > 127)
+        return {};
+    const CKeyDef::Spelling nearSpelling = spell(near, accidental),
+                            farSpelling = spell(far, accidental);
+    const bool nearFits = nearSpelling.letter == target, farFits = farSpelling.letter == target;
+    if (!nearFits && !farFits)
+        return {};
+    if (!farFits || (nearFits && accidental == nearSpelling.accidental))
+        return Neighbour{ near, far };
+    if (accidental == farSpelling.accidental || !nearFits)
+        return Neighbour{ far, near };
+    if (nearSpelling.diatonic)
+        return Neighbour{ near, far };
+    if (farSpelling.diatonic)
+        return Neighbour{ far, near };
+    return {};
+}
+}
+
+void CEngraveOrnament::ApplyAccidentals(CUndoManager* undo)
+{
+    const std::optional<AccidentalOptions> options = GetAccidentalOptions();
+    const CEngraveNote* principalNote = GetPrincipalNote();
+    if (!options || !principalNote)
+        return;
+    const int principal = principalNote->GetPitch();
+    const CKeyDef key = GetTrack()->GetMeasureStart(GetStartLocation().measure).GetConcertKey();
+    const std::vector<CEngraveNote*> notes = GetSpanNotes();
+    const auto apply = [&](int direction, int accidental) {
+        if (const auto neighbour = ChooseNeighbour(key, principal, direction, accidental))
+            for (CEngraveNote* note : notes)
+                if (note->GetPitch() == neighbour->wrong)
+                    note->SetPitch(undo, neighbour->right);
+    };
+    if (options->hasUpper)
+        apply(1, options->upper);
+    if (options->hasLower)
+        apply(-1, options->lower);
+    MarkSpanForEngraving(undo);
+}
+}

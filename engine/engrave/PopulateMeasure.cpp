@@ -1,0 +1,141 @@
+#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/Stages.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Meter.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
+
+namespace NE {
+namespace {
+
+CNoteHead* FindHead(const CEngraveNote* piece, const CScore& score)
+{
+    return piece ? static_cast<CNoteHead*>(FindNotationOf(*piece, score)) : nullptr;
+}
+
+// ---- Notes --------------------------------------------------------------------------------------
+
+void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note)
+{
+    CChord& chord = measure.GetChord(position, note.GetVoice());
+    chord.kind = CChord::Notes;
+    auto* head = new CNoteHead(chord, 0, note.GetPitch(), &note);
+    if (CNoteHead* before = FindHead(note.GetPreviousPiece(), *measure.GetScore()))
+        new CTie(*before->GetLastTiedNoteHead(), *head);
+}
+
+// ---- Rests --------------------------------------------------------------------------------------
+
+// Where a note ends and nothing of its voice follows, a rest does. Where the measure parts there
+// into two voices, or they come together, it is a rest of what follows.
+void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note)
+{
+    const CLocation end = note.GetEndInSameVoice();
+    if (end.measure != source.GetMeasureIndex() || end.slice >= source.GetLength())
+        return;
+    const auto rest = [&](int voice) {
+        if (!source.HasNoteOfVoiceAt(end.slice, voice, false))
+            measure.GetRest(end.slice, voice);
+    };
+    const bool split = source.IsVoiceSplitAt(end.slice);
+    if (split && note.GetVoice() == 0) {
+        rest(1);
+        rest(2);
+    } else {
+        rest(split ? note.GetVoice() : 0);
+    }
+}
+
+// A voice that is in use where it has no note: what sounded there before has ended.
+void WriteAskedRests(CMeasure& measure, const CTrackMeasure& source,
+                     const CTrackMeasureSlice& slice)
+{
+    const CSlice& position = slice.GetPosition();
+    const auto* record = const_cast<CTrackMeasureSlice&>(slice).GetVoice(2);
+    if (source.IsVoiceSplitAt(position)) {
+        for (int voice : { 1, 2 })
+            if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
+                measure.GetRest(position, voice);
+    } else if (!slice.GetFirstNote() && !slice.IsVoiceSounding(AnyVoice) &&
+               (slice.GetVoiceOccupied(0) || (record && record->GetOccupied()))) {
+        measure.GetRest(position, 0);
+    }
+}
+
+bool HasChordAt(const CMeasure& measure, const CSlice& position, int voice)
+{
+    const CChordCell* cell = measure.FindChordCell(position);
+    return cell && cell->FindChord(voice);
+}
+
+// Every voice and every tuplet begins with a note or a rest, and so does what follows a tuplet.
+void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
+{
+    for (auto* zone = source.GetFirstZone(); zone; zone = zone->GetNext()) {
+        const int voice = zone->GetVoiceKind();
+        if (!HasChordAt(measure, zone->GetStart(), voice) &&
+            !source.HasNoteOfVoiceAt(zone->GetStart(), voice, false))
+            measure.GetRest(zone->GetStart(), voice);
+    }
+}
+}
+
+void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
+{
+    bool notes = false;
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            WriteNote(measure, slice->GetPosition(), *note);
+            notes = true;
+        }
+    if (!notes)
+        return; // the whole measure rests
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        WriteAskedRests(measure, source, *slice);
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            WriteRestAfter(measure, source, *note);
+    }
+    WriteRestsAtZones(measure, source);
+}
+
+void TieIntoNextMeasure(CMeasure& measure)
+{
+    const CScore& score = *measure.GetScore();
+    ForEachChord(measure, [&](CChord& chord) {
+        for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
+            const auto* note =
+                static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
+            CNoteHead* next = note ? FindHead(note->GetNextPiece(), score) : nullptr;
+            if (next && !next->GetIncomingTie())
+                new CTie(*head->GetLastTiedNoteHead(), *next);
+        }
+    });
+}
+
+// ---- The meter ----------------------------------------------------------------------------------
+
+bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter)
+{
+    const CConductorMeasure& here = *column.GetConductorMeasure();
+    if (!filter.makesMeters || here.GetTimeSignatureMode() == CConductorMeasure::Hide)
+        return false;
+    const int number = column.GetNumber();
+    if (number == 0 || here.IsUpbeat() || here.GetTimeSignatureMode() == CConductorMeasure::Show)
+        return true;
+    const CConductor& conductor = *here.GetConductor();
+    return !conductor.IsSameMeterAsBefore(number) &&
+           !conductor.GetConductorMeasures().GetConductorMeasure(number - 1)->IsUpbeat();
+}
+
+// An upbeat is a part of a measure like those after it.
+void ShowMeter(CMeasure& measure)
+{
+    const CConductorMeasure& here = *measure.GetConductorMeasure();
+    const int of = measure.GetNumber() + (here.IsUpbeat() ? 1 : 0);
+    new CMeter(measure, here.GetConductor()->GetMeter(of));
+}
+}

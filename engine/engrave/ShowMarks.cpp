@@ -1,0 +1,25 @@
+#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/Stages.h"
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/model/StaffDescription.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+
+void ShowMarks(CScore& score, const CStaffDescription& staff, CTrackMeasure& source,
+               const CEngravingFilter& filter)
+{
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        for (CTrackMeasureSliceEngrave* mark : slice->GetMarks())
+            if (!mark->IsHidden(staff, filter))
+                mark->CreateNotation(nullptr, &score);
+        for (int voice = 0; voice <= 2; ++voice)
+            if (auto* record = slice->GetVoice(voice); record && record->GetArticulation())
+                record->BuildArticulationNotation(&score, staff.GetTrack(),
+                                                  source.GetMeasureIndex(), slice->GetPosition());
+    }
+    if (source.GetFirstFreeText())
+        source.CreateFreeTextNotation(&score);
+}
+}

@@ -1,0 +1,279 @@
+#include "engine/engrave/PitchSpeller.h"
+#include "engine/engrave/Stages.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/model/StaffDescription.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/StaffRow.h"
+#include "engine/notation/Tie.h"
+
+#include <array>
+
+namespace NE {
+
+// ---- Octave lines -------------------------------------------------------------------------------
+
+COctaveLines::COctaveLines(const CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
+            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
+                if (auto* line = As<CEngraveOctave>(span))
+                    m_lines.push_back(line);
+}
+
+int COctaveLines::GetWrittenShift(const CLocation& location) const
+{
+    for (const CEngraveOctave* line : m_lines)
+        if (line->GetStartLocation() <= location && location <= line->GetEndLocation())
+            return line->GetWrittenPitchShift();
+    return 0;
+}
+
+void AssignClefsToChords(CMeasure& measure)
+{
+    const CTrackMeasure* source = measure.GetRow().GetTrack().FindTrackMeasure(measure.GetNumber());
+    const bool changes = source && source->GetFirstClef();
+    const ClefCode start = measure.GetStartClef();
+    ForEachChord(measure, [&](CChord& chord) {
+        chord.clef = changes ? source->GetClefAt(chord.GetSlice()) : start;
+    });
+}
+
+namespace {
+
+// ---- Letters and steps --------------------------------------------------------------------------
+
+constexpr int Letters = 7;
+
+AccidentalCode AccidentalOf(int alteration)
+{
+    constexpr AccidentalCode codes[] = { AccidentalDoubleFlat, AccidentalFlat, AccidentalNatural,
+                                         AccidentalSharp, AccidentalDoubleSharp };
+    return codes[alteration + 2];
+}
+
+// What the key signature does to each letter.
+using KeyAlterations = std::array<std::int8_t, Letters>;
+KeyAlterations GetKeyAlterations(const CKeyDef& key)
+{
+    constexpr int Sharps[] = { 3, 0, 4, 1, 5, 2, 6 }; // F C G D A E B
+    KeyAlterations alterations{};
+    const bool flat = key.accidentalKind == AccidentalFlat;
+    for (int i = 0; i < key.accidentalCount; ++i)
+        alterations[Sharps[flat ? 6 - i : i]] = flat ? -1 : 1;
+    return alterations;
+}
+
+int FloorDivide(int a, int b) { return a >= 0 ? a / b : -((b - 1 - a) / b); }
+
+// Diatonic steps, 7 to an octave: the accidental does not move the octave.
+int GetDiatonicStep(int pitch, int letter, int alteration)
+{
+    return FloorDivide(pitch - alteration, 12) * Letters + letter;
+}
+
+void Write(CNoteHead& head, int letter, int alteration)
+{
+    head.accidental = static_cast<std::int16_t>(AccidentalOf(alteration));
+    head.step = static_cast<std::int16_t>(DiatonicStepToStaffPosition(
+        GetDiatonicStep(head.GetDisplayedPitch(), letter, alteration), head.GetChord().clef));
+}
+
+// Of the seven letters from the tonic on, the one that the user chose, if it can have the pitch.
+void ApplyChoice(CNoteHead& head, int choice, const CKeyDef& key)
+{
+    constexpr int Natural[] = { 0, 2, 4, 5, 7, 9, 11 };
+    const int letter = (key.GetTonicLetter() + choice) % Letters;
+    const int alteration = (head.GetDisplayedPitch() - Natural[letter] + 18) % 12 - 6;
+    if (alteration >= -2 && alteration <= 2)
+        Write(head, letter, alteration);
+}
+
+template <class Function>
+void ForEachHead(const CChordCell& cell, Function function)
+{
+    for (CChord* chord : cell.GetChords())
+        if (chord)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                function(*head);
+}
+
+void SpellHead(CNoteHead& head, const CPitchSpeller& speller, const CPitchSpeller::Place& place,
+               const CKeyDef& key)
+{
+    if (const CNoteHead* before = head.GetPreviousTiedNoteHead();
+        before && before->GetChord().clef == head.GetChord().clef) {
+        head.step = before->step;
+        head.accidental = static_cast<std::int16_t>(GetAccidentalBaseCode(before->accidental));
+        return;
+    }
+    const auto [letter, alteration] = speller.Spell(head.GetDisplayedPitch() % 12, place);
+    Write(head, letter, alteration);
+    const CEngraveNote* note = head.GetEngraveNote();
+    if (const auto choice = note ? note->GetSpellingChoice() : std::nullopt)
+        ApplyChoice(head, choice->choice, key);
+}
+
+// ---- What stands around -------------------------------------------------------------------------
+
+// The chords of a measure and its neighbours, as sets of pitch classes, in order of time.
+class CChordsAround
+{
+public:
+    explicit CChordsAround(const CMeasure& measure) : m_speller(measure.GetShownKey())
+    {
+        const CTrack& track = measure.GetRow().GetTrack();
+        m_transposition =
+            measure.GetScore()->ShowsTransposedPitches() ? track.GetTransposition() : 0;
+        const int number = measure.GetNumber();
+        Add(track.FindTrackMeasure(number - 1), 1);
+        m_current = m_chords.size();
+        Add(track.FindTrackMeasure(number), 2);
+        Add(track.FindTrackMeasure(number + 1), 1);
+        m_speller.Settle();
+    }
+    const CPitchSpeller& GetSpeller() const { return m_speller; }
+
+    // Asked for one position of the measure after the other.
+    CPitchSpeller::Place FindPlace(const CSlice& position)
+    {
+        while (m_current + 1 < m_chords.size() && m_chords[m_current + 1].weight == 2 &&
+               m_chords[m_current + 1].position <= position)
+            ++m_current;
+        const auto at = [&](std::size_t i) {
+            return i < m_chords.size() ? m_chords[i].pitches : 0;
+        };
+        return { at(m_current), at(m_current - 1), at(m_current + 1) };
+    }
+
+private:
+    struct Chord
+    {
+        CSlice position;
+        int weight;
+        unsigned pitches;
+    };
+    void Add(const CTrackMeasure* source, int weight)
+    {
+        for (auto* slice = source ? source->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            unsigned pitches = 0;
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+                const int pitchClass = (note->GetPitch() + 24 - m_transposition) % 12;
+                pitches |= 1u << pitchClass;
+                m_speller.AddSurrounding(pitchClass, weight);
+            }
+            if (pitches)
+                m_chords.push_back({ slice->GetPosition(), weight, pitches });
+        }
+    }
+
+    CPitchSpeller m_speller;
+    int m_transposition;
+    std::vector<Chord> m_chords;
+    std::size_t m_current = 0;
+};
+
+// ---- Which accidentals are written --------------------------------------------------------------
+
+// What a reader takes each line and space to mean, as the measure goes on.
+class CAccidentalsInForce
+{
+public:
+    explicit CAccidentalsInForce(const CKeyDef& key) : m_key(GetKeyAlterations(key))
+    {
+        for (int step = 0; step < Steps; ++step)
+            m_states[step] = { OfKey(step), false };
+    }
+
+    void Visit(CNoteHead& head)
+    {
+        const int step = DiatonicStepToStaffPosition(head.step, head.GetChord().clef);
+        const AccidentalCode accidental = head.accidental;
+        if (step < 0 || step >= Steps)
+            return Set(head, accidental);
+        State& state = m_states[step];
+        if (const CNoteHead* before = head.GetPreviousTiedNoteHead()) {
+            // Held over the barline, an accidental counts for that note alone.
+            if (before->GetMeasure() != head.GetMeasure())
+                state = { accidental, true };
+            return Set(head, ToAccidentalVariant16(accidental));
+        }
+        const CEngraveNote* note = head.GetEngraveNote();
+        const bool known =
+            state.accidental == accidental && (!state.heldOver || accidental == OfKey(step));
+        state = { accidental, false };
+        if (note && note->HasCourtesyAccidental())
+            return Set(head, ToAccidentalVariant8(accidental));
+        Set(head, known ? ToAccidentalVariant16(accidental) : accidental);
+    }
+
+    // For beginners: every sharp and flat is written, those of the key in brackets.
+    void VisitForBeginner(CNoteHead& head) const
+    {
+        const int step = DiatonicStepToStaffPosition(head.step, head.GetChord().clef);
+        if (head.GetIncomingTie())
+            Set(head, ToAccidentalVariant16(head.accidental));
+        else if (step >= 0 && step < Steps && head.accidental == OfKey(step))
+            Set(head, head.accidental == AccidentalNatural ? AccidentalNone
+                                                           : ToAccidentalVariant8(head.accidental));
+    }
+
+private:
+    static constexpr int Steps = 76;
+    struct State
+    {
+        AccidentalCode accidental;
+        bool heldOver;
+    };
+    AccidentalCode OfKey(int step) const { return AccidentalOf(m_key[step % Letters]); }
+    static void Set(CNoteHead& head, AccidentalCode code)
+    {
+        head.accidental = static_cast<std::int16_t>(code);
+    }
+
+    const KeyAlterations m_key;
+    State m_states[Steps];
+};
+
+// Drums on one line, or under a clef without pitch, are only placed.
+bool HasPitches(const CMeasure& measure)
+{
+    const CTrack& track = measure.GetRow().GetTrack();
+    const ClefCode clef = measure.GetStartClef();
+    return !(track.IsPercussion() && track.GetStaffKind() == CTrack::OneLineStaff) &&
+           clef != ClefNone && clef != ClefPercussion;
+}
+}
+
+bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
+{
+    if (!HasPitches(measure))
+        return false;
+    const CKeyDef key = measure.GetShownKey();
+    CChordsAround around(measure);
+    CAccidentalsInForce inForce(key);
+    bool changed = false;
+    const bool drums = measure.GetRow().GetTrack().IsPercussion();
+    const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
+    for (CChordCell* cell : ChordCells(measure)) {
+        const CPitchSpeller::Place place = around.FindPlace(cell->GetSlicePosition());
+        const int octaves = octaveLines.GetWrittenShift(cell->GetLocation());
+        ForEachHead(*cell, [&](CNoteHead& head) {
+            const int step = head.step, accidental = head.accidental;
+            head.displayPitchOffset = static_cast<std::int8_t>(octaves);
+            SpellHead(head, around.GetSpeller(), place, key);
+            if (drums) // have places, not pitches
+                head.accidental = AccidentalNone;
+            else
+                beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
+            changed |= head.step != step || head.accidental != accidental;
+        });
+    }
+    return changed;
+}
+}

@@ -1,0 +1,142 @@
+#pragma once
+#include "Undo/src/UndoObj.h"
+#include "platform/core/Object.h"
+
+namespace NE {
+class CConductor;
+class CEventOneToManyEngrave;
+class CNotation;
+class CScore;
+class CSong;
+class CStaffDescription;
+class CTrack;
+class CTrackMeasure;
+class CTrackMeasureSlice;
+class CTrackPosition;
+class CEngravingFilter;
+
+// The written form of something in the song: a note, a lyric, a slur, a barline. It is saved with
+// the song, can be undone, and never draws: engraving builds the notation object that does, and
+// links the two. Its owner is the place in a track that holds it; page texts have none.
+//
+// Setters take the undo manager first; null records nothing. To change a field in another way, call
+// PrepareToModify before.
+class CEngrave : public CUndoObj
+{
+    OBJECT_CLASS(CEngrave)
+
+public:
+    explicit CEngrave(CUndoManager* undo = nullptr) : CUndoObj(undo) {}
+
+    CTrackPosition* GetParent() const { return m_parent; }
+    // Moves the object to another owner: the old one lets it go, the new one takes it.
+    void SetParent(CUndoManager* undo, CTrackPosition* parent);
+    // Only notes the owner: for owners that put the object into their lists themselves.
+    void SetParentPointer(CUndoManager* undo, CTrackPosition* parent);
+
+    // Null in an owner that lies in no measure; an internal error without an owner.
+    virtual CTrackMeasure* GetTrackMeasure() const;
+    CTrack* GetTrack() const;
+    CSong* GetSong() const;
+    CConductor* GetConductor() const;
+
+    // The object is gone for its measure, its notation and, unless the caller unlinks it itself,
+    // its owner. Undo brings it back.
+    virtual void Delete(CUndoManager* undo, bool removeFromOwner = true);
+
+    // Call before a change: the measure is engraved anew, and the present state recorded.
+    virtual void PrepareToModify(CUndoManager* undo);
+    void InvalidateTrackMeasure(CUndoManager* undo = nullptr);
+
+    // The measure becomes b / a times as long, and so do positions in it.
+    virtual void ScaleMeasurePosition(CUndoManager* undo, int a, int b) {}
+
+    // The notation object that draws this one; set anew by each engraving, never saved.
+    CNotation* GetNotation() const { return m_notation; }
+    void SetNotation(CNotation* notation) { m_notation = notation; }
+
+    // For texts copied from another song: the index of the same font in this song's table, where it
+    // is added when missing. 0, the default font, stays 0.
+    int TranslateFontIndex(const CEngrave& source, int index) const;
+
+    void Serialize(CArchive& archive) override;
+
+    void OnUndoStateChange(UndoneTo) override;
+
+protected:
+    void DeleteThis() override;
+    void UnlinkNotation();
+
+    CTrackPosition* m_parent = nullptr;
+
+private:
+    CNotation* m_notation = nullptr;
+
+    UNDO_STATE(CEngrave, CUndoObj, m_parent)
+};
+
+// Written by engine/notation: the notation object, and the others that show the same, forget the
+// engraved object that they draw.
+void UnlinkFromEngrave(CNotation& notation);
+
+// A piece of notation that shows an event. One event may be shown by several pieces, as a note is
+// that was written as tied notes; the event knows the first, each piece its neighbours.
+class CEngraveManyToOneEvent : public CEngrave
+{
+    OBJECT_CLASS(CEngraveManyToOneEvent)
+
+public:
+    explicit CEngraveManyToOneEvent(CUndoManager* undo = nullptr) : CEngrave(undo) {}
+    CEngraveManyToOneEvent(CUndoManager* undo, CEventOneToManyEngrave* event);
+
+    CEventOneToManyEngrave* GetEvent() const { return m_event; }
+    CEngraveManyToOneEvent* GetNextPiece() const { return m_nextPiece; }
+    CEngraveManyToOneEvent* GetPreviousPiece() const { return m_previousPiece; }
+
+    // Becomes the event's first piece; notes find their place in time.
+    virtual void AttachToEvent(CUndoManager* undo, CEventOneToManyEngrave* event);
+    // With the flag, an event that nothing shows any more is deleted.
+    void DetachFromEvent(CUndoManager* undo, bool deleteEmptyEvent);
+
+    // The event goes with its last piece.
+    void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
+    void Serialize(CArchive& archive) override;
+
+protected:
+    // Puts this piece between two neighbours of the event's chain, either of which may be null.
+    void LinkBetween(CUndoManager* undo, CEventOneToManyEngrave* event,
+                     CEngraveManyToOneEvent* previous, CEngraveManyToOneEvent* next);
+
+    CEventOneToManyEngrave* m_event = nullptr;
+    CEngraveManyToOneEvent* m_nextPiece = nullptr;
+    CEngraveManyToOneEvent* m_previousPiece = nullptr;
+
+    UNDO_STATE(CEngraveManyToOneEvent, CEngrave, m_event, m_nextPiece, m_previousPiece)
+};
+
+// A mark that sits at one slice of a track: a lyric, a chord name, a dynamic.
+class CTrackMeasureSliceEngrave : public CEngrave
+{
+    OBJECT_CLASS(CTrackMeasureSliceEngrave)
+
+public:
+    explicit CTrackMeasureSliceEngrave(CUndoManager* undo = nullptr) : CEngrave(undo) {}
+
+    // The slice that owns the mark, or null.
+    CTrackMeasureSlice* GetSlice() const;
+
+    // A copy at another slice, also of another track or song.
+    virtual CTrackMeasureSliceEngrave* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
+    // Does the part, or the whole view, leave out marks of this kind?
+    virtual bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const
+    {
+        return false;
+    }
+    // Builds the notation object that shows the mark in its staff.
+    virtual void CreateNotation(CUndoManager* undo, CScore* score);
+
+protected:
+    // For constructors: the slice takes the mark, and its measure is engraved anew.
+    void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
+};
+}

@@ -1,0 +1,100 @@
+#include "engine/engrave/marks/EngraveArpeggio.h"
+
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveArpeggio, CEngraveOrnament, 513)
+
+CEngraveArpeggio::CEngraveArpeggio(CUndoManager* undo, CTrackMeasureSlice* slice,
+                                   const CLocation& start, const CLocation& end, int type)
+    : CEngraveOrnament(undo, start, end), m_type(type)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveArpeggio::SetOrnamentType(CUndoManager* undo, int type)
+{
+    RecordChange(undo);
+    m_type = type;
+}
+
+CEngraveOrnament* CEngraveArpeggio::CopyShifted(CUndoManager* undo, CTrack& track,
+                                                const CLocation& owner, const CLocation& endLimit,
+                                                int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
+    auto* copy = new CEngraveArpeggio(undo, span.slice, span.start, span.end, m_type);
+    return copy;
+}
+
+bool CEngraveArpeggio::IsOrnamentNoteAt(const CLocation& location, int pitch) const
+{
+    const std::vector<CEngraveNote*> notes = GetSpanNotes();
+    return location == GetStartLocation() &&
+           std::any_of(notes.begin(), notes.end(),
+                       [=](auto* note) { return note->GetPitch() == pitch; });
+}
+
+void CEngraveArpeggio::TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch)
+{
+    std::vector<CEngraveNote*> notes = GetSpanNotes();
+    std::erase_if(notes, [=](const CEngraveNote* note) { return note->GetPitch() != fromPitch; });
+    ChangePitches(undo, notes, toPitch - fromPitch);
+}
+
+// One chord that is left is no arpeggio.
+bool CEngraveArpeggio::IsOrphaned() const
+{
+    const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
+    return std::count_if(slices.begin(), slices.end(), [](const CTrackMeasureSlice* slice) {
+               return slice->HasNoteInVoices(true, true, false, true);
+           }) < 2;
+}
+
+void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
+{
+    const CLocation start = GetStartLocation();
+    const CLocation end = GetEndLocation();
+    CTrack* track = GetTrack();
+    CEngraveOrnament::Remove(undo, what);
+
+    // What is left begins where the arpeggio did.
+    auto* slice = track->GetSliceAtOrAfter(start);
+    while (slice && !slice->HasNoteInVoices(true, true, false, true))
+        slice = track->GetNextSlice(slice);
+    if (!slice || slice->GetLocation() == start || slice->GetLocation() >= end)
+        return;
+    std::vector<CEngraveNote*> notes;
+    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+        if (note->IsAttack() && note->GetVoice() != 2)
+            notes.push_back(note);
+    for (CEngraveNote* note : notes)
+        note->ReplaceAtNewStart(undo, start, {});
+}
+
+// All notes become one chord at the start.
+void CEngraveArpeggio::ConvertToNotes(CUndoManager* undo)
+{
+    const std::vector<CEngraveOrnament*> copies = CollectTwins();
+    for (CEngraveNote* note : GetSpanNotes())
+        if (note->GetLocation() == GetStartLocation())
+            RestorePrincipal(undo, *note);
+        else
+            RestoreNote(undo, *note, GetStartLocation(), GetSpanTicks());
+    for (CEngraveOrnament* copy : copies)
+        copy->Delete(undo);
+    Delete(undo);
+}
+
+void CEngraveArpeggio::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt16(m_type);
+    if (m_type != ArpeggioUp && m_type != ArpeggioDown)
+        m_type = ArpeggioUp;
+}
+}

@@ -1,0 +1,51 @@
+#pragma once
+#include "engine/engrave/marks/Engrave.h"
+
+#include <cstdint>
+
+namespace NE {
+class CTrackMeasureSliceVoice;
+
+// One or two articulation signs on the chord of a voice: staccato, accent and their like.
+class CEngraveArticulation : public CEngrave
+{
+    OBJECT_CLASS(CEngraveArticulation)
+
+public:
+    static constexpr int None = 99;
+
+    explicit CEngraveArticulation(CUndoManager* undo = nullptr) : CEngrave(undo) {}
+    CEngraveArticulation(CUndoManager* undo, CTrackMeasureSliceVoice* voice);
+    CEngraveArticulation(CUndoManager* undo, const CEngraveArticulation& source,
+                         CTrackMeasureSliceVoice* voice);
+
+    // Of two kinds, the first is the larger code. None when there is no such sign.
+    int GetFirstKind() const { return m_firstKind; }
+    int GetSecondKind() const { return m_secondKind; }
+    bool HasKind(int kind) const { return kind == m_firstKind || kind == m_secondKind; }
+    void SetKind(CUndoManager* undo, int kind, int placement); // this one alone
+    void AddKind(CUndoManager* undo, int kind, int placement); // of three, the older second goes
+    void RemoveKind(CUndoManager* undo, int kind);
+    // Without a record: the caller has made it.
+    void SetFirstKind(int kind);
+    void SetSecondKind(int kind);
+
+    int GetPlacement() const { return m_placement; }
+    void SetPlacement(CUndoManager* undo, int placement);
+    int GetXOffset() const { return m_xOffset; }
+    int GetYOffset() const { return m_yOffset; }
+    void SetOffsets(CUndoManager* undo, int x, int y);
+
+    void Serialize(CArchive& archive) override;
+
+private:
+    std::uint16_t m_firstKind = None;
+    std::uint16_t m_secondKind = None;
+    std::uint16_t m_placement = 1;
+    std::int16_t m_xOffset = 0;
+    std::int16_t m_yOffset = 0;
+
+    UNDO_STATE(CEngraveArticulation, CEngrave, m_firstKind, m_secondKind, m_placement, m_xOffset,
+               m_yOffset)
+};
+}

@@ -1,0 +1,55 @@
+#pragma once
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/model/Location.h"
+
+namespace NE {
+class CTrackMeasureSliceVoice;
+
+// A beam that the user joined or broke between a chord and the next one of its voice. It belongs to
+// the first chord's voice record; engraving applies it after the beams that the meter asks for.
+class CEngraveBeamGroup : public CEngrave
+{
+    OBJECT_CLASS(CEngraveBeamGroup)
+
+public:
+    enum Kind : std::uint16_t {
+        Join,    // a beam between the two
+        Break,   // none
+        Connect, // with all the beams they carry
+        TakeAway // with one beam less for each repeat
+    };
+    struct Chord
+    {
+        CTrack* track = nullptr;
+        std::int32_t measure = 0;
+        CSlice slice;
+        std::int32_t voice = 0;
+
+        void Serialize(CArchive& archive);
+        friend bool operator==(const Chord&, const Chord&) = default;
+    };
+
+    explicit CEngraveBeamGroup(CUndoManager* undo = nullptr) : CEngrave(undo) {}
+    CEngraveBeamGroup(CUndoManager* undo, CTrackMeasureSliceVoice* voice);
+    CEngraveBeamGroup(CUndoManager* undo, const CEngraveBeamGroup& source,
+                      CTrackMeasureSliceVoice* voice);
+
+    int GetKind() const { return m_kind; }
+    int GetRepeatCount() const { return m_repeatCount; }
+    // Taking away once more counts; anything else starts anew.
+    void SetKind(CUndoManager* undo, Kind kind);
+    const Chord& GetFirstChord() const { return m_first; }
+    const Chord& GetSecondChord() const { return m_second; }
+    void SetChords(CUndoManager* undo, const Chord& first, const Chord& second);
+
+    void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
+    void Serialize(CArchive& archive) override;
+
+private:
+    std::uint16_t m_kind = Join;
+    std::uint16_t m_repeatCount = 0;
+    Chord m_first, m_second;
+
+    UNDO_STATE(CEngraveBeamGroup, CEngrave, m_kind, m_repeatCount, m_first, m_second)
+};
+}

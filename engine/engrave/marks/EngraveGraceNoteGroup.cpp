@@ -1,0 +1,288 @@
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveGraceNoteGroup, CEngraveOrnament, 513)
+
+CEngraveGraceNoteGroup::CEngraveGraceNoteGroup(CUndoManager* undo, CTrackMeasureSlice* slice,
+                                               const CLocation& start, const CLocation& end,
+                                               bool onBeat, int stemDirection, bool slash)
+    : CEngraveOrnament(undo, start, end), m_onBeat(onBeat), m_slash(slash),
+      m_stemDirection(stemDirection)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveGraceNoteGroup::SetOnBeat(CUndoManager* undo, bool onBeat)
+{
+    RecordChange(undo);
+    m_onBeat = onBeat;
+}
+
+void CEngraveGraceNoteGroup::SetStemDirection(CUndoManager* undo, int direction)
+{
+    RecordChange(undo);
+    m_stemDirection = direction;
+    MarkSpanForEngraving(undo);
+}
+
+void CEngraveGraceNoteGroup::SetSlash(CUndoManager* undo, bool slash)
+{
+    RecordChange(undo);
+    m_slash = slash;
+    MarkSpanForEngraving(undo);
+}
+
+// ---- Its chords ---------------------------------------------------------------------------------
+
+int CEngraveGraceNoteGroup::CountGraceChords() const
+{
+    const CLocation& main = m_onBeat ? GetStartLocation() : GetEndLocation();
+    const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
+    return std::count_if(slices.begin(), slices.end(), [&](const CTrackMeasureSlice* slice) {
+        return slice->GetFirstNote() && slice->GetLocation() != main;
+    });
+}
+
+void CEngraveGraceNoteGroup::SetSizeClass(CUndoManager* undo, int count)
+{
+    if (count == 0)
+        count = CountGraceChords();
+    const int sizeClass = count <= 1 ? 1 : count <= 4 ? 2 : 3;
+    if (sizeClass == m_sizeClass)
+        return;
+    RecordChange(undo);
+    m_sizeClass = sizeClass;
+}
+
+CEngraveGraceNoteGroup::ChordRole
+CEngraveGraceNoteGroup::GetChordRole(const CLocation& location) const
+{
+    return location == GetEndLocation() ? Principal : m_onBeat ? LeadingGrace : TrailingGrace;
+}
+
+CEngraveGraceNoteGroup::Position
+CEngraveGraceNoteGroup::GetGraceNotePosition(const CLocation& location) const
+{
+    const CTrack* track = GetTrack();
+    Position position{
+        GetConductor()->ApplyLocationTickOffset(location, false) == GetStartLocation(), false
+    };
+    if (location >= GetEndLocation())
+        return position;
+    const CTrackMeasureSlice* slice = track->GetSliceAtOrAfter(location);
+    while (slice && (slice->GetLocation() <= location || !slice->GetFirstNote()))
+        slice = track->GetNextSlice(slice);
+    position.nextAttackReachesEnd = slice && slice->GetLocation() >= GetEndLocation();
+    return position;
+}
+
+CEngraveOrnament* CEngraveGraceNoteGroup::CopyShifted(CUndoManager* undo, CTrack& track,
+                                                      const CLocation& owner, const CLocation&,
+                                                      int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, GetEndLocation(), ticks);
+    auto* copy = new CEngraveGraceNoteGroup(undo, span.slice, span.start, span.end, m_onBeat,
+                                            m_stemDirection, m_slash);
+    copy->m_sizeClass = m_sizeClass;
+    return copy;
+}
+
+// ---- Changing the type --------------------------------------------------------------------------
+
+CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo,
+                                                                       bool onBeat)
+{
+    RecordChange(undo);
+    const int ticks = GetSpanTicks();
+    MovedNotes moved = ShiftNotes(undo, onBeat ? ticks : -ticks);
+    m_onBeat = onBeat;
+    if (!onBeat)
+        // The notes before make room.
+        for (CEngraveNote* note :
+             GetTrack()->CollectNotesInRange(GetStartLocation(), GetStartLocation()))
+            note->SetNotatedEnd(undo, GetStartLocation(), false);
+    return moved;
+}
+
+CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
+{
+    const CConductor* conductor = GetConductor();
+    std::vector<CEngraveNote*> notes = GetSpanNotes();
+    if (ticks > 0) // no note may land on one that is still to move
+        std::reverse(notes.begin(), notes.end());
+    const CLocation main = GetEndLocation();
+    MovedNotes moved;
+    for (CEngraveNote* note : notes) {
+        const CLocation from = note->GetLocation();
+        const int attack = note->GetAttackTick();
+        CEngraveNote* replaced = note->ReplaceAtNewStart(
+            undo, conductor->OffsetLocationByTicks(from, ticks), { .releaseChange = ticks }, false);
+        if (!replaced)
+            ThrowNotationException();
+        replaced->SetAttackTick(undo, std::max(from == main ? attack : attack + ticks, 0));
+        moved.emplace_back(note, replaced);
+    }
+    SetSpan(undo, conductor->OffsetLocationByTicks(GetStartLocation(), ticks),
+            conductor->OffsetLocationByTicks(GetEndLocation(), ticks));
+    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(
+        m_onBeat ? GetStartLocation() : GetEndLocation(), undo, true);
+    if (slice != GetParent())
+        SetParent(undo, slice);
+    return moved;
+}
+
+// ---- Keeping it sound ---------------------------------------------------------------------------
+namespace {
+
+bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocation& to)
+{
+    for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
+         slice = track.GetNextSlice(slice))
+        if (slice->HasNoteInVoice(AnyVoice, true))
+            return true;
+    return false;
+}
+}
+
+bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
+{
+    const CLocation start = GetStartLocation();
+    const CLocation end = GetEndLocation();
+    CTrack* track = GetTrack();
+    const auto remove = [&] {
+        Delete(undo);
+        return true;
+    };
+    const CTrackMeasureSlice* main = start.measure < 0 ? nullptr : track->GetSliceAtLocation(end);
+    if (!main || !main->HasNoteInVoice(AnyVoice, true))
+        return remove();
+    // Grace notes on the beat are shorter than the value that fits there; those before it are not
+    // cut by the measure.
+    const CTrackMeasure* measure = track->GetTrackMeasure(start.measure);
+    const CLocation notatable =
+        track->RoundToNotatableEnd(start, measure->GetLocation(measure->GetLength()));
+    if (m_onBeat ? notatable <= end : notatable > end)
+        return remove();
+    if (HasAttackBetween(*track, start, end))
+        return DeleteIfCrossesBarline(undo);
+    if (!byRemoval)
+        HealNeighbours(undo);
+    return remove();
+}
+
+// The grace notes are gone: the main note takes the beat again, or the note before it its full
+// length.
+void CEngraveGraceNoteGroup::HealNeighbours(CUndoManager* undo)
+{
+    CTrack* track = GetTrack();
+    const CLocation start = GetStartLocation();
+    const CLocation end = GetEndLocation();
+    const auto hasNote = [](const CTrackMeasureSlice* s) {
+        return s->HasNoteInVoices(true, true, false, true);
+    };
+    std::vector<CEngraveNote*> notes;
+    if (m_onBeat) {
+        const CTrackMeasureSlice* main = track->GetSliceAtLocation(end);
+        for (auto* note = main->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack() && note->GetVoice() != 2)
+                notes.push_back(note);
+        for (CEngraveNote* note : notes)
+            note->ReplaceAtNewStart(undo, start, {}, false);
+        return;
+    }
+    auto* before = track->GetSliceAtOrBefore(start);
+    while (before && (before->GetLocation() >= start || !hasNote(before)))
+        before = track->GetPrevSlice(before);
+    for (auto* note = before ? before->GetFirstNote() : nullptr; note;
+         note = note->GetNextInSlice())
+        if (note->GetNotatedEnd() == start)
+            notes.push_back(note);
+    for (CEngraveNote* note : notes)
+        note->SetNotatedEnd(undo, end, true);
+}
+
+// Grace notes may stand before a barline, with their main note behind it.
+bool CEngraveGraceNoteGroup::DeleteIfCrossesBarline(CUndoManager* undo)
+{
+    if (!m_onBeat && GetEndLocation() == CLocation(GetStartLocation().measure + 1))
+        return false;
+    return CEngraveOrnament::DeleteIfCrossesBarline(undo);
+}
+
+void CEngraveGraceNoteGroup::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt8(m_onBeat);
+    ar.UInt16(m_sizeClass);
+    CLocation start = GetStartLocation(); // a second time
+    CLocation end = GetEndLocation();
+    start.Serialize(ar);
+    end.Serialize(ar);
+    if (ar.From(482)) {
+        ar.UInt16(m_stemDirection);
+        ar.UInt8(m_slash);
+    }
+}
+
+// ---- Making groups ------------------------------------------------------------------------------
+
+bool CTrack::CreateGraceNoteGroup(CUndoManager* undo, const CLocation& start, const CLocation& end,
+                                  bool onBeat, int stemDirection, bool slash)
+{
+    // A group may not swallow a whole zone.
+    const CTrackMeasure* measure = FindTrackMeasure(start.measure);
+    if (measure && start.measure == end.measure) {
+        const CZonesAt zones = measure->FindZonesAt(start.slice);
+        for (const CTrackMeasureZone* zone : { zones.both, zones.upper, zones.lower })
+            if (zone && zone->GetStart() == start.slice && end.slice >= zone->GetEnd())
+                return false;
+    }
+    CTrackMeasureSlice* slice = GetSliceAtLocation(onBeat ? start : end, undo, true);
+    auto* group = new CEngraveGraceNoteGroup(undo, slice, start, end, onBeat, stemDirection, slash);
+    group->SetSizeClass(undo, 0);
+    return true;
+}
+
+bool CTrack::ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start,
+                                   CLocation& end)
+{
+    if (auto* group = static_cast<CEngraveGraceNoteGroup*>(
+            FindOverlappingEngraveOrnament(start, end, true, &CEngraveGraceNoteGroup::Class))) {
+        if (start >= group->GetStartLocation() && end <= group->GetEndLocation()) {
+            if (group->IsOnBeat() != onBeat)
+                group->SetOnBeat(undo, onBeat);
+        } else {
+            start = std::min(start, group->GetStartLocation());
+            end = std::max(end, group->GetEndLocation());
+            group->Delete(undo);
+        }
+    }
+
+    // The note that the grace notes take their time from must be three times as long.
+    const auto hasNote = [](const CTrackMeasureSlice* s) {
+        return s->HasNoteInVoices(true, true, false, true);
+    };
+    CTrackMeasureSlice* slice = onBeat ? GetSliceAtOrAfter(end) : GetSliceAtOrBefore(start);
+    if (!onBeat && slice)
+        slice = GetPrevSlice(slice);
+    while (slice && !hasNote(slice))
+        slice = onBeat ? GetNextSlice(slice) : GetPrevSlice(slice);
+    if (!slice)
+        return true;
+    int longest = 0;
+    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+        longest = std::max(longest, note->GetNotatedDurationTicks(false));
+    if (longest / 3 >= GetConductor()->GetTicksBetween(start, end))
+        return true;
+    SetLastWarning(13243, "Grace note is too far before anchor note.");
+    return false;
+}
+}

@@ -1,0 +1,77 @@
+#pragma once
+#include "engine/engrave/marks/EngraveOrnament.h"
+
+#include <utility>
+
+namespace NE {
+
+// A few short notes that are written small before a main note. Before the beat, they are played
+// ahead of the main note, which stays on its beat: the group ends at it. On the beat, they take the
+// beat, and the main note, again at the group's end, comes after them.
+class CEngraveGraceNoteGroup : public CEngraveOrnament
+{
+    OBJECT_CLASS(CEngraveGraceNoteGroup)
+
+public:
+    static constexpr int AutomaticStem = 3;
+
+    explicit CEngraveGraceNoteGroup(CUndoManager* undo = nullptr) : CEngraveOrnament(undo) {}
+    CEngraveGraceNoteGroup(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& start,
+                           const CLocation& end, bool onBeat, int stemDirection = AutomaticStem,
+                           bool slash = true);
+
+    int GetOrnamentType() const override
+    {
+        return m_onBeat ? GraceNotesOnBeat : GraceNotesBeforeBeat;
+    }
+    bool IsOnBeat() const { return m_onBeat; }
+    void SetOnBeat(CUndoManager* undo, bool onBeat);
+    int GetStemDirection() const { return m_stemDirection; }
+    void SetStemDirection(CUndoManager* undo, int direction);
+    bool HasSlash() const { return m_slash; }
+    void SetSlash(CUndoManager* undo, bool slash);
+
+    // 1 for one chord, 2 for up to four, 3 for more. Count 0: count them.
+    int GetSizeClass() const { return m_sizeClass; }
+    void SetSizeClass(CUndoManager* undo, int count);
+    int CountGraceChords() const;
+
+    // How a chord of the group is written: see the chord kinds.
+    enum ChordRole { Principal = 2, TrailingGrace = 3, LeadingGrace = 4 };
+    ChordRole GetChordRole(const CLocation& location) const;
+    struct Position
+    {
+        bool atStart;
+        bool nextAttackReachesEnd;
+    };
+    Position GetGraceNotePosition(const CLocation& location) const;
+
+    // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. Each
+    // note is written anew; the answer names the old ones (do not use them) with the new.
+    using MovedNotes = std::vector<std::pair<const CEngraveNote*, CEngraveNote*>>;
+    MovedNotes ConvertType(CUndoManager* undo, bool onBeat);
+
+    bool SpanIncludesEnd() const override { return true; }
+    bool IsAwayFromStart() const override { return false; }
+    bool HasCopyInSpan() const override { return false; }
+    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
+                                  const CLocation& endLimit, int ticks) override;
+    bool Revalidate(CUndoManager* undo, bool byRemoval) override;
+    bool DeleteIfCrossesBarline(CUndoManager* undo) override;
+    bool NeedsLayout() const override { return false; }
+
+    void Serialize(CArchive& archive) override;
+
+private:
+    MovedNotes ShiftNotes(CUndoManager* undo, int ticks);
+    void HealNeighbours(CUndoManager* undo);
+
+    bool m_onBeat = false;
+    bool m_slash = true;
+    std::uint16_t m_sizeClass = 1;
+    std::uint16_t m_stemDirection = AutomaticStem;
+
+    UNDO_STATE(CEngraveGraceNoteGroup, CEngraveOrnament, m_onBeat, m_slash, m_sizeClass,
+               m_stemDirection)
+};
+}

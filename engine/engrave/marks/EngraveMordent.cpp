@@ -1,0 +1,66 @@
+#include "engine/engrave/marks/EngraveMordent.h"
+
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveMordent, CEngraveOrnament, 513)
+
+CEngraveMordent::CEngraveMordent(CUndoManager* undo, CTrackMeasureSlice* slice,
+                                 const CLocation& start, const CLocation& end, int type)
+    : CEngraveOrnament(undo, start, end), m_type(type)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveMordent::SetOrnamentType(CUndoManager* undo, int type)
+{
+    RecordChange(undo);
+    m_type = type;
+}
+
+CEngraveOrnament* CEngraveMordent::CopyShifted(CUndoManager* undo, CTrack& track,
+                                               const CLocation& owner, const CLocation& endLimit,
+                                               int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
+    auto* copy = new CEngraveMordent(undo, span.slice, span.start, span.end, m_type);
+    copy->m_accidental = m_accidental;
+    return copy;
+}
+
+int CEngraveMordent::GetPrincipalPitch() const
+{
+    const CEngraveNote* note = FindSpanNote(false);
+    return note ? note->GetPitch() : 60;
+}
+
+bool CEngraveMordent::AcceptsPitch(int pitch) const
+{
+    return m_type == MordentUp ? IsAtInterval(pitch, 0, 2) : IsAtInterval(pitch, -2, 0);
+}
+
+std::optional<CEngraveOrnament::AccidentalOptions> CEngraveMordent::GetAccidentalOptions() const
+{
+    return AccidentalOptions{ m_type != MordentDown, m_type != MordentUp, m_accidental,
+                              m_accidental };
+}
+
+void CEngraveMordent::SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply)
+{
+    RecordChange(undo);
+    m_accidental = m_type == MordentUp ? upper : lower;
+    if (apply)
+        ApplyAccidentals(undo);
+}
+
+void CEngraveMordent::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt16(m_accidental);
+    ar.UInt16(m_type);
+    if (m_type != MordentUp && m_type != MordentDown)
+        m_type = MordentUp;
+}
+}

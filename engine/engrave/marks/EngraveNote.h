@@ -1,0 +1,194 @@
+#pragma once
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/engrave/marks/EngraveNoteHead.h"
+#include "engine/model/Location.h"
+
+#include <vector>
+
+namespace NE {
+class CEventNoteOn;
+class CNoteHead;
+class CTrackMeasureZone;
+
+// A written note. It starts at a slice; where it sounds on across other notes or a barline, it is
+// continued there by tied pieces, which are CEngraveNotes too. All pieces show the same note-on
+// event, in order of time, and all carry the voice and the written end of the whole note.
+//
+//     new CEngraveNote(undo, slice, end, voice, { .pitch = 60, ... })    the note with its events
+//     note->SplitAtSlices(undo)                                          its tied pieces
+//
+// Attack, release and velocity are those of the performance; the written end is not.
+class CEngraveNote : public CEngraveManyToOneEvent
+{
+    OBJECT_CLASS(CEngraveNote)
+
+public:
+    struct Performance
+    {
+        int pitch;
+        int attackTick;
+        int velocity;
+        int releaseTick;
+        int releaseVelocity = 64;
+    };
+
+    explicit CEngraveNote(CUndoManager* undo = nullptr) : CEngraveManyToOneEvent(undo) {}
+    // One more piece, or the first, of an existing event.
+    CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& notatedEnd,
+                 CEventNoteOn* event, int voice);
+    // A new note, with its note-on and note-off in the track.
+    CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& notatedEnd,
+                 int voice, const Performance& performance);
+    // A copy at another slice, for the given event or, without one, for the source's. The end
+    // stays, or moves by ticks when an offset is given.
+    CEngraveNote(CUndoManager* undo, const CEngraveNote& source, CTrackMeasureSlice* slice,
+                 std::optional<int> tickOffset, CEventNoteOn* event);
+
+    // ---- The performance ------------------------------------------------------------------------
+    CEventNoteOn* GetEventNoteOn() const; // null for a note without event
+    int GetPitch() const;
+    int GetAttackTick() const;
+    int GetReleaseTick() const;
+    int GetPerformedDuration() const;
+    int GetVelocity() const;
+    int GetReleaseVelocity() const;
+    void SetAttackTick(CUndoManager* undo, int tick, bool reorder = true);
+    void SetReleaseTick(CUndoManager* undo, int tick);
+    CTrack* GetTrack() const;
+
+    // ---- Where it stands ------------------------------------------------------------------------
+    CTrackMeasureSlice* GetSlice() const;
+    CLocation GetLocation() const;
+    int GetVoice() const { return m_voice; }
+    void SetVoice(CUndoManager* undo, int voice);
+    // With the pieces that lie in the same zone.
+    void SetVoiceInZone(CUndoManager* undo, int voice);
+    CTrackMeasureZone* GetZone() const;
+    void MoveToSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap);
+    // The notes of the slice, from the highest down.
+    CEngraveNote* GetNextInSlice() const { return m_nextInSlice; }
+    CEngraveNote* GetPreviousInSlice() const { return m_previousInSlice; }
+    void SetNextInSlice(CEngraveNote* note) { m_nextInSlice = note; }
+    void SetPreviousInSlice(CEngraveNote* note) { m_previousInSlice = note; }
+
+    // ---- Its pieces -----------------------------------------------------------------------------
+    CEngraveNote* GetNextPiece() const;
+    CEngraveNote* GetPreviousPiece() const;
+    CEngraveNote* GetFirstPieceOfEvent() const;
+    CEngraveNote* GetLastPieceOfEvent() const;
+    CEngraveNote* FindPieceAt(const CLocation& location) const;
+    // Begins its event here; the other pieces continue it.
+    bool IsAttack() const { return !m_previousPiece; }
+    CNotation* GetFirstNoteHead() const;
+    CNotation* GetLastNoteHead() const;
+    // The first later slice of the measure with another note of the same pitch.
+    CTrackMeasureSlice* FindLaterAttackOfSamePitch() const;
+    bool GetTieFlag() const { return m_tied; }
+    void SetTieFlag(CUndoManager* undo, bool tied);
+
+    // ---- Written length -------------------------------------------------------------------------
+    const CLocation& GetNotatedEnd() const { return m_notatedEnd; }
+    bool HasNotatedEnd() const { return m_notatedEnd.slice.IsSet(); }
+    // Ends the whole note there. Pieces beyond are deleted, and taken out of the list if one is
+    // given; with create, a longer note gets the pieces it needs at the measures' starts.
+    void SetNotatedEnd(CUndoManager* undo, const CLocation& end, bool create,
+                       std::vector<CEngraveNote*>* deleted = nullptr);
+    // Only notes the end, on this piece: for callers that see to the others.
+    void SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end);
+    // To the first later piece in another voice, else to the end.
+    CLocation GetEndInSameVoice() const;
+    int GetNotatedDurationTicks(bool fromThisPiece) const;
+    int GetPieceLength() const; // units, at most to the end of its measure
+    enum class Release { Keep, FollowUnlessAsPerformed, Follow };
+    void SetNotatedDuration(CUndoManager* undo, int ticks, Release release);
+    // Continues the note with a tied piece at each slice and measure start that it crosses.
+    void SplitAtSlices(CUndoManager* undo);
+    // Continues the note with one tied piece in that later slice.
+    CEngraveNote* ContinueInSlice(CUndoManager* undo, CTrackMeasureSlice* slice, int voice,
+                                  bool checkOverlap = false);
+
+    // ---- Joining and cutting --------------------------------------------------------------------
+    // Makes one note of this note and the one before it, when that ends here on the same pitch.
+    void TieToPreviousNote(CUndoManager* undo, CEngraveNote* lastPieceBefore, bool markTie);
+    // This piece begins a note of its own.
+    void SplitEventBeforePiece(CUndoManager* undo, int attackTick, int releaseTickBefore);
+    // False when the location lies outside the note, from this piece on.
+    bool SplitAtLocation(CUndoManager* undo, const CLocation& location, int attackTick,
+                         int releaseTickBefore);
+    void AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following);
+    void DeleteNote(CUndoManager* undo); // with its event and all pieces
+    // Keeps its slices in order of pitch: collect the notes of a slice before changing several.
+    void SetPitch(CUndoManager* undo, int pitch);
+
+    // Writes the note anew at another start; the end stays unless the release moves. Its ornament
+    // follows. The new note, or null when it is refused: the last warning says why.
+    struct NewStart
+    {
+        int releaseChange = 0; // ticks, of the written end
+        Release release = Release::Keep;
+        bool keepPerformedLength = false;
+        bool moveArticulation = false;
+        bool moveMarks = false;
+    };
+    CEngraveNote* ReplaceAtNewStart(CUndoManager* undo, const CLocation& start,
+                                    const NewStart& options, bool keepOrnament = true);
+
+    // As-performed notes keep their played attack and release when notation changes.
+    bool GetAsPerformedFlag() const { return m_asPerformed; }
+    void SetAsPerformedFlag(CUndoManager* undo, bool asPerformed);
+
+    // ---- What the user set about the note head: see CEngraveNoteHead ----------------------------
+    const CEngraveNoteHead* GetNoteHead() const { return m_noteHead; }
+    std::optional<CEngraveNoteHead::Spelling> GetSpellingChoice() const;
+    void SetSpellingChoice(CUndoManager* undo, int choice, bool allPieces);
+    void ClearSpellingChoice(CUndoManager* undo, bool allPieces);
+    bool HasCourtesyAccidental() const;
+    void SetCourtesyAccidental(CUndoManager* undo, bool on);
+    std::optional<CEngraveNoteHead::FingerPosition> GetFingerPosition() const;
+    void SetFingerPosition(CUndoManager* undo, CEngraveNoteHead::FingerPosition position);
+    bool HasTieMark() const;
+    void SetTieMark(CUndoManager* undo);
+    void ClearTieMark(CUndoManager* undo);
+    int GetNoteHeadShape() const;
+    void SetNoteHeadShape(CUndoManager* undo, int shape); // on all pieces
+
+    // ---- Tuplets --------------------------------------------------------------------------------
+    // May this note stand in the zone, or, without one, outside any? The last warning says why not.
+    bool CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& position,
+                       const CLocation& zoneEnd, bool checkEnd, bool checkChain) const;
+
+    void AttachToEvent(CUndoManager* undo, CEventOneToManyEngrave* event) override;
+    void PrepareToModify(CUndoManager* undo) override;
+    void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
+    void Serialize(CArchive& archive) override;
+    // After loading: they throw when event, note and pieces do not know each other.
+    void CheckLoaded() const;
+    static void CheckLoadedPieces(const CEventNoteOn& event);
+    void OnUndoableDelete(CUndoManager* undo) override;
+
+private:
+    CEventNoteOn& GetRequiredEvent() const;
+    void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap);
+    CEngraveNoteHead& EnsureNoteHead(CUndoManager* undo);
+    void DeleteNoteHeadIfEmpty(CUndoManager* undo);
+    void FollowSpellingOfPreviousPiece(CUndoManager* undo);
+    void KeepSliceOrder(CUndoManager* undo);
+    CEngraveNote* ContinueThroughMeasure(CUndoManager* undo);
+    CEngraveNote* ContinueAtMeasureStart(CUndoManager* undo, int measure);
+    CEngraveNote* WriteAt(CUndoManager* undo, const CLocation& start, const NewStart& options);
+    void ExtendTo(CUndoManager* undo, const CLocation& end);
+    CEventNoteOn* CreateLaterNote(CUndoManager* undo, int attackTick, int releaseTickBefore);
+    void MovePiecesTo(CUndoManager* undo, CEventNoteOn* event, CEngraveNote* after);
+
+    CLocation m_notatedEnd;
+    CEngraveNote* m_previousInSlice = nullptr;
+    CEngraveNote* m_nextInSlice = nullptr;
+    CEngraveNoteHead* m_noteHead = nullptr;
+    std::uint8_t m_voice = 0;
+    bool m_tied = false;
+    bool m_asPerformed = true;
+
+    UNDO_STATE(CEngraveNote, CEngraveManyToOneEvent, m_notatedEnd, m_previousInSlice, m_nextInSlice,
+               m_noteHead, m_voice, m_tied, m_asPerformed)
+};
+}

@@ -1,0 +1,559 @@
+#include "engine/engrave/marks/EngraveOrnament.h"
+
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveArpeggio.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveMordent.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveTremelo.h"
+#include "engine/engrave/marks/EngraveTrill.h"
+#include "engine/engrave/marks/EngraveTurn.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveOrnament, CEngrave, 513)
+
+const CRuntimeClass& GetEngraveOrnamentClass(int type)
+{
+    static const CRuntimeClass* const classes[] = {
+        &CEngraveOrnament::Class,       &CEngraveOrnament::Class,      &CEngraveTrill::Class,
+        &CEngraveTrill::Class,          &CEngraveTurn::Class,          &CEngraveTurn::Class,
+        &CEngraveMordent::Class,        &CEngraveMordent::Class,       &CEngraveArpeggio::Class,
+        &CEngraveArpeggio::Class,       &CEngraveTremelo::Class,       &CEngraveTremelo::Class,
+        &CEngraveGraceNoteGroup::Class, &CEngraveGraceNoteGroup::Class
+    };
+    return type >= 0 && type < static_cast<int>(std::size(classes)) ? *classes[type]
+                                                                    : CEngraveOrnament::Class;
+}
+
+void CEngraveOrnament::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
+{
+    m_parent = slice;
+    slice->AddEngrave(undo, this);
+    MarkSpanForEngraving(undo);
+}
+
+CTrackMeasureSlice* CEngraveOrnament::GetSlice() const { return As<CTrackMeasureSlice>(m_parent); }
+
+// ---- Its span -----------------------------------------------------------------------------------
+
+void CEngraveOrnament::SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end)
+{
+    RecordChange(undo);
+    m_start = start;
+    m_end = end;
+}
+
+void CEngraveOrnament::ShiftMeasureIndex(CUndoManager* undo, int delta)
+{
+    RecordChange(undo);
+    m_start.measure += delta;
+    m_end.measure += delta;
+}
+
+void CEngraveOrnament::MarkSpanForEngraving(CUndoManager* undo)
+{
+    GetTrack()->MarkMeasuresForEngraving(undo, m_start.measure, m_end.measure);
+}
+
+void CEngraveOrnament::OnUndoStateChange(UndoneTo state)
+{
+    CEngrave::OnUndoStateChange(state);
+    if (m_parent && m_parent->GetTrack())
+        MarkSpanForEngraving(nullptr);
+}
+
+int CEngraveOrnament::GetSpanTicks() const
+{
+    return GetConductor()->GetTicksBetween(m_start, m_end);
+}
+
+CLocation CEngraveOrnament::GetMidpointLocation() const
+{
+    const CConductor* conductor = GetConductor();
+    const int sum = conductor->LocationToTicks(m_start) + conductor->LocationToTicks(m_end);
+    return conductor->TicksToLocation(sum / 2);
+}
+
+std::vector<CTrackMeasureSlice*> CEngraveOrnament::GetSpanSlices() const
+{
+    const CTrack* track = GetTrack();
+    std::vector<CTrackMeasureSlice*> slices;
+    for (auto* slice = track->GetSliceAtOrAfter(m_start); slice;
+         slice = track->GetNextSlice(slice)) {
+        const CLocation location = slice->GetLocation();
+        if (location > m_end || (location == m_end && !SpanIncludesEnd()))
+            break;
+        slices.push_back(slice);
+    }
+    return slices;
+}
+
+// ---- Copies -------------------------------------------------------------------------------------
+
+bool CEngraveOrnament::IsAwayFromStart() const { return GetSlice()->GetLocation() != m_start; }
+
+bool CEngraveOrnament::HasCopyInSpan() const { return !CollectCopies().empty(); }
+
+std::vector<CEngraveOrnament*> CEngraveOrnament::CollectTwins() const
+{
+    std::vector<CEngraveOrnament*> twins;
+    for (const CTrackMeasureSlice* slice : GetSpanSlices())
+        for (auto* other = slice->GetFirstOrnament(); other; other = other->GetNext())
+            if (other != this && other->IsExactly(GetRuntimeClass()) && other->m_start == m_start)
+                twins.push_back(other);
+    return twins;
+}
+
+std::vector<CEngraveOrnament*> CEngraveOrnament::CollectCopies() const
+{
+    std::vector<CEngraveOrnament*> copies = CollectTwins();
+    std::erase_if(copies, [](const CEngraveOrnament* twin) { return !twin->IsAwayFromStart(); });
+    return copies;
+}
+
+CEngraveOrnament::ShiftedSpan CEngraveOrnament::ShiftSpan(CUndoManager* undo, CTrack& track,
+                                                          const CLocation& owner,
+                                                          const CLocation& endLimit,
+                                                          int ticks) const
+{
+    const CConductor* from = GetConductor();
+    const CConductor* to = track.GetConductor();
+    const auto moved = [&](const CLocation& location) {
+        return to->TicksToLocation(from->LocationToTicks(location) + ticks);
+    };
+    return { track.GetSliceAtLocation(owner, undo, true), moved(m_start),
+             moved(std::min(m_end, endLimit)) };
+}
+
+// ---- Its notes ----------------------------------------------------------------------------------
+
+CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
+{
+    for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
+        CEngraveNote* note = slice->GetLocation() < m_end ? slice->GetFirstNote() : nullptr;
+        if (!note || !note->IsAttack())
+            continue;
+        if (!second)
+            return note;
+        second = false;
+    }
+    return nullptr;
+}
+
+std::optional<CLocation> CEngraveOrnament::GetAnchorNoteLocation() const
+{
+    if (PrincipalIsFirst())
+        return m_start;
+    for (const CTrackMeasureSlice* slice : GetSpanSlices())
+        if (slice->GetLocation() > m_start && slice->HasNoteInVoices(true, true, false, true))
+            return slice->GetLocation();
+    return {};
+}
+
+CTrackMeasureSlice* CEngraveOrnament::FindSecondChordSlice() const
+{
+    const CTrack* track = GetTrack();
+    const CTrackMeasureSlice* first = track->GetSliceAtOrAfter(m_start);
+    if (!first || first->GetLocation() != m_start)
+        return nullptr;
+    for (auto* slice = track->GetNextSlice(first); slice; slice = track->GetNextSlice(slice))
+        if (slice->HasNoteInVoice(AnyVoice, true))
+            return slice;
+    return nullptr;
+}
+
+int CEngraveOrnament::GetResolution() const
+{
+    const CConductor* conductor = GetConductor();
+    int shortest = GetSpanTicks();
+    std::optional<int> previous;
+    for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
+        if (!slice->HasNoteInVoices(true, true, false, true))
+            continue;
+        const int tick = conductor->LocationToTicks(slice->GetLocation());
+        if (previous)
+            shortest = std::min(shortest, tick - *previous);
+        previous = tick;
+    }
+    return shortest;
+}
+
+// Notes of the lower voice never belong to an ornament. Of the notes that begin with it, the
+// highest does.
+bool CEngraveOrnament::OwnsNote(const CEngraveNote& note) const
+{
+    if (note.GetVoice() == 2)
+        return false;
+    const CLocation begin = note.GetFirstPieceOfEvent()->GetLocation();
+    if (begin != m_start)
+        return begin > m_start;
+    for (auto* higher = note.GetPreviousInSlice(); higher; higher = higher->GetPreviousInSlice())
+        if (higher->GetFirstPieceOfEvent()->GetLocation() == m_start)
+            return false;
+    return true;
+}
+
+bool CEngraveOrnament::IsOrnamentNoteAt(const CLocation& location, int pitch) const
+{
+    return location == m_start && pitch == GetPrincipalPitch();
+}
+
+CEngraveOrnament::Cover CEngraveOrnament::CoversLocation(const CLocation& location,
+                                                         const CEngraveNote*) const
+{
+    if (location == m_start)
+        return { true, false };
+    // The note goes on there; its sign does not.
+    const bool continued = location.slice.IsZero();
+    return { continued, continued };
+}
+
+std::vector<CEngraveNote*> CEngraveOrnament::GetSpanNotes() const
+{
+    std::vector<CEngraveNote*> notes;
+    for (const CTrackMeasureSlice* slice : GetSpanSlices())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack() && note->GetVoice() != 2)
+                notes.push_back(note);
+    return notes;
+}
+
+std::optional<int> CEngraveOrnament::GetStartPitch() const
+{
+    const CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(m_start);
+    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
+        if (note->GetVoice() != 2)
+            return note->GetPitch();
+    return {};
+}
+
+bool CEngraveOrnament::IsAtInterval(int pitch, int lowest, int highest) const
+{
+    const std::optional<int> start = GetStartPitch();
+    return start && pitch >= *start + lowest && pitch <= *start + highest;
+}
+
+void CEngraveOrnament::TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch)
+{
+    std::vector<CEngraveNote*> notes = GetSpanNotes();
+    std::erase_if(notes, [this](const CEngraveNote* note) { return !OwnsNote(*note); });
+    ChangePitches(undo, notes, toPitch - fromPitch);
+}
+
+void CEngraveOrnament::ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes,
+                                     int interval)
+{
+    for (const CEngraveNote* note : notes)
+        if (const int pitch = note->GetPitch() + interval; pitch < 0 || pitch > 127)
+            ThrowNotationWarning(13244, "A note of the ornament would be too high or too low.");
+    for (CEngraveNote* note : notes)
+        note->SetPitch(undo, note->GetPitch() + interval);
+    m_needsLayout = true;
+    MarkSpanForEngraving(undo);
+}
+
+// ---- Taking it away -----------------------------------------------------------------------------
+
+void CEngraveOrnament::Delete(CUndoManager* undo, bool removeFromOwner)
+{
+    // A copy in a later measure is tied to the one before.
+    const int measure = GetTrackMeasure()->GetMeasureIndex();
+    if (m_start.measure < m_end.measure && measure > 0)
+        GetTrack()->MarkMeasuresForEngraving(undo, measure - 1, measure - 1);
+    CEngrave::Delete(undo, removeFromOwner);
+}
+
+bool CEngraveOrnament::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
+                                             const CEngraveNote* principal)
+{
+    if (&note == principal || !note.IsAttack() || note.GetVoice() == 2 ||
+        note.GetLocation() == m_start)
+        return false;
+    note.DeleteNote(undo);
+    return true;
+}
+
+void CEngraveOrnament::DeletePerformance(CUndoManager* undo, const CEngraveNote* principal)
+{
+    for (CTrackMeasureSlice* slice : GetSpanSlices()) {
+        if (slice->GetLocation() >= m_end)
+            break;
+        for (CEngraveNote* note = slice->GetFirstNote(); note;) {
+            CEngraveNote* next = note->GetNextInSlice();
+            DeletePerformanceNote(undo, *note, principal);
+            note = next;
+        }
+        if (slice->IsEmpty())
+            slice->DeletePosition(undo);
+    }
+}
+
+void CEngraveOrnament::RestoreNote(CUndoManager* undo, const CEngraveNote& note,
+                                   const CLocation& at, int ticks)
+{
+    // A tuplet that only the ornament's notes made goes with them.
+    const CTrackMeasureZone* zone = note.GetZone();
+    const CTrack::NewNote restored{ .start = at,
+                                    .duration = ticks,
+                                    .pitch = note.GetPitch(),
+                                    .velocity = note.GetVelocity(),
+                                    .releaseVelocity = note.GetReleaseVelocity(),
+                                    .voice = note.GetVoice(),
+                                    .tupletKind =
+                                        zone && !zone->IsIdle() ? zone->GetTupletKind() : 0 };
+    CTrack* track = GetTrack();
+    CTrackMeasureSlice* slice = note.GetSlice();
+    const_cast<CEngraveNote&>(note).DeleteNote(undo);
+    if (slice->IsEmpty())
+        slice->DeletePosition(undo);
+    if (!track->FindNoteAt(at, restored.pitch, AnyVoice) && !track->AddNote(undo, restored))
+        ThrowNotationException();
+}
+
+// The principal lasts as long as the ornament did, from its start.
+void CEngraveOrnament::RestorePrincipal(CUndoManager* undo, CEngraveNote& principal)
+{
+    if (principal.GetLocation() != m_start)
+        return RestoreNote(undo, principal, m_start, GetSpanTicks());
+    principal.SetNotatedEnd(undo, m_end, true);
+    principal.SetReleaseTick(undo, GetConductor()->LocationToTicks(m_end));
+    for (int i = m_start.measure; i <= m_end.measure; ++i)
+        if (CTrackMeasure* measure = GetTrack()->FindTrackMeasure(i))
+            measure->RefreshRange(undo, CSlice(), measure->GetLength());
+}
+
+void CEngraveOrnament::Remove(CUndoManager* undo, Removal what)
+{
+    CEngraveNote* principal = GetPrincipalNote();
+    const std::vector<CEngraveOrnament*> copies =
+        what.copies ? CollectTwins() : std::vector<CEngraveOrnament*>();
+    if (what.restoreNotes)
+        DeletePerformance(undo, principal);
+    if (principal && what.principal)
+        principal->DeleteNote(undo);
+    else if (principal && what.restoreNotes)
+        RestorePrincipal(undo, *principal);
+    for (CEngraveOrnament* copy : copies)
+        copy->Delete(undo);
+    Delete(undo);
+}
+
+void CEngraveOrnament::ConvertToNotes(CUndoManager* undo) { Remove(undo, {}); }
+
+bool CEngraveOrnament::IsOrphaned() const
+{
+    const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
+    if (slices.empty() || slices.front()->GetLocation() != m_start)
+        return true;
+    const auto hasNote = [](const CTrackMeasureSlice* s) {
+        return s->HasNoteInVoices(true, true, false, true);
+    };
+    return PrincipalIsFirst() ? !hasNote(slices.front())
+                              : std::none_of(slices.begin() + 1, slices.end(), hasNote);
+}
+
+bool CEngraveOrnament::Revalidate(CUndoManager* undo, bool byRemoval)
+{
+    if (m_start.measure < 0)
+        Delete(undo);
+    else if (!IsOrphaned())
+        return false;
+    else if (byRemoval)
+        Remove(undo, { .restoreNotes = false });
+    else
+        Delete(undo);
+    return true;
+}
+
+bool CEngraveOrnament::DeleteIfCrossesBarline(CUndoManager* undo)
+{
+    if (m_start.measure == m_end.measure)
+        return false;
+    Delete(undo);
+    return true;
+}
+
+void CEngraveOrnament::Serialize(CArchive& ar)
+{
+    CEngrave::Serialize(ar);
+    ar.Ref(m_next);
+    ar.UInt16(m_voice);
+    m_start.Serialize(ar);
+    m_end.Serialize(ar);
+}
+
+// ---- The ornaments of a track -------------------------------------------------------------------
+namespace {
+
+bool IsOfClass(const CEngraveOrnament& ornament, const CRuntimeClass* wanted)
+{
+    return !wanted || ornament.IsExactly(*wanted);
+}
+
+bool Reaches(const CEngraveOrnament& ornament, const CLocation& from)
+{
+    return from < ornament.GetEndLocation() ||
+           (from == ornament.GetEndLocation() && ornament.SpanIncludesEnd());
+}
+
+// An ornament may have its only copies in the neighbouring measures.
+template <class Function>
+void ForEachOrnament(const CTrack& track, int firstMeasure, int lastMeasure, Function function)
+{
+    for (int i = std::max(firstMeasure, 0); i <= lastMeasure; ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext())
+            for (auto* ornament = slice->GetFirstOrnament(); ornament;
+                 ornament = ornament->GetNext())
+                function(*ornament);
+    }
+}
+}
+
+CEngraveOrnament* CTrackMeasure::FindOrnamentAt(const CSlice& position, bool exactStart,
+                                                const CRuntimeClass* ornamentClass) const
+{
+    const CLocation location = GetLocation(position);
+    for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
+        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
+            if (IsOfClass(*ornament, ornamentClass) &&
+                (exactStart
+                     ? ornament->GetStartLocation() == location
+                     : ornament->GetStartLocation() <= location && Reaches(*ornament, location)))
+                return ornament;
+    if (position.IsZero())
+        return nullptr;
+    // Grace notes before the barline belong to the group at the next measure's start.
+    const CTrackMeasure* next = GetNextMeasure();
+    CEngraveOrnament* ornament =
+        next ? next->FindOrnamentAt(CSlice(), false, ornamentClass) : nullptr;
+    return ornament && ornament->GetStartLocation() <= location ? ornament : nullptr;
+}
+
+CEngraveOrnament* CTrack::FindEngraveOrnamentAt(const CLocation& location, bool exactStart,
+                                                const CRuntimeClass* ornamentClass) const
+{
+    const CTrackMeasure* measure = FindTrackMeasure(location.measure);
+    CEngraveOrnament* found =
+        measure ? measure->FindOrnamentAt(location.slice, exactStart, ornamentClass) : nullptr;
+    if (exactStart) {
+        while (found && found->GetAnchorNoteLocation() != location)
+            found = found->GetNext();
+        return found;
+    }
+    if (found)
+        return found;
+    if (location.slice.IsZero() && location.measure > 0)
+        if (const CTrackMeasure* previous = FindTrackMeasure(location.measure - 1)) {
+            found = previous->FindOrnamentAt(previous->GetLength(), false, ornamentClass);
+            if (found && found->GetStartLocation() <= location &&
+                found->GetEndLocation() >= location)
+                return found;
+        }
+    const CTrackMeasure* next = FindTrackMeasure(location.measure + 1);
+    found = next ? next->FindOrnamentAt(CSlice(), false, ornamentClass) : nullptr;
+    if (!found || location < found->GetStartLocation() || location > found->GetEndLocation() ||
+        (ornamentClass && location == found->GetEndLocation()))
+        return nullptr;
+    return found;
+}
+
+CEngraveOrnament* CTrack::FindOverlappingEngraveOrnament(const CLocation& start,
+                                                         const CLocation& end, bool countTouching,
+                                                         const CRuntimeClass* ornamentClass) const
+{
+    CEngraveOrnament* found = nullptr;
+    ForEachOrnament(*this, start.measure, end.measure + 1, [&](CEngraveOrnament& ornament) {
+        const CLocation& other = ornament.GetStartLocation();
+        if (!found && IsOfClass(ornament, ornamentClass) &&
+            (end > other || (countTouching && end == other)) &&
+            (start < ornament.GetEndLocation() || (countTouching && start == other)))
+            found = &ornament;
+    });
+    return found;
+}
+
+CEngraveOrnament* CTrack::FindEngraveOrnamentStartingAt(const CLocation& location,
+                                                        const CRuntimeClass* ornamentClass) const
+{
+    CEngraveOrnament* found = nullptr;
+    ForEachOrnament(*this, location.measure, location.measure + 1, [&](CEngraveOrnament& ornament) {
+        if (!found && IsOfClass(ornament, ornamentClass) && ornament.GetStartLocation() == location)
+            found = &ornament;
+    });
+    return found;
+}
+
+CEngraveOrnament* CTrack::FindEngraveOrnamentEndingAt(const CLocation& location,
+                                                      const CRuntimeClass* ornamentClass) const
+{
+    CEngraveOrnament* found = nullptr;
+    ForEachOrnament(*this, location.measure - 1, location.measure, [&](CEngraveOrnament& ornament) {
+        if (!found && IsOfClass(ornament, ornamentClass) && ornament.GetEndLocation() == location)
+            found = &ornament;
+    });
+    return found;
+}
+
+namespace {
+
+std::vector<CEngraveOrnament*> CollectOverlapping(const CTrack& track, const CLocation& from,
+                                                  const CLocation& to)
+{
+    std::vector<CEngraveOrnament*> ornaments;
+    ForEachOrnament(track, from.measure - 1, to.measure + 1, [&](CEngraveOrnament& ornament) {
+        if (to > ornament.GetStartLocation() && Reaches(ornament, from))
+            ornaments.push_back(&ornament);
+    });
+    return ornaments;
+}
+}
+
+void CTrack::RemoveEngraveOrnamentsInRange(CUndoManager* undo, const CLocation& from,
+                                           const CLocation& to, bool revalidateOnly,
+                                           bool restoreNotes, bool removePrincipal)
+{
+    std::vector<CEngraveOrnament*> ornaments;
+    ForEachOrnament(*this, from.measure, to.measure + 1,
+                    [&](CEngraveOrnament& ornament) { ornaments.push_back(&ornament); });
+    std::set<const CEngraveOrnament*> gone; // copies that went with another
+    for (CEngraveOrnament* ornament : ornaments) {
+        if (gone.contains(ornament))
+            continue;
+        const std::vector<CEngraveOrnament*> twins = ornament->CollectTwins();
+        const bool overlaps = to > ornament->GetStartLocation() && Reaches(*ornament, from);
+        const bool revalidated = ornament->Revalidate(undo, restoreNotes);
+        if (!revalidated && overlaps && !revalidateOnly)
+            ornament->Remove(undo, { restoreNotes, true, removePrincipal });
+        else if (!revalidated || !restoreNotes)
+            continue;
+        gone.insert(twins.begin(), twins.end());
+    }
+}
+
+bool CTrack::GetOrnamentPitchRange(const CLocation& from, const CLocation& to, int& lowest,
+                                   int& highest) const
+{
+    lowest = 127;
+    highest = 0;
+    const std::vector<CEngraveOrnament*> ornaments = CollectOverlapping(*this, from, to);
+    for (const CEngraveOrnament* ornament : ornaments)
+        for (auto* slice = GetSliceAtOrAfter(ornament->GetStartLocation());
+             slice && slice->GetLocation() < ornament->GetEndLocation();
+             slice = GetNextSlice(slice))
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                if (note->GetVoice() != 2) {
+                    lowest = std::min(lowest, note->GetPitch());
+                    highest = std::max(highest, note->GetPitch());
+                }
+    return !ornaments.empty();
+}
+}

@@ -1,0 +1,182 @@
+#pragma once
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/model/Location.h"
+
+#include <optional>
+#include <vector>
+
+namespace NE {
+class CEngraveNote;
+class CNoteHead;
+class CTie;
+
+// Says that a run of performed notes is written as one ornament. The notes stay in the track, as
+// ordinary notes between start (the note with the sign) and end; the ornament decides which of them
+// get note heads, and puts a plain note back when it goes.
+//
+// An ornament that no single note value can hold is there several times: one copy at the start, and
+// one at each later slice where a tied piece carries it on. All copies have the same start and end.
+class CEngraveOrnament : public CEngrave
+{
+    OBJECT_CLASS(CEngraveOrnament)
+
+public:
+    enum Type {
+        NoOrnament = 0,
+        Trill = 2,
+        TrillWithWavyLine,
+        TurnAtNote,
+        TurnAfterNote,
+        MordentUp,
+        MordentDown,
+        ArpeggioUp,
+        ArpeggioDown,
+        SingleTremolo,
+        TremoloBetweenChords,
+        GraceNotesBeforeBeat,
+        GraceNotesOnBeat
+    };
+
+    explicit CEngraveOrnament(CUndoManager* undo = nullptr) : CEngrave(undo) {}
+
+    virtual int GetOrnamentType() const { return NoOrnament; }
+    virtual void SetOrnamentType(CUndoManager* undo, int type) {}
+
+    // ---- Its span -------------------------------------------------------------------------------
+    const CLocation& GetStartLocation() const { return m_start; }
+    const CLocation& GetEndLocation() const { return m_end; }
+    // Does the note at the end belong to it? Grace notes: yes.
+    virtual bool SpanIncludesEnd() const { return false; }
+    void SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end);
+    void SetStartLocation(CUndoManager* undo, const CLocation& start)
+    {
+        SetSpan(undo, start, m_end);
+    }
+    void SetEndLocation(CUndoManager* undo, const CLocation& end) { SetSpan(undo, m_start, end); }
+    // Measures were inserted or deleted before it.
+    void ShiftMeasureIndex(CUndoManager* undo, int delta);
+    void MarkSpanForEngraving(CUndoManager* undo);
+    int GetSpanTicks() const;
+    CLocation GetMidpointLocation() const;
+
+    // The owner's chain, kept by the slice.
+    CTrackMeasureSlice* GetSlice() const;
+    CEngraveOrnament* GetNext() const { return m_next; }
+    void SetNext(CEngraveOrnament* next) { m_next = next; }
+
+    // ---- Copies ---------------------------------------------------------------------------------
+    virtual bool IsAwayFromStart() const; // a copy, not the one at the start
+    virtual bool HasCopyInSpan() const;
+    std::vector<CEngraveOrnament*> CollectCopies() const; // those after the start
+    // A copy on another track, moved by ticks; its end is cut at the limit.
+    virtual CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
+                                          const CLocation& endLimit, int ticks)
+    {
+        return nullptr;
+    }
+    // Two ornaments in place of this one; false for kinds that cannot be cut.
+    virtual bool SplitAt(CUndoManager* undo, const CLocation& location) { return false; }
+
+    // ---- Its notes ------------------------------------------------------------------------------
+    // The highest new note of the first, or the second, slice that has one.
+    CEngraveNote* FindSpanNote(bool second) const;
+    virtual bool PrincipalIsFirst() const { return true; }
+    virtual CEngraveNote* GetPrincipalNote() const { return FindSpanNote(false); }
+    virtual int GetPrincipalPitch() const { return 0; }
+    std::optional<CLocation> GetAnchorNoteLocation() const;
+    CTrackMeasureSlice* FindSecondChordSlice() const;
+    int GetResolution() const; // ticks of its shortest notes
+    bool OwnsNote(const CEngraveNote& note) const;
+    // Would a note of that pitch be part of the ornament?
+    virtual bool AcceptsPitch(int pitch) const { return true; }
+    virtual bool IsOrnamentNoteAt(const CLocation& location, int pitch) const;
+    struct Cover
+    {
+        bool covers;
+        bool continues; // the sign stands elsewhere
+    };
+    virtual Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const;
+    // Notes of one pitch get another, and the ornament moves along.
+    virtual void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch);
+
+    // ---- Taking it away -------------------------------------------------------------------------
+    struct Removal
+    {
+        bool restoreNotes = true; // delete the written-out notes, give the principal the span
+        bool copies = true;
+        bool principal = false; // the principal goes as well
+    };
+    virtual void Remove(CUndoManager* undo, Removal what);
+    // The tool's "Convert Ornament to Normal Notes".
+    virtual void ConvertToNotes(CUndoManager* undo);
+    // Lost its notes?
+    virtual bool IsOrphaned() const;
+    // Removes an orphan; true when it did.
+    virtual bool Revalidate(CUndoManager* undo, bool byRemoval);
+    virtual bool DeleteIfCrossesBarline(CUndoManager* undo);
+    void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
+
+    // ---- Accidentals of its sign ----------------------------------------------------------------
+    struct AccidentalOptions
+    {
+        bool hasUpper = true, hasLower = true;
+        int upper = 16, lower = 16; // accidental codes; 16 is none
+    };
+    virtual std::optional<AccidentalOptions> GetAccidentalOptions() const { return {}; }
+    // With apply, the notes follow the accidentals.
+    virtual void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) {}
+    void ApplyAccidentals(CUndoManager* undo);
+    // The next engraving chooses the accidentals.
+    virtual bool NeedsLayout() const { return m_needsLayout; }
+    void SetNeedsLayout(bool needs) { m_needsLayout = needs; }
+
+    void Serialize(CArchive& archive) override;
+    void OnUndoStateChange(UndoneTo) override;
+
+protected:
+    CEngraveOrnament(CUndoManager* undo, const CLocation& start, const CLocation& end)
+        : CEngrave(undo), m_start(start), m_end(end)
+    {
+    }
+    // For constructors of the kinds: the slice takes the ornament, and its span is engraved anew.
+    void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
+    virtual bool DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
+                                       const CEngraveNote* principal);
+    void DeletePerformance(CUndoManager* undo, const CEngraveNote* principal);
+    void RestorePrincipal(CUndoManager* undo, CEngraveNote& principal);
+    // Writes a note anew, in place of the written-out ones: at the location, for as many ticks.
+    void RestoreNote(CUndoManager* undo, const CEngraveNote& note, const CLocation& at, int ticks);
+    void ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int interval);
+    // The notes that begin in the span, but those of the lower voice.
+    std::vector<CEngraveNote*> GetSpanNotes() const;
+    // The pitch of the highest note at the start, but in the lower voice.
+    std::optional<int> GetStartPitch() const;
+    // Is the pitch so many semitones from the one at the start?
+    bool IsAtInterval(int pitch, int lowest, int highest) const;
+    // All other objects of this ornament, the one at the start too.
+    std::vector<CEngraveOrnament*> CollectTwins() const;
+    // The slice, start and end of a shifted copy.
+    struct ShiftedSpan
+    {
+        CTrackMeasureSlice* slice;
+        CLocation start, end;
+    };
+    ShiftedSpan ShiftSpan(CUndoManager* undo, CTrack& track, const CLocation& owner,
+                          const CLocation& endLimit, int ticks) const;
+    // The slices of the span in order of time, the end's too where it belongs to it.
+    std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
+
+private:
+    friend class CTrack;
+
+    CEngraveOrnament* m_next = nullptr;
+    std::uint16_t m_voice = 3; // all voices; nothing sets another
+    CLocation m_start, m_end;
+    bool m_needsLayout = true;
+
+    UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end)
+};
+
+// The class whose objects have the type: CEngraveTrill::Class for Trill.
+const CRuntimeClass& GetEngraveOrnamentClass(int type);
+}

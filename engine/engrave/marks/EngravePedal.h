@@ -1,0 +1,27 @@
+#pragma once
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+
+namespace NE {
+
+// A pedal mark, from pressing to releasing.
+class CEngravePedal : public CEngraveSpanningObject
+{
+    OBJECT_CLASS(CEngravePedal)
+
+public:
+    explicit CEngravePedal(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
+    CEngravePedal(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
+    CEngravePedal(CUndoManager* undo, const CEngravePedal& source, CTrack& track, int tickOffset);
+
+    int GetPedalStyle() const { return m_style; }
+    void SetPedalStyle(CUndoManager* undo, int style);
+
+    CEngravePedal* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
+    void Serialize(CArchive& archive) override;
+
+private:
+    std::uint16_t m_style = 0;
+
+    UNDO_STATE(CEngravePedal, CEngraveSpanningObject, m_style)
+};
+}

@@ -1,0 +1,47 @@
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+
+#include "engine/engrave/EngravingFilter.h"
+#include "platform/core/Archive.h"
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveRehearsalMark, CTrackMeasureSliceEngrave, 513)
+
+CEngraveRehearsalMark::CEngraveRehearsalMark(CUndoManager* undo, CTrackMeasureSlice* slice)
+    : CTrackMeasureSliceEngrave(undo)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveRehearsalMark::SetText(CUndoManager* undo, const std::string& text)
+{
+    PrepareToModify(undo);
+    m_text = text;
+}
+
+void CEngraveRehearsalMark::SetFontIndex(CUndoManager* undo, int index)
+{
+    PrepareToModify(undo);
+    m_fontIndex = index;
+}
+
+CEngraveRehearsalMark* CEngraveRehearsalMark::CloneToSlice(CUndoManager* undo,
+                                                           CTrackMeasureSlice* slice)
+{
+    auto* clone = new CEngraveRehearsalMark(undo, slice);
+    clone->m_text = m_text;
+    clone->m_fontIndex = clone->TranslateFontIndex(*this, m_fontIndex);
+    return clone;
+}
+
+bool CEngraveRehearsalMark::IsHidden(const CStaffDescription&, const CEngravingFilter& filter) const
+{
+    return filter.rehearsalMarksHidden;
+}
+
+void CEngraveRehearsalMark::Serialize(CArchive& ar)
+{
+    CTrackMeasureSliceEngrave::Serialize(ar);
+    ar.Text(m_text);
+    ar.Int16(m_fontIndex);
+}
+}

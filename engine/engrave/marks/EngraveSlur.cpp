@@ -1,0 +1,134 @@
+#include "engine/engrave/marks/EngraveSlur.h"
+
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveSlur, CEngraveSpanningObject, 513)
+
+CEngraveSlur::CEngraveSlur(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
+                           int startOffset)
+    : CEngraveSpanningObject(undo, measure, start, startOffset)
+{
+    Join(undo);
+}
+
+CEngraveSlur::CEngraveSlur(CUndoManager* undo, const CEngraveSlur& source, CTrack& track,
+                           int tickOffset)
+    : CEngraveSpanningObject(undo, source, track, tickOffset),
+      m_startControl(source.m_startControl), m_endControl(source.m_endControl),
+      m_startRelative(source.m_startRelative), m_endRelative(source.m_endRelative)
+{
+    Join(undo);
+}
+
+CEngraveSlur* CEngraveSlur::CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset)
+{
+    return new CEngraveSlur(undo, *this, track, tickOffset);
+}
+
+CEngraveSlur* CTrackMeasure::AddEngraveSlur(CUndoManager* undo, const CSlice& position,
+                                            int startHeight)
+{
+    auto* span = new CEngraveSlur(undo, this, position, 0);
+    span->SetStartHeight(undo, startHeight);
+    return span;
+}
+
+CEngraveSlur* CTrack::AddEngraveSlur(CUndoManager* undo, int index, const CSlice& position,
+                                     int startHeight)
+{
+    CTrackMeasure* measure = GetTrackMeasure(index);
+    return measure ? measure->AddEngraveSlur(undo, position, startHeight) : nullptr;
+}
+
+void CEngraveSlur::SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point)
+{
+    RecordChange(undo);
+    (atStart ? m_startControl : m_endControl) = point;
+}
+
+void CEngraveSlur::UpdateAbsoluteHeights(Reference start, Reference end)
+{
+    if (start) {
+        m_startHeight = *start + m_startRelative.aboveReference;
+        m_startControl.height = m_startHeight + m_startRelative.controlRise;
+    }
+    if (end) {
+        m_endHeight = *end + m_endRelative.aboveReference;
+        m_endControl.height = m_endHeight + m_endRelative.controlRise;
+    }
+}
+
+void CEngraveSlur::UpdateRelativeHeights(Reference start, Reference end)
+{
+    const auto relative = [](int height, int reference, const ControlPoint& control) {
+        return RelativeHeights{ static_cast<std::int16_t>(height - reference),
+                                static_cast<std::int16_t>(control.height - height) };
+    };
+    if (start)
+        m_startRelative = relative(m_startHeight, *start, m_startControl);
+    if (end)
+        m_endRelative = relative(m_endHeight, *end, m_endControl);
+}
+
+void CEngraveSlur::Serialize(CArchive& ar)
+{
+    CEngraveSpanningObject::Serialize(ar);
+    if (ar.From(483)) {
+        for (ControlPoint* point : { &m_startControl, &m_endControl }) {
+            ar.Int16(point->offset);
+            ar.Int16(point->height);
+        }
+        ar.Int16(m_startRelative.aboveReference);
+        ar.Int16(m_endRelative.aboveReference);
+        ar.Int16(m_startRelative.controlRise);
+        ar.Int16(m_endRelative.controlRise);
+        return;
+    }
+    SerializeOldForm(ar);
+}
+
+void CEngraveSlur::SerializeOldForm(CArchive& ar)
+{
+    OldForm old;
+    if (!ar.IsLoading()) {
+        const auto offset = [](int fromEnd, int ofEnd) {
+            return static_cast<std::int16_t>(fromEnd + ofEnd);
+        };
+        old.start = { GetStartLocation(), offset(m_startControl.offset, m_startOffset) };
+        old.end = { GetEndLocation(), offset(m_endControl.offset, m_endOffset) };
+    }
+    old.start.anchor.Serialize(ar);
+    ar.Int16(old.start.offset);
+    ar.Int16(m_startControl.height);
+    old.end.anchor.Serialize(ar);
+    ar.Int16(old.end.offset);
+    ar.Int16(m_endControl.height);
+    if (ar.IsLoading()) {
+        m_startRelative = { 0, static_cast<std::int16_t>(m_startControl.height - m_startHeight) };
+        m_endRelative = { 0, static_cast<std::int16_t>(m_endControl.height - m_endHeight) };
+        m_old = std::make_unique<OldForm>(old);
+    }
+}
+
+void CEngraveSlur::ConvertOldForm()
+{
+    if (!m_old)
+        return;
+    const CConductor& conductor = *GetConductor();
+    const auto fromEnd = [&](const OldControl& control, const CLocation& end, int endOffset) {
+        constexpr std::int64_t QuarterTicks = 480, QuarterWidth = 200;
+        const std::int64_t ticks =
+            conductor.LocationToTicks(control.anchor) - conductor.LocationToTicks(end);
+        const std::int64_t offset =
+            ticks * QuarterWidth / QuarterTicks + control.offset - endOffset;
+        return static_cast<std::int16_t>(std::clamp<std::int64_t>(offset, INT16_MIN, INT16_MAX));
+    };
+    m_startControl.offset = fromEnd(m_old->start, GetStartLocation(), m_startOffset);
+    m_endControl.offset = fromEnd(m_old->end, GetEndLocation(), m_endOffset);
+    m_old.reset();
+}
+}

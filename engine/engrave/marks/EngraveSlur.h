@@ -1,0 +1,69 @@
+#pragma once
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+
+#include <memory>
+#include <optional>
+
+namespace NE {
+
+// A slur: the two end points are the span's heights and offsets; each end has a control point that
+// bends the curve. The heights relative to the notes are kept too, so that the slur follows them.
+class CEngraveSlur : public CEngraveSpanningObject
+{
+    OBJECT_CLASS(CEngraveSlur)
+
+public:
+    explicit CEngraveSlur(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
+    CEngraveSlur(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
+    CEngraveSlur(CUndoManager* undo, const CEngraveSlur& source, CTrack& track, int tickOffset);
+
+    struct ControlPoint
+    {
+        std::int16_t offset = 0; // from the end point, to the right
+        std::int16_t height = 0;
+    };
+    ControlPoint GetEndpointAnchor(bool atStart) const
+    {
+        return atStart ? m_startControl : m_endControl;
+    }
+    void SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point);
+    // Above the notes.
+    bool IsCurveFlipped() const { return m_startControl.height < m_startHeight; }
+
+    // From the heights of the notes at both ends, where they are known. Neither records.
+    using Reference = std::optional<int>;
+    void UpdateAbsoluteHeights(Reference start, Reference end);
+    void UpdateRelativeHeights(Reference start, Reference end);
+
+    // Files before 483 hang the control points on places in the music. Once the whole song has been
+    // read, this finds how far they are from the end points, as far apart as notes usually stand.
+    void ConvertOldForm();
+
+    CEngraveSlur* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
+    void Serialize(CArchive& archive) override;
+
+private:
+    struct OldControl
+    {
+        CLocation anchor;
+        std::int16_t offset = 0;
+    };
+    struct OldForm
+    {
+        OldControl start, end;
+    };
+    struct RelativeHeights
+    {
+        std::int16_t aboveReference = 0;
+        std::int16_t controlRise = 0;
+    };
+    void SerializeOldForm(CArchive& archive);
+
+    ControlPoint m_startControl, m_endControl;
+    RelativeHeights m_startRelative, m_endRelative;
+    std::unique_ptr<OldForm> m_old; // while an old file is read
+
+    UNDO_STATE(CEngraveSlur, CEngraveSpanningObject, m_startControl, m_endControl, m_startRelative,
+               m_endRelative)
+};
+}

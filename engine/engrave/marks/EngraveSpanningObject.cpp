@@ -1,0 +1,273 @@
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+
+#include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/engrave/marks/EngravePedal.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/StaffDescription.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveSpanningObject, CEngrave, 513)
+
+CEngraveSpanningObject::CEngraveSpanningObject(CUndoManager* undo, CTrackMeasure* measure,
+                                               const CSlice& start, int startOffset)
+    : CEngrave(undo), m_startOffset(startOffset), m_endOffset(-64), m_start(start),
+      m_end(measure->GetLocation(measure->GetLength())), m_endTrack(measure->GetTrack())
+{
+    m_parent = measure;
+}
+
+CEngraveSpanningObject::CEngraveSpanningObject(CUndoManager* undo,
+                                               const CEngraveSpanningObject& source, CTrack& track,
+                                               int tickOffset)
+    : CEngrave(undo), m_startHeight(source.m_startHeight), m_endHeight(source.m_endHeight),
+      m_startOffset(source.m_startOffset), m_endOffset(source.m_endOffset), m_endTrack(&track)
+{
+    const CConductor* from = source.GetConductor();
+    const CConductor* to = track.GetConductor();
+    const auto moved = [&](const CLocation& location) {
+        return to->TicksToLocation(from->LocationToTicks(location) + tickOffset);
+    };
+    const CLocation start = moved(source.GetStartLocation());
+    m_start = start.slice;
+    m_end = moved(source.m_end);
+    m_parent = track.GetTrackMeasure(start.measure, undo, true);
+}
+
+void CEngraveSpanningObject::Join(CUndoManager* undo)
+{
+    m_parent->AddEngrave(undo, this);
+    MarkSpanForEngraving(undo);
+}
+
+CTrackMeasure* CEngraveSpanningObject::GetStartTrackMeasure() const
+{
+    auto* measure = As<CTrackMeasure>(m_parent);
+    ENGINE_ASSERT(measure, "ENSPAN");
+    return measure;
+}
+
+CLocation CEngraveSpanningObject::GetStartLocation() const
+{
+    return GetStartTrackMeasure()->GetLocation(m_start);
+}
+
+// ---- Changes ------------------------------------------------------------------------------------
+
+void CEngraveSpanningObject::SetStart(CUndoManager* undo, CTrack& track, const CLocation& location)
+{
+    InvalidateSpan(undo);
+    CTrackMeasure* measure = track.GetTrackMeasure(location.measure, undo, true);
+    if (measure != m_parent) {
+        m_parent->RemoveEngrave(undo, this);
+        m_parent = measure;
+        measure->AddEngrave(undo, this);
+    }
+    m_start = location.slice;
+    RaiseLayoutEnd();
+    MarkSpanForEngraving(undo);
+}
+
+void CEngraveSpanningObject::SetEnd(CUndoManager* undo, const CLocation& location)
+{
+    InvalidateSpan(undo);
+    m_end = std::max(location, GetStartLocation());
+    RaiseLayoutEnd();
+    MarkSpanForEngraving(undo);
+}
+
+void CEngraveSpanningObject::SetEndTrack(CUndoManager* undo, CTrack* track)
+{
+    InvalidateSpan(undo);
+    m_endTrack = track;
+    MarkSpanForEngraving(undo);
+}
+
+void CEngraveSpanningObject::SetMember(CUndoManager* undo, std::int16_t& member, int value)
+{
+    InvalidateSpan(undo);
+    member = value;
+}
+
+void CEngraveSpanningObject::SetStartHeight(CUndoManager* undo, int height)
+{
+    SetMember(undo, m_startHeight, height);
+}
+
+void CEngraveSpanningObject::SetEndHeight(CUndoManager* undo, int height)
+{
+    SetMember(undo, m_endHeight, height);
+}
+
+void CEngraveSpanningObject::SetStartOffset(CUndoManager* undo, int offset)
+{
+    SetMember(undo, m_startOffset, offset);
+}
+
+void CEngraveSpanningObject::SetEndOffset(CUndoManager* undo, int offset)
+{
+    SetMember(undo, m_endOffset, offset);
+}
+
+void CEngraveSpanningObject::InvalidateSpan(CUndoManager* undo)
+{
+    RecordChange(undo);
+    MarkSpanForEngraving(undo);
+}
+
+// All measures from start to end, on each staff from that of the start to that of the end.
+void CEngraveSpanningObject::MarkSpanForEngraving(CUndoManager* undo)
+{
+    const CTrackMeasure* first = GetStartTrackMeasure();
+    const CTrack* startTrack = first->GetTrack();
+    const CSong* song = first->GetSong();
+    const CStaffArrangement* part = song ? song->GetCurrentStaffArrangement() : nullptr;
+    if (!part)
+        return;
+    bool within = false;
+    for (const CStaffDescription* staff : part->GetStaves()) {
+        CTrack* track = staff->GetTrack();
+        if (!track || track->IsConductor())
+            continue;
+        within |= track == startTrack;
+        if (within)
+            track->MarkMeasuresForEngraving(undo, first->GetMeasureIndex(), m_end.measure);
+        if (within && track == m_endTrack)
+            break;
+    }
+}
+
+// The pages up to the end are wanted: what shows the span there is built with it.
+void CEngraveSpanningObject::RaiseLayoutEnd()
+{
+    if (CSong* song = GetSong())
+        song->RaiseLayoutWaitMark(m_end.measure);
+}
+
+void CEngraveSpanningObject::Delete(CUndoManager* undo, bool removeFromOwner)
+{
+    // Whoever empties the measure sees to the rest; the tracks themselves may be going.
+    if (removeFromOwner)
+        MarkSpanForEngraving(undo);
+    CEngrave::Delete(undo, removeFromOwner);
+}
+
+void CEngraveSpanningObject::ShiftMeasures(CUndoManager* undo, int delta, int)
+{
+    RecordChange(undo);
+    m_end.measure += delta;
+}
+
+bool CEngraveSpanningObject::NormalizeDirection(CUndoManager* undo)
+{
+    const CLocation start = GetStartLocation();
+    const CLocation end = m_end;
+    if (start < end || (start == end && m_endOffset >= m_startOffset))
+        return false;
+    RecordChange(undo);
+    SetStart(undo, *GetTrack(), end);
+    SetEnd(undo, start);
+    std::swap(m_startOffset, m_endOffset);
+    return true;
+}
+
+CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager*, CTrack&, int)
+{
+    ENGINE_FAIL("ENSPAN");
+}
+
+CEngraveSpanningObject*
+CEngraveSpanningObject::GetNextOfClass(const CRuntimeClass& exactClass) const
+{
+    CEngraveSpanningObject* span = m_next;
+    while (span && !span->IsExactly(exactClass))
+        span = span->m_next;
+    return span;
+}
+
+void CEngraveSpanningObject::Serialize(CArchive& ar)
+{
+    CEngrave::Serialize(ar);
+    m_start.Serialize(ar);
+    m_end.Serialize(ar);
+    ar.Ref(m_endTrack);
+    ar.Int16(m_startHeight);
+    ar.Int16(m_endHeight);
+    ar.Int16(m_startOffset);
+    ar.Int16(m_endOffset);
+}
+
+std::span<const CRuntimeClass* const> GetContinuingSpanClasses()
+{
+    static const CRuntimeClass* const classes[] = { &CEngraveCrescendo::Class,
+                                                    &CEngravePedal::Class, &CEngraveOctave::Class,
+                                                    &CEngraveSlur::Class };
+    return classes;
+}
+
+// ---- The spans of a track -----------------------------------------------------------------------
+
+// A span that starts with the measure; else, of those that reach it from before, the one that
+// starts last.
+CEngraveSpanningObject* CTrack::FindEarlierSpanningEngrave(const CRuntimeClass& spanClass,
+                                                           int index) const
+{
+    if (const CTrackMeasure* measure = FindTrackMeasure(index)) {
+        auto* span = measure->FindSpanningEngraveOfClass(spanClass);
+        for (; span; span = span->GetNextOfClass(spanClass))
+            if (span->GetStartPosition().IsZero())
+                return span;
+    }
+    const CLocation start(index);
+    for (int i = std::min(index, GetMeasureCount()) - 1; i >= 0; --i) {
+        const CTrackMeasure* measure = FindTrackMeasure(i);
+        if (!measure)
+            continue;
+        CEngraveSpanningObject* last = nullptr;
+        auto* span = measure->FindSpanningEngraveOfClass(spanClass);
+        for (; span; span = span->GetNextOfClass(spanClass))
+            if (span->GetEndLocation() > start &&
+                (!last || span->GetStartPosition() > last->GetStartPosition()))
+                last = span;
+        if (last)
+            return last;
+    }
+    return nullptr;
+}
+
+void CTrack::CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, int lastMeasure,
+                                  const CRuntimeClass* spanClass) const
+{
+    for (int i = 0; i <= lastMeasure; ++i) {
+        const CTrackMeasure* measure = FindTrackMeasure(i);
+        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
+             span = span->GetNext())
+            if (span->GetEndMeasureNumber() > lastMeasure &&
+                (!spanClass || span->IsKindOf(*spanClass)))
+                spans.push_back(span);
+    }
+}
+
+void CTrack::CopySpansInRange(CUndoManager* undo, CTrack& destination, CTrack& source,
+                              const CLocation& start, const CLocation& end, int tickOffset)
+{
+    std::vector<CEngraveSpanningObject*> spans; // copies may join the same lists
+    for (int i = start.measure; i <= end.measure; ++i) {
+        const CTrackMeasure* measure = source.FindTrackMeasure(i);
+        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
+             span = span->GetNext())
+            if (span->GetStartLocation() >= start && span->GetEndLocation() <= end)
+                spans.push_back(span);
+    }
+    for (CEngraveSpanningObject* span : spans)
+        span->CloneToTrack(undo, destination, tickOffset);
+}
+}

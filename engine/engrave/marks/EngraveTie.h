@@ -1,0 +1,34 @@
+#pragma once
+#include "engine/engrave/marks/Engrave.h"
+
+#include <bitset>
+#include <optional>
+
+namespace NE {
+
+// Ties at a slice that the user bowed up or down, by pitch. All others find their side themselves.
+class CEngraveTie : public CTrackMeasureSliceEngrave
+{
+    OBJECT_CLASS(CEngraveTie)
+
+public:
+    explicit CEngraveTie(CUndoManager* undo = nullptr) : CTrackMeasureSliceEngrave(undo) {}
+    CEngraveTie(CUndoManager* undo, CTrackMeasureSlice* slice);
+
+    enum class Direction { Up, Down };
+    std::optional<Direction> GetTieDirection(int pitch) const;
+    void SetTieDirection(CUndoManager* undo, int pitch, Direction direction);
+    void ClearTieDirection(CUndoManager* undo, int pitch, bool deleteWhenEmpty);
+
+    CEngraveTie* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
+    void CreateNotation(CUndoManager* undo, CScore* score) override {} // ties are drawn by notes
+    void Serialize(CArchive& archive) override;
+
+private:
+    void SerializeEntries(CArchive& archive);
+
+    std::bitset<128> m_up, m_down; // by pitch; none is in both
+
+    UNDO_STATE(CEngraveTie, CTrackMeasureSliceEngrave, m_up, m_down)
+};
+}

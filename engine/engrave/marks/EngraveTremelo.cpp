@@ -1,0 +1,134 @@
+#include "engine/engrave/marks/EngraveTremelo.h"
+
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveTremelo, CEngraveOrnament, 513)
+
+CEngraveTremelo::CEngraveTremelo(CUndoManager* undo, CTrackMeasureSlice* slice,
+                                 const CLocation& start, const CLocation& end, int type)
+    : CEngraveOrnament(undo, start, end), m_type(type)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveTremelo::SetOrnamentType(CUndoManager* undo, int type)
+{
+    RecordChange(undo);
+    m_type = type;
+}
+
+CEngraveOrnament* CEngraveTremelo::CopyShifted(CUndoManager* undo, CTrack& track,
+                                               const CLocation& owner, const CLocation& endLimit,
+                                               int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
+    auto* copy = new CEngraveTremelo(undo, span.slice, span.start, span.end, m_type);
+    return copy;
+}
+
+// The second chord of two has the sign as well. Where one tremolo follows another on the same note,
+// the two are tied.
+CEngraveOrnament::Cover CEngraveTremelo::CoversLocation(const CLocation& location,
+                                                        const CEngraveNote* note) const
+{
+    if (location != GetStartLocation()) {
+        const CTrackMeasureSlice* second =
+            m_type == TremoloBetweenChords ? FindSecondChordSlice() : nullptr;
+        return { second && second->GetLocation() == location, false };
+    }
+    const CTrack* track = GetTrack();
+    const CEngraveOrnament* before =
+        track->FindEngraveOrnamentEndingAt(location, &CEngraveTremelo::Class);
+    return { true, before && note &&
+                       track->FindNoteAt(before->GetStartLocation(), note->GetPitch(),
+                                         note->GetVoice()) };
+}
+
+bool CEngraveTremelo::SplitAt(CUndoManager* undo, const CLocation& location)
+{
+    CTrack* track = GetTrack();
+    const CLocation edges[] = { GetStartLocation(), location, GetEndLocation() };
+    for (int part = 0; part < 2; ++part) {
+        CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
+        new CEngraveTremelo(undo, slice, edges[part], edges[part + 1], m_type);
+    }
+    Delete(undo);
+    return true;
+}
+
+bool CEngraveTremelo::IsOrnamentNoteAt(const CLocation& location, int pitch) const
+{
+    const CTrackMeasureSlice* chord = nullptr;
+    if (location == GetStartLocation())
+        chord = GetTrack()->GetSliceAtLocation(location);
+    else if (m_type == TremoloBetweenChords && location == GetMidpointLocation())
+        chord = FindSecondChordSlice();
+    return chord && (chord->FindNote(pitch, 0) || chord->FindNote(pitch, 1));
+}
+
+void CEngraveTremelo::TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch)
+{
+    std::vector<CEngraveNote*> notes = GetSpanNotes();
+    std::erase_if(notes, [=](const CEngraveNote* note) { return note->GetPitch() != fromPitch; });
+    ChangePitches(undo, notes, toPitch - fromPitch);
+}
+
+// One chord for the whole span, or two that share it, as they are written.
+void CEngraveTremelo::ConvertToNotes(CUndoManager* undo)
+{
+    const CTrackMeasureSlice* second =
+        m_type == TremoloBetweenChords ? FindSecondChordSlice() : nullptr;
+    const CLocation secondAt = second ? second->GetLocation() : GetStartLocation();
+    const CLocation middle = GetMidpointLocation();
+    const int ticks = GetSpanTicks() / (second ? 2 : 1);
+    const std::vector<CEngraveOrnament*> copies = CollectTwins();
+    std::vector<CEngraveNote*> chords; // the notes that stay, in another length
+    for (CEngraveNote* note : GetSpanNotes()) {
+        const CLocation location = note->GetLocation();
+        if (location == GetStartLocation() || location == secondAt)
+            chords.push_back(note);
+        else
+            note->DeleteNote(undo);
+    }
+    for (CEngraveNote* note : chords)
+        RestoreNote(undo, *note,
+                    note->GetLocation() == GetStartLocation() ? GetStartLocation() : middle, ticks);
+    for (CEngraveOrnament* copy : copies)
+        copy->Delete(undo);
+    Delete(undo);
+}
+
+// Three beams say thirty-seconds: the note value that is half as long again as the strokes sound,
+// since repeated notes are rarely even.
+int CEngraveTremelo::GetStrokeCount() const
+{
+    int strokes = 0; // in fifteenths
+    for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
+        if (!slice->GetFirstNote())
+            continue;
+        const CTrackMeasureZone* zone =
+            slice->GetTrackMeasure()->FindZone(AnyVoice, slice->GetPosition());
+        const int tuplet = zone ? zone->GetTupletKind() : 0;
+        strokes += tuplet == 3 ? 10 : tuplet == 5 ? 12 : 15;
+    }
+    if (strokes == 0)
+        return 1;
+    const int length = GetSpanTicks() * 15 * 3 / 2 / strokes;
+    return 5 - std::bit_width(unsigned(std::max(length / 15, 1))) + 1;
+}
+
+void CEngraveTremelo::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt16(m_type);
+    if (m_type != SingleTremolo && m_type != TremoloBetweenChords)
+        m_type = SingleTremolo;
+}
+}

@@ -1,0 +1,74 @@
+#include "engine/engrave/marks/EngraveTrill.h"
+
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveTrill, CEngraveOrnament, 513)
+
+CEngraveTrill::CEngraveTrill(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& start,
+                             const CLocation& end, bool wavyLine)
+    : CEngraveOrnament(undo, start, end), m_wavyLine(wavyLine)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveTrill::SetWavyLine(CUndoManager* undo, bool on)
+{
+    RecordChange(undo);
+    m_wavyLine = on;
+    MarkSpanForEngraving(undo);
+}
+
+CEngraveOrnament* CEngraveTrill::CopyShifted(CUndoManager* undo, CTrack& track,
+                                             const CLocation& owner, const CLocation& endLimit,
+                                             int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
+    auto* copy = new CEngraveTrill(undo, span.slice, span.start, span.end, m_wavyLine);
+    copy->m_accidental = m_accidental;
+    return copy;
+}
+
+bool CEngraveTrill::SplitAt(CUndoManager* undo, const CLocation& location)
+{
+    CTrack* track = GetTrack();
+    const CLocation edges[] = { GetStartLocation(), location, GetEndLocation() };
+    for (int part = 0; part < 2; ++part) {
+        CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
+        auto* trill = new CEngraveTrill(undo, slice, edges[part], edges[part + 1], m_wavyLine);
+        trill->m_accidental = m_accidental;
+    }
+    Delete(undo);
+    return true;
+}
+
+int CEngraveTrill::GetPrincipalPitch() const
+{
+    const CEngraveNote* note = FindSpanNote(false);
+    return note ? note->GetPitch() : 60;
+}
+
+bool CEngraveTrill::AcceptsPitch(int pitch) const { return IsAtInterval(pitch, 0, 2); }
+
+std::optional<CEngraveOrnament::AccidentalOptions> CEngraveTrill::GetAccidentalOptions() const
+{
+    return AccidentalOptions{ true, false, m_accidental, 16 };
+}
+
+void CEngraveTrill::SetAccidentals(CUndoManager* undo, int upper, int, bool apply)
+{
+    RecordChange(undo);
+    m_accidental = upper;
+    if (apply)
+        ApplyAccidentals(undo);
+}
+
+void CEngraveTrill::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt16(m_accidental);
+    ar.UInt8(m_wavyLine);
+}
+}

@@ -1,0 +1,80 @@
+#include "engine/engrave/marks/EngraveTurn.h"
+
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "platform/core/Archive.h"
+
+namespace NE {
+PERSISTENT_CLASS(CEngraveTurn, CEngraveOrnament, 513)
+
+CEngraveTurn::CEngraveTurn(CUndoManager* undo, CTrackMeasureSlice* slice, const CLocation& start,
+                           const CLocation& end, int type)
+    : CEngraveOrnament(undo, start, end), m_type(type)
+{
+    JoinSlice(undo, slice);
+}
+
+void CEngraveTurn::SetOrnamentType(CUndoManager* undo, int type)
+{
+    RecordChange(undo);
+    m_type = type;
+}
+
+CEngraveOrnament* CEngraveTurn::CopyShifted(CUndoManager* undo, CTrack& track,
+                                            const CLocation& owner, const CLocation& endLimit,
+                                            int ticks)
+{
+    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
+    auto* copy = new CEngraveTurn(undo, span.slice, span.start, span.end, m_type);
+    copy->m_upperAccidental = m_upperAccidental;
+    copy->m_lowerAccidental = m_lowerAccidental;
+    return copy;
+}
+
+int CEngraveTurn::GetPrincipalPitch() const
+{
+    const CEngraveNote* note = GetPrincipalNote();
+    return note ? note->GetPitch() : 60;
+}
+
+bool CEngraveTurn::AcceptsPitch(int pitch) const { return IsAtInterval(pitch, -2, 2); }
+
+// A turn at the note opens with the upper neighbour: that one goes too.
+bool CEngraveTurn::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
+                                         const CEngraveNote* principal)
+{
+    if (m_type == TurnAtNote && principal && note.IsAttack() &&
+        note.GetLocation() == GetStartLocation()) {
+        const int interval = note.GetPitch() - principal->GetPitch();
+        if (interval == 1 || interval == 2) {
+            note.DeleteNote(undo);
+            return true;
+        }
+    }
+    return CEngraveOrnament::DeletePerformanceNote(undo, note, principal);
+}
+
+std::optional<CEngraveOrnament::AccidentalOptions> CEngraveTurn::GetAccidentalOptions() const
+{
+    return AccidentalOptions{ true, true, m_upperAccidental, m_lowerAccidental };
+}
+
+void CEngraveTurn::SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply)
+{
+    RecordChange(undo);
+    m_upperAccidental = upper;
+    m_lowerAccidental = lower;
+    if (apply)
+        ApplyAccidentals(undo);
+}
+
+void CEngraveTurn::Serialize(CArchive& ar)
+{
+    CEngraveOrnament::Serialize(ar);
+    ar.UInt16(m_upperAccidental);
+    ar.UInt16(m_lowerAccidental);
+    ar.UInt16(m_type);
+    if (m_type != TurnAtNote && m_type != TurnAfterNote)
+        m_type = TurnAtNote;
+}
+}

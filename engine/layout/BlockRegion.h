@@ -1,0 +1,62 @@
+#pragma once
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace NE {
+
+// One step of a skyline: from start up to end it stands height high.
+struct CBlock
+{
+    int start = 0;
+    int end = 0;
+    int height = 0;
+
+    bool operator==(const CBlock&) const = default;
+};
+
+// A skyline: what the layout lays one thing against another with, so that nothing collides. Blocks
+// lie in order and do not overlap; two that only touch are clear of each other. The same type serves
+// outlines seen from above (x and heights) and from the side (y and widths).
+class CBlockRegion
+{
+public:
+    CBlockRegion() = default;
+    CBlockRegion(int start, int end, int height) : m_blocks{ { start, end, height } } {}
+
+    // A surface that is one unit high everywhere.
+    static const CBlockRegion& Infinite();
+
+    const std::vector<CBlock>& Blocks() const { return m_blocks; }
+    bool IsEmpty() const { return m_blocks.empty(); }
+    void Clear() { m_blocks.clear(); }
+    bool operator==(const CBlockRegion&) const = default;
+
+    int GetMaxHeight() const;     // 0 when empty
+    int GetHeightAt(int x) const; // 0 where nothing stands
+    int GetMaxHeightBetween(int a, int b) const;
+    // From the first to the end of the last block that rises above 0.
+    std::optional<std::pair<int, int>> GetExtent() const;
+
+    void OffsetHeights(int distance);
+    void Shift(int distance);
+
+    // Everywhere the higher of the two.
+    void MergeMax(const CBlockRegion& other);
+    // The same with the other raised first; what does not rise above 0 then is left out.
+    void MergeMax(const CBlockRegion& other, int raise);
+
+    // Sets this region to the base, raised clear of the other, merged with the other; answers by how
+    // much the base was raised. StackOver raises the other above the base instead.
+    int StackUnder(const CBlockRegion& base, const CBlockRegion& other);
+    int StackOver(const CBlockRegion& base, const CBlockRegion& other);
+
+    // How high the foot of an object must stand to clear this skyline, when the other is the
+    // object's outline hanging down from its foot.
+    int GetStackHeight(const CBlockRegion& other) const;
+
+private:
+    std::vector<CBlock> m_blocks;
+};
+
+}

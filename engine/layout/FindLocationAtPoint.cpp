@@ -1,0 +1,92 @@
+#include "engine/layout/FindLocationAtPoint.h"
+
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/VerticalMeasure.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+namespace NE {
+
+// Keeps the candidate that is the nearest so far; the first of several.
+template <class T>
+class CNearest
+{
+public:
+    void Offer(T* candidate, int from, int to, int at)
+    {
+        const int distance = std::max({ from - at, at - to, 0 });
+        if (distance < m_distance) {
+            m_distance = distance;
+            m_found = candidate;
+        }
+    }
+    T* Get() const { return m_found; }
+
+private:
+    T* m_found = nullptr;
+    int m_distance = INT_MAX;
+};
+
+bool CFindLocationAtPoint::Find()
+{
+    CNearest<CSystem> nearest;
+    for (const auto& candidate : m_page.GetSystems()) {
+        const CRect rect = candidate->GetAbsoluteRect(m_dc);
+        nearest.Offer(candidate.get(), rect.top, rect.bottom, m_point.y);
+    }
+    system = nearest.Get();
+    if (!system || m_point.x < system->GetAbsoluteRect(m_dc).left)
+        return false;
+    FindStaff();
+    FindMeasure();
+    if (!staff || !column)
+        return false;
+    FindPosition();
+    return true;
+}
+
+void CFindLocationAtPoint::FindStaff()
+{
+    const int systemY = system->GetAbsolutePosition().y;
+    CNearest<CStaff> nearest;
+    for (const auto& candidate : system->GetStaves()) {
+        if (candidate->IsShown() && !candidate->IsConductor())
+            nearest.Offer(candidate.get(), systemY + candidate->GetTop(),
+                          systemY + candidate->GetBottom(m_dc), m_point.y);
+    }
+    staff = nearest.Get();
+    if (!staff)
+        return;
+    track = staff->GetTrack();
+    constexpr int HalfSpace = 32;
+    step = static_cast<int>(std::lround(double(m_point.y - systemY - staff->GetTop()) / HalfSpace));
+}
+
+void CFindLocationAtPoint::FindMeasure()
+{
+    CNearest<CVerticalMeasure> nearest;
+    for (int i = system->GetFirstMeasureNumber(); i <= system->GetLastMeasureNumber(); ++i) {
+        CVerticalMeasure* candidate = system->GetVerticalMeasure(i);
+        // The barline belongs to the measure that it opens.
+        nearest.Offer(candidate, candidate->GetLeftX(), candidate->GetRightX() - 1, m_point.x);
+    }
+    column = nearest.Get();
+}
+
+void CFindLocationAtPoint::FindPosition()
+{
+    CNearest<CVerticalSlice> nearest;
+    for (CVerticalSlice* slice : column->GetSlices()) {
+        const int x = column->GetLeftX() + slice->x;
+        if (slice->IsRealPosition())
+            nearest.Offer(slice, x, x, m_point.x);
+    }
+    location = nearest.Get() ? nearest.Get()->GetLocation() : CLocation(column->GetNumber());
+}
+}

@@ -1,0 +1,115 @@
+#include "engine/layout/InstrumentLabels.h"
+
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/layout/Bracket.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Score.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace NE {
+namespace {
+
+const std::string& NameOf(const CTrack& track, bool full)
+{
+    return full || track.GetShortName().empty() ? track.GetName() : track.GetShortName();
+}
+
+// The tracks of each instrument, from the top.
+std::vector<std::vector<const CTrack*>> GetInstruments(const CScore& score,
+                                                       const CEngraveBracketList* brackets)
+{
+    std::vector<std::vector<const CTrack*>> instruments;
+    const CTrack* lastOfBrace = nullptr;
+    for (const auto& row : score.GetRows()) {
+        const CTrack* track = &row->GetTrack();
+        if (row->IsConductor() || !track->ContainsNotes())
+            continue;
+        if (!lastOfBrace || score.GetStaffArrangement()->IsTrackAbove(lastOfBrace, track)) {
+            lastOfBrace = nullptr;
+            instruments.emplace_back();
+            for (auto* bracket = brackets ? brackets->GetFirst() : nullptr; bracket;
+                 bracket = bracket->GetNext())
+                if (bracket->GetKind() == CEngraveBracket::Brace && bracket->GetTopTrack() == track)
+                    lastOfBrace = bracket->GetBottomTrack();
+        }
+        instruments.back().push_back(track);
+        if (track == lastOfBrace)
+            lastOfBrace = nullptr;
+    }
+    return instruments;
+}
+}
+
+std::string GetCommonName(std::span<const CTrack* const> tracks, bool full)
+{
+    std::string common = NameOf(*tracks[0], full);
+    for (const CTrack* track : tracks.subspan(1)) {
+        const std::string& name = NameOf(*track, full);
+        std::size_t length =
+            std::mismatch(common.begin(), common.end(), name.begin(), name.end()).first -
+            common.begin();
+        const auto endsWord = [&](const std::string& text) {
+            return length == text.size() || text[length] == ' ';
+        };
+        while (length > 0 && !(endsWord(common) && endsWord(name)))
+            --length;
+        common.resize(length);
+    }
+    while (!common.empty() &&
+           std::string_view(" -,(").find(common.back()) != std::string_view::npos)
+        common.pop_back();
+    return common;
+}
+
+CStaffLabel GetStaffLabel(const CStaff& staff, bool full)
+{
+    CSystem& system = staff.GetParentSystem();
+    for (const CBracket* bracket : system.GetBrackets()) {
+        if (bracket->GetEngraveBracket()->GetKind() != CEngraveBracket::Brace)
+            continue;
+        const CBracket::Staves staves = bracket->GetStaves();
+        if (!staves.top || staff.GetTop() < staves.top->GetTop() ||
+            staff.GetTop() > staves.bottom->GetTop())
+            continue;
+        std::vector<const CTrack*> tracks;
+        for (int i = staves.top->GetRow().GetIndex(); i <= staves.bottom->GetRow().GetIndex(); ++i)
+            tracks.push_back(system.GetStaff(i)->GetTrack());
+        const std::string common = GetCommonName(tracks, full);
+        if (!common.empty())
+            return { &staff == staves.top ? common : std::string(), staves.bottom };
+    }
+    return { NameOf(*staff.GetTrack(), full), &staff };
+}
+
+int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc,
+                  bool full)
+{
+    CDrawModeGuard guard(dc);
+    dc.SelectTextFont(score.GetFontManager()->GetRoleGlobalFontIndex(*score.GetStaffArrangement(),
+                                                                     FontInstrumentNames));
+    int widest = 0;
+    const auto measure = [&](const std::string& name) {
+        widest =
+            std::max(widest, name.empty() ? 0 : dc.DC->GetTextExtent(name).cx + CStaff::NameGap);
+    };
+    for (const auto& tracks : GetInstruments(score, brackets)) {
+        const std::string common = GetCommonName(tracks, full);
+        measure(common);
+        for (const CTrack* track : tracks)
+            if (common.empty())
+                measure(NameOf(*track, full));
+    }
+    return widest;
+}
+
+int CountInstruments(const CScore& score, const CEngraveBracketList* brackets)
+{
+    return static_cast<int>(GetInstruments(score, brackets).size());
+}
+}

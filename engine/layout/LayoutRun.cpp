@@ -1,0 +1,362 @@
+#include "engine/layout/LayoutRun.h"
+
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/layout/Bracket.h"
+#include "engine/layout/FillSystem.h"
+#include "engine/layout/InstrumentLabels.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/PaperSize.h"
+#include "engine/layout/System.h"
+#include "engine/layout/VerticalJustification.h"
+#include "engine/layout/VerticalStacking.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Ending.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/PageText.h"
+#include "engine/notation/Score.h"
+#include "platform/core/Clock.h"
+
+#include <algorithm>
+
+namespace NE {
+
+bool CLayoutRequest::HasSamePages(const CLayoutRequest& other) const
+{
+    CLayoutRequest same = other;
+    same.neededMeasure = neededMeasure;
+    same.greyed = greyed;
+    same.greysPageTexts = greysPageTexts;
+    return same == *this;
+}
+
+namespace {
+
+// A change of clef stands before the barline, so it belongs to the measure before.
+bool UpdateEndClefs(CScore& score, int number)
+{
+    bool changed = false;
+    for (const auto& row : score.GetRows()) {
+        const CTrack& track = row->GetTrack();
+        if (row->IsConductor() || number >= track.GetMeasureCount())
+            continue;
+        const bool needed =
+            number + 1 < track.GetMeasureCount() &&
+            track.GetMeasureStart(number + 1).clef != track.GetMeasureStart(number).clef;
+        CMeasure* measure = needed ? row->GetMeasure(number) : row->FindMeasure(number);
+        changed = (measure && measure->UpdateEndClefCell()) || changed;
+    }
+    return changed;
+}
+
+}
+
+// ---- The score's side ---------------------------------------------------------------------------
+
+int CScore::GetMusicFontSize() const
+{
+    const CStaffArrangement* part = GetStaffArrangement();
+    constexpr int Usual = 90;
+    const int size =
+        part ? GetFontManager()->ResolveFont(*part, part->GetFontIndex(FontMusic)).size : Usual;
+    return size > 0 ? size : Usual;
+}
+
+CNotateDC& CScore::GetMeasuringDC()
+{
+    constexpr int Dpi = 600, Zoom = 64;
+    const int size = GetMusicFontSize();
+    if (!m_measuringDC || m_measuringDC->MusicFontSize != size)
+        m_measuringDC =
+            std::make_unique<CNotateDC>(CDC::Measuring(Dpi, { 4960, 7016 }), size, Zoom);
+    return *m_measuringDC;
+}
+
+void CScore::StartLayout(const CLayoutRequest& request)
+{
+    const CNotateDC* const measuredWith = m_measuringDC.get();
+    CNotateDC& dc = GetMeasuringDC();
+    DropLayout();
+    std::vector<std::unique_ptr<CPage>> former = TakePagesFrom(0);
+    former.insert(former.end(), std::make_move_iterator(m_formerPages.begin()),
+                  std::make_move_iterator(m_formerPages.end()));
+    m_formerPages.clear();
+    const bool sameWidths =
+        request.rulerSpacing == m_layoutRequest.rulerSpacing && measuredWith == &dc;
+    if (!sameWidths || !request.HasSamePages(m_layoutRequest))
+        former.clear();
+    for (auto& page : former)
+        page->ConnectMeasures(false);
+    m_layoutRequest = request;
+    pageView = request.pageView;
+    if (!GetSong() || !GetStaffArrangement() || m_rows.empty())
+        return;
+    if (pageView) {
+        const CSize sheet = GetSheetSize(*GetStaffArrangement());
+        extentX = dc.LengthToLogical(sheet.cx * 1000 / 254, true);
+        extentY = dc.LengthToLogical(sheet.cy * 1000 / 254, false);
+    } else {
+        extentX = request.windowWidth;
+        extentY = request.windowHeight;
+    }
+
+    const CMeasureMarks& changed = GetConductor()->GetConductorMeasures().NeedLayout();
+    const auto isChanged = [&](int measure) { return !sameWidths || changed.IsSet(measure); };
+    for (auto& column : m_columns) {
+        const int number = column->GetNumber();
+        bool asksForSpacing = isChanged(number);
+        if (asksForSpacing || isChanged(number + 1))
+            asksForSpacing = UpdateEndClefs(*this, number) || asksForSpacing;
+        if (asksForSpacing) {
+            column->spacing = CVerticalMeasure::NotSpaced;
+            column->widthInSystem = -1;
+            column->changed = true;
+        }
+    }
+    std::reverse(former.begin(), former.end());
+    m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
+    LayOutTo(request.neededMeasure);
+}
+
+// What fails once would fail again at each step: the pages that are ready stay, and no more come.
+void CScore::StepLayout()
+{
+    try {
+        if (!m_layout->Step())
+            m_layout.reset();
+    } catch (...) {
+        DropLayout();
+        throw;
+    }
+}
+
+void CScore::LayOutTo(int measure)
+{
+    while (m_layout && GetLaidOutEnd() <= measure)
+        StepLayout();
+}
+
+bool CScore::ContinueLayout(int milliseconds)
+{
+    const auto start = Milliseconds();
+    while (m_layout) {
+        StepLayout();
+        if (MillisecondsSince(start) >= milliseconds)
+            break;
+    }
+    return m_layout != nullptr;
+}
+
+void CScore::DropLayout()
+{
+    if (!m_layout)
+        return;
+    m_formerPages = m_layout->TakeFormerPages();
+    std::reverse(m_formerPages.begin(), m_formerPages.end());
+    m_layout.reset();
+}
+
+// ---- A run --------------------------------------------------------------------------------------
+
+CLayoutRun::CLayoutRun(CScore& score, const CLayoutRequest& request,
+                       std::vector<std::unique_ptr<CPage>> former)
+    : m_score(score), m_request(request), m_former(std::move(former)),
+      m_next(score.GetFirstMeasureNumber())
+{
+    const CEngraveBracketList* brackets = FindBrackets(m_next);
+    CNotateDC& dc = score.GetMeasuringDC();
+    m_fullNames = GetLabelWidth(score, brackets, dc, true);
+    m_shortNames = GetLabelWidth(score, brackets, dc, false);
+    m_severalInstruments = CountInstruments(score, brackets) > 1;
+}
+
+CLayoutRun::~CLayoutRun() = default;
+
+std::vector<std::unique_ptr<CPage>> CLayoutRun::TakeFormerPages() { return std::move(m_former); }
+
+bool CLayoutRun::Step()
+{
+    if (m_page) {
+        if (!AddSystem())
+            FinishPage();
+        return true;
+    }
+    if (m_next > m_score.GetLastMeasureNumber())
+        return false;
+    if (!TakeOverPage())
+        StartPage();
+    return true;
+}
+
+// ---- Pages that stay ----------------------------------------------------------------------------
+
+// As long as nothing in it changed, nor the measure after it, which could fit on it now.
+bool CLayoutRun::TakeOverPage()
+{
+    while (!m_former.empty() && m_former.back()->GetFirstMeasureNumber() < m_next)
+        m_former.pop_back();
+    if (m_former.empty())
+        return false;
+    CPage& page = *m_former.back();
+    const int last = page.GetLastMeasureNumber();
+    if (page.GetFirstMeasureNumber() != m_next || page.GetIndex() != m_score.GetPageCount() ||
+        last > m_score.GetLastMeasureNumber())
+        return false;
+    for (int n = m_next; n <= last + 1; ++n)
+        if (const CVerticalMeasure* column = m_score.GetVerticalMeasure(n);
+            column && column->changed)
+            return false;
+    // The system that did not fit on the page before is the page's first one, made again.
+    if (m_carried &&
+        m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
+        return false;
+    // The last page is not stretched as the others are.
+    const bool wasLast = page.isLast, isLast = last == m_score.GetLastMeasureNumber();
+    if (wasLast != isLast)
+        return false;
+    m_carried.reset();
+    page.ConnectMeasures(true);
+    page.SetGreyed(m_request.greyed, m_request.greysPageTexts);
+    m_score.AppendPage(std::move(m_former.back()));
+    m_former.pop_back();
+    m_next = last + 1;
+    return true;
+}
+
+// ---- New pages ----------------------------------------------------------------------------------
+
+void CLayoutRun::StartPage()
+{
+    const int index = m_score.GetPageCount();
+    m_page = std::make_unique<CPage>(m_score, index);
+    m_page->frame = m_score.GetPageMarginRect(m_score.GetMeasuringDC(), index, m_request.pageView);
+}
+
+CEngraveBracketList* CLayoutRun::FindBrackets(int measure)
+{
+    CConductor& conductor = *m_score.GetConductor();
+    if (measure < m_bracketsSeen - 1) { // a system that is made again for the next page
+        m_brackets = nullptr;
+        m_bracketsSeen = 0;
+    }
+    if (CEngraveBracketList* list = conductor.FindLastBracketList(m_bracketsSeen, measure))
+        m_brackets = list;
+    m_bracketsSeen = std::max(m_bracketsSeen, measure + 1);
+    return m_brackets;
+}
+
+void CLayoutRun::FillSystem(CSystem& system)
+{
+    CNotateDC& dc = m_score.GetMeasuringDC();
+    const CStaffArrangement& part = *m_score.GetStaffArrangement();
+    const int measure = system.GetFirstMeasureNumber();
+    const bool firstOnPage = m_page->GetFirstSystem() == &system;
+    const CEngraveBracketList* brackets =
+        part.GetHiddenTypes().brackets ? nullptr : FindBrackets(measure);
+
+    // Names of the instruments, brackets, and what the view wants.
+    const CInstrumentNames& names = part.GetInstrumentNames();
+    const bool first = firstOnPage && (m_page->GetIndex() == 0 || !m_request.pageView);
+    const int option = names.options[(m_request.pageView ? 2 : 0) + (first ? 0 : 1)];
+    system.names = names.mode || !(first || m_severalInstruments)
+                       ? CSystem::NoNames
+                       : static_cast<CSystem::Names>(option);
+    system.bracketIndent = BuildBrackets(system, brackets, dc);
+    system.namesIndent =
+        system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames
+                                : system.names == CSystem::ShortNames ? m_shortNames
+                                                                      : 0);
+    system.totalIndent = system.namesIndent + m_request.systemIndent +
+                         (firstOnPage ? m_request.pageIndent : 0) +
+                         (firstOnPage && measure == 0 ? m_request.songIndent : 0);
+    system.width = m_page->frame.Width();
+    system.rect = { system.totalIndent, 0, system.width, 0 };
+    const int width = system.width - system.totalIndent;
+
+    FillWithMeasures(system, dc,
+                     { .limit = m_score.GetLastMeasureNumber(),
+                       .width = width,
+                       .pageView = m_request.pageView,
+                       .showsEmptyStaves = !m_score.GetSong()->HidesEmptyStaves() ||
+                                           (firstOnPage && m_request.allStavesFirst),
+                       .brackets = brackets,
+                       .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing } });
+    GroupBarlines(system, brackets);
+    JustifyMeasures(system, dc, width,
+                    system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());
+    if (CStaff* top = system.GetFirstVisibleStaff())
+        BuildEndings(*top);
+    for (const auto& staff : system.GetStaves())
+        for (int n = measure; staff->IsShown() && n <= system.GetLastMeasureNumber(); ++n)
+            if (CMeasure* staffMeasure = staff->GetRow().FindMeasure(n))
+                staffMeasure->LayOutNotes(dc);
+    StackSystem(system, dc, m_request.staffDistance);
+    if (part.HasFixedSystemSpacing())
+        PlaceFixedStaves(system, part);
+    system.storedOffset = system.GetStoredOffset();
+}
+
+bool CLayoutRun::KeepsPage(const CSystem& system) const
+{
+    CConductor& conductor = *m_score.GetConductor();
+    for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n)
+        if (m_request.pageView && conductor.GetConductorMeasure(n)->HasKeepSystemWithPrevious())
+            return true;
+    return false;
+}
+
+bool CLayoutRun::AddSystem()
+{
+    const CSystem* const previous = m_page->GetLastSystem();
+    if (m_next > m_score.GetLastMeasureNumber())
+        return false;
+    if (previous && m_request.pageView &&
+        m_score.GetConductor()->GetConductorMeasure(m_next)->HasPageBreak())
+        return false;
+
+    if (m_carried) {
+        m_carried->ConnectMeasures(true);
+        m_page->TakeSystem(std::move(m_carried));
+    } else {
+        FillSystem(m_page->AddSystem(m_next));
+    }
+    CSystem& system = *m_page->GetLastSystem();
+    system.referenceY =
+        previous ? previous->referenceY + GetSystemDistance(*previous, system) : system.topExtent;
+    const int used = system.referenceY + system.bottomSkyline.GetMaxHeight();
+    if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
+        // It begins the next page; what differs there is made anew.
+        m_carried = m_page->ReleaseLastSystem();
+        m_carried->ConnectMeasures(false);
+        if (m_request.pageIndent || m_request.allStavesFirst || !m_request.pageView)
+            m_carried.reset();
+        return false;
+    }
+    m_page->usedHeight = used;
+    m_next = system.GetLastMeasureNumber() + 1;
+    return true;
+}
+
+void CLayoutRun::FinishPage()
+{
+    m_page->isLast = m_next > m_score.GetLastMeasureNumber();
+    const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
+    JustifyPage(*m_page, before);
+    for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
+        m_score.GetVerticalMeasure(n)->changed = false;
+    for (const auto& system : m_page->GetSystems()) {
+        CentreBetweenStaves(*system);
+        system->topSkyline.Clear();
+        system->bottomSkyline.Clear();
+        for (const auto& staff : system->GetStaves())
+            staff->outline.reset();
+    }
+    BuildPageTexts(*m_page);
+    if (m_request.greyed)
+        m_page->SetGreyed(true, m_request.greysPageTexts);
+    m_score.AppendPage(std::move(m_page));
+}
+}

@@ -1,0 +1,196 @@
+#include "engine/layout/NewSongPages.h"
+
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/layout/InstrumentLabels.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+
+#include <algorithm>
+#include <cctype>
+#include <vector>
+
+namespace NE {
+namespace {
+
+// Pianos to clavinet, organs, accordion, harp, celesta.
+bool IsKeyboard(const CTrack& track)
+{
+    const int program = track.GetProgram();
+    return !track.IsPercussion() &&
+           (program <= 8 || (program >= 16 && program <= 21) || program == 46);
+}
+
+// "Piano right", "LH", "Piano (left hand) 2"
+bool NamesHand(const std::string& name)
+{
+    std::string word;
+    for (char c : name + ' ') {
+        if (std::isalpha(static_cast<unsigned char>(c))) {
+            word += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+            continue;
+        }
+        if (c == '.') // "r.h."
+            continue;
+        static const char* const Hands[] = { "right", "left",   "rh",     "lh",     "hand",
+                                             "upper", "lower",  "treble", "bass",   "rechts",
+                                             "links", "droite", "gauche", "destra", "sinistra" };
+        if (std::find(std::begin(Hands), std::end(Hands), word) != std::end(Hands))
+            return true;
+        word.clear();
+    }
+    return false;
+}
+
+bool IsSamePlayer(const CTrack& upper, const CTrack& lower)
+{
+    if (!IsKeyboard(upper) || !IsKeyboard(lower) || upper.GetProgram() != lower.GetProgram())
+        return false;
+    const CTrack* const both[] = { &upper, &lower };
+    return NamesHand(upper.GetName()) && NamesHand(lower.GetName()) &&
+           (!GetCommonName(both, true).empty() || NamesHand(GetCommonName(both, true)) ||
+            upper.GetName().find(' ') == std::string::npos);
+}
+
+std::vector<CTrack*> GetShownTracks(const CSong& song)
+{
+    std::vector<CTrack*> tracks;
+    const CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true))
+        if (!staff->IsConductor())
+            tracks.push_back(staff->GetTrack());
+    return tracks;
+}
+}
+
+void ChooseStaffSize(CSong& song)
+{
+    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    const auto staves = std::count_if(tracks.begin(), tracks.end(),
+                                      [](const CTrack* track) { return track->ContainsNotes(); });
+    // A staff takes about 10 spaces of the sheet's height; smaller than the least nobody reads.
+    constexpr int HeightInPoints = 660, SpacesOfStaff = 10, Least = 50;
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CSongFontManager& fonts = song.GetFonts();
+    CFontDescription font = fonts.GetDefaultFontDescription(part);
+    const int size =
+        std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
+    if (size >= font.size)
+        return;
+    CUndoManager* undo = song.GetUndoManager();
+    part.ScaleRoleFonts(undo, fonts, font.size, size);
+    font.size = size;
+    part.SetDefaultFontIndex(undo, fonts.FindOrAddFont(font));
+}
+
+void JoinKeyboardStaves(CSong& song)
+{
+    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    CConductor& conductor = *song.GetConductor();
+    // Two staves of one keyboard and nothing else: a piano piece, whatever their names are.
+    const bool alone = tracks.size() == 2 && IsKeyboard(*tracks[0]) && IsKeyboard(*tracks[1]) &&
+                       tracks[0]->GetProgram() == tracks[1]->GetProgram();
+    for (std::size_t first = 0, last; first < tracks.size(); first = last + 1) {
+        last = first;
+        while (last + 1 < tracks.size() &&
+               (alone || IsSamePlayer(*tracks[last], *tracks[last + 1])))
+            ++last;
+        if (last > first)
+            conductor.AddEngraveBracket(song.GetUndoManager(), tracks[first], tracks[last],
+                                        CEngraveBracket::Brace);
+    }
+}
+
+namespace {
+
+// Places of page texts on the sheet, in parts of the music's size.
+class CPageTextMaker
+{
+public:
+    explicit CPageTextMaker(CSong& song)
+        : m_song(song), m_undo(song.GetUndoManager()), m_part(*song.GetCurrentStaffArrangement())
+    {
+        const int musicSize =
+            std::max(10, song.GetFonts().ResolveFont(m_part, m_part.GetFontIndex(FontMusic)).size);
+        m_inch = 64 * 1440 / musicSize; // in logical units, 64 to a staff space
+    }
+
+    void Title() { Add("<songtitle>", 200, true, FirstPage, CEngravePageText::Centred, true, -80); }
+    void Author()
+    {
+        Add(m_song.GetText(SongText::MusicAuthor), 100, false, FirstPage, CEngravePageText::AtRight,
+            true, -38);
+    }
+    void Copyright()
+    {
+        Add(m_song.GetText(SongText::Copyright), 80, false, FirstPage, CEngravePageText::Centred,
+            false, 10);
+    }
+    void PageNumber()
+    {
+        Add("<page>", 90, false, OtherPages, CEngravePageText::Centred, false, 10);
+    }
+
+private:
+    enum { FirstPage = 1, OtherPages = 2 };
+
+    void Add(const std::string& text, int size, bool bold, int pages, int justification,
+             bool fromTop, int hundredthsOfInch)
+    {
+        if (text.empty())
+            return;
+        CSongFontManager& fonts = m_song.GetFonts();
+        auto* pageText = new CEngravePageText(m_undo, &m_song);
+        pageText->SetText(m_undo, text);
+        CFontDescription font = fonts.GetDefaultFontDescription(m_part);
+        font.size = size;
+        font.weight = bold ? 700 : 400;
+        pageText->SetFontIndex(m_undo, fonts.FindOrAddFont(font));
+        pageText->SetPlacement(m_undo, fromTop, true, 0, m_inch * hundredthsOfInch / 100);
+        pageText->SetPageSelection(m_undo, pages & FirstPage, pages & OtherPages,
+                                   pages & OtherPages);
+        pageText->SetJustification(m_undo, justification);
+    }
+
+    CSong& m_song;
+    CUndoManager* const m_undo;
+    CStaffArrangement& m_part;
+    int m_inch;
+};
+}
+
+void AddDefaultPageTexts(CSong& song)
+{
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    CPageSetup page = part.GetPageSetup();
+    if (page.inInches)
+        page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 1350);
+    else
+        page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 3430);
+    part.SetPageSetup(song.GetUndoManager(), page);
+
+    CPageTextMaker texts(song);
+    texts.Title();
+    texts.Author();
+    texts.Copyright();
+    texts.PageNumber();
+}
+
+void ShowChangedSongText(CSong& song, SongText which, const std::string& before)
+{
+    for (CEngravePageText* text : song.GetPageTexts()) {
+        if (before.empty() || text->GetText() != before)
+            continue;
+        if (song.GetText(which).empty())
+            text->Delete(song.GetUndoManager());
+        else
+            text->SetText(song.GetUndoManager(), song.GetText(which));
+        return;
+    }
+    if (which == SongText::MusicAuthor)
+        CPageTextMaker(song).Author();
+    else if (which == SongText::Copyright)
+        CPageTextMaker(song).Copyright();
+}
+}

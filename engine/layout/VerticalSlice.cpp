@@ -1,0 +1,99 @@
+#include "engine/layout/VerticalSlice.h"
+
+#include "engine/layout/System.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/VerticalMeasure.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CVerticalSlice, CNotation)
+
+CVerticalSlice::CVerticalSlice(CVerticalMeasure& measure, const CSlice& position)
+    : m_position(position), m_measure(measure)
+{
+}
+
+CVerticalSlice::~CVerticalSlice()
+{
+    while (!m_objects.empty())
+        delete m_objects.back(); // which takes itself out
+}
+
+CLocation CVerticalSlice::GetLocation() const
+{
+    return CLocation(m_measure.GetNumber(), m_position);
+}
+
+CChordCell* CVerticalSlice::FindChordCell(const CMeasure& measure) const
+{
+    for (CVerticalObject* object : m_objects)
+        if (auto* cell = As<CChordCell>(object); cell && cell->GetMeasure() == &measure)
+            return cell;
+    return nullptr;
+}
+
+bool CVerticalSlice::HasSoundingChord(bool skipTied, bool single, bool upper, bool lower) const
+{
+    for (CVerticalObject* object : m_objects)
+        if (auto* cell = As<CChordCell>(object);
+            cell && cell->HasNoteInVoices(skipTied, single, upper, lower))
+            return true;
+    return false;
+}
+
+CNotation* CVerticalSlice::GetParent() const { return &m_measure; }
+CScore* CVerticalSlice::GetScore() const { return m_measure.GetScore(); }
+
+CRect CVerticalSlice::GetRect(CNotateDC&, bool) const
+{
+    const CSystem* system = m_measure.system;
+    if (!system)
+        return {};
+    return { -leftExtent, -system->topExtent, rightExtent,
+             system->GetHeight() - system->topExtent };
+}
+
+// Between two slices a point belongs to the nearer one.
+bool CVerticalSlice::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const
+{
+    const int measureX = position.x - x;
+    if (!m_measure.HitTest(dc, point, tolerance, { measureX, position.y }))
+        return false;
+    const auto& slices = m_measure.GetSlices();
+    const int index = slices.IndexOf(this);
+    if (point.x < position.x - leftExtent) {
+        if (index == 0)
+            return point.x >= measureX - tolerance.cx;
+        const CVerticalSlice& before = *slices[index - 1];
+        const int gap = measureX + before.x + before.rightExtent + position.x - leftExtent;
+        return point.x >= gap / 2 - tolerance.cx;
+    }
+    if (point.x <= position.x + rightExtent)
+        return true;
+    if (index + 1 == slices.Size())
+        return point.x <= measureX + m_measure.right - m_measure.left + tolerance.cx;
+    const CVerticalSlice& after = *slices[index + 1];
+    const int gap = measureX + after.x - after.leftExtent + position.x + rightExtent;
+    return point.x <= gap / 2 + tolerance.cx;
+}
+
+namespace {
+// Cells of a staff that the system leaves out are not there for the eye.
+bool IsShown(const CVerticalObject& object)
+{
+    const CStaff* staff =
+        object.IsCell() ? static_cast<const CCell&>(object).GetShownStaff() : nullptr;
+    return !staff || staff->IsShown();
+}
+}
+
+bool CVerticalSlice::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
+{
+    const bool all =
+        walk.kind == CListDescendentInfo::Iterate || walk.kind == CListDescendentInfo::Highlight;
+    for (CVerticalObject* object : m_objects)
+        if ((all || IsShown(*object)) && !visit(*object, walk))
+            return false;
+    return true;
+}
+}

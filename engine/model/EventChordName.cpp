@@ -1,0 +1,48 @@
+#include "engine/model/EventChordName.h"
+
+#include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Track.h"
+#include "platform/core/Archive.h"
+
+namespace NE {
+
+PERSISTENT_CLASS(CEventChordName, CEvent, 513)
+
+CEventChordName::CEventChordName(CUndoManager* undo, CEventStream* stream, int tick,
+                                 std::string text, InsertHint hint)
+    : CEvent(undo, tick), m_text(std::move(text))
+{
+    Insert(undo, stream, hint);
+}
+
+void CEventChordName::Serialize(CArchive& ar)
+{
+    CEvent::Serialize(ar);
+    ar.Text(m_text);
+}
+
+CEvent* CEventChordName::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const
+{
+    return new CEventChordName(undo, stream, GetTick() + offset, m_text);
+}
+
+bool CEventChordName::IsDuplicateOf(const CEvent& other) const
+{
+    return other.IsChordName() && static_cast<const CEventChordName&>(other).m_text == m_text;
+}
+
+void CTrack::ConvertChordNameEventsToChordNames(CUndoManager* undo)
+{
+    for (auto* event = m_stream->GetFirstOf<CEventChordName>(); event;) {
+        auto* const next = event->GetNextOf<CEventChordName>();
+        const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
+        if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
+            slice->GetEngraveChordName(undo, true)->SetText(undo, event->GetText());
+        event->Delete(undo);
+        event = next;
+    }
+}
+
+}

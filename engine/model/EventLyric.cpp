@@ -1,0 +1,93 @@
+#include "engine/model/EventLyric.h"
+
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/MidiFile.h"
+#include "platform/core/Archive.h"
+#include "platform/core/Encoding.h"
+
+namespace NE {
+
+PERSISTENT_CLASS(CEventLyric, CEvent, 513)
+
+CEventLyric::CEventLyric(CUndoManager* undo, CEventStream* stream, int tick, std::string text,
+                         InsertHint hint)
+    : CEvent(undo, tick), m_text(std::move(text))
+{
+    Insert(undo, stream, hint);
+}
+
+void CEventLyric::Serialize(CArchive& ar)
+{
+    CEvent::Serialize(ar);
+    ar.Text(m_text);
+}
+
+CEvent* CEventLyric::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const
+{
+    return new CEventLyric(undo, stream, GetTick() + offset, m_text);
+}
+
+bool CEventLyric::IsDuplicateOf(const CEvent& other) const
+{
+    return other.IsLyric() && static_cast<const CEventLyric&>(other).m_text == m_text;
+}
+
+void CEventLyric::WriteToMidiFile(CMidiFile& file, int)
+{
+    file.WriteText(GetTick(), 5, ToBytes(m_text));
+}
+
+// ---- Between events and the lyrics of the score -------------------------------------------------
+
+// At the end of a text, "-" joins the next syllable, "/" ends a line and "\" a verse. In MIDI files
+// a line feed and a carriage return say so.
+std::vector<std::string> SplitLyricForMidi(const std::string& text)
+{
+    auto breakOf = [](char c) { return c == '/' ? '\n' : c == '\\' ? '\r' : '\0'; };
+    if (text.empty())
+        return {};
+    std::string first = text.substr(0, text.size() - 1);
+    if (text.back() == '-')
+        return { first };
+    const char end = breakOf(text.back());
+    if (!end)
+        return { text + ' ' };
+    if (text.size() >= 3 && breakOf(first.back())) {
+        first.back() = breakOf(first.back());
+        return { std::string(1, end), first };
+    }
+    return { first + end };
+}
+
+void CTrack::ConvertLyricsToLyricEvents(CUndoManager* undo)
+{
+    for (int i = 0; i < GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = FindTrackMeasure(i);
+        for (CTrackMeasureSlice* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            const auto* lyric = slice->FindMark<CEngraveLyric>();
+            if (!lyric)
+                continue;
+            const int tick = GetConductor()->LocationToTicks(slice->GetLocation());
+            for (std::string& text : SplitLyricForMidi(lyric->GetText()))
+                new CEventLyric(undo, m_stream, tick, std::move(text));
+        }
+    }
+}
+
+void CTrack::ConvertLyricEventsToLyrics(CUndoManager* undo)
+{
+    for (auto* event = m_stream->GetFirstOf<CEventLyric>(); event;) {
+        auto* const next = event->GetNextOf<CEventLyric>();
+        const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
+        if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
+            slice->GetEngraveLyric(undo, true)->SetText(undo, event->GetText());
+        event->Delete(undo);
+        event = next;
+    }
+}
+
+}

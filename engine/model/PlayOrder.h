@@ -1,0 +1,54 @@
+#pragma once
+#include "Undo/src/UndoObj.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace NE {
+
+// Repeats and endings in play order. Each conductor measure holds two lists of instructions that say
+// where to go on at its end: one for each time that playback gets there, and none once they are used
+// up. The computed list follows the repeat signs; the list in effect is its copy unless the user has
+// changed it. CConductor has the operations.
+class CBranchInstruction : public CUndoObj
+{
+    OBJECT_CLASS(CBranchInstruction)
+
+public:
+    enum : int { GoOn = 16000, EndOfSong = 16001 }; // targets that are no measure
+
+    CBranchInstruction() = default;
+    CBranchInstruction(CUndoManager* undo, int target, std::string text)
+        : CUndoObj(undo), target(target), text(std::move(text))
+    {
+    }
+
+    CBranchInstruction* next = nullptr; // the list in the measure owns them all
+    std::int32_t target = 0;            // index of the measure that follows, or a code above
+    std::string text;                   // says why, in the user's words
+    bool pending = false;               // not yet taken by the walk that is under way
+
+    void Serialize(CArchive& archive) override;
+
+private:
+    UNDO_STATE(CBranchInstruction, CUndoObj, next, target, text)
+};
+
+enum class BranchList { InEffect, Computed };
+
+// The song as it is played: segments of measures, each left by a jump.
+struct CPlayOrder
+{
+    struct Jump
+    {
+        int segmentStart; // first measure of the segment
+        int from;         // its last
+        int pass;         // which instruction of that measure was taken, from 1
+        int target;
+        std::string text;
+    };
+    std::vector<Jump> jumps;
+    int finalTarget = 0; // from here to the end of the song
+};
+}

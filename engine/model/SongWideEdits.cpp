@@ -1,0 +1,304 @@
+// What concerns all tracks or parts of a song, or two songs.
+
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventTempo.h"
+#include "engine/model/ScratchEdit.h"
+#include "engine/model/Song.h"
+#include "engine/model/TrackList.h"
+#include "engine/playback/MidiDevice.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace NE {
+
+CScratchEdit::CScratchEdit(CSong& song, const char* name)
+    : m_song(song), m_former(song.m_undo), m_wasEnabled(song.m_undoEnabled)
+{
+    if (!song.GetUndoManager()) {
+        song.m_undo = &m_own;
+        song.m_undoEnabled = true;
+    }
+    GetUndoManager()->BeginTransaction(name);
+}
+
+CScratchEdit::~CScratchEdit()
+{
+    GetUndoManager()->AbortTransaction();
+    m_song.m_undo = m_former;
+    m_song.m_undoEnabled = m_wasEnabled;
+}
+
+// ---- Devices and channels -----------------------------------------------------------------------
+
+void CSong::AttachMidiDevices(CMidiDeviceConfig* configuration, bool open)
+{
+    for (CTrack* track : *m_tracks) {
+        if (track->IsConductor())
+            continue;
+        if (configuration)
+            track->AttachMidiDevice(*configuration, open);
+        else
+            track->DetachMidiDevice();
+    }
+}
+
+void CSong::ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig& configuration)
+{
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsConductor())
+            track->RepairMidiSettings(undo, configuration);
+    }
+}
+
+void CSong::ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig& configuration)
+{
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsConductor() && track->IsPercussion() && track->GetMidiDeviceName().empty())
+            track->RepairMidiSettings(undo, configuration);
+    }
+}
+
+void CSong::SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name)
+{
+    for (CTrack* track : *m_tracks)
+        track->SetMidiDeviceName(undo, name);
+}
+
+void CSong::ApplyStartVolumes(CUndoManager* undo)
+{
+    constexpr int DefaultVolume = 96;
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsConductor())
+            track->EnsureStartVolume(undo, DefaultVolume);
+    }
+}
+
+int CSong::FindFreeMidiChannel(const std::string* deviceName, bool forDrums) const
+{
+    constexpr int Channels = 16;
+    constexpr int DrumChannel = 9;
+    bool taken[Channels] = {};
+    taken[DrumChannel] = !forDrums;
+    for (const CTrack* track : *m_tracks) {
+        const int channel = track->GetMidiChannel();
+        if (channel >= 0 && channel < Channels &&
+            (!deviceName || track->GetMidiDeviceName() == *deviceName))
+            taken[channel] = true;
+    }
+    const bool* free = std::find(taken, taken + Channels, false);
+    return free == taken + Channels ? -1 : static_cast<int>(free - taken);
+}
+
+std::vector<CMidiDevice*> CSong::CollectOutputDevices() const
+{
+    std::vector<CMidiDevice*> devices;
+    for (const CTrack* track : *m_tracks) {
+        CMidiDevice* device = track->GetAttachedDevice();
+        if (!track->IsConductor() && device &&
+            std::find(devices.begin(), devices.end(), device) == devices.end())
+            devices.push_back(device);
+    }
+    return devices;
+}
+
+void CSong::SilenceOutputDevices()
+{
+    for (CMidiDevice* device : CollectOutputDevices())
+        device->SilenceOutput();
+}
+
+void CSong::ResetOutputDevices(bool shortReset)
+{
+    for (CMidiDevice* device : CollectOutputDevices())
+        device->ResetOutput(shortReset);
+}
+
+// ---- Parts --------------------------------------------------------------------------------------
+
+void CSong::HideStavesOfEmptyTracks(CUndoManager* undo)
+{
+    for (CStaffDescription* staff : m_arrangement->GetStaves()) {
+        const CTrack& track = *staff->GetTrack();
+        if (!track.IsConductor() && !track.ContainsNotes() && !track.HasLyrics())
+            staff->SetHidden(undo, true);
+    }
+}
+
+void CSong::SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool transposed)
+{
+    for (CStaffArrangement* part : m_arrangements)
+        part->SetShowTransposedPitches(undo, transposed);
+    MarkAllMeasuresForEngraving(undo);
+}
+
+// ---- Keys ---------------------------------------------------------------------------------------
+
+void CSong::SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
+                                       bool showsKey)
+{
+    for (CTrack* track : *m_tracks) {
+        const bool onPercussionStaff =
+            track->IsPercussion() && track->GetStaffKind() == CTrack::OneLineStaff;
+        track->SetKeySignatureForMeasures(undo, first, last, key, true,
+                                          showsKey && !onPercussionStaff);
+    }
+}
+
+void CSong::TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure)
+{
+    for (CTrack* track : *m_tracks) {
+        if (!track->IsPercussion())
+            track->Transpose(undo, semitones, firstMeasure, lastMeasure);
+    }
+    CKeyDef key(importedKey.accidentals, importedKey.kind);
+    key.Transpose(semitones);
+    importedKey.accidentals = key.accidentalCount;
+    importedKey.kind = key.accidentalKind;
+}
+
+// ---- Between songs ------------------------------------------------------------------------------
+
+namespace {
+
+struct TrackPair
+{
+    CTrack* from;
+    CTrack* to;
+};
+
+}
+
+void CSong::AppendMeasureLike(const CConductor& source, int index)
+{
+    CConductor& conductor = *GetConductor();
+    const CMeterDef meter = source.GetMeter(index);
+    const CMeterDef grouping = source.GetBeamGrouping(index);
+    conductor.AppendMeasures(nullptr, 1, false, &meter, &grouping);
+    const CMeasureStart start = source.GetMeasureStart(index);
+    conductor.GetLastMeasure()->SetKeySignature(nullptr, start.GetConcertKey(), true);
+    conductor.GetLastMeasure()->SetStartsKeySignature(nullptr, start.showsKey);
+}
+
+void CSong::PrepareForCopies()
+{
+    if (!m_arrangement)
+        m_arrangement = new CStaffArrangement(nullptr, &m_arrangements);
+    m_arrangement->RemoveAllStaves(nullptr);
+    m_arrangement->AddStaff(nullptr, GetConductor());
+}
+
+CTrack* CSong::AddTrackLike(const CTrack& source)
+{
+    CTrack* const track = m_tracks->AddTrack(nullptr, true, nullptr, false);
+    track->CopyInstrumentSettingsFrom(nullptr, source, false);
+    track->SetStaffKind(nullptr, source.GetStaffKind());
+    track->SetTransposition(nullptr, source.GetTransposition());
+    track->SetName(nullptr, source.GetName());
+    track->SetShortName(nullptr, source.GetShortName());
+    m_arrangement->AddStaff(nullptr, track);
+    return track;
+}
+
+bool CSong::CopyContentsFrom(CSong& source)
+try {
+    CScratchEdit scratch(source, "Preparation for Write Out Repeats");
+    CConductor& conductor = *GetConductor();
+    CConductor& played = *source.GetConductor();
+    PrepareForCopies();
+    std::vector<TrackPair> pairs;
+    for (CStaffDescription* staff : source.m_arrangement->GetStaves()) {
+        CTrack* const track = staff->GetTrack();
+        pairs.push_back({ track, track->IsConductor() ? &conductor : AddTrackLike(*track) });
+    }
+    conductor.SetName(nullptr, "Tempo Track");
+    conductor.SetShortName(nullptr, "Tempo");
+
+    CPlayOrder order = played.ListPlayOrder(BranchList::InEffect);
+    order.jumps.push_back({ order.finalTarget, played.GetMeasureCount() - 1, 0, 0, {} });
+    std::vector<int> passes(played.GetMeasureCount());
+    conductor.DeleteMeasures(nullptr, 0, conductor.GetMeasureCount());
+    for (const CPlayOrder::Jump& segment : order.jumps) {
+        if (segment.segmentStart >= played.GetMeasureCount())
+            break; // the end of the song
+        const int written = conductor.GetMeasureCount();
+        int pass = 0;
+        for (int i = segment.segmentStart; i <= segment.from; ++i) {
+            AppendMeasureLike(played, i);
+            pass = std::max(pass, ++passes[i]);
+        }
+        const int startTick = played.LocationToTicks(CLocation(segment.segmentStart));
+        new CEventTempo(nullptr, conductor.GetEventStream(),
+                        conductor.LocationToTicks(CLocation(written)),
+                        played.GetTempoAt(startTick).tempo);
+
+        CTrack::RangeCopy range;
+        range.events.kind = EventSelection::All;
+        range.copyKeys = true;
+        range.verse = pass - 1; // each time round its own words
+        range.fallbackVerses = 1;
+        range.from = CLocation(segment.segmentStart);
+        range.to = CLocation(segment.from + 1);
+        range.destination = CLocation(written);
+        for (const TrackPair& pair : pairs) {
+            pair.to->EnsureMeasureCount(nullptr, conductor.GetMeasureCount());
+            pair.to->CopyRangeFrom(nullptr, *pair.from, range);
+        }
+    }
+    conductor.MoveFinalBarlineToEnd(nullptr, false, true);
+    return true;
+} catch (const CNotationException&) {
+    return false;
+}
+
+void CSong::CopyPageTextsFrom(CUndoManager* undo, const CSong& source)
+{
+    for (const CEngravePageText* text : source.GetPageTexts())
+        new CEngravePageText(undo, this, *text);
+    m_pageTextsChanged = true;
+}
+
+void CSong::CopyConductorMeasuresFrom(int first, int last, CSong& source)
+{
+    CUndoManager* const undo = GetUndoManager();
+    CConductor& conductor = *GetConductor();
+    const CConductor& other = *source.GetConductor();
+    conductor.DeleteMeasures(undo, first, last - first + 1, false);
+    const int count = other.GetMeasureCount();
+    for (int run = 0, end; run < count; run = end) {
+        const CKeyDef key = other.GetKeySignature(run);
+        for (end = run + 1; end < count && other.IsSameMeterAsBefore(end) &&
+                            other.IsSameGroupingAsBefore(end) && other.GetKeySignature(end) == key;
+             ++end) {
+        }
+        CConductor::Insertion insertion;
+        insertion.meter = other.GetMeter(run);
+        insertion.grouping = other.GetBeamGrouping(run);
+        insertion.index = first + run;
+        insertion.count = end - run;
+        insertion.shiftMusic = false;
+        insertion.splitTies = false;
+        conductor.InsertMeasures(undo, insertion);
+        conductor.SetKeySignatureForMeasures(undo, first + run, first + end - 1, key, true, true);
+    }
+}
+
+void CSong::ConvertToTemplate(CUndoManager* undo)
+{
+    constexpr int KeptMeasures = 16;
+    CConductor& conductor = *GetConductor();
+    if (conductor.GetMeasureCount() > KeptMeasures)
+        conductor.DeleteMeasures(undo, KeptMeasures, conductor.GetMeasureCount() - KeptMeasures);
+    if (m_tracks->Size() > 1)
+        (*m_tracks)[1]->Reset(undo, true, true);
+    while (m_tracks->Size() > 2) {
+        if (!m_tracks->DeleteTrack(undo, m_tracks->Last()))
+            ThrowNotationException();
+    }
+    SyncWithTracks(undo); // it is saved before any commit would do so
+    SetTitle(undo, "Title");
+}
+
+}

@@ -1,0 +1,399 @@
+#include "engine/model/TrackMeasureArray.h"
+
+#include "Undo/src/UndoManager.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/model/LoadedParts.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasure.h"
+#include "platform/core/Archive.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace NE {
+PERSISTENT_CLASS(CTrackMeasureArray, CUndoObj, 513)
+
+const CRuntimeClass& CTrackMeasureArray::GetElementClass() const { return CTrackMeasure::Class; }
+
+// ---- Starts -------------------------------------------------------------------------------------
+
+void CMeasureStart::SetKeys(const CKeyDef& concert, const CKeyDef& written)
+{
+    concertFifths = static_cast<std::int8_t>(std::clamp(concert.GetFifths(), -7, 7));
+    writtenFifths = static_cast<std::int8_t>(std::clamp(written.GetFifths(), -7, 7));
+}
+
+void CMeasureStart::SetKey(const CKeyDef& key, bool concert, int transposition)
+{
+    if (!concert)
+        return SetKeys(GetConcertKey(), key);
+    CKeyDef written = GetWrittenKey();
+    if (!(key == GetConcertKey()) && !CKeyDef::AreEnharmonicKeys(key, GetConcertKey())) {
+        written = key;
+        written.Transpose(-transposition);
+    }
+    SetKeys(key, written);
+}
+
+// ---- Marks --------------------------------------------------------------------------------------
+
+void CMeasureMarks::Insert(int index, int count)
+{
+    m_size += count;
+    m_words.resize((m_size + 63) / 64);
+    if (!m_count || index + count == m_size)
+        return;
+    for (int i = m_size - 1; i >= index + count; --i)
+        IsSet(i - count) ? Set(i) : Clear(i);
+    for (int i = index; i < index + count; ++i)
+        Clear(i);
+}
+
+void CMeasureMarks::Remove(int index, int count)
+{
+    if (m_count)
+        for (int i = index; i < m_size; ++i)
+            IsSet(i + count) ? Set(i) : Clear(i);
+    m_size -= count;
+    m_words.resize((m_size + 63) / 64);
+}
+
+void CMeasureMarks::ResizeTo(int size)
+{
+    if (size > m_size)
+        Insert(m_size, size - m_size);
+    else
+        Remove(size, m_size - size);
+}
+
+void CMeasureMarks::Set(int index)
+{
+    if (index < 0 || index >= m_size || IsSet(index))
+        return;
+    m_words[index / 64] |= std::uint64_t{ 1 } << (index % 64);
+    ++m_count;
+}
+
+void CMeasureMarks::Clear(int index)
+{
+    if (!IsSet(index))
+        return;
+    m_words[index / 64] &= ~(std::uint64_t{ 1 } << (index % 64));
+    --m_count;
+}
+
+void CMeasureMarks::SetRange(int first, int last)
+{
+    first = std::max(first, 0);
+    last = std::min(last, m_size - 1);
+    for (int i = first; i <= last;) {
+        const int end = std::min(last, i | 63);
+        const std::uint64_t bits = ~std::uint64_t{ 0 } >> (63 - (end - i)) << (i % 64);
+        m_count += std::popcount(bits & ~m_words[i / 64]);
+        m_words[i / 64] |= bits;
+        i = end + 1;
+    }
+}
+
+void CMeasureMarks::ClearAll()
+{
+    if (m_count)
+        std::fill(m_words.begin(), m_words.end(), 0);
+    m_count = 0;
+}
+
+int CMeasureMarks::FindFrom(int index) const
+{
+    index = std::max(index, 0);
+    while (m_count && index < m_size) {
+        if (const std::uint64_t rest = m_words[index / 64] >> (index % 64))
+            return index + std::countr_zero(rest);
+        index = (index | 63) + 1;
+    }
+    return -1;
+}
+
+// ---- Slots: an object, or its start packed into an odd number -----------------------------------
+
+static_assert(sizeof(std::uintptr_t) == 8, "a measure's start needs 34 bits");
+
+CTrackMeasureArray::Slot::Slot(const CMeasureStart& start)
+    : m_bits(1 | std::uintptr_t{ start.showsKey } << 1 |
+             std::uintptr_t{ static_cast<std::uint8_t>(start.concertFifths) } << 2 |
+             std::uintptr_t{ static_cast<std::uint8_t>(start.writtenFifths) } << 10 |
+             std::uintptr_t{ start.clef } << 18)
+{
+}
+
+CMeasureStart CTrackMeasureArray::Slot::GetStart() const
+{
+    if (const CTrackMeasure* measure = GetMeasure())
+        return measure->GetStart();
+    return { .clef = static_cast<ClefCode>(m_bits >> 18),
+             .concertFifths = static_cast<std::int8_t>(m_bits >> 2),
+             .writtenFifths = static_cast<std::int8_t>(m_bits >> 10),
+             .showsKey = (m_bits & 2) != 0 };
+}
+
+// ---- Undo ---------------------------------------------------------------------------------------
+
+// Measures that came in or went out at one place. Those that are out belong to the step.
+class CSpliceStep : public CUndoData
+{
+public:
+    CSpliceStep(int index, int count) : m_index(index), m_count(count) {}
+    CSpliceStep(int index, std::vector<CTrackMeasureArray::Slot> taken)
+        : m_index(index), m_count(static_cast<int>(taken.size())), m_out(std::move(taken))
+    {
+    }
+    ~CSpliceStep() override { CTrackMeasureArray::Destroy(m_out); }
+
+    void Apply(CUndoObj& object) override
+    {
+        auto& measures = static_cast<CTrackMeasureArray&>(object);
+        if (m_out.empty())
+            m_out = measures.TakeSlots(m_index, m_count);
+        else
+            measures.InsertSlots(m_index, std::exchange(m_out, {}));
+    }
+
+private:
+    int m_index;
+    int m_count;
+    std::vector<CTrackMeasureArray::Slot> m_out;
+};
+
+// The former starts of measures that were blank when they were changed. One that has become an
+// object since gets the start all the same.
+class CBlankStartStep : public CUndoData
+{
+public:
+    CBlankStartStep(int first, std::vector<CTrackMeasureArray::Slot> former)
+        : m_first(first), m_former(std::move(former))
+    {
+    }
+
+    void Apply(CUndoObj& object) override
+    {
+        auto& measures = static_cast<CTrackMeasureArray&>(object);
+        int index = m_first;
+        for (auto& former : m_former) {
+            auto& slot = measures.m_slots[index++];
+            if (!former.IsBlank())
+                continue;
+            const CTrackMeasureArray::Slot present(slot.GetStart());
+            if (CTrackMeasure* measure = slot.GetMeasure())
+                measure->m_start = former.GetStart();
+            else
+                slot = former;
+            former = present;
+        }
+        measures.m_needEngraving.SetRange(m_first, index - 1);
+    }
+
+private:
+    int m_first;
+    std::vector<CTrackMeasureArray::Slot> m_former;
+};
+
+// Marks the measures again that a change elsewhere concerns.
+class CMarkStep : public CUndoData
+{
+public:
+    CMarkStep(int first, int last) : m_first(first), m_last(last) {}
+    void Apply(CUndoObj& object) override
+    {
+        static_cast<CTrackMeasureArray&>(object).m_needEngraving.SetRange(m_first, m_last);
+    }
+
+private:
+    int m_first, m_last;
+};
+
+// ---- The array ----------------------------------------------------------------------------------
+
+CTrackMeasure* CTrackMeasureArray::Find(int index) const
+{
+    return index >= 0 && index < Size() ? m_slots[index].GetMeasure() : nullptr;
+}
+
+CTrackMeasure* CTrackMeasureArray::GetAt(int index)
+{
+    if (index < 0 || index >= Size())
+        return nullptr;
+    if (IsBlank(index))
+        // Not recorded: the measure was there already, and undo of the caller's edit empties it.
+        m_slots[index] = Slot(new CTrackMeasure(this, index, GetStart(index)));
+    return m_slots[index].GetMeasure();
+}
+
+CMeasureStart CTrackMeasureArray::GetStart(int index) const
+{
+    return index >= 0 && index < Size() ? m_slots[index].GetStart() : CMeasureStart();
+}
+
+CMeasureStart CTrackMeasureArray::GetStartAfter(int index) const
+{
+    CMeasureStart start = GetStart(index);
+    if (const CTrackMeasure* measure = Find(index))
+        start.clef = measure->GetClefAtEnd();
+    if (index < 0 && m_track) {
+        CKeyDef written;
+        written.Transpose(-m_track->GetTransposition());
+        start.SetKeys(CKeyDef(), written);
+    }
+    start.showsKey = true;
+    return start;
+}
+
+void CTrackMeasureArray::InsertBlank(CUndoManager* undo, int index, int count,
+                                     const CMeasureStart& start)
+{
+    if (count <= 0)
+        return;
+    InsertSlots(index, std::vector<Slot>(count, Slot(start)));
+    RecordInsertion(undo, index, count);
+}
+
+void CTrackMeasureArray::RecordInsertion(CUndoManager* undo, int index, int count)
+{
+    if (undo && undo->IsOpen())
+        RecordStep(undo, std::make_unique<CSpliceStep>(index, count));
+}
+
+void CTrackMeasureArray::Remove(CUndoManager* undo, int index, int count)
+{
+    count = std::min(count, Size() - index);
+    if (count > 0)
+        RecordStep(undo, std::make_unique<CSpliceStep>(index, TakeSlots(index, count)));
+}
+
+void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
+{
+    const int count = static_cast<int>(slots.size());
+    m_slots.insert(m_slots.begin() + index, slots.begin(), slots.end());
+    m_needEngraving.Insert(index, count);
+    m_changed.Insert(index, count);
+    Renumber(index);
+}
+
+std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count)
+{
+    const auto first = m_slots.begin() + index;
+    std::vector<Slot> taken(first, first + count);
+    m_slots.erase(first, first + count);
+    m_needEngraving.Remove(index, count);
+    m_changed.Remove(index, count);
+    for (Slot slot : taken)
+        if (CTrackMeasure* measure = slot.GetMeasure())
+            measure->m_array = nullptr;
+    Renumber(index);
+    return taken;
+}
+
+void CTrackMeasureArray::Renumber(int from)
+{
+    for (int i = from; i < Size(); ++i)
+        if (CTrackMeasure* measure = m_slots[i].GetMeasure()) {
+            measure->m_array = this;
+            measure->m_index = i;
+        }
+    m_needEngraving.SetRange(from, Size() - 1);
+    OnMeasuresMoved(from);
+}
+
+void CTrackMeasureArray::Destroy(const std::vector<Slot>& slots)
+{
+    for (Slot slot : slots)
+        if (CTrackMeasure* measure = slot.GetMeasure()) {
+            measure->DeleteContents(nullptr);
+            delete measure;
+        }
+}
+
+// Measures have no history of their own: they live as long as their array, or the step that took
+// them out.
+void CTrackMeasureArray::DeleteThis()
+{
+    Destroy(std::exchange(m_slots, {}));
+    delete this;
+}
+
+void CTrackMeasureArray::BeginBlankChange(CUndoManager* undo, int first, int last)
+{
+    m_needEngraving.SetRange(first, last);
+    if (!undo || !undo->IsOpen())
+        return;
+    std::vector<Slot> former(m_slots.begin() + first, m_slots.begin() + last + 1);
+    for (Slot& slot : former)
+        if (!slot.IsBlank())
+            slot = Slot();
+    RecordStep(undo, std::make_unique<CBlankStartStep>(first, std::move(former)));
+}
+
+void CTrackMeasureArray::MarkForEngraving(CUndoManager* undo, int first, int last)
+{
+    m_needEngraving.SetRange(first, last);
+    if (undo && undo->IsOpen())
+        RecordStep(undo, std::make_unique<CMarkStep>(first, last));
+}
+
+// ---- Files --------------------------------------------------------------------------------------
+
+// A file holds every measure as an object; nothing else in it refers to a blank one.
+void CTrackMeasureArray::StoreBlank(CArchive& archive, int index)
+{
+    CTrackMeasure measure(this, index, GetStart(index));
+    archive.WriteObject(&measure);
+    archive.Forget(&measure);
+    archive.Forget(measure.GetFirstZone());
+    measure.DeleteContents(nullptr);
+}
+
+void CTrackMeasureArray::Serialize(CArchive& archive)
+{
+    const std::size_t count = archive.Count(m_slots.size());
+    if (archive.IsStoring()) {
+        for (int i = 0; i < Size(); ++i)
+            IsBlank(i) ? StoreBlank(archive, i) : archive.WriteObject(GetAt(i));
+    } else {
+        m_slots.clear();
+        for (std::size_t i = 0; i < count; ++i) {
+            auto* measure = static_cast<CTrackMeasure*>(archive.ReadObject(GetElementClass()));
+            if (measure && measure->m_array)
+                throw CArchiveException(CArchiveException::BadData, "a measure is in two places");
+            if (measure)
+                measure->m_array = this;
+            m_slots.push_back(measure ? Slot(measure) : Slot(CMeasureStart()));
+        }
+        m_needEngraving = m_changed = CMeasureMarks();
+        m_needEngraving.Insert(0, Size());
+        m_changed.Insert(0, Size());
+        Renumber(0);
+    }
+    archive.Ref(m_track);
+}
+
+void CTrackMeasureArray::CheckLoaded()
+{
+    CLoadedParts parts;
+    for (int i = 0; i < Size(); ++i) {
+        if (CTrackMeasure* measure = Find(i))
+            measure->CheckLoaded(parts);
+        else if (!CanBeBlank())
+            throw CArchiveException(CArchiveException::BadData, "a measure is missing");
+    }
+}
+
+void CTrackMeasureArray::PackAfterLoad()
+{
+    for (int i = 0; i < Size() && CanBeBlank(); ++i) {
+        CTrackMeasure* measure = Find(i);
+        if (measure && measure->IsBlank()) {
+            m_slots[i] = Slot(measure->GetStart());
+            Destroy({ Slot(measure) });
+        }
+    }
+}
+}

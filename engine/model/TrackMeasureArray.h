@@ -1,0 +1,153 @@
+#pragma once
+#include "Undo/src/UndoObj.h"
+#include "engine/model/MusicDefinitions.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace NE {
+class CTrack;
+class CTrackMeasure;
+
+// What every measure of a track begins with.
+struct CMeasureStart
+{
+    ClefCode clef = ClefTreble;
+    std::int8_t concertFifths = 0; // keys as CKeyDef::FromFifths takes them
+    std::int8_t writtenFifths = 0; // as the instrument reads it
+    bool showsKey = true;
+
+    CKeyDef GetConcertKey() const { return CKeyDef::FromFifths(concertFifths); }
+    CKeyDef GetWrittenKey() const { return CKeyDef::FromFifths(writtenFifths); }
+    void SetKeys(const CKeyDef& concert, const CKeyDef& written);
+    // A new concert key brings the written one with it, unless it only spells the same scale anew.
+    // A written key changes nothing else.
+    void SetKey(const CKeyDef& key, bool concert, int transposition);
+    friend bool operator==(const CMeasureStart&, const CMeasureStart&) = default;
+};
+
+// One mark for each measure of a track. Marking all and asking for any cost next to nothing.
+class CMeasureMarks
+{
+public:
+    void Insert(int index, int count); // unmarked
+    void Remove(int index, int count);
+    void ResizeTo(int size);
+    void Set(int index);
+    void Clear(int index);
+    void SetRange(int first, int last); // cut to the measures there are
+    void ClearAll();
+    bool IsSet(int index) const
+    {
+        return index >= 0 && index < m_size && (m_words[index / 64] >> (index % 64) & 1);
+    }
+    bool Any() const { return m_count > 0; }
+    int FindFrom(int index) const; // the first marked measure from there on, or -1
+
+private:
+    std::vector<std::uint64_t> m_words;
+    int m_size = 0;
+    int m_count = 0;
+};
+
+// The measures of one track. A measure in which nothing was ever written is no object: only its
+// clef and keys are kept, in the room of a pointer. It becomes an object when somebody asks for it.
+//
+//     for (int i = 0; i < measures.Size(); ++i)
+//         if (CTrackMeasure* measure = measures.Find(i)) ...       what holds something
+//     measures.GetAt(i)->GetSliceAt(...)                           to write there
+class CTrackMeasureArray : public CUndoObj
+{
+    OBJECT_CLASS(CTrackMeasureArray)
+
+public:
+    CTrackMeasureArray() = default;
+    explicit CTrackMeasureArray(CTrack* track) : m_track(track) {}
+    void Serialize(CArchive& archive) override;
+
+    CTrack* GetTrack() const { return m_track; }
+    int Size() const { return static_cast<int>(m_slots.size()); }
+    bool IsBlank(int index) const { return m_slots[index].IsBlank(); }
+    // Null for a blank measure and outside the array.
+    CTrackMeasure* Find(int index) const;
+    // Null outside the array only.
+    CTrackMeasure* GetAt(int index);
+    CMeasureStart GetStart(int index) const;
+    // What a new measure behind that one starts with.
+    CMeasureStart GetStartAfter(int index) const;
+
+    // Changes the start of the blank measures of a range, which stay blank.
+    template <class Change>
+    void ChangeBlankStarts(CUndoManager* undo, int first, int last, Change change)
+    {
+        BeginBlankChange(undo, first, last);
+        for (int i = first; i <= last; ++i)
+            if (m_slots[i].IsBlank()) {
+                CMeasureStart start = m_slots[i].GetStart();
+                change(start);
+                m_slots[i] = Slot(start);
+            }
+    }
+
+    // The measures from there on get new indexes; positions that their notes hold are the caller's.
+    void InsertBlank(CUndoManager* undo, int index, int count, const CMeasureStart& start);
+    void Remove(CUndoManager* undo, int index, int count);
+
+    // ---- What is to be done ---------------------------------------------------------------------
+    // Marks are not recorded: undo sets them anew for what it changes.
+    CMeasureMarks& NeedEngraving() { return m_needEngraving; }
+    const CMeasureMarks& NeedEngraving() const { return m_needEngraving; }
+    CMeasureMarks& Changed() { return m_changed; }                  // to be validated by the commit
+    void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
+
+    // ---- Files ----------------------------------------------------------------------------------
+    // After loading, measures that hold nothing become blank.
+    void CheckLoaded(); // throws when the measures do not fit together
+    void PackAfterLoad();
+
+protected:
+    void DeleteThis() override;
+
+    // One measure: a pointer to its object, or its start.
+    class Slot
+    {
+    public:
+        explicit Slot(CTrackMeasure* measure = nullptr)
+            : m_bits(reinterpret_cast<std::uintptr_t>(measure))
+        {
+        }
+        explicit Slot(const CMeasureStart& start);
+        bool IsBlank() const { return m_bits & 1; }
+        CTrackMeasure* GetMeasure() const
+        {
+            return IsBlank() ? nullptr : reinterpret_cast<CTrackMeasure*>(m_bits);
+        }
+        CMeasureStart GetStart() const;
+
+    private:
+        std::uintptr_t m_bits;
+    };
+    friend class CSpliceStep;
+    friend class CBlankStartStep;
+    friend class CMarkStep;
+
+    virtual const CRuntimeClass& GetElementClass() const; // in files
+    virtual bool CanBeBlank() const { return true; }
+    void InsertSlots(int index, std::vector<Slot> slots);
+    std::vector<Slot> TakeSlots(int index, int count);
+    void RecordInsertion(CUndoManager* undo, int index, int count);
+    static void Destroy(const std::vector<Slot>& slots);
+    void BeginBlankChange(CUndoManager* undo, int first, int last);
+    void Renumber(int from);
+    // Something about the measures from there on is no longer what it was.
+    virtual void OnMeasuresMoved(int /*from*/) {}
+
+    CTrack* m_track = nullptr;
+    std::vector<Slot> m_slots;
+    CMeasureMarks m_needEngraving;
+    CMeasureMarks m_changed;
+
+private:
+    void StoreBlank(CArchive& archive, int index);
+};
+}

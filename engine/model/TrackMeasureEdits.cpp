@@ -1,0 +1,565 @@
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/model/TrackMidMeasureClef.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <vector>
+
+// Edits of a track's measure: what keeps notes, tied pieces, zones and voices consistent.
+
+namespace NE {
+
+namespace {
+
+template <class Visit>
+void ForEachNote(const CTrackMeasure& measure, Visit visit)
+{
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note;) {
+            CEngraveNote* const next = note->GetNextInSlice();
+            visit(*note);
+            note = next;
+        }
+}
+
+}
+
+// ---- Validation ---------------------------------------------------------------------------------
+
+namespace {
+
+// Two different notes of one pitch and voice may not sound together.
+void CheckOverlaps(const CTrackMeasure& measure)
+{
+    std::vector<const CEngraveNote*> sounding;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        const CLocation here = slice->GetLocation();
+        std::erase_if(sounding, [&](auto* note) { return note->GetNotatedEnd() <= here; });
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            for (const auto* other : sounding)
+                if (other->GetEvent() != note->GetEvent() &&
+                    other->GetVoice() == note->GetVoice() && other->GetPitch() == note->GetPitch())
+                    ThrowNotationWarning(10050, "Cannot add note overlapping  another with the "
+                                                "same pitch, voice, and track");
+            sounding.push_back(note);
+        }
+    }
+}
+
+void CheckNotesCarriedOver(const CTrackMeasure& measure)
+{
+    const CLocation start = measure.GetLocation();
+    if (const CTrackMeasure* before = measure.GetPreviousMeasure())
+        ForEachNote(*before, [&](const CEngraveNote& note) {
+            if (note.GetNotatedEnd() > start && !note.FindPieceAt(start))
+                ThrowNotationWarning(10002);
+        });
+}
+
+void CheckGraceNotes(const CTrackMeasure& measure)
+{
+    std::vector<const CEngraveGraceNoteGroup*> groups;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        if (const auto* group = slice->FindGraceNoteGroup())
+            groups.push_back(group);
+    if (const CTrackMeasure* next = measure.GetNextMeasure(); next && next->GetFirstSlice())
+        if (const auto* group = next->GetFirstSlice()->FindGraceNoteGroup())
+            groups.push_back(group);
+
+    const auto collide = [](const CEngraveGraceNoteGroup& a, const CEngraveGraceNoteGroup& b) {
+        return (a.GetEndLocation() == b.GetStartLocation() && a.SpanIncludesEnd()) ||
+               (b.GetEndLocation() > a.GetStartLocation() &&
+                b.GetStartLocation() < a.GetEndLocation());
+    };
+    for (std::size_t i = 0; i < groups.size(); ++i)
+        for (std::size_t j = i + 1; j < groups.size(); ++j)
+            if (collide(*groups[i], *groups[j]) || collide(*groups[j], *groups[i]))
+                ThrowNotationWarning(10091, "Invalid attempt to overlap grace notes");
+}
+
+}
+
+void CTrackMeasure::ValidateNotes(bool checkZones, bool checkChain)
+{
+    CheckOverlaps(*this);
+    CheckNotesCarriedOver(*this);
+    if (checkZones && !CheckAllZones(true, checkChain))
+        ThrowNotationException();
+    CheckGraceNotes(*this);
+}
+
+// ---- Clearing -----------------------------------------------------------------------------------
+
+void CTrackMeasure::DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to)
+{
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < to;) {
+        CTrackMeasureSlice* const next = slice->GetNext();
+        slice->DeletePosition(undo);
+        slice = next;
+    }
+}
+
+void CTrackMeasure::DeleteClefsAndTextsInRange(CUndoManager* undo, const CSlice& from,
+                                               const CSlice& to)
+{
+    for (auto* text = m_firstFreeText; text;) {
+        CEngraveFreeText* const next = text->GetNext();
+        if (text->GetPosition() >= from && text->GetPosition() < to)
+            text->Delete(undo);
+        text = next;
+    }
+    // A clef sorts before its own instant: it belongs to what begins there.
+    const auto instant = [](CSlice position) {
+        position.offset = 0;
+        return position;
+    };
+    for (auto* clef = m_firstClef; clef;) {
+        CTrackMidMeasureClef* const next = clef->GetNext();
+        if (instant(clef->GetPosition()) >= from && instant(clef->GetPosition()) < to)
+            clef->DeletePosition(undo);
+        clef = next;
+    }
+}
+
+void CTrackMeasure::ClearRange(CUndoManager* undo, const CSlice& from, const CSlice& to)
+{
+    if (to <= from)
+        return;
+    DeleteSlicesInRange(undo, from, to);
+    EnsureZones(undo, false);
+    for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
+        if (zone->IsTuplet() && zone->GetStart() < GetLength())
+            GetSliceAt(zone->GetStart(), undo, true);
+    CombineVoicesInRange(undo, from, std::min(to, GetLength()), true);
+    DeleteClefsAndTextsInRange(undo, from, to);
+    SetNeedsEngraving(undo);
+}
+
+// ---- Refreshing ---------------------------------------------------------------------------------
+
+void CTrackMeasure::RefreshRange(CUndoManager* undo, const CSlice& from, const CSlice& to)
+{
+    EnsureStartSlice(undo);
+    RefreshZoneBoundarySlices(undo, false, from, to);
+    SetUpSlicesInRange(undo, true, from, to);
+    MarkVoiceOccupancy(undo, from, to);
+    PruneVoiceEngravesInRange(undo, from, to);
+}
+
+// Every note of the measure before that sounds on has a piece at this measure's start, unless
+// another note of its pitch begins there.
+void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
+{
+    CTrackMeasureSlice* const start = GetSliceAt(CSlice(), undo, true, false);
+    const CTrackMeasure* before = GetPreviousMeasure();
+    if (!before)
+        return;
+    const CLocation here = GetLocation();
+    const bool split = start->HasSplitVoices();
+    ForEachNote(*before, [&](CEngraveNote& note) {
+        const CEngraveNote* next = note.GetNextPiece();
+        if (!note.HasNotatedEnd() || note.GetNotatedEnd() <= here ||
+            (next && next->GetLocation() <= here))
+            return;
+        const int pitch = note.GetPitch();
+        if (start->FindNote(pitch, AnyVoice)) {
+            note.SetNotatedEnd(undo, here, false);
+            return;
+        }
+        int voice = split ? note.GetVoice() : 0;
+        if (split && voice != 1 && voice != 2)
+            voice = pitch < start->GetSplitPitch(true, true) ? 2 : 1;
+        note.ContinueInSlice(undo, start, voice);
+    });
+}
+
+void CTrackMeasure::RefreshZoneBoundarySlices(CUndoManager* undo, bool tupletsOnly,
+                                              const CSlice& from, const CSlice& to)
+{
+    for (auto* zone = m_firstZone; zone && zone->GetStart() <= to; zone = zone->GetNext())
+        if (zone->GetEnd() >= from && (!tupletsOnly || zone->IsTuplet()))
+            EnsureZoneSlices(undo, *zone);
+}
+
+void CTrackMeasure::EnsureZoneSlices(CUndoManager* undo, const CTrackMeasureZone& zone)
+{
+    if (!zone.GetStart().IsZero())
+        SetUpSliceForZone(undo, zone.GetStart(), zone.GetVoiceKind());
+    if (zone.GetEnd() < GetLength())
+        SetUpSliceForZone(undo, zone.GetEnd(), zone.GetVoiceKind());
+}
+
+void CTrackMeasure::SetUpSliceForZone(CUndoManager* undo, const CSlice& position, int voiceKind)
+{
+    GetSliceAt(position, undo, true, false)->ContinueSoundingNotes(undo, voiceKind);
+}
+
+void CTrackMeasure::SetUpSlicesInRange(CUndoManager* undo, bool skipStart, const CSlice& from,
+                                       const CSlice& to)
+{
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
+         slice = slice->GetNext())
+        if (!skipStart || !slice->GetPosition().IsZero())
+            slice->ContinueSoundingNotes(undo);
+}
+
+// A voice stays in use where its last note ends: a rest follows there.
+void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, const CSlice& to)
+{
+    std::vector<const CTrackMeasureSliceVoice*> occupied; // where notes end
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < to;
+         slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            const CLocation& end = note->GetNotatedEnd();
+            if (!note->GetNextPiece() && end.measure == m_index && end.slice < to &&
+                end.slice > slice->GetPosition() && end.slice < GetLength())
+                occupied.push_back(
+                    GetSliceAt(end.slice, undo, true)->GetVoice(note->GetVoice(), undo, true));
+        }
+
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
+         slice = slice->GetNext())
+        for (int voice = 0; voice <= 2; ++voice)
+            if (auto* record = slice->GetVoice(voice))
+                record->SetOccupied(undo, std::count(occupied.begin(), occupied.end(), record) > 0);
+}
+
+namespace {
+
+// Does a note of the slice need the tied pieces that the zone's voice has there?
+bool ProtectsPieces(const CEngraveNote& note, int zoneVoice)
+{
+    const CEngraveNote* before = note.GetPreviousPiece();
+    if (note.GetVoice() == zoneVoice)
+        return !before || note.HasTieMark() || (zoneVoice == 0) != (before->GetVoice() == 0);
+    return zoneVoice != 0 && note.GetVoice() == 3 - zoneVoice && before &&
+           before->GetVoice() == zoneVoice;
+}
+
+bool IsProtected(const CTrackMeasureSlice& slice, int zoneVoice)
+{
+    for (auto* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
+        if (ProtectsPieces(*note, zoneVoice))
+            return true;
+    return false;
+}
+
+}
+
+// Tied pieces are only wanted where something happens in their voice.
+void CTrackMeasure::PruneVoiceEngravesInRange(CUndoManager* undo, const CSlice& from,
+                                              const CSlice& to)
+{
+    for (auto* zone = m_firstZone; zone && zone->GetStart() < to; zone = zone->GetNext()) {
+        const CSlice end = zone->GetEnd();
+        const int voice = zone->GetVoiceKind();
+        if (end <= from)
+            continue;
+        for (auto* slice = FindFirstSliceAtOrAfter(zone->GetStart());
+             slice && slice->GetPosition() < end; slice = slice->GetNext()) {
+            const auto* record = slice->GetVoice(voice);
+            if (slice->GetPosition() == zone->GetStart() || (record && record->GetOccupied()) ||
+                IsProtected(*slice, voice))
+                continue;
+            for (auto* note = slice->GetFirstNote(); note;) {
+                CEngraveNote* const next = note->GetNextInSlice();
+                if (note->GetVoice() == voice)
+                    note->Delete(undo);
+                note = next;
+            }
+        }
+    }
+}
+
+// ---- Voices and lengths -------------------------------------------------------------------------
+
+void CTrackMeasure::SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& from,
+                                            const CSlice& to, int voice)
+{
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
+         slice = slice->GetNext())
+        slice->SetVoiceOccupied(undo, voice, 0);
+    for (auto* slice = GetSliceAt(from, undo, true); slice && slice->GetPosition() < to;
+         slice = slice->GetNext())
+        slice->SetVoiceOccupied(undo, voice, 1);
+    if (to < GetLength())
+        GetSliceAt(to, undo, true)->SetVoiceOccupied(undo, voice, 1);
+}
+
+void CTrackMeasure::MoveEndsAtMeasureEndToNext(CUndoManager* undo)
+{
+    const CLocation end = GetLocation(GetLength());
+    ForEachNote(*this, [&](CEngraveNote& note) {
+        if (note.GetNotatedEnd() == end)
+            note.SetNotatedEnd(undo, CLocation(m_index + 1), false);
+    });
+}
+
+// A note that fills its tuplet up to the end is one value there, not a chain of ties.
+void CTrackMeasure::DeleteRedundantTiePieces(CUndoManager* undo)
+{
+    std::vector<CEngraveNote*> redundant;
+    ForEachNote(*this, [&](const CEngraveNote& note) {
+        const CTrackMeasureZone* zone =
+            note.IsAttack() && note.GetNextPiece() ? note.GetZone() : nullptr;
+        if (!zone || zone->GetTupletKind() <= 1)
+            return;
+        const CLocation end = GetLocation(zone->GetEnd());
+        const bool fills =
+            note.GetNotatedEnd() == end ||
+            (end.slice == GetLength() && note.GetNotatedEnd() == CLocation(m_index + 1));
+        for (auto* piece = fills ? note.GetNextPiece() : nullptr; piece;
+             piece = piece->GetNextPiece())
+            if (piece->GetVoice() == note.GetVoice())
+                redundant.push_back(piece);
+    });
+    for (CEngraveNote* piece : redundant)
+        piece->Delete(undo);
+}
+
+namespace {
+
+// Where a note may last to: the next attack of its voice, or of its pitch, or the range's end.
+CSlice FindLengthLimit(const CTrackMeasureSlice& slice, const CEngraveNote& note,
+                       const CSlice& rangeEnd)
+{
+    for (auto* next = slice.GetNext(); next && next->GetPosition() < rangeEnd;
+         next = next->GetNext())
+        if (next->HasNoteInVoice(note.GetVoice(), true) ||
+            next->FindNote(note.GetPitch(), AnyVoice))
+            return next->GetPosition();
+    return rangeEnd;
+}
+
+// A gap that is too long for the whole way is closed up to a strong position.
+std::optional<CSlice> ChooseLongerEnd(const CMeterDef& meter, const CSlice& end,
+                                      const CSlice& limit, int maximumGap)
+{
+    const int from = end.ToUnits();
+    int bound = limit.ToUnits();
+    if (bound - from < maximumGap)
+        return limit;
+    int position = bound;
+    for (int tries = 0; tries < 4; ++tries) {
+        position = meter.GetStrongestPositionBetween(from - 1, bound);
+        if (bound - position <= maximumGap)
+            break;
+        bound = position;
+    }
+    return position > from && position - from < maximumGap ? std::optional(CSlice(position))
+                                                           : std::nullopt;
+}
+
+}
+
+void CTrackMeasure::AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to,
+                                         int voice, bool closeGaps, bool cutOverlaps,
+                                         int maximumGap)
+{
+    const CSlice rangeEnd = std::min(to, GetLength());
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < rangeEnd;
+         slice = slice->GetNext()) {
+        if (cutOverlaps && slice->HasNoteInVoice(voice, true))
+            EndContinuedNotes(undo, *slice, voice);
+        if (closeGaps)
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                if (note->IsAttack() && note->GetVoice() == voice)
+                    CloseGapAfter(undo, *note, rangeEnd, maximumGap);
+    }
+}
+
+void CTrackMeasure::EndContinuedNotes(CUndoManager* undo, const CTrackMeasureSlice& slice,
+                                      int voice)
+{
+    for (auto* note = slice.GetFirstNote(); note;) {
+        CEngraveNote* const next = note->GetNextInSlice();
+        if (!note->IsAttack() && note->GetVoice() == voice)
+            note->GetPreviousPiece()->SetNotatedEnd(undo, slice.GetLocation(), false);
+        note = next;
+    }
+}
+
+void CTrackMeasure::CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
+                                  int maximumGap)
+{
+    const CLocation end = note.GetNotatedEnd();
+    const CSlice limit = FindLengthLimit(*note.GetSlice(), note, rangeEnd);
+    if (end.measure != m_index || end.slice >= limit)
+        return;
+    const CTrackMeasureZone* zone = note.GetZone();
+    if (zone && zone->IsTuplet() && end.slice <= zone->GetEnd() && limit > zone->GetEnd())
+        return;
+    if (const auto longer = ChooseLongerEnd(GetMeter(), end.slice, limit, maximumGap))
+        note.SetNotatedEnd(
+            undo, *longer == GetLength() ? CLocation(m_index + 1) : GetLocation(*longer), false);
+}
+
+// ---- Zones --------------------------------------------------------------------------------------
+
+CTrackMeasureZone* CTrackMeasure::EnsureZones(CUndoManager* undo, bool checkOccupied)
+{
+    for (auto* zone = m_firstZone; zone;) {
+        zone->UpdateNoAttackFlag(undo);
+        const bool reverted = zone->IsTuplet() && zone->CheckTupletZone(undo, checkOccupied);
+        zone = reverted ? m_firstZone : zone->GetNext();
+    }
+    if (!m_firstZone)
+        new CTrackMeasureZone(undo, this, CSlice(), CTrackMeasureZone::BothVoices, 0);
+    return m_firstZone;
+}
+
+void CTrackMeasure::FindZoneBoundsForTuplets(CSlice& from, CSlice& to) const
+{
+    const auto tupletsAt = [this](const CSlice& position) {
+        const CZonesAt zones = FindZonesAt(position);
+        std::array<const CTrackMeasureZone*, 2> found{ zones.both ? zones.both : zones.upper,
+                                                       zones.both ? nullptr : zones.lower };
+        for (auto*& zone : found)
+            if (zone && !zone->IsTuplet())
+                zone = nullptr;
+        return found;
+    };
+    const CSlice wantedFrom = from, wantedTo = to;
+    for (const auto* zone : tupletsAt(wantedFrom))
+        if (zone)
+            from = std::min(from, zone->GetStart());
+    for (const auto* zone : tupletsAt(wantedTo))
+        if (zone && wantedTo > zone->GetStart())
+            to = std::max(to, zone->GetEnd());
+}
+
+void CTrackMeasure::ScaleMeasurePositions(CUndoManager* undo, int a, int b)
+{
+    RecordChange(undo);
+    EnsureZones(undo, false);
+    for (auto* slice = m_firstSlice; slice;) {
+        CTrackMeasureSlice* const next = slice->GetNext();
+        if (slice->IsEmpty())
+            slice->DeletePosition(undo);
+        else
+            slice->ScaleMeasurePositions(undo, a, b);
+        slice = next;
+    }
+    for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
+        zone->ScaleMeasurePositions(undo, a, b);
+    for (auto* clef = m_firstClef; clef; clef = clef->GetNext())
+        clef->ScaleMeasurePositions(undo, a, b);
+    for (auto* text = m_firstFreeText; text; text = text->GetNext())
+        text->ScaleMeasurePosition(undo, a, b);
+    SetNeedsEngraving(undo);
+}
+
+// ---- Copying a range ----------------------------------------------------------------------------
+
+namespace {
+
+const char* FormatTupletKindName(int kind)
+{
+    return kind == 0 ? "non-tuplet" : kind == 3 ? "triplet" : kind == 5 ? "quintuplet" : "tuplet";
+}
+
+// The zones of one voice kind that were copied: what the last one was, and where it ends.
+struct LastZone
+{
+    bool copied = false;
+    bool tuplet = false;
+    CSlice end;
+};
+
+}
+
+void CTrackMeasure::RefuseCutTuplet(int kind, int measureNumber)
+{
+    ThrowNotationWarning(16222, "The " + std::string(FormatTupletKindName(kind)) + " at measure " +
+                                    std::to_string(measureNumber) +
+                                    " would be divided by a barline.");
+}
+
+void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source,
+                                  const RangeCopy& range)
+{
+    for (auto* zone = m_firstZone; zone;) {
+        CTrackMeasureZone* const next = zone->GetNext();
+        if (zone->GetStart() >= range.start && zone->GetStart() < range.end)
+            zone->DeletePosition(undo);
+        zone = next;
+    }
+
+    const CSlice length = GetLength();
+    std::array<LastZone, 3> last;
+    for (auto* zone = source.m_firstZone; zone; zone = zone->GetNext()) {
+        if (zone->GetStart() >= range.sourceEnd || zone->GetEnd() <= range.sourceStart)
+            continue;
+        CSlice start = range.start + zone->GetStart() - range.sourceStart;
+        CSlice end = range.start + zone->GetEnd() - range.sourceStart;
+        if (start >= length)
+            break;
+        if (end > length) {
+            if (zone->IsTuplet())
+                RefuseCutTuplet(zone->GetTupletKind(), source.m_index + range.measureNumber);
+            end = length;
+        }
+        start = std::max(start, CSlice());
+        if (start >= end)
+            continue;
+        if (!start.IsOn128thNoteGrid())
+            ThrowNotationWarning(21444, "Action would result in misalignment of tuplet members");
+        new CTrackMeasureZone(undo, this, start, zone->GetVoiceKind(), zone->GetTupletKind());
+        last[zone->GetVoiceKind()] = { true, zone->IsTuplet(), end };
+    }
+
+    // A tuplet that ends the copied music must not reach into what follows.
+    const auto closeTuplet = [&](int voice, bool elsewhere) {
+        const CSlice end = last[voice].end;
+        if (!last[voice].tuplet || end >= length || elsewhere)
+            return;
+        const CTrackMeasureZone* after = FindZone(voice, end);
+        if (!after || after->GetStart() != end)
+            new CTrackMeasureZone(undo, this, end, voice, 0);
+    };
+    const auto& [both, upper, lower] = last;
+    closeTuplet(0, upper.copied && upper.end >= both.end);
+    closeTuplet(1, both.copied && both.end >= upper.end);
+    closeTuplet(2, both.copied && both.end >= lower.end);
+}
+
+void CTrackMeasure::CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source,
+                                  const RangeCopy& range, EventCopyMap& copies)
+{
+    SetNeedsEngraving(undo);
+    SetChangedFlags();
+    const auto isCopied = [&](CSlice position) {
+        position.offset = 0;
+        return position >= range.sourceStart && position < range.sourceEnd;
+    };
+    const auto mapped = [&](const CSlice& position) {
+        CSlice there = range.start + position - range.sourceStart;
+        there.offset = position.offset;
+        return there;
+    };
+
+    for (auto* text = source.m_firstFreeText; text; text = text->GetNext())
+        if (isCopied(text->GetPosition()))
+            new CEngraveFreeText(undo, *text, this, mapped(text->GetPosition()));
+    for (auto* clef = source.m_firstClef; clef; clef = clef->GetNext())
+        if (isCopied(clef->GetPosition()))
+            new CTrackMidMeasureClef(undo, mapped(clef->GetPosition()), clef->GetClef(), this);
+    CopyZonesFrom(undo, source, range);
+    for (auto* slice = source.m_firstSlice; slice; slice = slice->GetNext())
+        if (isCopied(slice->GetPosition()))
+            GetSliceAt(mapped(slice->GetPosition()), undo, true, false)
+                ->CopyContentsFrom(undo, *slice, range.options, copies);
+    RemoveRedundantZones(undo);
+    RefreshRange(undo, range.start, range.end);
+}
+}

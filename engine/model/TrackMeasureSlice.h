@@ -1,0 +1,195 @@
+#pragma once
+#include "Undo/src/UndoableList.h"
+#include "engine/model/Location.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/TrackPosition.h"
+
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace NE {
+class CEngraveChordName;
+class CEngraveDynamicMark;
+class CEngraveFingering;
+class CEngraveGraceNoteGroup;
+class CEngraveInstrumentSoundChange;
+class CEngraveLyric;
+class CEngraveNote;
+class CEngraveOrnament;
+class CEngraveRehearsalMark;
+class CEngraveSpelling;
+class CEngraveTempo;
+class CEngraveTie;
+class CEvent;
+class CListTieReConnect;
+class CLoadedParts;
+class CTrackMeasureSliceEngrave;
+class CTrackMeasureZone;
+
+inline constexpr int AnyVoice = 3; // in look-ups; voices are 0 single, 1 upper, 2 lower
+
+// A piece of a note and the piece that went on from it, before the note was cut between them.
+using NotePairs = std::vector<std::pair<CEngraveNote*, CEngraveNote*>>;
+using EventCopyMap = std::unordered_map<const CEvent*, CEvent*>;
+
+// One instant of a track's measure with all that is written there: notes from the highest down,
+// ornaments, marks such as lyrics and dynamics, and a record for each voice that needs one.
+//
+//     CTrackMeasureSlice* slice = track->GetSlice(measure, position, undo, true);   made if missing
+//     for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) ...
+//     for (CTrackMeasureSliceEngrave* mark : slice->GetMarks()) ...
+class CTrackMeasureSlice : public CTrackPosition
+{
+    OBJECT_CLASS(CTrackMeasureSlice)
+
+public:
+    CTrackMeasureSlice() = default;
+    // The measure links the slice in; notes that sound on are not continued here. Use
+    // CTrackMeasure::GetSliceAt.
+    CTrackMeasureSlice(CUndoManager* undo, const CSlice& position, CTrackMeasure* measure);
+    void Serialize(CArchive& archive) override;
+
+    const CSlice& GetPosition() const { return m_position; }
+    CLocation GetLocation() const;
+    CTrackMeasureSlice* GetNext() const { return m_next; } // in its measure
+    CTrackMeasureSlice* GetPrevious() const { return m_previous; }
+    // Plain, for the measure; record first.
+    void SetNext(CTrackMeasureSlice* slice) { m_next = slice; }
+    void SetPrevious(CTrackMeasureSlice* slice) { m_previous = slice; }
+    bool IsEmpty() const;
+
+    // ---- Notes ----------------------------------------------------------------------------------
+    CEngraveNote* GetFirstNote() const { return m_firstNote; } // the highest
+    CEngraveNote* GetLastNote() const { return m_lastNote; }
+    // Takes a note, ornament or mark. Checked, a second note of the same pitch and voice is
+    // refused.
+    void LinkEngrave(CUndoManager* undo, CEngrave* engrave, bool checkOverlap);
+    CEngraveNote* AddNewNote(CUndoManager* undo, const CLocation& notatedEnd, int voice, int pitch,
+                             int attackTick, int velocity, int releaseTick, int releaseVelocity);
+    CEngraveNote* FindNote(int pitch, int voice) const;
+    // Attacks begin their note event here; the others continue one.
+    bool HasNoteInVoice(int voice, bool attacksOnly) const;
+    bool HasUntiedNoteInVoice(int voice) const;
+    bool HasNoteInVoices(bool single, bool upper, bool lower, bool attacksOnly) const;
+    struct NoteCount
+    {
+        int notes, attacks;
+    };
+    NoteCount CountNotes() const;
+    CSlice GetAverageAttackSlice() const;
+    CLocation GetLatestNoteEnd() const;
+    // A note of this or an earlier slice of the measure that sounds on after this instant.
+    CEngraveNote* FindSoundingNote(int pitch, int voice) const;
+    bool IsVoiceSounding(int voice) const;
+    // The next slice of the measure in which a note of that pitch and voice begins.
+    CTrackMeasureSlice* FindNextSliceWithNote(int pitch, int voice) const;
+    void SetVoiceOfAllNotes(CUndoManager* undo, int voice);
+    void AssignVoicesAroundNote(CUndoManager* undo, bool noteIsUpper, const CEngraveNote& note);
+    // Ties a piece to every note that sounds on from before, or to those that go on in the voice.
+    void ContinueSoundingNotes(CUndoManager* undo, int voice = AnyVoice);
+    // Cuts the notes that sound on from before: those here begin notes of their own.
+    void RestartContinuedNotes(CUndoManager* undo, NotePairs* pairs, CListTieReConnect* ties);
+
+    // ---- Voices ---------------------------------------------------------------------------------
+    // The voice's record or null. To make one for voice 0 or 1 replaces that of the other.
+    CTrackMeasureSliceVoice* GetVoice(int voice, CUndoManager* undo = nullptr, bool create = false);
+    bool HasSplitVoices() const;
+    CTrackMeasureZone* FindZoneOfVoice(int voiceKind) const;
+    // The pitch that parts the upper voice from the lower; 71 without notes. Upper: the lowest of
+    // the upper voice; lower: the highest of the lower one; both or none: between them.
+    int GetSplitPitch(bool upper, bool lower) const;
+    // Asked about a voice that the measure does not use here, the answer is 0.
+    int GetVoiceOccupied(int voice) const;
+    void SetVoiceOccupied(CUndoManager* undo, int voice, int occupied);
+
+    // ---- Marks and ornaments --------------------------------------------------------------------
+    using MarkIterator = CUndoableList<CTrackMeasureSliceEngrave>::Iterator;
+    struct Marks
+    {
+        const CUndoableObList* list;
+        MarkIterator begin() const
+        {
+            return MarkIterator(list ? list->GetElements().data() : nullptr);
+        }
+        MarkIterator end() const
+        {
+            return MarkIterator(list ? list->GetElements().data() + list->Size() : nullptr);
+        }
+    };
+    Marks GetMarks() const { return { m_marks }; }
+    CTrackMeasureSliceEngrave* FindEngraveOfClass(const CRuntimeClass& markClass) const; // exactly
+    template <class T>
+    T* FindMark() const
+    {
+        return static_cast<T*>(FindEngraveOfClass(T::Class));
+    }
+    // The mark of that kind; made when asked.
+    CEngraveLyric* GetEngraveLyric(CUndoManager* undo, bool create);
+    CEngraveSpelling* GetEngraveSpelling(CUndoManager* undo, bool create);
+    CEngraveChordName* GetEngraveChordName(CUndoManager* undo, bool create);
+    CEngraveTempo* GetEngraveTempo(CUndoManager* undo, bool create);
+    CEngraveDynamicMark* GetEngraveDynamicMark(CUndoManager* undo, bool create);
+    CEngraveRehearsalMark* GetRehearsalMark(CUndoManager* undo, bool create);
+    CEngraveFingering* GetEngraveFingering(CUndoManager* undo, bool create);
+    CEngraveInstrumentSoundChange* GetEngraveInstrumentSoundChange(CUndoManager* undo, bool create);
+    CEngraveTie* GetEngraveTie(CUndoManager* undo, bool create);
+    void MoveLyricTo(CUndoManager* undo, CTrackMeasureSlice& destination);
+
+    CEngraveOrnament* GetFirstOrnament() const { return m_ornaments; }               // the newest
+    CEngraveOrnament* FindOrnamentOfClass(const CRuntimeClass& ornamentClass) const; // or derived
+    CEngraveGraceNoteGroup* FindGraceNoteGroup() const;
+
+    // ---- Copying --------------------------------------------------------------------------------
+    struct CopyOptions
+    {
+        bool keepNotatedEnds = false; // else they move along with the ticks
+        int tickOffset = 0;
+        int voice = AnyVoice;
+        bool skipContinuations = false;
+        // Lyrics: which verse is copied, counted from 0 (-1: all), and how many verses of the
+        // source stand for it when it is empty.
+        int verse = -1;
+        int fallbackVerses = 0;
+    };
+    void CopyContentsFrom(CUndoManager* undo, const CTrackMeasureSlice& source,
+                          const CopyOptions& options, EventCopyMap& copies);
+
+    CTrackMeasure* FindTrackMeasure() const override;
+    void CheckLoaded(CLoadedParts& parts) const; // throws when what was read does not hang together
+    void AddChild(CUndoManager* undo, CTrackPosition* child) override;
+    void RemoveChild(CUndoManager* undo, CTrackPosition* child) override;
+    void AddEngrave(CUndoManager* undo, CEngrave* engrave) override
+    {
+        LinkEngrave(undo, engrave, true);
+    }
+    bool RemoveEngrave(CUndoManager* undo, CEngrave* engrave) override;
+    // The notes' events stay.
+    void DeleteContents(CUndoManager* undo) override;
+    void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
+    // Measure numbers that ornaments and beams hold; those of the notes are the track's matter.
+    void ShiftMeasureIndex(CUndoManager* undo, int delta);
+    void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
+
+private:
+    void LinkNote(CUndoManager* undo, CEngraveNote* note, bool checkOverlap);
+    void UnlinkNote(CUndoManager* undo, CEngraveNote* note);
+    void UnlinkOrnament(CUndoManager* undo, CEngraveOrnament* ornament);
+    void ContinueNote(CUndoManager* undo, CEngraveNote& note, const CTrackMeasureSlice& from,
+                      int wanted);
+
+    CTrackMeasureSlice* m_next = nullptr;
+    CTrackMeasureSlice* m_previous = nullptr;
+    CEngraveNote* m_firstNote = nullptr;
+    CEngraveNote* m_lastNote = nullptr;
+    CTrackMeasureSliceVoice* m_voice = nullptr; // of voice 0 or 1
+    CTrackMeasureSliceVoice* m_lowerVoice = nullptr;
+    CEngraveOrnament* m_ornaments = nullptr;
+    CUndoableObList* m_marks = nullptr; // made with the first mark
+    CSlice m_position = CSlice::Unset();
+
+    UNDO_STATE(CTrackMeasureSlice, CTrackPosition, m_next, m_previous, m_firstNote, m_lastNote,
+               m_voice, m_lowerVoice, m_ornaments, m_marks, m_position)
+};
+}

@@ -1,0 +1,617 @@
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Song.h"
+#include "engine/model/TieReConnect.h"
+#include "engine/model/TrackList.h"
+
+#include <algorithm>
+#include <utility>
+
+// Edits over ranges of a track: clearing, copying, measures that come and go, keys and clefs.
+
+namespace NE {
+
+void CTrack::Reset(CUndoManager* undo, bool newEvents, bool newMeasures)
+{
+    if (newEvents)
+        m_stream->DeleteAllEvents(undo);
+    if (newMeasures) {
+        const int count = GetMeasureCount();
+        for (int i = 0; i < count; ++i)
+            if (CTrackMeasure* measure = FindTrackMeasure(i))
+                measure->DeleteContents(undo);
+        m_measures->Remove(undo, 0, count);
+        EnsureMeasureCount(undo, count);
+    }
+}
+
+// ---- Cutting notes and joining them -------------------------------------------------------------
+
+void CTrack::SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePairs* pairs,
+                          CListTieReConnect* ties)
+{
+    if (IsConductor() || location.measure >= GetMeasureCount())
+        return;
+    // Where nothing is written before, nothing sounds on.
+    if (!FindTrackMeasure(location.measure) && !FindTrackMeasure(location.measure - 1))
+        return;
+    CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true, false);
+    slice->ContinueSoundingNotes(undo);
+    slice->RestartContinuedNotes(undo, pairs, ties);
+}
+
+void CTrack::JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs)
+{
+    for (const auto& [earlier, later] : pairs) {
+        earlier->SetNotatedEnd(undo, later->GetLocation(), false);
+        later->TieToPreviousNote(undo, earlier, false);
+    }
+}
+
+// ---- Clearing -----------------------------------------------------------------------------------
+
+namespace {
+
+void DeleteSpansStartingIn(CUndoManager* undo, const CTrack& track, const CLocation& from,
+                           const CLocation& to)
+{
+    for (int i = from.measure; i <= std::min(to.measure, track.GetMeasureCount() - 1); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;) {
+            auto* const next = span->GetNext();
+            if (span->GetStartLocation() >= from && span->GetStartLocation() < to)
+                span->Delete(undo);
+            span = next;
+        }
+    }
+}
+
+}
+
+void CTrack::ClearRange(CUndoManager* undo, const EventSelection& events, const CLocation& from,
+                        const CLocation& to, bool skipNotes)
+{
+    const CConductor& conductor = *GetConductor();
+    const int firstTick = conductor.LocationToTicks(from);
+    const int endTick = conductor.LocationToTicks(to);
+    if (events.kind == EventSelection::Lane) {
+        m_stream->DeleteContinuousEventsInRange(undo, events.laneClass, events.laneNumber,
+                                                firstTick, endTick);
+        if (events.laneClass)
+            return;
+    }
+    SplitNotesAt(undo, from);
+    SplitNotesAt(undo, to);
+    DeleteSpansStartingIn(undo, *this, from, to);
+    for (int i = from.measure; i <= std::min(to.measure, GetMeasureCount() - 1); ++i)
+        if (CTrackMeasure* measure = FindTrackMeasure(i))
+            measure->ClearRange(undo, i == from.measure ? from.slice : CSlice(),
+                                i == to.measure ? to.slice : measure->GetLength());
+    if (events.kind == EventSelection::All)
+        m_stream->DeleteEventsInRange(undo, firstTick, endTick, skipNotes, true);
+}
+
+// ---- Copying ------------------------------------------------------------------------------------
+
+namespace {
+
+// A stretch that lies in one measure of the source and in one of the destination.
+struct MeasurePiece
+{
+    int sourceMeasure, measure;
+    CTrackMeasure::RangeCopy range;
+};
+
+std::vector<MeasurePiece> PlanMeasureCopies(const CConductor& sourceConductor,
+                                            const CConductor& conductor, const CLocation& from,
+                                            const CLocation& to, const CLocation& destination)
+{
+    std::vector<MeasurePiece> pieces;
+    CLocation source = from, here = destination;
+    while (source < to) {
+        const CSlice sourceEnd = source.measure == to.measure
+                                     ? to.slice
+                                     : sourceConductor.GetMeasureLengthSlice(source.measure);
+        const CSlice hereLength = conductor.GetMeasureLengthSlice(here.measure);
+        const CSlice length = std::min(sourceEnd - source.slice, hereLength - here.slice);
+        MeasurePiece piece{ source.measure, here.measure, {} };
+        piece.range.sourceStart = source.slice;
+        piece.range.sourceEnd = source.slice + length;
+        piece.range.start = here.slice;
+        piece.range.end = here.slice + length;
+        if (length > CSlice())
+            pieces.push_back(piece);
+        source.slice += length;
+        if (source.slice >= sourceEnd)
+            source = CLocation(source.measure + 1);
+        here.slice += length;
+        if (here.slice >= hereLength)
+            here = CLocation(here.measure + 1);
+    }
+    return pieces;
+}
+
+// Notes of the copied events that found no place in the notation, where the source had one for
+// them.
+void DeleteUnwrittenCopies(CUndoManager* undo, const EventCopyMap& copies)
+{
+    std::vector<CEvent*> unwritten;
+    for (const auto& [source, copy] : copies) {
+        const auto* written = As<CEventNoteOn>(source);
+        const auto* note = As<CEventNoteOn>(copy);
+        if (written && note && written->GetFirstEngrave() && !note->GetFirstEngrave())
+            unwritten.push_back(copy);
+    }
+    for (CEvent* event : unwritten)
+        event->Delete(undo);
+}
+
+}
+
+void CTrack::CopyRangeFrom(CUndoManager* undo, CTrack& source, const RangeCopy& range)
+{
+    ENGINE_ASSERT(range.from < range.to && range.destination.slice.IsSet(), "Track");
+    CConductor& conductor = *GetConductor();
+    const CConductor& sourceConductor = *source.GetConductor();
+    const int firstTick = sourceConductor.LocationToTicks(range.from);
+    const int endTick = sourceConductor.LocationToTicks(range.to);
+    const int destinationTick = conductor.LocationToTicks(range.destination);
+    if (range.events.kind == EventSelection::Lane) {
+        m_stream->CopyContinuousRange(
+            undo, *range.events.laneClass, range.events.laneNumber, *source.m_stream,
+            { .firstTick = firstTick, .lastTick = endTick, .destinationTick = destinationTick });
+        return;
+    }
+
+    CLocation sourceEnd = range.to;
+    CLocation end = conductor.TicksToLocation(destinationTick + endTick - firstTick);
+    const int measuresNeeded = end.slice.IsZero() ? end.measure : end.measure + 1;
+    if (measuresNeeded > conductor.GetMeasureCount()) {
+        if (IsConductor()) {
+            end = conductor.GetEndLocation();
+            sourceEnd = sourceConductor.TicksToLocation(firstTick + conductor.GetEndTick() -
+                                                        destinationTick);
+        } else
+            conductor.AppendMeasures(undo, measuresNeeded - conductor.GetMeasureCount());
+    }
+
+    // The source is the same afterwards. In another song that is for its own undo to remember.
+    CUndoManager* const sourceUndo = source.GetSong() == GetSong() ? undo : source.GetUndoManager();
+    NotePairs pairs;
+    source.SplitNotesAt(sourceUndo, range.from, &pairs);
+    source.SplitNotesAt(sourceUndo, sourceEnd, &pairs);
+
+    EventCopyMap copies;
+    if (range.events.kind == EventSelection::All)
+        m_stream->CopyEventsInRange(undo, *source.m_stream, false, firstTick, endTick + 1,
+                                    destinationTick, &copies);
+    for (MeasurePiece& piece :
+         PlanMeasureCopies(sourceConductor, conductor, range.from, sourceEnd, range.destination)) {
+        piece.range.options.tickOffset = destinationTick - firstTick;
+        piece.range.options.verse = range.verse;
+        piece.range.options.fallbackVerses = range.fallbackVerses;
+        if (const CSong* song = source.GetSong())
+            piece.range.measureNumber = song->GetFirstMeasureNumber();
+        CopyMeasurePiece(undo, source, piece.sourceMeasure, piece.measure,
+                         range.copyKeys && (range.copyKeysAnywhere || piece.range.start.IsZero()),
+                         piece.range, copies);
+    }
+    // Notes that were copied may last into measures where nothing else begins.
+    for (int i = range.destination.measure + 1; i <= std::min(end.measure, GetMeasureCount() - 1);
+         ++i)
+        if (const CTrackMeasure* before = FindTrackMeasure(i - 1);
+            before && before->GetLatestNotatedEnd() > CLocation(i))
+            GetTrackMeasure(i)->EnsureStartSlice(undo);
+
+    DeleteUnwrittenCopies(undo, copies);
+    source.JoinSplitNotes(sourceUndo, pairs);
+    m_stream->DeleteUnpairedNotes(undo);
+    CopyOrnamentsInRange(undo, source, range.from, sourceEnd, range.destination);
+    CopySpansInRange(undo, *this, source, range.from, sourceEnd, destinationTick - firstTick);
+}
+
+void CTrack::CopyMeasurePiece(CUndoManager* undo, CTrack& source, int from, int to, bool withKeys,
+                              const CTrackMeasure::RangeCopy& range, EventCopyMap& copies)
+{
+    if (withKeys) {
+        const CMeasureStart start = source.GetMeasureStart(from);
+        ChangeMeasureStarts(undo, to, to, [&](CMeasureStart& own) { own = start; });
+    }
+    if (source.FindTrackMeasure(from) || FindTrackMeasure(to))
+        GetTrackMeasure(to, undo, true)
+            ->CopyRangeFrom(undo, *source.GetTrackMeasure(from), range, copies);
+}
+
+void CTrack::CopyTrackFrom(CUndoManager* undo, CTrack& other)
+{
+    if (!HasSameMeters(other))
+        return;
+    CopyInstrumentSettingsFrom(undo, other, false);
+    m_name = other.m_name;
+    m_shortName = other.m_shortName;
+    m_thirdName = other.m_thirdName;
+    m_staffKind = other.m_staffKind;
+    m_playsHidden = other.m_playsHidden;
+    m_transposition = other.m_transposition;
+    if (const int end = other.GetConductor()->GetMeasureCount()) {
+        RangeCopy range;
+        range.events.kind = EventSelection::All;
+        range.copyKeys = true;
+        range.to = CLocation(end);
+        CopyRangeFrom(undo, other, range);
+    }
+}
+
+// ---- Ornaments after a copy ---------------------------------------------------------------------
+
+namespace {
+
+std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last)
+{
+    std::vector<CEngraveOrnament*> ornaments;
+    for (int i = std::max(first, 0); i <= std::min(last, track.GetMeasureCount() - 1); ++i)
+        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
+            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
+                for (auto* ornament = slice->GetFirstOrnament(); ornament;
+                     ornament = ornament->GetNext())
+                    if (!ornament->IsAwayFromStart())
+                        ornaments.push_back(ornament);
+    return ornaments;
+}
+
+}
+
+void CTrack::CopyOrnamentsInRange(CUndoManager* undo, CTrack& source, const CLocation& from,
+                                  const CLocation& to, const CLocation& destination)
+{
+    const CConductor& conductor = *GetConductor();
+    const CConductor& sourceConductor = *source.GetConductor();
+    const int ticks =
+        conductor.LocationToTicks(destination) - sourceConductor.LocationToTicks(from);
+    const auto mapped = [&](const CLocation& location) {
+        CLocation there =
+            conductor.TicksToLocation(sourceConductor.LocationToTicks(location) + ticks);
+        there.slice.offset = location.slice.offset;
+        return there;
+    };
+    bool copied = false;
+    for (CEngraveOrnament* ornament : CollectOrnaments(source, from.measure, to.measure))
+        if (ornament->GetStartLocation() >= from && ornament->GetEndLocation() <= to) {
+            ornament->CopyShifted(undo, *this, mapped(ornament->GetSlice()->GetLocation()),
+                                  mapped(to), ticks);
+            copied = true;
+        }
+    if (copied)
+        RetieOrnamentsInMeasures(undo, destination.measure, mapped(to).measure);
+}
+
+// Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
+void CTrack::RetieOrnamentsInMeasures(CUndoManager* undo, int first, int last)
+{
+    for (CEngraveOrnament* ornament : CollectOrnaments(*this, first, last)) {
+        if (ornament->IsOrphaned()) {
+            ornament->Delete(undo);
+            continue;
+        }
+        if (As<CEngraveGraceNoteGroup>(ornament))
+            continue;
+        OrnamentRequest request{ ornament->GetOrnamentType() };
+        if (const auto accidentals = ornament->GetAccidentalOptions()) {
+            request.upperAccidental = accidentals->upper;
+            request.lowerAccidental = accidentals->lower;
+        }
+        const CLocation start = ornament->GetStartLocation(), end = ornament->GetEndLocation();
+        ornament->Remove(undo, { .restoreNotes = false });
+        if (AddOrnamentOverPerformance(undo, *this, start, end, request))
+            continue;
+        if (GetLastWarning().IsSomething())
+            ThrowNotationException();
+        ThrowNotationWarning(
+            13282, "Cannot tie notes for ornament at " +
+                       GetConductor()->FormatLocation(start, "measure %i beat %i tick %i"));
+    }
+}
+
+// ---- Measures that come and go ------------------------------------------------------------------
+
+namespace {
+
+// The notes' ends name measures. This moves them along in place; it stands between two seals.
+class CShiftEndsStep : public CUndoData
+{
+public:
+    CShiftEndsStep(int first, int delta) : m_first(first), m_delta(delta) {}
+
+    void Apply(CUndoObj& object) override
+    {
+        m_delta = -m_delta;
+        Shift(static_cast<CTrackMeasureArray&>(object), m_first, m_delta);
+    }
+
+    static void Shift(const CTrackMeasureArray& measures, int first, int delta)
+    {
+        for (int i = first; i < measures.Size(); ++i)
+            if (const CTrackMeasure* measure = measures.Find(i))
+                for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
+                    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                        if (note->HasNotatedEnd()) {
+                            CLocation end = note->GetNotatedEnd();
+                            end.measure += delta;
+                            note->SetNotatedEndOfPiece(nullptr, end);
+                        }
+    }
+
+private:
+    int m_first, m_delta;
+};
+
+}
+
+void CTrack::ShiftMeasureIndices(CUndoManager* undo, int index, int delta)
+{
+    // Spans from before reach over the place; those that end right at it stay as they are.
+    const int place = index - std::max(delta, 0);
+    std::vector<CEngraveSpanningObject*> spans;
+    CollectSpansCrossing(spans, place - 1, nullptr);
+    if (delta > 0)
+        std::erase_if(spans,
+                      [&](auto* span) { return span->GetEndLocation() == CLocation(place); });
+    const bool recorded = undo && undo->IsOpen();
+    if (recorded)
+        undo->Seal();
+    CShiftEndsStep::Shift(*m_measures, index, delta);
+    if (recorded) {
+        m_measures->RecordStep(undo, std::make_unique<CShiftEndsStep>(index, delta));
+        undo->Seal();
+    }
+    for (int i = index; i < GetMeasureCount(); ++i)
+        if (CTrackMeasure* measure = FindTrackMeasure(i)) {
+            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
+                slice->ShiftMeasureIndex(undo, delta);
+            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
+                spans.push_back(span);
+        }
+    for (CEngraveSpanningObject* span : spans)
+        span->ShiftMeasures(undo, delta, index);
+}
+
+void CTrack::InsertMeasures(CUndoManager* undo, int index, int count)
+{
+    if (index > GetMeasureCount())
+        return;
+    SplitNotesAt(undo, CLocation(index));
+    const CMeasureStart start = index > 0 || !GetMeasureCount()
+                                    ? m_measures->GetStartAfter(index - 1)
+                                    : m_measures->GetStart(0);
+    m_measures->InsertBlank(undo, index, count, start);
+    ShiftMeasureIndices(undo, index + count, count);
+}
+
+void CTrack::DeleteMeasures(CUndoManager* undo, int index, int count)
+{
+    count = std::min(count, GetMeasureCount() - index);
+    if (count <= 0)
+        return;
+    SplitNotesAt(undo, CLocation(index));
+    SplitNotesAt(undo, CLocation(index + count));
+    // Spans that end here end with the measure before.
+    std::vector<CEngraveSpanningObject*> spans;
+    CollectSpansCrossing(spans, index - 1, nullptr);
+    for (CEngraveSpanningObject* span : spans)
+        if (span->GetEndMeasureNumber() < index + count)
+            span->SetEnd(undo, CLocation(index + count));
+    for (int i = index; i < index + count; ++i)
+        if (CTrackMeasure* measure = FindTrackMeasure(i)) {
+            DeleteNotesOf(undo, *measure);
+            measure->DeleteContents(undo);
+        }
+    m_measures->Remove(undo, index, count);
+    ShiftMeasureIndices(undo, index, -count);
+}
+
+// The measures with their events; what follows takes their place.
+void CTrack::DeleteMusicOfMeasures(CUndoManager* undo, int index, int count, int firstTick,
+                                   int endTick)
+{
+    if (index == 0)
+        m_stream->MoveStartStateEventsTo(undo, endTick);
+    const int next = index + count;
+    SplitNotesAt(undo, CLocation(index));
+    SplitNotesAt(undo, CLocation(next));
+    std::vector<CEventNoteOn*> notes;
+    for (auto* note = m_stream->GetFirstOf<CEventNoteOn>(); note;
+         note = note->GetNextOf<CEventNoteOn>()) {
+        const CEngraveNote* written = note->GetEngraveNote();
+        const int measure = written ? written->GetLocation().measure : -1;
+        if (written ? measure >= index && measure < next
+                    : note->GetTick() >= firstTick && note->GetTick() < endTick)
+            notes.push_back(note);
+    }
+    for (CEventNoteOn* note : notes)
+        note->Delete(undo);
+    m_stream->DeleteEventsInRange(undo, firstTick, endTick, true, false);
+    ShiftMusicFrom(undo, next, firstTick - endTick);
+    if (!IsConductor())
+        DeleteMeasures(undo, index, count);
+}
+
+void CTrack::DeleteNotesOf(CUndoManager* undo, const CTrackMeasure& measure)
+{
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = slice->GetFirstNote()) {
+            if (!note->IsAttack())
+                break; // cannot be: the notes were cut at the barline
+            note->DeleteNote(undo);
+        }
+}
+
+void CTrack::ShiftNoteEventsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                                    int delta)
+{
+    std::vector<CEventNoteOn*> notes;
+    for (auto* slice = GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
+         slice = GetNextSlice(slice))
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack())
+                notes.push_back(note->GetEventNoteOn());
+    for (CEventNoteOn* note : notes) {
+        if (note->GetNoteOff())
+            note->GetNoteOff()->MoveTo(undo, note->GetNoteOff()->GetTick() + delta);
+        note->MoveTo(undo, note->GetTick() + delta);
+    }
+}
+
+// Everything from the start of that measure on is played later or earlier. What is written decides
+// where a note belongs, not whether it was played a little before or after the barline.
+void CTrack::ShiftMusicFrom(CUndoManager* undo, int measure, int delta)
+{
+    constexpr int window = 4 * CSlice::Whole; // nobody plays further off than that
+    const int tick = GetConductor()->LocationToTicks(CLocation(measure));
+    struct Exception
+    {
+        CEventNoteOn* note;
+        int attack, release;
+    };
+    std::vector<Exception> exceptions;
+    for (auto* note = m_stream->GetFirstOf<CEventNoteOn>(); note && note->GetTick() < tick + window;
+         note = note->GetNextOf<CEventNoteOn>()) {
+        const CEngraveNote* written = note->GetEngraveNote();
+        const bool moves =
+            written ? written->GetLocation().measure >= measure : note->GetTick() >= tick;
+        const int shift = moves ? delta : 0;
+        if ((note->GetTick() >= tick) != moves ||
+            (note->GetNoteOff() && (note->GetEndTime() >= tick) != moves))
+            exceptions.push_back({ note, note->GetTick() + shift, note->GetEndTime() + shift });
+    }
+    m_stream->ShiftEvents(undo, tick, delta);
+    for (const Exception& exception : exceptions) {
+        exception.note->SetStartTime(undo, std::max(exception.attack, 0), true);
+        if (exception.note->GetNoteOff())
+            exception.note->SetNoteOffTime(undo, std::max(exception.release, 1));
+    }
+}
+
+// ---- Transposition, keys, clefs -----------------------------------------------------------------
+
+void CTrack::Transpose(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure)
+{
+    lastMeasure = std::min(lastMeasure, GetMeasureCount() - 1);
+    std::vector<CEngraveNote*> notes;
+    for (int i = firstMeasure; i <= lastMeasure && !IsConductor(); ++i)
+        if (const CTrackMeasure* measure = FindTrackMeasure(i))
+            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
+                for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+                    if (note->IsAttack())
+                        notes.push_back(note);
+    for (const CEngraveNote* note : notes)
+        if (const int pitch = note->GetPitch() + semitones; pitch < 0 || pitch > 127)
+            ThrowNotationWarning(11060, "Notes would leave the range of MIDI pitches.");
+    for (CEngraveNote* note : notes)
+        note->SetPitch(undo, note->GetPitch() + semitones);
+
+    ChangeKeys(undo, firstMeasure, lastMeasure, [&](CMeasureStart& start) {
+        CKeyDef key = start.GetConcertKey();
+        key.Transpose(semitones);
+        start.SetKey(key, true, m_transposition);
+    });
+    ShowKeyAt(undo, firstMeasure);
+    ShowKeyAt(undo, lastMeasure + 1);
+}
+
+// The marks on ornaments follow the key.
+template <class Change>
+void CTrack::ChangeKeys(CUndoManager* undo, int first, int last, Change change)
+{
+    last = std::min(last, GetMeasureCount() - 1);
+    if (first > last)
+        return;
+    ChangeMeasureStarts(undo, first, last, change);
+    for (int i = first; i <= last; ++i)
+        if (CTrackMeasure* measure = FindTrackMeasure(i))
+            measure->MarkOrnamentsForKeyChange(1);
+    MarkMeasuresForEngraving(undo, first, last + 1);
+}
+
+void CTrack::ShowKeyAt(CUndoManager* undo, int measure)
+{
+    if (measure >= 0 && measure < GetMeasureCount() && !GetMeasureStart(measure).showsKey)
+        ChangeMeasureStarts(undo, measure, measure,
+                            [](CMeasureStart& start) { start.showsKey = true; });
+}
+
+void CTrack::SetKeySignatureForMeasures(CUndoManager* undo, int first, int last, const CKeyDef& key,
+                                        bool concert, bool showsKey)
+{
+    EnsureMeasureCount(undo, GetConductor()->GetMeasureCount());
+    last = std::min(last, GetMeasureCount() - 1);
+    ChangeKeys(undo, first, last,
+               [&](CMeasureStart& start) { start.SetKey(key, concert, m_transposition); });
+    if (first <= last)
+        ChangeMeasureStarts(undo, first, first,
+                            [&](CMeasureStart& start) { start.showsKey = showsKey; });
+    if (showsKey)
+        ShowKeyAt(undo, last + 1);
+}
+
+void CTrack::SetKeySignatureForAllMeasures(CUndoManager* undo, const CKeyDef& key, bool concert,
+                                           bool showsKey)
+{
+    SetKeySignatureForMeasures(undo, 0, GetConductor()->GetMeasureCount() - 1, key, concert,
+                               showsKey);
+}
+
+void CTrack::ReplaceKeyInRange(CUndoManager* undo, const CKeyDef& oldKey, const CKeyDef& newKey,
+                               int first, int last, bool showsKey)
+{
+    const CSong* song = GetSong();
+    const CStaffArrangement* part = song ? song->GetCurrentStaffArrangement() : nullptr;
+    const bool concert = !part || !part->ShowsTransposedPitches();
+    int lastChanged = -1;
+    for (int i = first; i <= std::min(last, GetMeasureCount() - 1); ++i) {
+        const CMeasureStart start = GetMeasureStart(i);
+        if (!((concert ? start.GetConcertKey() : start.GetWrittenKey()) == oldKey))
+            continue;
+        ChangeKeys(undo, i, i,
+                   [&](CMeasureStart& own) { own.SetKey(newKey, concert, m_transposition); });
+        lastChanged = i;
+    }
+    if (showsKey && lastChanged >= 0)
+        ShowKeyAt(undo, lastChanged + 1);
+}
+
+void CTrack::CopyKeySignaturesFrom(CUndoManager* undo, const CTrack& other)
+{
+    EnsureMeasureCount(undo, other.GetMeasureCount());
+    for (int i = 0; i < other.GetMeasureCount(); ++i) {
+        const CMeasureStart source = other.GetMeasureStart(i);
+        const CMeasureStart present = GetMeasureStart(i);
+        const auto copy = [&](CMeasureStart& start) {
+            start.SetKeys(source.GetConcertKey(), source.GetWrittenKey());
+            start.showsKey = source.showsKey;
+        };
+        CMeasureStart wanted = present;
+        copy(wanted);
+        if (!(wanted == present))
+            ChangeKeys(undo, i, i, copy);
+    }
+}
+
+void CTrack::SetClefForMeasures(CUndoManager* undo, int first, int last, ClefCode clef)
+{
+    last = std::min(last, GetMeasureCount() - 1);
+    if (first > last)
+        return;
+    m_measures->ChangeBlankStarts(undo, first, last,
+                                  [clef](CMeasureStart& start) { start.clef = clef; });
+    for (int i = first; i <= last; ++i)
+        if (CTrackMeasure* measure = FindTrackMeasure(i))
+            measure->SetClef(undo, clef);
+}
+}

@@ -1,0 +1,125 @@
+#include "engine/notation/ChordCell.h"
+
+#include "engine/layout/BlockRegion.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Tie.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace NE {
+
+TRANSIENT_CLASS(CChordCell, CCell)
+
+CChordCell::CChordCell(CMeasure& measure, const CSlice& position)
+    : CCell(measure, position, StaffBody)
+{
+}
+
+CChordCell::~CChordCell()
+{
+    for (CChord* chord : m_chords)
+        delete chord; // which takes itself out
+}
+
+CChord* CChordCell::FindChord(int voice) const
+{
+    if (voice != AnyVoice)
+        return m_chords[voice];
+    for (CChord* chord : m_chords)
+        if (chord)
+            return chord;
+    return nullptr;
+}
+
+std::vector<CNoteHead*> CChordCell::GetNoteHeads(bool skipTied) const
+{
+    std::vector<CNoteHead*> heads;
+    for (CChord* chord : m_chords)
+        if (chord)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                if (!skipTied || !head->GetIncomingTie())
+                    heads.push_back(head);
+    return heads;
+}
+
+CNoteHead* CChordCell::FindNoteHeadAtStep(int step) const
+{
+    for (CChord* chord : m_chords)
+        if (chord)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                if (head->step == step)
+                    return head;
+    return nullptr;
+}
+
+bool CChordCell::HasNoteInVoices(bool skipTied, bool single, bool upper, bool lower) const
+{
+    const bool wanted[] = { single, upper, lower };
+    for (const CChord* chord : m_chords)
+        if (chord && wanted[chord->GetVoice()] &&
+            (skipTied ? chord->HasUntiedNote() : chord->GetFirstNoteHead() != nullptr))
+            return true;
+    return false;
+}
+
+CChordCell::Extent CChordCell::GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const
+{
+    Extent extent{ withStaff ? 0 : INT_MAX, withStaff ? dc.StaffHeight : INT_MIN };
+    for (const CChord* chord : m_chords)
+        if (chord) {
+            const CChord::VerticalExtent own = chord->GetVerticalExtent(dc, {});
+            extent.top = std::min(extent.top, own.top);
+            extent.bottom = std::max(extent.bottom, own.bottom);
+        }
+    const int middle = dc.StaffHeight / 2;
+    return IsEmpty() && !withStaff ? Extent{ middle, middle } : extent;
+}
+
+template <class Wanted>
+void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
+{
+    CBlockRegion ties;
+    for (const CNoteHead* head : GetNoteHeads())
+        if (wanted(*head)) {
+            const int y = GetSpacingBand() + head->step * 32;
+            const int reach = side.GetMaxHeightBetween(y - 32, y + 32);
+            ties.MergeMax(CBlockRegion(y - 32, y + 32, reach + length));
+        }
+    side.MergeMax(ties);
+}
+
+int CChordCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
+{
+    CBlockRegion left;
+    AccumulateLeftSide(*this, dc, &left, { 0, GetSpacingBand() });
+    AddTieRoom(left, CTie::LengthIntoSystem, [](const CNoteHead& head) {
+        const CTie* tie = head.GetIncomingTie();
+        return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
+    });
+    return profile.GetStackHeight(left);
+}
+
+void CChordCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
+{
+    constexpr int Gap = 20; // white that stays before what follows
+    constexpr int ShortestTie = 80;
+    CBlockRegion right;
+    AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
+    AddTieRoom(right, ShortestTie - Gap,
+               [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
+    right.OffsetHeights(x + Gap);
+    profile.MergeMax(right);
+}
+
+bool CChordCell::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
+{
+    for (int i = 0; i < 3; ++i)
+        if (CChord* chord = m_chords[walk.forward ? i : 2 - i]; chord && !visit(*chord, walk))
+            return false;
+    return true;
+}
+}

@@ -1,0 +1,27 @@
+#include "engine/notation/ChordName.h"
+
+#include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/TrackMeasureSlice.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CChordName, CTextCell)
+
+CChordName::CChordName(CMeasure& measure, const CSlice& position, CEngraveChordName& engrave)
+    : CTextCell(measure, position, ChordNames, FontChordNames, engrave)
+{
+}
+
+CChordName::~CChordName() = default;
+
+CEngraveChordName* CChordName::GetEngraveChordName() const
+{
+    return static_cast<CEngraveChordName*>(GetEngrave());
+}
+
+void CEngraveChordName::CreateNotation(CUndoManager*, CScore* score)
+{
+    ShowMark<CChordName>(*this, *score);
+}
+}

@@ -1,0 +1,116 @@
+#include "engine/notation/FreeText.h"
+
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Track.h"
+#include "engine/notation/MIText.h"
+#include "engine/notation/Score.h"
+
+#include <cstdlib>
+
+namespace NE {
+
+TRANSIENT_CLASS(CFreeText, CNotationLinkedToEngrave)
+TRANSIENT_CLASS(CSymbol, CFreeText)
+
+CFreeText::CFreeText(CMeasure& measure, CEngraveFreeText& engrave) : m_measure(measure)
+{
+    LinkToEngrave(&engrave);
+    measure.GetFreeTexts().Add(this);
+}
+
+CFreeText::~CFreeText() { m_measure.GetFreeTexts().Remove(this); }
+CSymbol::~CSymbol() = default;
+
+CEngraveFreeText* CFreeText::GetEngraveFreeText() const
+{
+    return static_cast<CEngraveFreeText*>(GetEngrave());
+}
+
+int CFreeText::GetFontRole() const { return FontFreeText; }
+CNotation* CFreeText::GetParent() const { return &m_measure; }
+CScore* CFreeText::GetScore() const { return m_measure.GetScore(); }
+
+CPoint CFreeText::GetAnchorPoint() const
+{
+    const CEngraveFreeText& text = *GetEngraveFreeText();
+    const CVerticalMeasure& column = m_measure.GetVerticalMeasure();
+    return { column.PositionToX(text.GetPosition()) - column.GetLeftX() + text.GetXOffset(),
+             text.GetYOffset() };
+}
+
+CRect CFreeText::GetRect(CNotateDC& dc, bool) const
+{
+    if (!GetEngrave() || !GetStaffArrangement())
+        return {};
+    const CMIText text(*this);
+    const CMIText::Font font = text.GetFont();
+    const CPoint at = GetAnchorPoint();
+    CRect rect = dc.GetMultiLineTextRect(at.x, at.y, text.GetText(), font.index, font.size);
+    const int margin = std::max(0, GetEngraveFreeText()->GetFrameMargin());
+    rect.Inflate(margin, margin);
+    return rect;
+}
+
+void CFreeText::Draw(CNotateDC& dc)
+{
+    const CRect rect = GetRect(dc);
+    if (rect.IsEmpty())
+        return;
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    const CEngraveFreeText& engrave = *GetEngraveFreeText();
+    if (IsSelected() && !dc.IsPrinting()) {
+        // Shows what the text belongs to.
+        const CPoint anchor = GetAnchorPoint();
+        dc.DC->SelectObject(CPen{ PS_DOT, 1, dc.GetFlagColor(Selected) });
+        dc.DC->Line({ anchor.x - engrave.GetXOffset(), 0 }, anchor);
+    }
+    const int margin = engrave.GetFrameMargin();
+    if (margin >= 0) {
+        dc.DC->SelectObject(CPen{ PS_SOLID, 1, RGB(0, 0, 0) });
+        dc.DC->SelectObject(CBrush{ RGB(255, 255, 255) });
+        dc.DC->Rectangle(rect);
+    }
+    const CMIText text(*this);
+    const CMIText::Font font = text.GetFont();
+    dc.DrawMultiLineText(rect.left + std::max(0, margin), rect.top + std::max(0, margin),
+                         text.GetText(), font.index, font.size, GetStateFlags());
+}
+
+bool CFreeText::GetKey(CNotationKey& key) const
+{
+    key.notationClass = &GetRuntimeClass();
+    key.track = GetTrack();
+    key.measure = m_measure.GetNumber();
+    key.engrave = GetEngrave();
+    key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
+        CMeasure* measure = score.FindMeasure(k.track, k.measure);
+        return measure ? measure->FindFreeText(static_cast<const CEngrave*>(k.engrave)) : nullptr;
+    };
+    return GetEngrave() != nullptr;
+}
+
+int CSymbol::GetSymbolCode() const
+{
+    const std::string text = GetEngrave() ? CMIText(*this).GetText() : std::string();
+    return text.empty() ? 0 : std::atoi(text.c_str() + 1);
+}
+
+void CTrackMeasure::CreateFreeTextNotation(CScore* score)
+{
+    CStaffRow* row = score->FindRow(GetOwningTrack());
+    if (!row)
+        return;
+    for (CEngraveFreeText* text = m_firstFreeText; text; text = text->GetNext()) {
+        if (FindNotationOf(*text, *score))
+            continue;
+        CMeasure& measure = *row->GetMeasure(GetMeasureIndex());
+        if (text->IsSymbol())
+            new CSymbol(measure, *text);
+        else
+            new CFreeText(measure, *text);
+    }
+}
+}

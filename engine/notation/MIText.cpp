@@ -1,0 +1,79 @@
+#include "engine/notation/MIText.h"
+
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/engrave/marks/EngraveTextCell.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Error.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/notation/FreeText.h"
+
+#include <algorithm>
+
+namespace NE {
+namespace {
+
+// Four kinds of engraved objects have a text, with operations of the same names.
+template <class Function>
+auto WithEngrave(const CNotation& owner, Function function)
+{
+    CEngrave* engrave = owner.GetEngrave();
+    if (auto* cell = As<CEngraveTextCell>(engrave))
+        return function(*cell);
+    if (auto* text = As<CEngraveFreeText>(engrave))
+        return function(*text);
+    if (auto* mark = As<CEngraveRehearsalMark>(engrave))
+        return function(*mark);
+    if (auto* text = As<CEngravePageText>(engrave))
+        return function(*text);
+    ENGINE_FAIL("Mitext");
+}
+}
+
+std::string CMIText::GetText() const
+{
+    return WithEngrave(m_owner, [](auto& engrave) -> std::string { return engrave.GetText(); });
+}
+
+void CMIText::SetText(CUndoManager* undo, const std::string& text)
+{
+    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetText(undo, text); });
+}
+
+int CMIText::GetLineCount() const
+{
+    const std::string text = GetText();
+    return 1 + static_cast<int>(std::count(text.begin(), text.end(), '\n'));
+}
+
+int CMIText::GetFontIndex() const
+{
+    const int own = WithEngrave(m_owner, [](auto& engrave) { return engrave.GetFontIndex(); });
+    const CStaffArrangement* part = m_owner.GetStaffArrangement();
+    return own || !part ? own : part->GetFontIndex(m_owner.GetFontRole());
+}
+
+CFontDescription CMIText::GetFontDescription() const
+{
+    const CStaffArrangement* part = m_owner.GetStaffArrangement();
+    return part ? m_owner.GetFontManager()->ResolveFont(*part, GetFontIndex()) : CFontDescription();
+}
+
+void CMIText::SetFont(CUndoManager* undo, CFontDescription font)
+{
+    if (m_owner.IsKindOf(CSymbol::Class))
+        font.face = "Tessivo";
+    const int index = m_owner.GetFontManager()->FindOrAddFont(font);
+    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetFontIndex(undo, index); });
+}
+
+CMIText::Font CMIText::GetFont() const
+{
+    const CStaffArrangement* part = m_owner.GetStaffArrangement();
+    if (!part)
+        return { 0, 0 };
+    return { m_owner.GetFontManager()->GetGlobalFontIndex(*part, GetFontIndex()),
+             GetFontDescription().size };
+}
+}

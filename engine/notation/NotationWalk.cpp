@@ -1,0 +1,305 @@
+#include "engine/notation/NotationWalk.h"
+
+#include "engine/layout/BlockRegion.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Error.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+
+// ---- Finding ------------------------------------------------------------------------------------
+namespace {
+struct FindWalk : CListDescendentInfo
+{
+    CNotateDC& dc;
+    CPoint point;
+    CSize tolerance;
+    const CRuntimeClass* ofClass;
+    CPoint parent; // absolute
+    CNotation* found = nullptr;
+
+    static bool Visit(CNotation& object, CListDescendentInfo& info)
+    {
+        auto& walk = static_cast<FindWalk&>(info);
+        if (object.IsHidden())
+            return true;
+        const CPoint position = walk.parent + object.GetOffset();
+        const bool wanted = !walk.ofClass || object.IsExactly(*walk.ofClass);
+        if (wanted && object.HitTest(walk.dc, walk.point, walk.tolerance, position)) {
+            walk.found = &object;
+            return false;
+        }
+        if (wanted && walk.ofClass)
+            return true; // what is of the class holds no others of it
+        const CPoint parent = std::exchange(walk.parent, position);
+        const bool goOn = object.ForEachChild(Visit, walk);
+        walk.parent = parent;
+        return goOn;
+    }
+};
+}
+
+CNotation* FindNotationAtAbsPoint(CNotation& root, CNotateDC& dc, CPoint point, CSize tolerance,
+                                  const CRuntimeClass* ofClass, bool throughSlices)
+{
+    FindWalk walk{ {}, dc, point, tolerance, ofClass, root.GetAbsolutePosition() };
+    walk.kind = CListDescendentInfo::FindAtPoint;
+    walk.throughSlices = throughSlices;
+    if (!root.IsHidden())
+        root.ForEachChild(FindWalk::Visit, walk);
+    return walk.found;
+}
+
+// ---- Rubber band --------------------------------------------------------------------------------
+namespace {
+struct SelectWalk : CListDescendentInfo
+{
+    CNotateDC& dc;
+    CRect band;
+    CPoint anchor;
+    CBandSelection& selection;
+    CSelectedNotationList& selected;
+    CPoint parent; // absolute
+
+    bool IsWanted(const CNotation& object) const
+    {
+        const CRuntimeClass& c = object.GetRuntimeClass();
+        if (!selection.sameClassOnly || !selection.chosenClass)
+            return std::find(selection.classes.begin(), selection.classes.end(), &c) !=
+                   selection.classes.end();
+        return c == *selection.chosenClass ||
+               (selection.restsWithNotes && c == CRest::Class && selection.first &&
+                selection.first->IsKindOf(CNoteHead::Class));
+    }
+
+    void Take(CNotation& object)
+    {
+        if (selection.mode == CBandSelection::Undecided)
+            selection.mode =
+                object.IsSelected() ? CBandSelection::Deselecting : CBandSelection::Selecting;
+        if (selection.mode == CBandSelection::Deselecting) {
+            selected.Remove(object);
+            return;
+        }
+        selected.Add(object);
+        if (!selection.first)
+            selection.first = &object;
+    }
+
+    static bool Visit(CNotation& object, CListDescendentInfo& info)
+    {
+        auto& walk = static_cast<SelectWalk&>(info);
+        if (object.IsHidden())
+            return true;
+        const CPoint position = walk.parent + object.GetOffset();
+        const bool hit = object.IsRectangular()
+                             ? object.IntersectsRect(walk.dc, walk.band, true, position)
+                             : object.HitTest(walk.dc, walk.anchor, {}, position);
+        if (hit && walk.IsWanted(object)) {
+            if (walk.selection.sameClassOnly && !walk.selection.chosenClass)
+                walk.selection.chosenClass = &object.GetRuntimeClass();
+            walk.Take(object);
+            return true;
+        }
+        const CPoint parent = std::exchange(walk.parent, position);
+        const bool overhang = std::exchange(walk.overhangOnly, walk.overhangOnly || !hit);
+        object.ForEachChild(Visit, walk);
+        walk.overhangOnly = overhang;
+        walk.parent = parent;
+        return true;
+    }
+};
+}
+
+void SelectNotations(CNotation& root, CNotateDC& dc, const CRect& band, CPoint anchor,
+                     CBandSelection& selection)
+{
+    CScore* score = root.GetScore();
+    ENGINE_ASSERT(score, "Notation");
+    CSelectedNotationList& selected = score->GetSelection();
+    if (selection.sameClassOnly && !selection.chosenClass) {
+        if (CNotation* first = selected.GetFirst()) {
+            selection.chosenClass = &first->GetRuntimeClass();
+            selection.first = first;
+        }
+    }
+    SelectWalk walk{ {}, dc, band, anchor, selection, selected, root.GetParentAbsolutePosition() };
+    walk.kind = CListDescendentInfo::Select;
+    SelectWalk::Visit(root, walk);
+}
+
+// ---- Colour -------------------------------------------------------------------------------------
+namespace {
+struct HighlightWalk : CListDescendentInfo
+{
+    std::uint32_t bits;
+    bool on;
+    CNotateDC* repaint;
+
+    static bool Visit(CNotation& object, CListDescendentInfo& info)
+    {
+        auto& walk = static_cast<HighlightWalk&>(info);
+        object.ModifyStateFlags(walk.bits, walk.on);
+        if (walk.repaint && walk.repaint->InvalidateRect) {
+            CNotateDC& dc = *walk.repaint;
+            CRect rect = dc.LogicalToDeviceRect(object.GetInvalidateRect(dc));
+            rect.Offset(dc.OriginX, dc.OriginY);
+            rect.Inflate(1, 1); // the conversion cuts fractions off
+            dc.InvalidateRect(rect);
+        }
+        return object.ForEachChild(Visit, walk);
+    }
+};
+}
+
+void Highlight(CNotation& root, std::uint32_t bits, bool on, bool throughSlices, CNotateDC* repaint)
+{
+    HighlightWalk walk{ {}, bits, on, repaint };
+    walk.kind = CListDescendentInfo::Highlight;
+    walk.throughSlices = throughSlices;
+    HighlightWalk::Visit(root, walk);
+}
+
+// ---- Drawing ------------------------------------------------------------------------------------
+namespace {
+struct DrawWalk : CListDescendentInfo
+{
+    CNotateDC& dc;
+    const CRect* clip;
+    CPoint parent; // absolute
+
+    void DrawObject(CNotation& object, CPoint position)
+    {
+        // Objects draw in their own coordinates, in any of the context's modes.
+        const CPoint origin = dc.DC->SetViewportOrg(
+            { dc.OriginX + dc.ToPixelsX(position.x), dc.OriginY + dc.ToPixelsY(position.y) });
+        object.Draw(dc);
+        dc.DC->SetViewportOrg(origin);
+    }
+
+    static bool Visit(CNotation& object, CListDescendentInfo& info)
+    {
+        auto& walk = static_cast<DrawWalk&>(info);
+        if (object.IsHidden())
+            return true;
+        const CPoint position = walk.parent + object.GetOffset();
+        // Whole systems are left out. What is inside one may reach beyond its own room, as the rest
+        // of a whole measure does, and costs more to measure than to draw.
+        const bool visible = !walk.clip || !object.IsExactly(CSystem::Class) ||
+                             object.IntersectsRect(walk.dc, *walk.clip, false, position);
+        const bool last = object.DrawsAfterDescendents();
+        if (visible && !last)
+            walk.DrawObject(object, position);
+        if (visible || !object.ContainsDescendents()) {
+            const CPoint parent = std::exchange(walk.parent, position);
+            object.ForEachChild(Visit, walk);
+            walk.parent = parent;
+        }
+        if (visible && last)
+            walk.DrawObject(object, position);
+        return true;
+    }
+};
+}
+
+void DrawObjectAndDescendents(CNotation& root, CNotateDC& dc, const CRect* clip)
+{
+    CDrawModeGuard guard(dc);
+    DrawWalk walk{ {}, dc, dc.IsPrinting() ? nullptr : clip, root.GetParentAbsolutePosition() };
+    walk.kind = CListDescendentInfo::Draw;
+    DrawWalk::Visit(root, walk);
+}
+
+// ---- Outlines -----------------------------------------------------------------------------------
+
+// Widens the regions by what lies beyond the origin on their side.
+void CAccumulateSide::AddRect(const CRect& rect)
+{
+    const CRect r = rect + m_origin;
+    m_bounds = { std::min(m_bounds.left, r.left), std::min(m_bounds.top, r.top),
+                 std::max(m_bounds.right, r.right), std::max(m_bounds.bottom, r.bottom) };
+    auto add = [](CBlockRegion* region, int from, int to, int height) {
+        if (region && height > 0 && from < to)
+            region->MergeMax(CBlockRegion(from, to, height));
+    };
+    add(m_regions[0], r.top, r.bottom, -r.left);
+    add(m_regions[1], r.top, r.bottom, r.right);
+    add(m_regions[2], r.left, r.right, -r.top);
+    add(m_regions[3], r.left, r.right, r.bottom);
+}
+
+void CAccumulateSide::AddSlopedEdge(CPoint from, CPoint to)
+{
+    const int steps = std::max(1, std::abs(to.y - from.y) / 32);
+    auto point = [&](int i) {
+        return CPoint{ from.x + MulDiv(to.x - from.x, i, steps),
+                       from.y + MulDiv(to.y - from.y, i, steps) };
+    };
+    for (int i = 0; i < steps; ++i) {
+        const CPoint a = point(i), b = point(i + 1);
+        AddRect({ a.x, std::min(a.y, b.y), b.x, std::max(a.y, b.y) });
+    }
+}
+
+struct SideWalk
+{
+    static bool Visit(CNotation& object, CListDescendentInfo& info)
+    {
+        auto& sides = static_cast<CAccumulateSide&>(info);
+        if (object.IsHidden())
+            return true;
+        const CPoint parent = sides.m_origin;
+        sides.m_origin += object.GetOffset();
+        object.AccumulateSide(sides);
+        object.ForEachChild(Visit, sides);
+        sides.m_origin = parent;
+        return true;
+    }
+
+    static CRect Run(const CNotation& root, CAccumulateSide& sides, CPoint moved,
+                     std::initializer_list<CBlockRegion*> regions)
+    {
+        std::copy(regions.begin(), regions.end(), sides.m_regions);
+        sides.m_origin = moved;
+        if (!root.IsHidden()) {
+            root.AccumulateSide(sides);
+            // A walk that measures changes nothing.
+            const_cast<CNotation&>(root).ForEachChild(Visit, sides);
+        }
+        return sides.m_bounds.left == INT_MAX ? CRect{} : sides.m_bounds;
+    }
+
+    static CAccumulateSide Make(CNotateDC& dc, int sides) { return CAccumulateSide(dc, sides); }
+};
+
+int AccumulateLeftSide(const CNotation& root, CNotateDC& dc, CBlockRegion* region, CPoint moved)
+{
+    CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Left);
+    return std::max(0,
+                    -SideWalk::Run(root, sides, moved, { region, nullptr, nullptr, nullptr }).left);
+}
+
+int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* region, CPoint moved)
+{
+    CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Right);
+    return std::max(0,
+                    SideWalk::Run(root, sides, moved, { nullptr, region, nullptr, nullptr }).right);
+}
+
+void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,
+                             CBlockRegion* bottom, CPoint moved)
+{
+    CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Vertical);
+    SideWalk::Run(root, sides, moved, { nullptr, nullptr, top, bottom });
+}
+
+CRect GetSubtreeBounds(const CNotation& root, CNotateDC& dc, bool skipArticulations)
+{
+    CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::All);
+    sides.skipArticulations = skipArticulations;
+    return SideWalk::Run(root, sides, {}, { nullptr, nullptr, nullptr, nullptr });
+}
+}

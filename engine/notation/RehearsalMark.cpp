@@ -1,0 +1,76 @@
+#include "engine/notation/RehearsalMark.h"
+
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/TextCell.h"
+
+namespace NE {
+
+TRANSIENT_CLASS(CRehearsalMark, CCell)
+
+CRehearsalMark::CRehearsalMark(CMeasure& measure, const CSlice& position,
+                               CEngraveRehearsalMark& engrave)
+    : CCell(measure, position, RehearsalMarks)
+{
+    LinkToEngrave(&engrave);
+}
+
+CRehearsalMark::~CRehearsalMark() = default;
+
+int CRehearsalMark::GetFontRole() const { return FontRehearsalMarks; }
+
+namespace {
+constexpr int MarginX = 36, MarginY = 24, FrameWidth = 18;
+
+CRect TextRect(const CRehearsalMark& mark, const CNotateDC& dc)
+{
+    const CMIText text(mark);
+    const CMIText::Font font = text.GetFont();
+    const std::string shown = text.GetText();
+    return dc.GetMixedTextRect(shown.empty() ? "X" : shown, font.index, font.size);
+}
+}
+
+CRect CRehearsalMark::GetRect(CNotateDC& dc, bool) const
+{
+    if (!GetEngrave() || !GetStaffArrangement())
+        return {};
+    CRect rect = TextRect(*this, dc);
+    rect.Inflate(MarginX, MarginY);
+    return rect;
+}
+
+void CRehearsalMark::Draw(CNotateDC& dc)
+{
+    CRect box = GetRect(dc);
+    if (box.IsEmpty())
+        return;
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    CBrush ground = HOLLOW_BRUSH;
+    switch (GetScore()->GetHost().GetPracticeMark(*this)) {
+    case CScoreHost::PracticeMark::Start: ground = CBrush{ RGB(192, 255, 192) }; break;
+    case CScoreHost::PracticeMark::End: ground = CBrush{ RGB(255, 192, 192) }; break;
+    case CScoreHost::PracticeMark::None: break;
+    }
+    const int state = GetStateFlags();
+    dc.DC->SelectObject(ground);
+    dc.DC->SelectObject(CPen{ PS_SOLID, FrameWidth, dc.GetStateColor(state) });
+    box.Inflate(-FrameWidth / 2, -FrameWidth / 2);
+    dc.DC->Rectangle(box);
+
+    const CMIText text(*this);
+    const CMIText::Font font = text.GetFont();
+    if (!text.GetText().empty())
+        dc.DrawMixedText(text.GetText(), 0, 0, font.index, font.size, CNotateDC::TextSymbolZoom,
+                         state);
+}
+
+void CEngraveRehearsalMark::CreateNotation(CUndoManager*, CScore* score)
+{
+    ShowMark<CRehearsalMark>(*this, *score);
+}
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include "engine/notation/NotationPtr.h"
+
+#include <unordered_set>
+#include <vector>
+
+namespace NE {
+
+// The selected objects of a score, in the order in which they were selected. It keeps handles, so
+// the selection outlives engraving, and a copy of the list is all that an undo step needs.
+class CSelectedNotationList
+{
+public:
+    const std::vector<CNotationPtr>& GetPtrs() const { return m_handles; }
+    int GetCount() const { return static_cast<int>(m_handles.size()); }
+    bool IsEmpty() const { return m_handles.empty(); }
+    CNotation* GetFirst() const; // that still exists
+    template <class T>
+    std::vector<T*> Collect() const
+    {
+        std::vector<T*> found;
+        for (const CNotationPtr& handle : m_handles)
+            if (T* object = handle.Get<T>())
+                found.push_back(object);
+        return found;
+    }
+
+    bool Contains(const CNotation& object) const { return Contains(CNotationPtr(object)); }
+    bool Contains(const CNotationPtr& handle) const { return m_keys.count(handle.GetKey()) != 0; }
+    // Objects without a key cannot be selected. False when nothing changed.
+    bool Add(CNotation& object);
+    bool Add(const CNotationPtr& handle);
+    bool Remove(const CNotation& object);
+    bool Remove(const CNotationPtr& handle);
+    void Clear();
+    // After engraving: the new objects are drawn as selected.
+    void RefreshHighlights();
+
+private:
+    static void Show(const CNotationPtr& handle, bool selected);
+
+    std::vector<CNotationPtr> m_handles;
+    std::unordered_set<CNotationKey> m_keys;
+};
+}

@@ -1,0 +1,149 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "engine/model/MusicDefinitions.h"
+#include "engine/notation/Notation.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace NE {
+class CAdjustmentBarline;
+class CBarline;
+class CConductorMeasure;
+class CSpaceObject;
+class CVerticalMeasureLayoutObject;
+class CVerticalSlice;
+
+// A run of measures without notes that is drawn as one rest with a number.
+struct CMultiMeasureRest
+{
+    int first = 0;
+    int count = 0; // 0: the measure is in none
+
+    explicit operator bool() const { return count != 0; }
+    int Last() const { return first + count - 1; }
+};
+
+// One measure over all staves: a column of the score. It holds the positions of the measure in
+// order of time, each with everything that stands there in any staff, so that all staves line up.
+//
+//     for (CVerticalSlice* slice : column->GetSlices())
+//     CVerticalSlice& beat = column->GetSlice(CSlice(480));       made if missing
+class CVerticalMeasure : public CNotation
+{
+    OBJECT_CLASS(CVerticalMeasure)
+
+public:
+    CVerticalMeasure(CScore& score, int number);
+    ~CVerticalMeasure() override;
+
+    int GetNumber() const { return m_number; }
+    CConductorMeasure* GetConductorMeasure() const;
+    // In the order of the score, also on other pages; null at the ends.
+    CVerticalMeasure* GetNextVerticalMeasure() const;
+    CVerticalMeasure* GetPreviousVerticalMeasure() const;
+
+    // ---- Slices ---------------------------------------------------------------------------------
+    const CChildList<CVerticalSlice>& GetSlices() const { return m_slices; }
+    CVerticalSlice* FindSlice(const CSlice& position) const;
+    CVerticalSlice& GetSlice(const CSlice& position); // made if missing
+    // The last at or before the position, the first at or after it; null where there is none.
+    struct Neighbours
+    {
+        CVerticalSlice *before, *after;
+    };
+    Neighbours FindNeighbourSlices(const CSlice& position) const;
+    // Strictly before or after. `real`: not where barlines and signatures stand. `across`: on into
+    // other measures.
+    CVerticalSlice* FindSliceBefore(const CSlice& position, bool real, bool across) const;
+    CVerticalSlice* FindSliceAfter(const CSlice& position, bool real, bool across) const;
+    void DeleteEmptySlices();
+
+    template <class T>
+    T* FindObject(const CSlice& position) const
+    {
+        return static_cast<T*>(FindObject(position, T::Class));
+    }
+    CNotation* FindObject(const CSlice& position, const CRuntimeClass& ofClass) const;
+    CBarline* FindBarline(const CSlice& position) const;
+    CBarline* GetBarlineBefore() const; // in front of the measure
+    // Room before and after the signatures.
+    void AddMeasureStartSpacers();
+    CSpaceObject* GetLeadingSpacer() const;
+    CSpaceObject* GetTrailingSpacer() const;
+
+    // ---- Set by engraving -----------------------------------------------------------------------
+    CMeterDef meter;
+    CSlice length;         // of the meter
+    bool hasNotes = false; // on any staff
+    // Collapsed rests: the pair belongs to the column, all staves draw it in the last measure.
+    CMultiMeasureRest multiRest;
+    bool IsInMultiRest() const { return multiRest.count != 0; }
+    bool IsMultiRestStart() const { return IsInMultiRest() && m_number == multiRest.first; }
+    bool IsMultiRestEnd() const { return IsInMultiRest() && m_number == multiRest.Last(); }
+
+    // ---- Set by layout --------------------------------------------------------------------------
+    CSystem* system = nullptr; // null while not laid out
+    int left = 0, right = 0;   // in the system
+    int durationSpace = 0;     // sum over its slices
+    int naturalWidth = 0;
+    // The slices have their natural widths for this place; changes set it back. The width inside a
+    // system is kept, so that it need not be spaced again to see whether it fits.
+    enum Spacing : std::uint8_t { NotSpaced, SpacedInSystem, SpacedAtSystemStart };
+    Spacing spacing = NotSpaced;
+    int widthInSystem = -1; // -1: not known
+    bool changed = true;    // since its page was made
+
+    // ---- Positions, absolute --------------------------------------------------------------------
+    int GetLeftX() const { return GetSystemX() + left; }
+    int GetRightX() const { return GetSystemX() + right; }
+    // Between the objects around the position.
+    int PositionToX(const CSlice& position) const;
+    struct TickX
+    {
+        int x;
+        bool before, after; // the tick lies outside the measure
+    };
+    TickX TickToX(int tick) const;
+    struct XRange
+    {
+        int left, right;
+    };
+    XRange GetSliceXRange(const CSlice& position) const; // for range selections
+    int GetChordX(const CSlice& position) const;         // for the playback cursor
+    int GetTickAt(const CSlice& position) const;
+
+    // ---- Adjustment barlines, by position -------------------------------------------------------
+    const CChildList<CAdjustmentBarline>& GetAdjustmentBarlines() const { return m_adjustments; }
+    void InsertAdjustmentBarline(CAdjustmentBarline& barline);
+    void RemoveAdjustmentBarline(CAdjustmentBarline& barline);
+    CAdjustmentBarline* FindAdjustmentBarline(const CSlice& position) const;
+
+    // ---- Signs of the breaks that the user set --------------------------------------------------
+    // Which 0: page break, system break or keep measure; 1: keep system. Null clears.
+    CVerticalMeasureLayoutObject* GetLayoutMark(int which) const { return m_marks[which].get(); }
+    void SetLayoutMark(int which, int kind); // 0: none
+
+    // ---- As every notation object ---------------------------------------------------------------
+    CNotation* GetParent() const override; // the system
+    CScore* GetScore() const override { return &m_score; }
+    int GetMeasureNumber() const override { return m_number; }
+    CPoint GetOffset() const override { return { left, 0 }; }
+    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    void AccumulateSide(CAccumulateSide&) const override {}
+    bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
+    bool GetKey(CNotationKey& key) const override;
+
+private:
+    friend class CVerticalSlice;
+    int GetSystemX() const;
+    int FindFirstSliceIndex(const CSlice& position) const; // not before it
+
+    int m_number;
+    CScore& m_score;
+    CChildList<CVerticalSlice> m_slices;
+    CChildList<CAdjustmentBarline> m_adjustments;
+    std::unique_ptr<CVerticalMeasureLayoutObject> m_marks[2];
+};
+}

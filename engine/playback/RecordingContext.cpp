@@ -1,0 +1,197 @@
+#include "engine/playback/RecordingContext.h"
+
+#include "engine/model/Conductor.h"
+#include "engine/model/EventChordName.h"
+#include "engine/model/EventLyric.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventPitchBend.h"
+#include "engine/model/EventProgramChange.h"
+#include "engine/model/EventRPNorNRPN.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventSysEx.h"
+#include "engine/model/EventTempo.h"
+#include "engine/model/Track.h"
+
+#include <algorithm>
+
+namespace NE {
+
+namespace {
+
+constexpr int RetriggerReleaseVelocity = 96;
+
+// The controller whose low half this one is, or -1.
+int HighPartOf(int controller)
+{
+    using C = CEventControlChange;
+    if (controller == C::RpnLow)
+        return C::Rpn;
+    if (controller == C::NrpnLow)
+        return C::Nrpn;
+    const int high = controller - 32;
+    return high >= 0 && high < 32 && C::HasLowPart(high) ? high : -1;
+}
+
+// The event of that class at the tick that came in last and fits, or null.
+template <class T, class Fits>
+T* FindLatestAt(const CEventStream& stream, int tick, Fits fits)
+{
+    for (CEvent* event = stream.GetLast(); event && event->GetTick() >= tick;
+         event = event->GetPrevious()) {
+        if (T* found = As<T>(event); found && event->GetTick() == tick && fits(*found))
+            return found;
+    }
+    return nullptr;
+}
+
+}
+
+CRecordingContext::CRecordingContext(CTrack* track) : m_track(track) {}
+
+CEventStream& CRecordingContext::Stream() const { return *m_track->GetEventStream(); }
+
+CEventStream& CRecordingContext::ConductorStream() const
+{
+    return *m_track->GetConductor()->GetEventStream();
+}
+
+void CRecordingContext::AddShortMessage(int tick, int status, int data1, int data2)
+{
+    switch (status >> 4) {
+    case 0x8: NoteOff(tick, data1, data2); break;
+    case 0x9: NoteOn(tick, data1, data2); break;
+    case 0xB: ControlChange(tick, data1, data2); break;
+    case 0xC: ProgramChange(tick, data1); break;
+    case 0xE: PitchBend(tick, data1, data2); break;
+    }
+}
+
+void CRecordingContext::NoteOn(int tick, int pitch, int velocity)
+{
+    if (velocity == 0) {
+        NoteOff(tick, pitch, CEventNoteOn::DefaultReleaseVelocity);
+        return;
+    }
+    if (pitch < 0 || pitch > 127)
+        return;
+
+    // Struck again while it sounds: the earlier note ends just before. One that would have no length
+    // was never heard.
+    OpenNote& open = m_open[static_cast<std::size_t>(pitch)];
+    ++open.pending;
+    if (open.note && open.note->GetStartTime() < tick - 1) {
+        EndNote(*open.note, tick - 1, RetriggerReleaseVelocity);
+    } else if (open.note) {
+        open.note->Delete(nullptr);
+        --open.pending;
+    }
+    open.note = new CEventNoteOn(nullptr, &Stream(), nullptr, m_track, pitch, tick, velocity);
+}
+
+void CRecordingContext::NoteOff(int tick, int pitch, int releaseVelocity)
+{
+    if (pitch < 0 || pitch > 127)
+        return;
+    OpenNote& open = m_open[static_cast<std::size_t>(pitch)];
+    // While more attacks than releases have come, the release belongs to a note that the next attack
+    // has ended already.
+    if (open.pending == 0 || --open.pending > 0 || !open.note)
+        return;
+    if (tick < open.note->GetStartTime())
+        open.note->Delete(nullptr);
+    else
+        EndNote(*open.note, std::max(tick, open.note->GetStartTime() + 1), releaseVelocity);
+    open.note = nullptr;
+}
+
+void CRecordingContext::EndNote(CEventNoteOn& note, int tick, int releaseVelocity)
+{
+    if (note.GetNoteOff())
+        note.SetNoteOffTime(nullptr, tick);
+    else
+        new CEventNoteOff(nullptr, &note, &Stream(), tick, SearchFromLast, releaseVelocity);
+}
+
+void CRecordingContext::ControlChange(int tick, int controller, int value)
+{
+    using C = CEventControlChange;
+    if (controller == C::DataEntry || controller == C::DataEntryLow) {
+        // What a registered parameter is set to comes behind the parameter's own number.
+        if (auto* parameter = As<CEventRPNorNRPN>(Stream().GetLast())) {
+            const int data = parameter->GetData();
+            parameter->SetData(nullptr, controller == C::DataEntry ? value << 7 | (data & 0x7F)
+                                                                   : (data & ~0x7F) | value);
+            return;
+        }
+    }
+    if (const int high = HighPartOf(controller); high >= 0) {
+        auto* partner = FindLatestAt<C>(
+            Stream(), tick, [&](const C& event) { return event.GetController() == high; });
+        if (partner) {
+            partner->SetControllerValue(nullptr, (partner->GetControllerValue() & ~0x7F) | value);
+            return;
+        }
+    }
+    if (controller == C::Rpn || controller == C::Nrpn)
+        new CEventRPNorNRPN(nullptr, &Stream(), tick, controller, value << 7, 0);
+    else
+        new C(nullptr, &Stream(), tick, controller, C::HasLowPart(controller) ? value << 7 : value);
+}
+
+void CRecordingContext::ProgramChange(int tick, int program)
+{
+    new CEventProgramChange(nullptr, &Stream(), tick, program);
+}
+
+void CRecordingContext::PitchBend(int tick, int low, int high)
+{
+    new CEventPitchBend(nullptr, &Stream(), tick, low, high);
+}
+
+void CRecordingContext::AddSysEx(int tick, std::vector<std::uint8_t> message)
+{
+    (new CEventSysEx(nullptr, &Stream(), tick))->SetData(nullptr, std::move(message));
+}
+
+void CRecordingContext::AddTempo(int tick, int microsecondsPerQuarter)
+{
+    new CEventTempo(nullptr, &ConductorStream(), tick, microsecondsPerQuarter);
+}
+
+void CRecordingContext::AddChordName(int tick, std::string text)
+{
+    new CEventChordName(nullptr, &ConductorStream(), tick, std::move(text));
+}
+
+void CRecordingContext::AddLyric(int tick, std::string text)
+{
+    if (text.empty())
+        return;
+    switch (text.back()) {
+    case '\n': text.back() = '/'; break;
+    case '\r': text.back() = '\\'; break;
+    case ' ':
+        text.pop_back();
+        ++m_wordEnds;
+        break;
+    default:
+        text += '-';
+        ++m_continuedSyllables;
+        break;
+    }
+    auto* earlier =
+        FindLatestAt<CEventLyric>(Stream(), tick, [](const CEventLyric&) { return true; });
+    if (earlier) {
+        text = earlier->GetText() + text;
+        earlier->Delete(nullptr);
+    }
+    new CEventLyric(nullptr, &Stream(), tick, std::move(text));
+}
+
+bool CRecordingContext::LyricsAreSyllables() const
+{
+    const int all = m_wordEnds + m_continuedSyllables;
+    return all > 0 && m_wordEnds * 100 / all <= 24;
+}
+
+}

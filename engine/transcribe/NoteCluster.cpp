@@ -1,0 +1,182 @@
+#include "engine/transcribe/NoteCluster.h"
+
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/layout/TempoContext.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/SpreadChords.h"
+
+#include <algorithm>
+
+namespace NE {
+
+namespace {
+
+constexpr int WidestCluster = 30; // milliseconds
+constexpr int SpreadChordTime = 150;
+constexpr int LongestGap = 30000;
+constexpr int ClosestClusters = 15; // ticks
+
+// Multiples of 3 and 5 may be members of tuplets and stay; the rest goes to the nearest 128th note.
+int RoundClusterTime(int tick)
+{
+    return tick % 3 == 0 || tick % 5 == 0 ? tick : tick - (tick + 7) % 15 + 7;
+}
+
+}
+
+void CNoteCluster::SetNotatedLocation(int measure, int units, const CMeterDef& meter, int kind,
+                                      int position, int span)
+{
+    location = CLocation(measure, CSlice(units), meter);
+    tupletKind = kind;
+    tupletPosition = position;
+    tupletSpan = span;
+}
+
+void CNoteCluster::OpenTuplet(int kind, int span)
+{
+    tupletKind = kind;
+    tupletPosition = 0;
+    tupletSpan = span;
+}
+
+void CNoteClusterArray::CollectNotes(CTrack& track)
+{
+    m_track = &track;
+    m_notes.clear();
+    m_clusters.clear();
+    CTempoContext attacks(&m_conductor);
+    CTempoContext releases(&m_conductor);
+    const auto spreadChords = FindSpreadChords(track);
+    for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); event;
+         event = event->GetNextOf<CEventNoteOn>()) {
+        const auto chord = spreadChords.find(event);
+        const int tick = chord == spreadChords.end() ? event->GetTick() : chord->second;
+        m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick),
+                            releases.TicksToMilliseconds(event->GetEndTime()) });
+    }
+}
+
+void CNoteClusterArray::BuildClusters()
+{
+    const int count = static_cast<int>(m_notes.size());
+    int first = 0;
+    for (int i = 1; i <= count; ++i) {
+        if (i < count && m_notes[i].start - m_notes[i - 1].start <= WidestCluster)
+            continue;
+        if (m_notes[i - 1].start - m_notes[first].start > WidestCluster)
+            SplitClusterGroup(first, i - 1);
+        else
+            AddCluster(first, i - 1);
+        first = i;
+    }
+    ComputeClusterGaps();
+}
+
+// Attacks that follow each other closely without a pause between them: cuts where the pause is
+// longest, until no piece is too wide.
+void CNoteClusterArray::SplitClusterGroup(int first, int last)
+{
+    while (m_notes[last].start - m_notes[first].start > WidestCluster) {
+        int cut = first + 1;
+        for (int i = first + 2; i <= last; ++i) {
+            if (m_notes[i].start - m_notes[i - 1].start >
+                m_notes[cut].start - m_notes[cut - 1].start)
+                cut = i;
+        }
+        SplitClusterGroup(first, cut - 1);
+        first = cut;
+    }
+    AddCluster(first, last);
+}
+
+void CNoteClusterArray::AddCluster(int first, int last)
+{
+    const int attack = (m_notes[first].start + m_notes[last].start) / 2;
+    if (!m_clusters.empty() && attack - m_clusters.back().attack < SpreadChordTime) {
+        // A chord that is rolled: what follows within a third of its shortest note belongs to it.
+        CNoteCluster& previous = m_clusters.back();
+        int earliestEnd = m_notes[last].end;
+        for (int i = previous.firstNote; i <= last; ++i)
+            earliestEnd = std::min(earliestEnd, m_notes[i].end);
+        if (attack - previous.attack < (earliestEnd - previous.attack) / 3) {
+            previous.noteCount = last - previous.firstNote + 1;
+            previous.attack = (m_notes[previous.firstNote].start + m_notes[last].start) / 2;
+            return;
+        }
+    }
+    CNoteCluster cluster;
+    cluster.attack = attack;
+    cluster.firstNote = first;
+    cluster.noteCount = last - first + 1;
+    m_clusters.push_back(cluster);
+}
+
+void CNoteClusterArray::ComputeClusterGaps()
+{
+    if (m_clusters.empty())
+        return;
+    for (std::size_t i = 0; i + 1 < m_clusters.size(); ++i)
+        m_clusters[i].gap = std::min(LongestGap, m_clusters[i + 1].attack - m_clusters[i].attack);
+    CNoteCluster& last = m_clusters.back();
+    std::int64_t ends = 0;
+    for (int i = last.firstNote; i < last.firstNote + last.noteCount; ++i)
+        ends += m_notes[i].end;
+    last.gap = static_cast<int>(ends / last.noteCount) - last.attack;
+}
+
+void CNoteClusterArray::SetClusterTimes()
+{
+    int previous = -ClosestClusters;
+    for (CNoteCluster& cluster : m_clusters) {
+        std::int64_t sum = 0;
+        for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i)
+            sum += m_notes[i].tick;
+        previous = std::max(static_cast<int>(sum / cluster.noteCount), previous + ClosestClusters);
+        cluster.time = RoundClusterTime(previous);
+    }
+}
+
+void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
+{
+    for (const CNoteCluster& cluster : m_clusters) {
+        for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i) {
+            if (MergeIntoNoteAt(undo, m_notes[i], cluster.location))
+                continue;
+            CTrackMeasureSlice* slice =
+                m_track->GetSliceAtLocation(cluster.location, undo, true, false);
+            CLocation end;
+            end.slice.SetUnset();
+            (new CEngraveNote(undo, slice, end, m_notes[i].event, 0))->SplitAtSlices(undo);
+        }
+    }
+}
+
+// One place has one note of a pitch: it lasts as long as the longer of the two.
+bool CNoteClusterArray::MergeIntoNoteAt(CUndoManager* undo, Note& note, const CLocation& location)
+{
+    const CTrackMeasureSlice* slice = m_track->GetSliceAtLocation(location);
+    CEngraveNote* present = slice ? slice->FindNote(note.event->GetPitch(), 3) : nullptr;
+    if (!present)
+        return false;
+    CEventNoteOn* event = present->GetEventNoteOn();
+    if (note.event->GetNoteOff() && event->GetNoteOff() &&
+        note.event->GetEndTime() > event->GetEndTime())
+        event->SetNoteOffTime(undo, note.event->GetEndTime());
+    // The two were struck one shortly after the other, so the note is found near by.
+    for (Note* other = &note; other-- != m_notes.data();) {
+        if (other->event == event) {
+            other->end = std::max(other->end, note.end);
+            break;
+        }
+    }
+    note.event->Delete(undo);
+    note.event = nullptr;
+    return true;
+}
+
+}

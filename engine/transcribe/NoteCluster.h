@@ -1,0 +1,112 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "engine/model/MusicDefinitions.h"
+#include "engine/transcribe/RhythmStyle.h"
+
+#include <vector>
+
+class CUndoManager;
+
+namespace NE {
+
+class CConductor;
+class CEngraveNote;
+class CEventNoteOn;
+class CTrack;
+
+// Notes that were struck together, as far as the player meant it. Milliseconds tell what belongs
+// together, whatever the tempo; the tick tells where in the measure it was played.
+struct CNoteCluster
+{
+    int time = 0;      // tick
+    int attack = 0;    // milliseconds: the middle between the first and the last attack
+    int gap = 0;       // milliseconds to the next cluster
+    int firstNote = 0; // the notes of a cluster follow each other
+    int noteCount = 0;
+    CLocation location; // where it is written
+    int tupletKind = 0;
+    int tupletPosition = 0; // in units of the tuplet's own notes
+    int tupletSpan = 0;
+
+    // A position beyond the measure's end goes on into the next.
+    void SetNotatedLocation(int measure, int units, const CMeterDef& meter, int kind = 0,
+                            int position = 0, int span = 0);
+    void OpenTuplet(int kind, int span);
+};
+
+// Writes the performed notes of one track down: gathers them in clusters, finds the rhythm that was
+// meant, and makes a written note for each at its place and with its length. The steps are public
+// because each stands for itself; Transcribe.cpp calls them in this order.
+class CNoteClusterArray
+{
+public:
+    explicit CNoteClusterArray(CConductor& conductor) : m_conductor(conductor) {}
+
+    void CollectNotes(CTrack& track);
+    void BuildClusters();
+    void SetClusterTimes();
+    void QuantizeRhythm(const CRhythmStyleOptions& options);
+    void CreateEngraveNotes(CUndoManager* undo);
+    void CreateTupletZones(CUndoManager* undo);
+    void AssignNotatedDurations(CUndoManager* undo);
+
+    const std::vector<CNoteCluster>& GetClusters() const { return m_clusters; }
+    bool IsEmpty() const { return m_clusters.empty(); }
+
+private:
+    struct Note
+    {
+        CEventNoteOn* event; // null once it was merged into another note of the same pitch
+        int tick;            // of the whole chord when it is rolled
+        int start, end;      // milliseconds
+    };
+
+    // ---- NoteCluster.cpp ------------------------------------------------------------------------
+    void AddCluster(int first, int last);
+    void SplitClusterGroup(int first, int last);
+    void ComputeClusterGaps();
+    bool MergeIntoNoteAt(CUndoManager* undo, Note& note, const CLocation& location);
+
+    // ---- QuantizeRhythm.cpp ---------------------------------------------------------------------
+    static constexpr int NoCluster = -1;
+    struct Span;
+    int FindCluster(int time, int from) const;
+    bool IsMeantFor(int time, int cluster) const;
+    std::int64_t QuantizeSpan(const Span& span);
+    std::int64_t SplitSpan(const Span& span);
+    std::int64_t PlaceOneCluster(const Span& span, int cluster);
+    std::int64_t PlaceTwoClusters(const Span& span, int first);
+    std::int64_t PlaceOrKeepSplit(const Span& span, int first, int count);
+    void Place(const Span& span, int first, int count, const RhythmPattern& pattern);
+    std::int64_t GetCost(const Span& span, int first, int count,
+                         const RhythmPattern& pattern) const;
+
+    // ---- NotatedDurations.cpp -------------------------------------------------------------------
+    struct Tempo
+    {
+        int milliseconds, ticks;
+    };
+    struct Window;
+    class CIncompleteNotes;
+    void AssignMeasureDurations(CUndoManager* undo, int measure, std::size_t& cursor,
+                                CIncompleteNotes& sounding);
+    std::size_t AssignClusterEnds(CUndoManager* undo, std::size_t cluster,
+                                  CIncompleteNotes& sounding);
+    CLocation ChooseNotatedEnd(std::size_t cluster, const Note& note) const;
+    bool FindReleaseAttack(std::size_t cluster, const Note& note, int from, int to,
+                           CLocation& end) const;
+    CLocation ChooseEndInWindow(std::size_t cluster, const CLocation& earliest,
+                                const CLocation& release, const Tempo& tempo, int shortened,
+                                int extended) const;
+    CLocation WorkTimeToLocation(int time, std::size_t from) const;
+    Tempo GetLocalTempo(std::size_t cluster) const;
+    CLocation LimitToSong(const CLocation& location) const;
+
+    CConductor& m_conductor;
+    CTrack* m_track = nullptr;
+    const CRhythmStyleOptions* m_options = nullptr;
+    std::vector<Note> m_notes;
+    std::vector<CNoteCluster> m_clusters;
+};
+
+}

@@ -1,0 +1,204 @@
+#include "engine/transcribe/SaveMidi.h"
+
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/NamedSysEx.h"
+#include "engine/model/Song.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/StaffDescription.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
+#include "engine/transcribe/MidiFile.h"
+#include "platform/core/Encoding.h"
+
+#include <algorithm>
+#include <array>
+
+namespace NE {
+
+namespace {
+
+constexpr int DrumChannel = 9;
+constexpr int NoProgram = 128;
+constexpr int AbruptRelease = 127;
+
+// What the writing needs in the song (lyrics and keys as events) is taken back when this ends. A song
+// that keeps no history lends itself to one of its own for as long.
+class CTemporaryEdit
+{
+public:
+    explicit CTemporaryEdit(CSong& song)
+        : m_undo(song.GetUndoManager() ? song.GetUndoManager() : &m_own)
+    {
+        m_undo->BeginTransaction("Internal WriteTrack");
+    }
+    ~CTemporaryEdit() { m_undo->AbortTransaction(); }
+    CTemporaryEdit(const CTemporaryEdit&) = delete;
+    CTemporaryEdit& operator=(const CTemporaryEdit&) = delete;
+
+    CUndoManager* GetUndoManager() const { return m_undo; }
+
+private:
+    CUndoManager m_own;
+    CUndoManager* m_undo;
+};
+
+class CSaveMidiFile : public CMidiFile
+{
+public:
+    explicit CSaveMidiFile(CSong& song);
+
+    Data Save()
+    {
+        constexpr int severalTracks = 1;
+        WriteFile(severalTracks, static_cast<int>(m_tracks.size()) + 1, 480);
+        return std::move(m_bytes);
+    }
+    bool HasRunOutOfChannels() const { return m_outOfChannels; }
+
+protected:
+    void PutChar(std::uint8_t byte) override { m_bytes.push_back(byte); }
+    void PatchByte(std::size_t position, std::uint8_t byte) override { m_bytes[position] = byte; }
+    void WriteTrack(int index) override;
+
+private:
+    void WriteConductor();
+    void WriteTimeSignature(const CConductorMeasure& measure);
+    void WriteEvents(const CTrack& track, int channel);
+    int ChooseChannel(const CTrack& track);
+
+    CSong& m_song;
+    std::vector<CTrack*> m_tracks;
+    std::array<bool, 16> m_usedChannels{};
+    bool m_outOfChannels = false;
+    Data m_bytes;
+};
+
+CSaveMidiFile::CSaveMidiFile(CSong& song) : m_song(song)
+{
+    for (const CStaffDescription* staff : song.GetCurrentStaffArrangement()->GetStaves()) {
+        CTrack* track = staff->GetTrack();
+        if (track && !track->IsConductor() &&
+            std::find(m_tracks.begin(), m_tracks.end(), track) == m_tracks.end())
+            m_tracks.push_back(track);
+    }
+    for (const CTrack* track : song.GetTracks()) {
+        if (!track->IsConductor() && track->GetMidiChannel() < 16)
+            m_usedChannels[static_cast<std::size_t>(track->GetMidiChannel())] = true;
+    }
+    song.GetNamedSysExList().ClearWrittenFlags();
+}
+
+int CSaveMidiFile::ChooseChannel(const CTrack& track)
+{
+    if (track.GetMidiChannel() != InstrumentSettings::AutomaticChannel)
+        return track.GetMidiChannel();
+    for (std::size_t channel = 0; channel < 16; ++channel) {
+        if (channel != DrumChannel && !m_usedChannels[channel]) {
+            m_usedChannels[channel] = true;
+            return static_cast<int>(channel);
+        }
+    }
+    m_outOfChannels = true;
+    return 0;
+}
+
+void CSaveMidiFile::WriteTrack(int index)
+{
+    if (index == 0) {
+        WriteConductor();
+        return;
+    }
+    CTrack& track = *m_tracks[static_cast<std::size_t>(index) - 1];
+    channelState = {};
+    if (!track.GetName().empty())
+        WriteText(0, 3, ToBytes(track.GetName()));
+    m_song.GetNamedSysExList().WriteBatchesForDevice(*this, track.GetMidiDeviceName());
+
+    const int channel = ChooseChannel(track);
+    if (track.GetProgram() != NoProgram) {
+        WriteBankAndProgram(0, channel, track.GetBankSelectMethod().value_or(BankByBoth),
+                            track.GetBank() + 1, track.GetBank(), track.GetProgram());
+        channelState.bank = track.GetBank();
+        channelState.program = track.GetProgram();
+    }
+
+    const CTemporaryEdit edit(m_song);
+    track.ConvertLyricsToLyricEvents(edit.GetUndoManager());
+    track.PrepareSoundChangesForExport(edit.GetUndoManager());
+    WriteEvents(track, channel);
+}
+
+void CSaveMidiFile::WriteEvents(const CTrack& track, int channel)
+{
+    // Where notes of one pitch overlap, a new attack cuts the earlier one, and only the last release
+    // is written: instruments know one note a key.
+    std::array<int, 128> ends;
+    ends.fill(-1);
+    for (CEvent* event = track.GetEventStream()->GetFirst(); event; event = event->GetNext()) {
+        const int current = channelState.channel >= 0 ? channelState.channel : channel;
+        const int out = current < 16 ? current : channel;
+        if (const auto* off = As<CEventNoteOff>(event)) {
+            if (off->GetNoteOn() &&
+                off->GetTick() < ends[static_cast<std::size_t>(off->GetNoteOn()->GetPitch())])
+                continue;
+        } else if (const auto* on = As<CEventNoteOn>(event)) {
+            int& end = ends[static_cast<std::size_t>(on->GetPitch())];
+            if (end >= on->GetTick())
+                WriteNoteOff(on->GetTick(), out, on->GetPitch(), AbruptRelease);
+            end = std::max(end, on->GetEndTime());
+        }
+        event->WriteToMidiFile(*this, out);
+    }
+}
+
+void CSaveMidiFile::WriteTimeSignature(const CConductorMeasure& measure)
+{
+    const CMeterDef& meter = measure.GetMeter();
+    std::uint8_t power = 0;
+    while (power < 7 && 1 << power < meter.denominator)
+        ++power;
+    const std::uint8_t data[] = { static_cast<std::uint8_t>(meter.GetNumeratorSum()), power, 24,
+                                  8 };
+    WriteMetaEvent(measure.GetStartTick(), 0x58, data, sizeof data);
+}
+
+void CSaveMidiFile::WriteConductor()
+{
+    CConductor& conductor = *m_song.GetConductor();
+    const CTemporaryEdit edit(m_song);
+    conductor.CreateKeySigEvents(edit.GetUndoManager());
+    channelState = {};
+
+    if (!m_song.GetText(SongText::Copyright).empty())
+        WriteText(0, 2, ToBytes(m_song.GetText(SongText::Copyright)));
+    CEvent* event = conductor.GetEventStream()->GetFirst();
+    const auto writeEventsBefore = [&](int tick) {
+        for (; event && event->GetTick() < tick; event = event->GetNext())
+            event->WriteToMidiFile(*this, 0);
+    };
+    const CMeterDef* last = nullptr;
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const CConductorMeasure& measure = *conductor.GetConductorMeasure(i);
+        if (!last || !(measure.GetMeter() == *last)) {
+            writeEventsBefore(measure.GetStartTick());
+            WriteTimeSignature(measure);
+        }
+        last = &measure.GetMeter();
+    }
+    writeEventsBefore(CConductor::SongEndTick);
+}
+
+}
+
+std::vector<std::uint8_t> SaveSongAsMidiFile(CSong& song, bool& tooManyTracks)
+{
+    CSaveMidiFile file(song);
+    std::vector<std::uint8_t> bytes = file.Save();
+    tooManyTracks = file.HasRunOutOfChannels();
+    return bytes;
+}
+
+}

@@ -1,0 +1,200 @@
+#include "engine/transcribe/Transcribe.h"
+
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/EventKeySig.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/SplitVoices.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace NE {
+
+namespace {
+
+constexpr int NearbyAttack = 120; // ticks from a syllable to the note that it is sung on
+
+bool IsWritten(const CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        if (measure && measure->GetFirstSlice())
+            return true;
+    }
+    return false;
+}
+
+// Notes that end where they start were struck and let go at once by a slip.
+void RemoveEmptyNotes(CUndoManager* undo, CTrackMeasure& measure)
+{
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        for (CEngraveNote* note = slice->GetFirstNote(); note;) {
+            CEngraveNote* next = note->GetNextInSlice();
+            if (!note->HasNotatedEnd() || note->GetNotatedEnd() <= note->GetLocation())
+                note->DeleteNote(undo);
+            note = next;
+        }
+    }
+}
+
+// A new attack ends the note of its pitch and voice that still sounds.
+void TruncateOverlappingNotes(CUndoManager* undo, CTrackMeasure& measure)
+{
+    std::vector<CEngraveNote*> sounding;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        const CLocation here = slice->GetLocation();
+        for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            if (!note->IsAttack() && !slice->GetPosition().IsZero())
+                continue;
+            const auto same =
+                std::find_if(sounding.begin(), sounding.end(), [&](CEngraveNote* other) {
+                    return other->GetPitch() == note->GetPitch() &&
+                           other->GetVoice() == note->GetVoice();
+                });
+            if (same == sounding.end()) {
+                sounding.push_back(note);
+                continue;
+            }
+            if ((*same)->GetNotatedEnd() > here &&
+                (*same)->GetEventNoteOn() != note->GetEventNoteOn())
+                (*same)->SetNotatedEnd(undo, here, false);
+            *same = note;
+        }
+        std::erase_if(sounding, [&](CEngraveNote* note) { return note->GetNotatedEnd() <= here; });
+    }
+}
+
+void WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
+{
+    CNoteClusterArray clusters(*track.GetConductor());
+    clusters.CollectNotes(track);
+    clusters.BuildClusters();
+    clusters.SetClusterTimes();
+    if (clusters.IsEmpty())
+        return;
+    clusters.QuantizeRhythm(options);
+    clusters.CreateEngraveNotes(undo);
+    clusters.CreateTupletZones(undo);
+    clusters.AssignNotatedDurations(undo);
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        CTrackMeasure* measure = track.FindTrackMeasure(i);
+        if (!measure)
+            continue;
+        RemoveEmptyNotes(undo, *measure);
+        measure->EnsureStartSlice(undo);
+        TruncateOverlappingNotes(undo, *measure);
+    }
+}
+
+void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure)
+{
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        slice->ContinueSoundingNotes(undo);
+    if (options.splitVoices)
+        SplitVoices(undo, measure);
+    measure.RefreshZoneBoundarySlices(undo, false, CSlice(), measure.GetLength());
+    measure.PruneVoiceEngravesInRange(undo, CSlice(), measure.GetLength());
+    measure.EnsureZones(undo, false);
+    measure.FitAllNotesToTuplets(undo);
+}
+
+void WriteKeySignatures(CSong& song)
+{
+    const auto* first = song.GetConductor()->GetEventStream()->GetFirstOf<CEventKeySig>();
+    // Programs that know nothing of keys write C major at the start, whatever the music is in.
+    const bool meaningless =
+        first && first->GetKey() == CKeyDef() && !first->GetNextOf<CEventKeySig>();
+    if (first && !meaningless) {
+        SetKeySignaturesFromEvents(song);
+        return;
+    }
+    if (first)
+        const_cast<CEventKeySig*>(first)->Delete(song.GetUndoManager());
+    DetectKeySignatures(song.GetUndoManager(), song.GetTracks(), nullptr, false);
+}
+
+}
+
+bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
+                     const AbortQuery& abort)
+{
+    WriteRhythm(undo, options, track);
+    if (abort && abort())
+        return false;
+    TranscribeClefs(undo, track);
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            WriteVoices(undo, options, *measure);
+    }
+    track.ConvertLyricEventsToLyrics(undo);
+    CreateInstrumentSoundChangeEngraves(track, undo);
+    track.MoveLyricsToNearbyAttacks(undo, NearbyAttack, NearbyAttack);
+
+    const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
+    if (options.removeOverlappingNotes || removeRests)
+        track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), 3, removeRests,
+                                          options.removeOverlappingNotes,
+                                          options.minimumRestNotRemoved);
+    for (int i = 0; options.splitVoices && i < track.GetMeasureCount(); ++i) {
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            JoinVoices(undo, *measure);
+    }
+    return !(abort && abort());
+}
+
+bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const AbortQuery& abort)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    try {
+        for (CTrack* track : song.GetTracks()) {
+            if (track->IsConductor() || track->GetPlaysHidden() || IsWritten(*track))
+                continue;
+            if (!TranscribeTrack(undo, options, *track, abort))
+                ThrowNotationWarning(10777, "Transcription aborted at user request");
+        }
+        song.GetConductor()->ConvertChordNameEventsToChordNames(undo);
+        for (CTrack* track : song.GetTracks())
+            track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
+        WriteKeySignatures(song);
+        song.MarkAllMeasuresForRelayout(undo);
+        return true;
+    } catch (const CNotationException&) {
+        return false;
+    }
+}
+
+void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
+                       const CLocation& from, const CLocation& to, const AbortQuery& abort)
+{
+    track.SplitNotesAt(undo, from);
+    track.SplitNotesAt(undo, to);
+
+    // What was played there is written in a track of its own, then the result is copied back.
+    CConductor& conductor = *track.GetConductor();
+    CTrackList& tracks = *track.GetTrackList();
+    CTrack* scratch = tracks.AddTrack(undo, true, nullptr, false);
+    if (!scratch)
+        ThrowNotationException();
+    const int start = conductor.LocationToTicks(from);
+    scratch->GetEventStream()->CopyEventsInRange(undo, *track.GetEventStream(), false, start,
+                                                 conductor.LocationToTicks(to), start);
+    if (!TranscribeTrack(undo, options, *scratch, abort))
+        ThrowNotationWarning(10780, "Re-Transcription aborted at user request");
+
+    const EventSelection allEvents{ EventSelection::All };
+    track.ClearRange(undo, allEvents, from, to);
+    track.CopyRangeFrom(undo, *scratch,
+                        { .events = allEvents, .from = from, .to = to, .destination = from });
+    tracks.DeleteTrack(undo, scratch);
+    track.MarkAllMeasuresForEngraving(undo);
+}
+
+}

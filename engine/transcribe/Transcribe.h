@@ -1,0 +1,36 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "engine/transcribe/RhythmStyle.h"
+
+#include <functional>
+
+class CUndoManager;
+
+namespace NE {
+class CSong;
+class CTrack;
+class CTrackList;
+
+// Asked now and then during long work; true ends it.
+using AbortQuery = std::function<bool()>;
+
+// Writes a song down that has only been performed: rhythm, voices, clefs and keys of every track that
+// is not written yet. False when it failed or was ended; the last warning says why.
+bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const AbortQuery& abort = {});
+
+// One track, without keys. False when it was ended.
+bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
+                     const AbortQuery& abort = {});
+
+// Writes what was played between two places anew. Throws when it was ended.
+void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
+                       const CLocation& from, const CLocation& to, const AbortQuery& abort = {});
+
+// ---- Steps that others use by themselves --------------------------------------------------------
+void TranscribeClefs(CUndoManager* undo, CTrack& track);
+// One key for the whole song, or for one track.
+void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
+                         bool showsKey);
+void SetKeySignaturesFromEvents(CSong& song);
+
+}

@@ -1,0 +1,173 @@
+#include "view/BVView.h"
+
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Error.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/VerticalMeasure.h"
+#include "platform/graphics/QtDC.h"
+
+#include <QPainter>
+#include <QScrollBar>
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr QRgb Surroundings = qRgb(200, 200, 200);
+static constexpr QRgb SheetEdge = qRgb(130, 130, 130);
+static constexpr QRgb SheetShadow = qRgb(172, 172, 172);
+static constexpr int ShadowWidth = 3;
+static constexpr int RoomAroundSheet = 14;
+
+QSize CBVView::GetViewportSize() const
+{
+    return (QSizeF(viewport()->size()) * devicePixelRatioF()).toSize();
+}
+
+std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
+{
+    const int dpi = qRound(logicalDpiY() * devicePixelRatioF());
+    auto dc = painter
+                  ? PaintingDC(*painter, dpi)
+                  : CDC::Measuring(dpi, { GetViewportSize().width(), GetViewportSize().height() });
+    const QPoint page = painter ? GetPageOrigin() : QPoint();
+    const CPoint origin(page.x(), page.y());
+    return std::make_unique<NE::CNotateDC>(std::move(dc), m_score->GetMusicFontSize(),
+                                           std::max(m_zoomPercent * 64 / 100, 1), origin);
+}
+
+// The sheet in page view, else the room that the page's systems take.
+CSize CBVView::GetPageSize() const
+{
+    if (m_pageView)
+        return { m_score->extentX, m_score->extentY };
+    const NE::CPage* page = GetCurrentPage();
+    return page ? CSize(page->frame.right, page->frame.bottom + page->extraHeight) : CSize();
+}
+
+QSize CBVView::GetPagePixels() const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const CSize size = GetPageSize();
+    return { dc->ToPixelsX(size.cx), dc->ToPixelsY(size.cy) };
+}
+
+QSize CBVView::GetScrolledSize() const
+{
+    const int around = m_pageView ? 2 * RoomAroundSheet : 0;
+    return GetPagePixels() + QSize(around, around);
+}
+
+// A sheet stands in the middle of a wider window.
+QPoint CBVView::GetPageOrigin() const
+{
+    const QPoint scrolled(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    if (!m_pageView)
+        return -scrolled;
+    const int spare = GetViewportSize().width() - GetScrolledSize().width();
+    return QPoint(RoomAroundSheet + std::max(spare / 2, 0), RoomAroundSheet) - scrolled;
+}
+
+CPoint CBVView::ToPage(QPoint pixel) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    pixel -= GetPageOrigin();
+    return { dc->ToLogicalX(pixel.x()), dc->ToLogicalY(pixel.y()) };
+}
+
+void CBVView::PaintSheet(QPainter& painter) const
+{
+    const QRect sheet(GetPageOrigin(), GetPagePixels());
+    painter.fillRect(m_picture.rect(), QColor(Surroundings));
+    painter.fillRect(sheet.translated(ShadowWidth, ShadowWidth), QColor(SheetShadow));
+    painter.fillRect(sheet.adjusted(-1, -1, 1, 1), QColor(SheetEdge));
+    painter.fillRect(sheet, Qt::white);
+}
+
+void CBVView::PaintPart(const QRect& part)
+{
+    NE::CPage* page = GetCurrentPage();
+    QPainter painter(&m_picture);
+    painter.setClipRect(part);
+    if (m_pageView)
+        PaintSheet(painter);
+    else
+        painter.fillRect(part, Qt::white);
+    if (!page) {
+        if (!m_score->IsLayoutRunning())
+            painter.drawText(m_picture.rect(), Qt::AlignCenter, "There is no music in this song.");
+        return;
+    }
+    try {
+        const auto dc = CreateNotateDC(&painter);
+        // Rounding may move things by a pixel.
+        const CPoint from = ToPage(part.topLeft() - QPoint(2, 2));
+        const CPoint to = ToPage(part.bottomRight() + QPoint(2, 2));
+        const CRect visible(from.x, from.y, to.x, to.y);
+        DrawObjectAndDescendents(*page, *dc, &visible);
+    } catch (const NE::CNotationException&) {
+        // Shows what could be drawn; the next layout makes the page anew.
+    }
+}
+
+static void MovePicture(QImage& picture, QPoint by)
+{
+    constexpr int PixelBytes = 4;
+    const int rows = picture.height() - std::abs(by.y());
+    const int columns = picture.width() - std::abs(by.x());
+    for (int i = 0; i < rows && columns > 0; ++i) {
+        const int row =
+            by.y() > 0 ? picture.height() - 1 - i : i; // none is written before it is read
+        const uchar* source =
+            picture.constScanLine(row - by.y()) + PixelBytes * std::max(-by.x(), 0);
+        std::memmove(picture.scanLine(row) + PixelBytes * std::max(by.x(), 0), source,
+                     std::size_t(PixelBytes) * columns);
+    }
+}
+
+void CBVView::UpdatePicture()
+{
+    const QPoint origin = GetPageOrigin();
+    if (m_picture.size() != GetViewportSize()) {
+        m_picture = QImage(GetViewportSize(), QImage::Format_RGB32);
+        m_pictureValid = false;
+    }
+    QRegion stale(m_picture.rect());
+    if (m_pictureValid) {
+        const QPoint moved = origin - m_pictureOrigin;
+        MovePicture(m_picture, moved);
+        stale -= m_picture.rect().translated(moved);
+    }
+    m_pictureValid = true;
+    m_pictureOrigin = origin;
+    for (const QRect& part : stale)
+        PaintPart(part);
+}
+
+void CBVView::PaintPointedOut(QPainter& painter) const
+{
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(m_pointedOut);
+    if (!system || &system->GetParentPage() != GetCurrentPage())
+        return;
+    const NE::CVerticalMeasure& column = *system->GetVerticalMeasure(m_pointedOut);
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system->GetAbsoluteRect(*dc);
+    const QRectF pixels(QPointF(dc->ToPixelsX(column.GetLeftX()), dc->ToPixelsY(rect.top)),
+                        QPointF(dc->ToPixelsX(column.GetRightX()), dc->ToPixelsY(rect.bottom)));
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.fillRect(pixels.translated(GetPageOrigin()), QColor(255, 210, 0, 70));
+}
+
+void CBVView::paintEvent(QPaintEvent*)
+{
+    QPainter painter(viewport());
+    if (!m_score) {
+        painter.fillRect(viewport()->rect(), Qt::white);
+        return;
+    }
+    UpdatePicture();
+    painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
+    if (m_pointedOut >= 0)
+        PaintPointedOut(painter);
+}
