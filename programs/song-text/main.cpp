@@ -1,5 +1,6 @@
-// song-text FILE.mid [STYLE] [-n | -t]: what the program makes of a MIDI file, as text: -n the
-// written notes of the song, -t only how long each step took, else the notation. For developers.
+// song-text FILE.mid [STYLE] [-n | -t | -f]: what the program makes of a MIDI file, as text: -n the
+// written notes of the song, -t only how long each step took, -f facts that can be compared with a
+// printed edition (PrintedFacts.h), else the notation. For developers.
 #include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
@@ -16,6 +17,7 @@
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/graphics/Picture.h"
+#include "programs/song-text/PrintedFacts.h"
 
 #include <chrono>
 #include <cstdio>
@@ -96,7 +98,7 @@ int main(int argc, char** argv)
             (file ? style : file) = argv[i];
     }
     if (!file) {
-        std::fprintf(stderr, "song-text FILE.mid [STYLE] [-n | -t]\n");
+        std::fprintf(stderr, "song-text FILE.mid [STYLE] [-n | -t | -f]\n");
         return 2;
     }
     try {
@@ -125,6 +127,8 @@ int main(int argc, char** argv)
         if (form == 't')
             std::printf("read %d ms, transcribed %d ms, engraved %d ms\n", import, transcription,
                         engraving);
+        else if (form == 'f')
+            PrintFacts(score);
         else
             std::printf("%s", ToText(score).c_str());
         return 0;
