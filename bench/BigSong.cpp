@@ -85,7 +85,7 @@ private:
 
     void OpenMidiFile()
     {
-        CMidiFile::Data file;
+        std::vector<std::uint8_t> file;
         Measure("the MIDI file made", [&] { file = CBigSong::Write(); });
         Measure("read and transcribed", [&] { m_song = CBigSong::Open(file, &m_undo); });
     }
@@ -165,7 +165,7 @@ int main(int argc, char** argv)
 {
     try {
         if (argc > 1 && std::strchr(argv[1], '.')) {
-            const CMidiFile::Data file = CBigSong::Write();
+            const std::vector<std::uint8_t> file = CBigSong::Write();
             std::ofstream(argv[1], std::ios::binary)
                 .write(reinterpret_cast<const char*>(file.data()),
                        static_cast<std::streamsize>(file.size()));

@@ -17,10 +17,12 @@
 #include "engine/model/Utility.h"
 #include "engine/playback/RecordingContext.h"
 #include "engine/transcribe/MidiFile.h"
+#include "engine/transcribe/MidiTracks.h"
 #include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <memory>
 #include <set>
 
@@ -76,80 +78,64 @@ std::string TrimmedRight(const std::string& text)
     return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
 }
 
-bool BeginsWith(const std::string& text, const char* start) { return text.rfind(start, 0) == 0; }
+bool HasStart(const MidiEvent::Data& data, std::initializer_list<int> start)
+{
+    return data.size() >= start.size() && std::equal(start.begin(), start.end(), data.begin());
+}
 
-class CImportMidiFile : public CMidiFile
+class CImportMidiFile
 {
 public:
-    CImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song, bool karaoke);
+    CImportMidiFile(MidiTracks file, CSong& song, bool karaoke);
 
     void Import();
     void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const;
     bool IsKaraoke() const { return m_karaoke; }
 
-protected:
-    int ReadByte() override;
-    void OnHeader(int format, int trackCount, int ticksPerQuarter) override;
-    void OnHeaderSMPTE(int format, int trackCount, int framesPerSecond, int ticksPerFrame) override;
-    void OnTrackStart() override;
-    void OnChannelMessage(int status, int data1, int data2) override;
-    void OnSysEx(const Data& message) override;
-    void OnSequencerSpecific(const Data& data, bool& handled, bool& conductor) override;
-    void OnText(int type, const std::string& bytes) override;
-    void OnTimeSignature(int numerator, int denominatorPower, int, int) override;
-    void OnTempo(int microsecondsPerQuarter) override;
-    void OnKeySignature(int accidentals, bool minor) override;
-    void OnOtherMetaEvent(int type, const Data& data, bool conductor) override;
-
 private:
-    struct Text
-    {
-        int tick;
-        std::string text;
-    };
     // One track of the song while it is filled.
     struct Part
     {
         CTrack* track = nullptr;
         std::unique_ptr<CRecordingContext> context;
-        int namingProgram = 0;   // names a track that the file leaves nameless
-        std::vector<Text> texts; // that may be words to sing or remarks
+        int namingProgram = 0; // names a track that the file leaves nameless
+        MidiTrack texts;       // that may be words to sing or remarks
     };
 
+    void ImportTrack(MidiTrack& track);
+    void ImportMetaEvent(MidiEvent& event);
     Part& AddPart(int channel);
     Part& PartOfChannel(int channel);
-    void SetFormat(int format);
     void NameTrack(const std::string& name);
-    void AddLyricOrHeader(int type, const std::string& text);
-    void KeepMetaEvent(CTrack& track, int type, Data data);
-    void EndMeasuresAt(int tick);
-    void AppendMeasures(std::int64_t count, bool finalBarline);
+    void AddLyricOrHeader(MidiEvent& event);
+    void AddKeySignature(int tick, int accidentals, bool minor);
+    void KeepMetaEvent(CTrack& track, MidiEvent& event);
+    std::map<int, CMeterDef> CollectMeters() const;
+    void MakeMeasures();
+    void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
     void MoveTextsToSong(CTrack& track);
     void NoteProgram(int channel, int program);
 
-    const std::vector<std::uint8_t>& m_file;
-    std::size_t m_position = 0;
+    MidiTracks m_file;
     CSong& m_song;
     CConductor& m_conductor;
     bool m_karaoke;
 
-    bool m_oneTrackPerChannel = false; // format 0
     std::vector<std::unique_ptr<Part>> m_parts;
     std::array<Part*, 16> m_channels = {}; // of the present track, or of the whole file
     std::array<int, 16> m_programs;        // the first of each channel, -1: none
     Part* m_current = nullptr;             // null: what comes goes to the conductor
-    Part* m_lyrics = nullptr;              // format 0 only
+    Part* m_lyrics = nullptr;              // of a file with one track for all
     bool m_hasKey = false;
 
-    CMeterDef m_meter = CommonTime;
     std::int64_t m_measuredUpTo = 0;
     std::int64_t m_measureCount = 0;
 };
 
-CImportMidiFile::CImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song, bool karaoke)
-    : m_file(file), m_song(song), m_conductor(*song.GetConductor()), m_karaoke(karaoke)
+CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
+    : m_file(std::move(file)), m_song(song), m_conductor(*song.GetConductor()), m_karaoke(karaoke)
 {
     m_conductor.ResetEvents(nullptr, false, true, true);
     m_programs.fill(-1);
@@ -157,36 +143,74 @@ CImportMidiFile::CImportMidiFile(const std::vector<std::uint8_t>& file, CSong& s
 
 void CImportMidiFile::Import()
 {
-    ReadHeader();
-    while (ReadTrack()) {
-    }
-    for (auto& part : m_parts)
-        FinishPart(*part);
-}
-
-int CImportMidiFile::ReadByte() { return m_position < m_file.size() ? m_file[m_position++] : -1; }
-
-void CImportMidiFile::SetFormat(int format)
-{
-    m_oneTrackPerChannel = format == 0;
-    if (m_oneTrackPerChannel) {
+    if (m_file.oneTrackForAll) {
         m_lyrics = &AddPart(InstrumentSettings::AutomaticChannel);
         m_lyrics->track->SetName(nullptr, "Lyrics");
-        m_lyrics->track->SetShortName(nullptr, "Lyrics");
+    }
+    for (MidiTrack& track : m_file.tracks)
+        ImportTrack(track);
+    for (auto& part : m_parts)
+        FinishPart(*part);
+    MakeMeasures();
+}
+
+void CImportMidiFile::ImportTrack(MidiTrack& track)
+{
+    if (!m_file.oneTrackForAll) {
+        m_current = &AddPart(InstrumentSettings::AutomaticChannel);
+        m_channels = {};
+    }
+    for (MidiEvent& event : track) {
+        if (event.status == MidiEvent::Meta) {
+            ImportMetaEvent(event);
+        } else if (event.status == MidiEvent::SysEx) {
+            if (!m_current)
+                m_current = &PartOfChannel(0);
+            m_current->context->AddSysEx(event.tick, std::move(event.data));
+        } else {
+            m_current = &PartOfChannel(event.GetChannel());
+            if ((event.status & 0xF0) == MidiEvent::Program)
+                NoteProgram(event.GetChannel(), event.data1);
+            m_current->context->AddShortMessage(event.tick, event.status, event.data1, event.data2);
+        }
     }
 }
 
-void CImportMidiFile::OnHeader(int format, int, int) { SetFormat(format); }
-
-// Time code tells real time, not beats: its ticks are taken as 480 to the quarter note.
-void CImportMidiFile::OnHeaderSMPTE(int format, int, int, int) { SetFormat(format); }
-
-void CImportMidiFile::OnTrackStart()
+void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
 {
-    if (m_oneTrackPerChannel)
-        return;
-    m_current = &AddPart(InstrumentSettings::AutomaticChannel);
-    m_channels = {};
+    const int tick = event.tick;
+    const auto& data = event.data;
+    CTrack& track = m_current ? *m_current->track : m_conductor;
+    switch (event.data1) {
+    case MidiEvent::Text:
+    case MidiEvent::Lyric: AddLyricOrHeader(event); break;
+    case MidiEvent::Copyright:
+        m_song.SetText(nullptr, SongText::Copyright, FromBytes(event.GetText()));
+        break;
+    case MidiEvent::TrackName:
+    case MidiEvent::InstrumentName: NameTrack(TrimmedRight(FromBytes(event.GetText()))); break;
+    case MidiEvent::Marker:
+        new CEventMarker(nullptr, m_conductor.GetEventStream(), tick, FromBytes(event.GetText()));
+        break;
+    case MidiEvent::Tempo:
+        if (const int tempo = data[0] << 16 | data[1] << 8 | data[2])
+            new CEventTempo(nullptr, m_conductor.GetEventStream(), tick, tempo);
+        break;
+    case MidiEvent::TimeSignature: break; // see MakeMeasures
+    case MidiEvent::KeySignature:
+        AddKeySignature(tick, static_cast<std::int8_t>(data[0]), data[1] != 0);
+        break;
+    case MidiEvent::SequencerSpecific:
+        if (HasStart(data, { 0, 0, 0, 0x6A })) {
+            KeepMetaEvent(m_conductor, event);
+        } else if (data.size() == 7 && HasStart(data, { 0x43, 0x7B, 1 })) {
+            new CEventChordName(nullptr, m_conductor.GetEventStream(), tick,
+                                GetXFChordText(data[3], data[4]));
+            KeepMetaEvent(track, event);
+        }
+        break;
+    default: KeepMetaEvent(track, event); break;
+    }
 }
 
 CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
@@ -211,25 +235,16 @@ CImportMidiFile::Part& CImportMidiFile::PartOfChannel(int channel)
     Part*& part = m_channels[static_cast<std::size_t>(channel)];
     if (part)
         return *part;
-    if (!m_oneTrackPerChannel && m_current &&
+    if (!m_file.oneTrackForAll && m_current &&
         m_current->track->GetMidiChannel() == InstrumentSettings::AutomaticChannel) {
         part = m_current;
         part->track->SetMidiChannel(nullptr, channel);
         return *part;
     }
-    const std::string name = m_current && !m_oneTrackPerChannel ? m_current->track->GetName() : "";
+    const std::string name = m_current && !m_file.oneTrackForAll ? m_current->track->GetName() : "";
     part = &AddPart(channel);
     part->track->SetName(nullptr, name);
     return *part;
-}
-
-void CImportMidiFile::OnChannelMessage(int status, int data1, int data2)
-{
-    const int channel = status & 0x0F;
-    m_current = &PartOfChannel(channel);
-    if (status >> 4 == 0xC)
-        NoteProgram(channel, data1);
-    m_current->context->AddShortMessage(GetCurrentTime(), status, data1, data2);
 }
 
 // A program is a good name for every track that plays on its channel.
@@ -246,25 +261,6 @@ void CImportMidiFile::NoteProgram(int channel, int program)
     }
 }
 
-void CImportMidiFile::OnSysEx(const Data& message)
-{
-    if (!m_current)
-        m_current = &PartOfChannel(0);
-    m_current->context->AddSysEx(GetCurrentTime(), message);
-}
-
-void CImportMidiFile::OnText(int type, const std::string& bytes)
-{
-    const std::string text = FromBytes(bytes);
-    switch (type) {
-    case 2: m_song.SetText(nullptr, SongText::Copyright, text); break;
-    case 3:
-    case 4: NameTrack(TrimmedRight(text)); break;
-    case 6: new CEventMarker(nullptr, m_conductor.GetEventStream(), GetCurrentTime(), text); break;
-    default: AddLyricOrHeader(type, text); break;
-    }
-}
-
 // Of several names the shortest is the one that fits before a staff.
 void CImportMidiFile::NameTrack(const std::string& name)
 {
@@ -275,32 +271,30 @@ void CImportMidiFile::NameTrack(const std::string& name)
         m_current->track->SetName(nullptr, name);
 }
 
-void CImportMidiFile::AddLyricOrHeader(int type, const std::string& text)
+void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
 {
-    const bool atStart = GetCurrentTime() == 0;
-    const bool header = atStart && BeginsWith(text, "XFhd");
-    if (header || (atStart && BeginsWith(text, "XFln"))) {
+    const std::string text = FromBytes(event.GetText());
+    const bool atStart = event.tick == 0;
+    const bool header = atStart && text.starts_with("XFhd");
+    if (header || (atStart && text.starts_with("XFln"))) {
         const int first = header ? CSong::HeaderText1 : CSong::LyricsHeaderText1;
         m_song.importedTexts[static_cast<std::size_t>(first)] = GetColonField(text, header ? 3 : 2);
         m_song.importedTexts[static_cast<std::size_t>(first) + 1] =
             GetColonField(text, header ? 4 : 6);
-        const std::string bytes = ToBytes(text);
-        CTrack& track = m_current ? *m_current->track : m_conductor;
-        KeepMetaEvent(track, type, Data(bytes.begin(), bytes.end()));
+        KeepMetaEvent(m_current ? *m_current->track : m_conductor, event);
         return;
     }
     if (atStart && text == "@KMIDI KARAOKE FILE")
         m_karaoke = true;
-    if (m_karaoke && BeginsWith(text, "@"))
+    if (m_karaoke && text.starts_with("@"))
         return;
     Part* part = m_lyrics ? m_lyrics : m_current;
     if (!part)
         return;
-    constexpr int plainText = 1;
-    if (type == plainText && !m_karaoke)
-        part->texts.push_back({ GetCurrentTime(), text });
+    if (event.IsMeta(MidiEvent::Text) && !m_karaoke)
+        part->texts.push_back(std::move(event));
     else
-        part->context->AddLyric(GetCurrentTime(), text);
+        part->context->AddLyric(event.tick, text);
 }
 
 // Older karaoke files have their words as plain texts, without a mark; other programs write remarks
@@ -310,92 +304,88 @@ void CImportMidiFile::SortOutTexts(Part& part)
 {
     constexpr std::size_t fewestWords = 12;
     std::set<std::string> different;
-    for (const Text& text : part.texts)
-        different.insert(text.text);
+    for (const MidiEvent& text : part.texts)
+        different.insert(text.GetText());
     const bool words = part.texts.size() >= fewestWords && different.size() * 3 > part.texts.size();
-    for (Text& text : part.texts) {
-        if (words)
-            part.context->AddLyric(text.tick, text.text);
-        else if (text.tick == 0 && !part.track->ContainsNotes())
-            part.context->AddLyric(text.tick, text.text); // about the piece: see MoveTextsToSong
-        else {
-            const std::string bytes = ToBytes(text.text);
-            new CEventPassThrough(nullptr, part.track->GetEventStream(), text.tick, 1,
-                                  Data(bytes.begin(), bytes.end()));
-        }
+    const bool hasNotes = part.track->ContainsNotes();
+    for (MidiEvent& text : part.texts) {
+        // Without notes, texts at the start are about the piece: see MoveTextsToSong.
+        if (words || (text.tick == 0 && !hasNotes))
+            part.context->AddLyric(text.tick, FromBytes(text.GetText()));
+        else
+            KeepMetaEvent(*part.track, text);
     }
 }
 
-void CImportMidiFile::OnSequencerSpecific(const Data& data, bool& handled, bool& conductor)
+void CImportMidiFile::KeepMetaEvent(CTrack& track, MidiEvent& event)
 {
-    static constexpr std::uint8_t keptOnConductor[] = { 0, 0, 0, 0x6A };
-    static constexpr std::uint8_t xfChord[] = { 0x43, 0x7B, 0x01 };
-    if (data.size() >= 4 && std::equal(keptOnConductor, keptOnConductor + 4, data.begin())) {
-        handled = conductor = true;
-    } else if (data.size() == 7 && std::equal(xfChord, xfChord + 3, data.begin())) {
-        handled = true;
-        new CEventChordName(nullptr, m_conductor.GetEventStream(), GetCurrentTime(),
-                            GetXFChordText(data[3], data[4]));
-    }
+    new CEventPassThrough(nullptr, track.GetEventStream(), event.tick, event.data1,
+                          std::move(event.data));
 }
 
-void CImportMidiFile::OnOtherMetaEvent(int type, const Data& data, bool conductor)
-{
-    KeepMetaEvent(conductor || !m_current ? m_conductor : *m_current->track, type, data);
-}
-
-void CImportMidiFile::KeepMetaEvent(CTrack& track, int type, Data data)
-{
-    new CEventPassThrough(nullptr, track.GetEventStream(), GetCurrentTime(), type, std::move(data));
-}
-
-void CImportMidiFile::OnTempo(int microsecondsPerQuarter)
-{
-    if (microsecondsPerQuarter > 0)
-        new CEventTempo(nullptr, m_conductor.GetEventStream(), GetCurrentTime(),
-                        microsecondsPerQuarter);
-}
-
-void CImportMidiFile::OnKeySignature(int accidentals, bool minor)
+void CImportMidiFile::AddKeySignature(int tick, int accidentals, bool minor)
 {
     if (accidentals < -7 || accidentals > 7)
         return;
     const CKeyDef key(std::abs(accidentals), accidentals > 0 ? Sharps : Flats);
-    new CEventKeySig(nullptr, m_conductor.GetEventStream(), GetCurrentTime(), key);
+    new CEventKeySig(nullptr, m_conductor.GetEventStream(), tick, key);
     if (!m_hasKey)
         m_song.importedKey = { std::abs(accidentals), accidentals > 0 ? Sharps : Flats, !minor };
     m_hasKey = true;
 }
 
-void CImportMidiFile::OnTimeSignature(int numerator, int denominatorPower, int, int)
+// The meters that the file tells, each from its tick on. The first track that says something about a
+// tick is right about it.
+std::map<int, CMeterDef> CImportMidiFile::CollectMeters() const
 {
-    // Beats shorter than a 128th and measures longer than a position can tell are no music.
-    if (numerator < 1 || denominatorPower > 7)
+    std::map<int, CMeterDef> meters;
+    for (const MidiTrack& track : m_file.tracks) {
+        std::map<int, CMeterDef> own;
+        for (const MidiEvent& event : track) {
+            if (!event.IsMeta(MidiEvent::TimeSignature))
+                continue;
+            const int numerator = event.data[0];
+            const int denominatorPower = event.data[1];
+            // Beats shorter than a 128th and measures longer than a position can tell are no music.
+            if (numerator < 1 || denominatorPower > 7)
+                continue;
+            own[event.tick] = numerator * CSlice::Whole >> denominatorPower >= 30000
+                                  ? CommonTime
+                                  : CMeterDef(numerator, 1 << denominatorPower);
+        }
+        meters.merge(own);
+    }
+    return meters;
+}
+
+// Whole measures in each meter: a change inside a measure takes effect at its start. The last
+// measure holds the last event.
+void CImportMidiFile::MakeMeasures()
+{
+    int end = 0;
+    for (const CTrack* track : m_song.GetTracks()) {
+        if (!track->IsConductor())
+            end = std::max(end, track->GetLastEventTick());
+    }
+    CMeterDef meter = CommonTime;
+    for (const auto& [tick, next] : CollectMeters()) {
+        AppendMeasures((tick - m_measuredUpTo) / meter.GetMeasureLength(), meter, false);
+        meter = next;
+    }
+    if (end > m_measuredUpTo)
+        AppendMeasures((end - m_measuredUpTo - 1) / meter.GetMeasureLength() + 1, meter, true);
+}
+
+void CImportMidiFile::AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline)
+{
+    if (count <= 0)
         return;
-    CMeterDef meter(numerator, 1 << denominatorPower);
-    if (numerator * 1920 >> denominatorPower >= 30000)
-        meter = CommonTime;
-    EndMeasuresAt(GetCurrentTime());
-    m_meter = meter;
-}
-
-// Whole measures in the present meter up to the tick: a change inside a measure takes effect at its
-// start.
-void CImportMidiFile::EndMeasuresAt(int tick)
-{
-    const std::int64_t count = (tick - m_measuredUpTo) / m_meter.GetMeasureLength();
-    if (count > 0)
-        AppendMeasures(count, false);
-}
-
-void CImportMidiFile::AppendMeasures(std::int64_t count, bool finalBarline)
-{
     m_measureCount += count;
     if (m_measureCount > MostMeasures ||
-        m_measureCount * static_cast<std::int64_t>(m_parts.size()) > MostTrackMeasures)
+        m_measureCount * m_song.GetTracks().Size() > MostTrackMeasures)
         RaiseMidiFileError(919, "This MIDI file is too long to be written as music");
-    m_measuredUpTo += count * m_meter.GetMeasureLength();
-    m_conductor.AppendMeasuresRaw(nullptr, m_meter, m_meter.GetBeamGroupingMeter(),
+    m_measuredUpTo += count * meter.GetMeasureLength();
+    m_conductor.AppendMeasuresRaw(nullptr, meter, meter.GetBeamGroupingMeter(),
                                   static_cast<int>(m_measureCount), finalBarline);
 }
 
@@ -426,10 +416,6 @@ void CImportMidiFile::FinishPart(Part& part)
             lyric = next;
         }
     }
-
-    const std::int64_t last = stream.GetLast()->GetTick();
-    if (last > m_measuredUpTo)
-        AppendMeasures((last - m_measuredUpTo - 1) / m_meter.GetMeasureLength() + 1, true);
 
     if (TrimmedRight(track.GetName()).empty()) {
         const ProgramNames names = track.GetMidiChannel() == DrumChannel
@@ -493,7 +479,7 @@ bool ImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song,
 {
     try {
         song.GetTracks().DeleteAllTracks(nullptr, true);
-        CImportMidiFile import(file, song, karaoke);
+        CImportMidiFile import(ReadMidiTracks(file), song, karaoke);
         import.Import();
         karaoke = import.IsKaraoke();
         for (CTrack* track : song.GetTracks())

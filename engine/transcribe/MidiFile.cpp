@@ -94,8 +94,11 @@ void CMidiFile::ReadHeader()
         Read32();
         if (!ReadChunkId(id) || id != "RMID")
             RaiseMidiFileError(905, "Normal beginning of MIDI file not found");
-        if (!ReadChunkId(id) || id != "data")
-            RaiseMidiFileError(906, "Invalid RIFF-MIDI file header: missing 'data' chunk id");
+        // Titles and authors may stand before the music, in a chunk of their own.
+        while (!ReadChunkId(id) || id != "data") {
+            if (id.size() < 4 || !SkipChunk(true))
+                RaiseMidiFileError(906, "Invalid RIFF-MIDI file header: missing 'data' chunk id");
+        }
         m_chunkLeft = 4;
         Read32();
         if (!ReadChunkId(id) || id != "MThd")
@@ -143,16 +146,19 @@ bool CMidiFile::ReadTrack()
 }
 
 // Passes over a chunk whose name has been read. What follows the last track may be no chunk at all:
-// then the data simply ends.
-bool CMidiFile::SkipChunk()
+// then the data simply ends. In a RIFF wrapper lengths are the other way round, and chunks begin at
+// even places.
+bool CMidiFile::SkipChunk(bool inWrapper)
 {
-    std::uint32_t length = 0;
+    std::int64_t length = 0;
     for (int i = 0; i < 4; ++i) {
         const int byte = ReadByte();
         if (byte < 0)
             return false;
-        length = length << 8 | static_cast<std::uint32_t>(byte);
+        length |= static_cast<std::int64_t>(byte) << (inWrapper ? 8 * i : 24 - 8 * i);
     }
+    if (inWrapper)
+        length += length % 2;
     for (; length > 0; --length) {
         if (ReadByte() < 0)
             return false;
@@ -205,7 +211,7 @@ void CMidiFile::ReadTrackEvents()
             const int type = ReadCountedByte();
             m_message.clear();
             ReadData(ReadVarLen());
-            DispatchMetaEvent(type);
+            OnMetaEvent(type, m_message);
         } else {
             char text[64];
             std::snprintf(text, sizeof text, "MIDI file contains unexpected byte: 0x%02x", first);
@@ -243,9 +249,8 @@ void CMidiFile::OnChannelMessage(int status, int data1, int data2)
     }
 }
 
-void CMidiFile::DispatchMetaEvent(int type)
+void CMidiFile::OnMetaEvent(int type, const Data& data)
 {
-    const Data& data = m_message;
     // An event too short to say what it must is no event.
     const auto has = [&](std::size_t length) { return data.size() >= length; };
     switch (type) {
@@ -353,28 +358,28 @@ void CMidiFile::WriteDelta(int tick)
     m_lastTick = tick;
 }
 
-void CMidiFile::WriteChannelMessage(int tick, int status, int channel, int data1, int data2)
+void CMidiFile::WriteChannelMessage(int tick, int status, int data1, int data2)
 {
     WriteDelta(tick);
-    WriteByte(static_cast<std::uint8_t>(status | (channel & 0x0F)));
+    WriteByte(static_cast<std::uint8_t>(status));
     WriteByte(data1 & 0x7F);
-    if (data2 >= 0)
+    if (HasTwoDataBytes(status))
         WriteByte(data2 & 0x7F);
 }
 
 void CMidiFile::WriteNoteOn(int tick, int channel, int key, int velocity)
 {
-    WriteChannelMessage(tick, 0x90, channel, key, velocity);
+    WriteChannelMessage(tick, 0x90 | (channel & 0x0F), key, velocity);
 }
 
 void CMidiFile::WriteNoteOff(int tick, int channel, int key, int velocity)
 {
-    WriteChannelMessage(tick, 0x80, channel, key, velocity);
+    WriteChannelMessage(tick, 0x80 | (channel & 0x0F), key, velocity);
 }
 
 void CMidiFile::WriteController(int tick, int channel, int controller, int value)
 {
-    WriteChannelMessage(tick, 0xB0, channel, controller, value);
+    WriteChannelMessage(tick, 0xB0 | (channel & 0x0F), controller, value);
 }
 
 void CMidiFile::WriteControllerPair(int tick, int channel, int first, int second, int firstValue,
@@ -386,12 +391,12 @@ void CMidiFile::WriteControllerPair(int tick, int channel, int first, int second
 
 void CMidiFile::WriteProgramChange(int tick, int channel, int program)
 {
-    WriteChannelMessage(tick, 0xC0, channel, program);
+    WriteChannelMessage(tick, 0xC0 | (channel & 0x0F), program, 0);
 }
 
 void CMidiFile::WritePitchBend(int tick, int channel, int low, int high)
 {
-    WriteChannelMessage(tick, 0xE0, channel, low, high);
+    WriteChannelMessage(tick, 0xE0 | (channel & 0x0F), low, high);
 }
 
 void CMidiFile::WriteBankAndProgram(int tick, int channel, int method, int previousBank, int bank,

@@ -6,10 +6,13 @@
 
 namespace NE {
 
-// Reads and writes the bytes of Standard MIDI Files; it knows nothing of songs. To read, derive from
-// it, supply ReadByte and override the callbacks of what you want to hear of; to write, supply
-// PutChar, PatchByte and WriteTrack. Times are in ticks, 480 to the quarter note, whatever the file
-// has. Every failure is a CNotationException, and the last warning tells what is wrong.
+// Reads and writes the bytes of Standard MIDI Files; it knows nothing of songs. Whoever wants whole
+// files as lists of events takes MidiTracks.h, which stands in front of this.
+//
+// To read, derive from it, supply ReadByte and override the callbacks of what you want to hear of; to
+// write, supply PutChar, PatchByte and WriteTrack. Times are in ticks, 480 to the quarter note,
+// whatever the file has. Every failure is a CNotationException, and the last warning tells what is
+// wrong.
 class CMidiFile
 {
 public:
@@ -34,6 +37,8 @@ public:
     enum BankSelect { BankByBoth, BankByController0, BankByController32, BankByPatch, BankNone };
     void WriteBankAndProgram(int tick, int channel, int method, int previousBank, int bank,
                              int program);
+    // The status has the channel; programs and channel pressure have no second byte.
+    void WriteChannelMessage(int tick, int status, int data1, int data2);
     void WriteMetaEvent(int tick, int type, const void* data, std::size_t length);
     void WriteText(int tick, int type, const std::string& bytes);
     void WriteTempo(int tick, int microsecondsPerQuarter);
@@ -72,6 +77,8 @@ protected:
     virtual void OnProgramChange(int channel, int program) {}
     virtual void OnChannelPressure(int channel, int pressure) {}
     virtual void OnSysEx(const Data& message) {} // begins with F0
+    // Tells the kinds of meta events apart and calls the one that fits.
+    virtual void OnMetaEvent(int type, const Data& data);
     // Sets handled to have the event passed on to OnOtherMetaEvent, with the conductor flag as set.
     virtual void OnSequencerSpecific(const Data& data, bool& handled, bool& conductor) {}
     virtual void OnSequenceNumber(int number) {}
@@ -95,8 +102,7 @@ protected:
     // The time of the event being reported.
     int GetCurrentTime() const { return m_currentTime; }
 
-    int m_division =
-        480; // of the file being read; the importer may replace it in its header callback
+    int m_division = 480; // of the file being read; the header callback may replace it
 
 private:
     std::uint8_t ReadCountedByte();
@@ -104,12 +110,11 @@ private:
     std::uint32_t Read32();
     std::uint32_t ReadVarLen();
     bool ReadChunkId(std::string& id);
-    bool SkipChunk();
+    bool SkipChunk(bool inWrapper = false);
     void ReadData(std::uint32_t length);
     void Advance(std::uint32_t delta);
     void ReadTrackEvents();
     void ReadChannelMessage(int status, std::uint8_t first);
-    void DispatchMetaEvent(int type);
 
     void WriteByte(std::uint8_t byte);
     void WriteChunkId(const char* id);
@@ -117,7 +122,6 @@ private:
     void Write32(std::uint32_t value);
     void WriteVarLen(std::uint32_t value);
     void WriteDelta(int tick);
-    void WriteChannelMessage(int tick, int status, int channel, int data1, int data2 = -1);
     void WriteTrackChunk(int index);
 
     std::int64_t m_chunkLeft = 0;

@@ -226,20 +226,23 @@ TEST(MidiFile, PlaysTheSameAfterItWasOpenedAndSaved)
     EXPECT_EQ(second.Measure(0), first.Measure(0));
 }
 
+TEST(MidiFile, MetersHoldWhateverTrackTellsThemAgain)
+{
+    const MidiTrack first{ MidiTimeSignature(0, 3, 4), MidiTimeSignature(2880, 4, 4) };
+    MidiTrack second = Performance({}).Track("60@0-480 62@5760-6240");
+    second.insert(second.begin(), MidiTimeSignature(0, 3, 4));
+    Transcription music(WriteMidiTracks({ first, second }));
+    const CConductor& conductor = *music.song.GetConductor();
+    EXPECT_EQ(conductor.GetMeter(1), CMeterDef(3, 4));
+    EXPECT_EQ(conductor.GetMeter(2), CommonTime);
+}
+
 TEST(MidiFile, EachChannelKeepsItsInstrument)
 {
     // One track chooses the programs of two channels, the next plays on both.
-    std::vector<std::uint8_t> file = { 'M', 'T', 'h', 'd', 0, 0, 0, 6, 0, 1, 0, 2, 1, 0xE0 };
-    for (const std::vector<std::uint8_t>& events :
-         { std::vector<std::uint8_t>{ 0, 0xC0, 40, 0, 0xC1, 73 },
-           std::vector<std::uint8_t>{ 0, 0x90, 60, 64, 0, 0x91, 72, 64, 0x83, 0x60, 0x80, 60, 0, 0,
-                                      0x81, 72, 0 } }) {
-        for (const char c : { 'M', 'T', 'r', 'k', '\0', '\0', '\0' })
-            file.push_back(static_cast<std::uint8_t>(c));
-        file.push_back(static_cast<std::uint8_t>(events.size()));
-        file.insert(file.end(), events.begin(), events.end());
-    }
-    Transcription music(file);
+    Transcription music(WriteMidiTracks({ { MidiProgram(0, 0, 40), MidiProgram(0, 1, 73) },
+                                          { MidiNoteOn(0, 0, 60, 64), MidiNoteOn(0, 1, 72, 64),
+                                            MidiNoteOff(480, 0, 60), MidiNoteOff(480, 1, 72) } }));
     std::string played;
     for (const CTrack* track : music.song.GetTracks()) {
         if (track->ContainsNotes())
@@ -292,6 +295,12 @@ TEST(MidiFile, TellsWhatIsWrong)
     file.insert(file.begin() + 14, { 'j', 'u', 'n', 'k', 0, 0, 0, 2, 7, 7 });
     EXPECT_TRUE(ImportMidiFile(file, song, nullptr, karaoke));
     EXPECT_EQ(song.GetTracks().Size(), 2);
+
+    // The same in a wrapper that begins with a title.
+    const Bytes wrapper = { 'R', 'I', 'F', 'F', 0, 0, 0, 0, 'R', 'M', 'I', 'D', 'L', 'I', 'S', 'T',
+                            3,   0,   0,   0,   1, 2, 3, 0, 'd', 'a', 't', 'a', 0,   0,   0,   0 };
+    file.insert(file.begin(), wrapper.begin(), wrapper.end());
+    EXPECT_TRUE(ImportMidiFile(file, song, nullptr, karaoke));
 }
 
 }
