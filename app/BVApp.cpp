@@ -22,10 +22,6 @@
 #include <fstream>
 #include <iostream>
 
-COMMAND_TABLE(CBVApp, CWinApp) = {
-    { 35016, &CBVApp::OnNextWindow },
-};
-
 CBVApp* GetApp() { return static_cast<CBVApp*>(CWinApp::Get()); }
 
 CBVApp::CBVApp() { NE::SetEngineHost(this); }
@@ -184,8 +180,6 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
         AfxMessageBox(LoadString(text), MB_ICONSTOP);
 }
 
-void CBVApp::OnNextWindow() { m_frame->MDINext(); }
-
 // -- What is in front -------------------------------------------------------------------------
 
 CBVView* CBVApp::GetActiveScoreView() const
@@ -258,7 +252,7 @@ NE::CMidiDeviceConfig* CBVApp::GetCurrentMidiDeviceConfig() const
     return nullptr; // there is none yet, which the engine takes as no devices
 }
 
-void CBVApp::OnUpdateDisableWhilePlaying(CCmdUI& ui) { ui.Enable(!GetApp()->IsPlaying()); }
+bool NotWhilePlaying() { return !GetApp()->IsPlaying(); }
 
 std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
                                                       int zoom, CPoint origin)

@@ -25,7 +25,6 @@ class CStaffArrangement;
 // The program: start-up, settings, templates, and what the engine asks of its host.
 class CBVApp : public CWinApp, private NE::CEngineHost
 {
-    COMMAND_TARGET
 public:
     CBVApp();
     ~CBVApp() override;
@@ -50,7 +49,6 @@ public:
 
     // ---- Playback -------------------------------------------------------------------------------
     bool IsPlaying() const;
-    static void OnUpdateDisableWhilePlaying(CCmdUI& ui);
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
     // ---- Drawing --------------------------------------------------------------------------------
@@ -86,7 +84,6 @@ private:
 
     void LoadFonts();
     void CheckLowMemory();
-    void OnNextWindow();
 
     std::array<NE::CFontDescription, FontRoles> m_fonts;
     CInstance m_instance;
@@ -95,3 +92,6 @@ private:
 };
 
 CBVApp* GetApp();
+
+// The rule of commands that must wait while music plays.
+bool NotWhilePlaying();

@@ -12,6 +12,7 @@
 #include "engine/model/TrackList.h"
 #include "engine/transcribe/SaveMidi.h"
 #include "platform/core/File.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
@@ -20,12 +21,69 @@
 
 TRANSIENT_CLASS(CUpdateHintDoEngraving, CObject)
 
-COMMAND_TABLE(CBVDoc, CDocument) = {
-    { { 35100, 35111 }, &CBVDoc::OnUndo, &CBVDoc::OnUpdateUndoRedo },
-    { { 35200, 35211 }, &CBVDoc::OnRedo, &CBVDoc::OnUpdateUndoRedo },
-    { 42032, &CBVDoc::OnClearUndoHistory, &CBVDoc::OnUpdateClearUndoHistory },
-    { 41008, &CBVDoc::OnSaveAsTemplate, CBVApp::OnUpdateDisableWhilePlaying },
+// -- Commands ---------------------------------------------------------------------------------
+
+// The Edit menu lists what can be undone and redone, newest first.
+static constexpr unsigned ListedEdits = 12;
+
+static std::string Listed(const char* verb, const CUndoTransaction* edit)
+{
+    if (!edit)
+        return {};
+    QString text = QString::fromStdString(verb + edit->GetDescription());
+    return text.replace('&', "&&").replace('\t', ' ').toStdString();
+}
+
+static std::string UndoText(CBVDoc& document, unsigned place)
+{
+    const std::string text = Listed("Undo ", document.GetUndoManager().GetUndoCandidate(place));
+    return place || !text.empty() ? text : "(No transactions ready to be undone)";
+}
+
+static const CCommands commands = {
+    { .name = "Undo",
+      .id = 35100,
+      .count = ListedEdits,
+      .text = "Undo",
+      .keys = "Ctrl+Z",
+      .run = [](CBVDoc& document, unsigned place) { document.Undo(place + 1); },
+      .enabled =
+          [](CBVDoc& document, unsigned place) {
+              return document.GetUndoManager().GetUndoCandidate(place) && NotWhilePlaying();
+          },
+      .label = UndoText },
+    { .name = "Redo",
+      .id = 35200,
+      .count = ListedEdits,
+      .text = "Redo",
+      .keys = "Ctrl+Y",
+      .run = [](CBVDoc& document, unsigned place) { document.Redo(place + 1); },
+      .enabled =
+          [](CBVDoc& document, unsigned place) {
+              return document.GetUndoManager().GetRedoCandidate(place) && NotWhilePlaying();
+          },
+      .label =
+          [](CBVDoc& document, unsigned place) {
+              return Listed("Redo ", document.GetUndoManager().GetRedoCandidate(place));
+          } },
+    { .name = "ClearUndoHistory",
+      .id = 42032,
+      .text = "&Clear undo history",
+      .status = "Forget the edits that could be undone, to free memory",
+      .run = &CBVDoc::ClearUndoHistory,
+      .enabled =
+          [](CBVDoc& document) {
+              return document.GetUndoManager().GetCount() && NotWhilePlaying();
+          } },
+    { .name = "SaveAsTemplate",
+      .id = 41008,
+      .text = "Save as &template...",
+      .status = "Page texts and fonts of this song are for all MIDI files that are opened later",
+      .run = &CBVDoc::SaveAsTemplate,
+      .enabled = NotWhilePlaying },
 };
+
+// ---------------------------------------------------------------------------------------------
 
 static const char TemplateName[] = "MidiFileDefault.qsf";
 
@@ -140,27 +198,27 @@ void CBVDoc::RequestFullEngraving()
 
 // -- Undo -------------------------------------------------------------------------------------
 
-void CBVDoc::OnUndo(unsigned id)
+void CBVDoc::Undo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetUndoCandidate())
         return;
     CWaitCursor wait;
     ShowStatus("Undo operation may take a while...");
-    for (unsigned steps = id - 35099; steps && m_undo.Undo(); --steps)
+    while (steps-- && m_undo.Undo())
         ;
     SetModifiedFlag();
     UpdateAllViews(nullptr, HintUndo);
     RestoreStatusPrompt();
 }
 
-void CBVDoc::OnRedo(unsigned id)
+void CBVDoc::Redo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetRedoCandidate())
         return;
     CWaitCursor wait;
     ShowStatus("Redo operation may take a while...");
     isRedoing = true;
-    for (unsigned steps = id - 35199; steps && m_undo.Redo(); --steps)
+    while (steps-- && m_undo.Redo())
         ;
     SetModifiedFlag();
     UpdateAllViews(nullptr, HintRedo);
@@ -168,14 +226,7 @@ void CBVDoc::OnRedo(unsigned id)
     RestoreStatusPrompt();
 }
 
-void CBVDoc::OnUpdateUndoRedo(CCmdUI& ui)
-{
-    bool exists = ui.id < 35200 ? m_undo.GetUndoCandidate(ui.id - 35100)
-                                : m_undo.GetRedoCandidate(ui.id - 35200);
-    ui.Enable(exists && !GetApp()->IsPlaying());
-}
-
-void CBVDoc::OnClearUndoHistory()
+void CBVDoc::ClearUndoHistory()
 {
     if (AfxMessageBox(
             "The Clear Undo History command itself cannot be undone.\nDo you wish to continue?",
@@ -183,11 +234,6 @@ void CBVDoc::OnClearUndoHistory()
         m_undo.ClearHistory();
     else
         ShowStatus("Clear Undo History command was not executed");
-}
-
-void CBVDoc::OnUpdateClearUndoHistory(CCmdUI& ui)
-{
-    ui.Enable(m_undo.GetCount() && !GetApp()->IsPlaying());
 }
 
 // -- Name and state ---------------------------------------------------------------------------
@@ -333,7 +379,7 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::str
     return true;
 }
 
-void CBVDoc::OnSaveAsTemplate()
+void CBVDoc::SaveAsTemplate()
 {
     std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
     std::string error;

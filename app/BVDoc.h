@@ -32,7 +32,6 @@ public:
 // its views what each edit has changed.
 class CBVDoc : public CDocument
 {
-    COMMAND_TARGET
 public:
     CBVDoc();
     ~CBVDoc() override;
@@ -56,9 +55,10 @@ public:
 
     void RequestFullEngraving();
 
-    // Commands 35100 and 35200, and eleven more each, for so many steps at once.
-    void OnUndo(unsigned id);
-    void OnRedo(unsigned id);
+    void Undo(unsigned steps = 1);
+    void Redo(unsigned steps = 1);
+    void ClearUndoHistory(); // asks first
+    void SaveAsTemplate();   // for all MIDI files that are opened later
 
     bool isMidiDocument = false; // opened by one of the MIDI templates
     bool isImportedFromMidi = false;
@@ -77,11 +77,7 @@ protected:
 
 private:
     bool OnSongCommit(NE::CSong& song, int measure);
-    void OnUpdateUndoRedo(CCmdUI& ui);
-    void OnClearUndoHistory();
-    void OnUpdateClearUndoHistory(CCmdUI& ui);
     bool SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error);
-    void OnSaveAsTemplate();
 
     CUndoManager m_undo;
     NE::SongPtr m_song; // goes before its history

@@ -2,18 +2,24 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "view/BVView.h"
 
-COMMAND_TABLE(CChildFrame, CMDIChildWnd) = {
-    { 40015, &CChildFrame::OnCloseWindow },
-    { 42709, &CChildFrame::OnCloseWindow },
+static const CCommands commands = {
+    { .name = "CloseWindow",
+      .id = 40015,
+      .text = "&Close window",
+      .keys = "Ctrl+F4",
+      .status = "Close this song",
+      // The same way as the window's own close button, with its questions.
+      .run = [](CChildFrame& frame) { frame.close(); } },
 };
 
 bool CChildFrame::OnClose()
 {
     auto* view = dynamic_cast<CBVView*>(GetActiveView());
-    if (view && view->IsPrinting() &&
+    if (view && view->isPrinting &&
         AfxMessageBox("Printing is in progress for this score.\nClosing this window may cause the "
                       "printing to "
                       "fail.\n\nDo you still wish to close this window? (Not recommended.)",
@@ -21,6 +27,3 @@ bool CChildFrame::OnClose()
         return false;
     return CMDIChildWnd::OnClose();
 }
-
-// The same way as the window's own close button, with its questions.
-void CChildFrame::OnCloseWindow() { close(); }

@@ -5,10 +5,6 @@
 // unasked.
 class CChildFrame : public CMDIChildWnd
 {
-    COMMAND_TARGET
 public:
     bool OnClose() override;
-
-private:
-    void OnCloseWindow();
 };

@@ -2,6 +2,7 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "platform/ui/Command.h"
 #include "view/BVView.h"
 
 #include <QHelpEvent>
@@ -9,6 +10,44 @@
 #include <QToolTip>
 
 #include <algorithm>
+
+// -- What the panes show ----------------------------------------------------------------------
+
+static std::string PageText()
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    auto number = [](int n) { return std::to_string(n); };
+    auto [page, count, first] =
+        view ? view->GetPageAndLayoutState() : CBVView::PageState{ -1, 0, 1 };
+    if (page < 0)
+        return {};
+    if (count < 1)
+        return "page " + number(first + page) + " of ...";
+    if (first == 1)
+        return "page " + number(page + 1) + " of " + number(count);
+    return "page " + number(first + page) + " of " + number(first) + " to " +
+           number(first + count - 1);
+}
+
+static std::string TrackText()
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    return view ? view->GetPositionTexts().track : "";
+}
+
+static std::string PositionText()
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    return view ? view->GetPositionTexts().position : "";
+}
+
+static const CCommands commands = {
+    { .name = "TrackNamePane", .id = CCustomStatusBar::TrackName, .label = TrackText },
+    { .name = "PositionPane", .id = CCustomStatusBar::Position, .label = PositionText },
+    { .name = "PagePane", .id = CCustomStatusBar::Page, .label = PageText },
+};
+
+// ---------------------------------------------------------------------------------------------
 
 CCustomStatusBar::CCustomStatusBar()
 {
@@ -77,48 +116,14 @@ void CCustomStatusBar::SetPageButtons(bool show)
     SetPaneText(NextPage, show ? ">>" : "");
 }
 
-void CCustomStatusBar::ShowPageIndicator(CCmdUI& ui) const
-{
-    ui.Enable();
-    CBVView* view = GetApp()->GetActiveScoreView();
-    auto number = [](int n) { return std::to_string(n); };
-    auto [page, count, first] =
-        view ? view->GetPageAndLayoutState() : CBVView::PageState{ -1, 0, 1 };
-    if (page < 0) {
-        ui.SetText("");
-        return;
-    }
-    if (count < 1)
-        ui.SetText("page " + number(first + page) + " of ...");
-    else if (first == 1)
-        ui.SetText("page " + number(page + 1) + " of " + number(count));
-    else
-        ui.SetText("page " + number(first + page) + " of " + number(first) + " to " +
-                   number(first + count - 1));
-}
-
-void CCustomStatusBar::ShowTrackName(CCmdUI& ui) const
-{
-    ui.Enable();
-    if (CBVView* view = GetApp()->GetActiveScoreView())
-        ui.SetText(view->GetPositionTexts().track);
-}
-
-void CCustomStatusBar::ShowPosition(CCmdUI& ui) const
-{
-    ui.Enable();
-    if (CBVView* view = GetApp()->GetActiveScoreView())
-        ui.SetText(view->GetPositionTexts().position);
-}
-
 void CCustomStatusBar::mousePressEvent(QMouseEvent* event)
 {
     CBVView* view = GetApp()->GetActiveScoreView();
     unsigned pane = PaneAt(event->pos());
     if (view && pane == PreviousPage)
-        view->OnPreviousPage();
+        view->TurnPage(-1);
     else if (view && pane == NextPage)
-        view->OnNextPage();
+        view->TurnPage(1);
 }
 
 void CCustomStatusBar::mouseDoubleClickEvent(QMouseEvent* event)

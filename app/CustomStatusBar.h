@@ -33,11 +33,6 @@ public:
     void ClearPagePane() { SetPaneText(Page, {}); }
     void SetPageButtons(bool show);
 
-    // Bodies of the panes' update handlers.
-    void ShowPageIndicator(CCmdUI& ui) const;
-    void ShowTrackName(CCmdUI& ui) const;
-    void ShowPosition(CCmdUI& ui) const;
-
 protected:
     void mousePressEvent(QMouseEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;

@@ -4,6 +4,8 @@
 #include "app/BVDoc.h"
 #include "app/Settings.h"
 #include "engine/model/Error.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
@@ -18,16 +20,62 @@
 #include <QScreen>
 #include <QVBoxLayout>
 
-COMMAND_TABLE(CMainFrame, CMDIFrameWnd) = {
-    { 40016, &CMainFrame::MDINext, &CMainFrame::OnUpdateNeedsChild },
-    { { 34001, 34002 }, &CMainFrame::OnTile, &CMainFrame::OnUpdateNeedsChild },
-    { 42024, &CMainFrame::OnMaximize, &CMainFrame::OnUpdateNeedsChild },
-    { 42277, &CMainFrame::OnToggleStatusBar, &CMainFrame::OnUpdateStatusBar },
-    { 43001, &CMainFrame::OnKaraokeLineBreaks, &CMainFrame::OnUpdateKaraokeLineBreaks },
-    { CCustomStatusBar::TrackName, nullptr, &CMainFrame::OnUpdatePane },
-    { CCustomStatusBar::Position, nullptr, &CMainFrame::OnUpdatePane },
-    { CCustomStatusBar::Page, nullptr, &CMainFrame::OnUpdatePane },
+// -- Commands ---------------------------------------------------------------------------------
+
+static bool NeedsWindow(CMainFrame& frame) { return frame.MDIGetActive(); }
+
+static const CCommands commands = {
+    { .name = "NextWindow",
+      .id = 40016,
+      .text = "&Next song or window",
+      .keys = "Ctrl+F6",
+      .status = "Show and make active the next opened song or window",
+      .run = [](CMainFrame& frame) { frame.MDINext(); },
+      .enabled = NeedsWindow },
+    // "Horizontally" is how the windows stand: one beside the other.
+    { .name = "TileHorizontally",
+      .id = 34001,
+      .text = "Tile &horizontally",
+      .status = "Show all windows side by side",
+      .run = [](CMainFrame& frame) { frame.MDITile(true); },
+      .enabled = NeedsWindow },
+    { .name = "TileVertically",
+      .id = 34002,
+      .text = "Tile &vertically",
+      .status = "Show all windows one above the other",
+      .run = [](CMainFrame& frame) { frame.MDITile(false); },
+      .enabled = NeedsWindow },
+    { .name = "Maximize",
+      .id = 42024,
+      .text = "&Maximize",
+      .status = "Let this song fill the window",
+      .run = [](CMainFrame& frame) { frame.MDIMaximize(frame.MDIGetActive()); },
+      .enabled = NeedsWindow },
+    { .name = "ShowStatusBar",
+      .id = 42277,
+      .text = "Show &status bar",
+      .letters = "qssb",
+      .status = "Show or hide this bar",
+      .run =
+          [](CMainFrame& frame) {
+              Setting::StatusBar.Set(!Setting::StatusBar);
+              frame.GetStatusBar()->setVisible(Setting::StatusBar);
+          },
+      .checked = [] { return int(Setting::StatusBar); } },
+    { .name = "ShowKaraokeLineBreaks",
+      .id = 43001,
+      .text = "Show &Karaoke line breaks",
+      .letters = "qsk",
+      .status = "Show where the lines of a karaoke text end",
+      .run =
+          [](CMainFrame& frame) {
+              frame.ShowKaraokeLineBreaks(!frame.IsShowingKaraokeLineBreaks());
+          },
+      .enabled = [](CMainFrame& frame) { return frame.GetActiveScoreView() && NotWhilePlaying(); },
+      .checked = &CMainFrame::IsShowingKaraokeLineBreaks },
 };
+
+// ---------------------------------------------------------------------------------------------
 
 CMainFrame::CMainFrame() : m_karaokeLineBreaks(Setting::ShowKaraokeLineBreaks) {}
 
@@ -37,7 +85,7 @@ bool CMainFrame::OnCreate()
 {
     auto* bar = new CCustomStatusBar;
     SetStatusBar(bar);
-    bar->SetPrompt(GetMessageString(IdleMessage));
+    bar->SetPrompt(GetIdleMessage());
     bar->setVisible(Setting::StatusBar);
     CreateStartPage();
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
@@ -137,19 +185,15 @@ void CMainFrame::ShowStartPage(bool show)
     m_startPage->setVisible(show);
     if (!show)
         return;
-    const auto link = [](unsigned command, const QString& text) {
+    const auto link = [](CCommandId command, const QString& text) {
         return QString("<a style='color:#1f5f99' href='%1'>%2</a>").arg(command).arg(text);
     };
-    QString text = "<h1>Brevanto Solvio</h1><p>" + link(57601, "Open a song or a MIDI file") +
+    QString text = "<h1>Brevanto Solvio</h1><p>" + link("Open", "Open a song or a MIDI file") +
                    ", or drop one here.</p>";
     QString recent;
-    for (unsigned id = CWinApp::FirstRecentFile; id < CWinApp::FirstRecentFile + 9; ++id) {
-        const CCmdUI ui = QueryCommand(id);
-        if (!ui.text || ui.text->empty() || ui.enabled == false)
-            continue;
-        const QString path = QString::fromStdString(*ui.text).section(' ', 1).replace("&&", "&");
-        const QFileInfo file(path);
-        recent += "<p>" + link(id, file.fileName().toHtmlEscaped()) +
+    for (unsigned i = 0; i < GetApp()->GetRecentFiles().size(); ++i) {
+        const QFileInfo file(QString::fromStdString(GetApp()->GetRecentFiles()[i]));
+        recent += "<p>" + link(CCommandId("RecentFile") + i, file.fileName().toHtmlEscaped()) +
                   " &nbsp;<span style='color:#777'>" + file.path().toHtmlEscaped() + "</span></p>";
     }
     if (!recent.isEmpty())
@@ -159,23 +203,6 @@ void CMainFrame::ShowStartPage(bool show)
 
 // -- Quick commands ---------------------------------------------------------------------------
 
-// Every command whose menu item shows a code, as "Page view  qpv", runs when the code is typed.
-// False when no code begins so.
-static bool FindQuickCommand(const CResourceLine& menu, const std::string& typed, unsigned& command)
-{
-    bool begins = false;
-    for (const CResourceLine& line : menu.lines) {
-        begins |= FindQuickCommand(line, typed, command);
-        const std::size_t tab = line.text.find('\t');
-        if (tab == line.text.npos || line.text.compare(tab + 1, typed.size(), typed) != 0)
-            continue;
-        begins = true;
-        if (line.text.size() == tab + 1 + typed.size())
-            command = line.Number();
-    }
-    return begins;
-}
-
 void CMainFrame::SetTypedLetters(const std::string& letters)
 {
     m_typedLetters = letters;
@@ -184,7 +211,6 @@ void CMainFrame::SetTypedLetters(const std::string& letters)
 
 bool CMainFrame::AddQuickCommandLetter(char32_t letter)
 {
-    constexpr unsigned SongMenu = 129;
     if (letter == 'q') {
         SetTypedLetters("q"); // also begins anew
         return true;
@@ -193,21 +219,18 @@ bool CMainFrame::AddQuickCommandLetter(char32_t letter)
         return false;
     const bool plain = letter > ' ' && letter < 127;
     const std::string typed = m_typedLetters + (plain ? char(letter) : ' ');
-    unsigned command = 0;
-    const bool goesOn = FindQuickCommand(*FindResource("menu", SongMenu), typed, command);
-    SetTypedLetters(goesOn && !command ? typed : "");
-    if (command)
-        PostCommand(command);
-    return goesOn;
+    const CTypedLetters found(typed, [](const CCommandRow&) { return true; });
+    SetTypedLetters(found.goOn ? typed : "");
+    if (found.command)
+        PostCommand(found.command->id);
+    return found.goOn || found.command;
 }
 
 bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 {
     if (CMDIFrameWnd::PreTranslateMessage(message))
         return true;
-    const QWidget* focus = QApplication::focusWidget();
-    const bool isTyping = focus && (focus->window() != this || focus->inherits("QLineEdit"));
-    return message.isChar && !message.control && !message.alt && !isTyping &&
+    return message.isChar && !message.control && !message.alt && !IsTypingText() &&
            AddQuickCommandLetter(message.character);
 }
 
@@ -215,41 +238,12 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 
 static const char AddedItem[] = "added";
 
-// Menus that change end with what the program adds each time they open.
 static void RemoveAddedItems(QMenu& menu)
 {
     for (QAction* action : menu.actions()) {
         if (action->property(AddedItem).toBool())
             delete action;
     }
-}
-
-// The Edit menu lists what can be undone and redone, newest first.
-static void BuildUndoMenu(CMainFrame& frame, QMenu& menu, const CUndoManager* undo)
-{
-    RemoveAddedItems(menu);
-    auto add = [&](unsigned id, std::string text) {
-        for (std::size_t at = 0; (at = text.find('&', at)) != text.npos; at += 2)
-            text.insert(at, 1, '&');
-        std::replace(text.begin(), text.end(), '\t', ' ');
-        if (id % 100 == 0 && undo)
-            text += id == 35100 ? "\tCtrl + Z" : "\tCtrl + Y";
-        QAction* action = frame.NewAction(id, text, &menu);
-        action->setProperty(AddedItem, true);
-        menu.addAction(action);
-    };
-    unsigned count = 0;
-    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetUndoCandidate(count));
-         ++count)
-        add(35100 + count, "Undo " + edit->GetDescription());
-    if (!count)
-        add(35100, "(No transactions ready to be undone)");
-    if (undo && undo->GetRedoCandidate())
-        menu.addSeparator()->setProperty(AddedItem, true);
-    count = 0;
-    for (const CUndoTransaction* edit; undo && count < 12 && (edit = undo->GetRedoCandidate(count));
-         ++count)
-        add(35200 + count, "Redo " + edit->GetDescription());
 }
 
 // The Window menu lists the songs that are open.
@@ -299,10 +293,6 @@ void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)
 {
     CMDIFrameWnd::OnInitMenuPopup(menu, index);
     HideWhatNobodyAnswers(*menu);
-    if (menu->title() == "&Edit") {
-        CBVDoc* document = GetActiveSongDocument();
-        BuildUndoMenu(*this, *menu, document ? &document->GetUndoManager() : nullptr);
-    }
     if (menu->title() == "&Window")
         BuildWindowList(*GetClient(), *menu);
 }
@@ -313,39 +303,9 @@ void CMainFrame::OnIdleUpdateCmdUI()
     GetStatusBar()->SetPageButtons(GetActiveScoreView());
 }
 
-void CMainFrame::OnUpdatePane(CCmdUI& ui)
+void CMainFrame::ShowKaraokeLineBreaks(bool show)
 {
-    switch (ui.id) {
-    case CCustomStatusBar::TrackName: GetStatusBar()->ShowTrackName(ui); break;
-    case CCustomStatusBar::Position: GetStatusBar()->ShowPosition(ui); break;
-    case CCustomStatusBar::Page: GetStatusBar()->ShowPageIndicator(ui); break;
-    }
-}
-
-void CMainFrame::OnToggleStatusBar()
-{
-    Setting::StatusBar.Set(!Setting::StatusBar);
-    GetStatusBar()->setVisible(Setting::StatusBar);
-}
-
-void CMainFrame::OnUpdateStatusBar(CCmdUI& ui) { ui.SetCheck(Setting::StatusBar); }
-
-void CMainFrame::OnUpdateNeedsChild(CCmdUI& ui) { ui.Enable(MDIGetActive()); }
-
-// "Horizontally" is how the windows stand: one beside the other.
-void CMainFrame::OnTile(unsigned id) { MDITile(id == 34001); }
-
-void CMainFrame::OnMaximize() { MDIMaximize(MDIGetActive()); }
-
-void CMainFrame::OnKaraokeLineBreaks()
-{
-    m_karaokeLineBreaks = !m_karaokeLineBreaks;
+    m_karaokeLineBreaks = show;
     if (CBVDoc* document = GetActiveSongDocument())
         document->UpdateAllViews(nullptr, HintLayout);
-}
-
-void CMainFrame::OnUpdateKaraokeLineBreaks(CCmdUI& ui)
-{
-    ui.Enable(GetActiveScoreView() && !GetApp()->IsPlaying());
-    ui.SetCheck(m_karaokeLineBreaks);
 }

@@ -17,7 +17,6 @@ enum MainFrameMessage {
 // it, and the views hand it what they do not handle themselves.
 class CMainFrame : public CMDIFrameWnd
 {
-    COMMAND_TARGET
 public:
     CMainFrame();
     ~CMainFrame() override;
@@ -42,6 +41,7 @@ public:
     void ShowLastWarning(unsigned text);
 
     bool IsShowingKaraokeLineBreaks() const { return m_karaokeLineBreaks; }
+    void ShowKaraokeLineBreaks(bool show);
 
 private:
     bool AddQuickCommandLetter(char32_t letter);
@@ -49,14 +49,6 @@ private:
     void ShowStartPage(bool show);
     void SetTypedLetters(const std::string& letters);
     bool HideWhatNobodyAnswers(QMenu& menu);
-    void OnToggleStatusBar();
-    void OnUpdateStatusBar(CCmdUI& ui);
-    void OnTile(unsigned id);
-    void OnMaximize();
-    void OnUpdateNeedsChild(CCmdUI& ui);
-    void OnKaraokeLineBreaks();
-    void OnUpdateKaraokeLineBreaks(CCmdUI& ui);
-    void OnUpdatePane(CCmdUI& ui);
 
     QLabel* m_startPage = nullptr; // while no song is open
     std::string m_typedLetters;    // of a quick command, as "qpv"

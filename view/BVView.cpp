@@ -86,6 +86,17 @@ void CBVView::InvalidateScore()
     viewport()->update();
 }
 
+bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work)
+{
+    CWaitCursor wait;
+    GetSong()->BeginTransaction(name);
+    work(GetSong()->GetUndoManager());
+    if (GetSong()->CommitTransaction())
+        return true;
+    GetApp()->GetMainFrame()->ShowEngineMessage();
+    return false;
+}
+
 // -- Layout -----------------------------------------------------------------------------------
 
 void CBVView::LayOutScore()

@@ -6,6 +6,7 @@
 #include <QAbstractScrollArea>
 #include <QImage>
 
+#include <functional>
 #include <string>
 
 class CBVDoc;
@@ -23,8 +24,6 @@ class CStaffArrangement;
 // the system scales its windows.
 class CBVView : public QAbstractScrollArea, public CView, private NE::CScoreHost
 {
-    COMMAND_TARGET
-
 public:
     CBVView();
     ~CBVView() override;
@@ -37,6 +36,26 @@ public:
 
     void OnInitialUpdate() override;
     void OnUpdate(CView* sender, long hint, CObject* object) override;
+
+    // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
+    enum PagePart { Top, Bottom };
+    void TurnPage(int step, PagePart part = Top);
+    bool CanTurnPage(int step) const;
+    bool GoToPage(int index); // from 0; past the end, the last one
+    void GoToLastPage();
+    void GoToMeasure(int measure);
+    void PointOut(int measure); // goes there and colours it for a moment
+    int GetCurrentMeasure() const { return m_currentMeasure; }
+    bool IsPageView() const { return m_pageView; }
+    void SetPageView(bool pageView);
+    int GetZoom() const { return m_zoomPercent; }
+    void SetZoom(int percent);
+    static constexpr int SmallestZoom = 12, LargestZoom = 800;
+
+    // ---- Changing the song ----------------------------------------------------------------------
+    // Runs the work as one edit of that name. False when the song refused it: then nothing has
+    // changed, and the user has been told why.
+    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work);
 
     // ---- What the program around it asks for ----------------------------------------------------
     struct PageState
@@ -51,10 +70,8 @@ public:
         std::string track, position;
     };
     PositionTexts GetPositionTexts() const;
-    bool IsPrinting() const { return m_printing; }
+    bool isPrinting = false;
 
-    void OnPreviousPage() { TurnPage(-1, Top); }
-    void OnNextPage() { TurnPage(1, Top); }
     void InvalidateScore();
     // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
     // more.
@@ -95,77 +112,15 @@ private:
     QPoint GetPageOrigin() const;
     CPoint ToPage(QPoint pixel) const;
 
-    // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
-    enum PagePart { Top, Bottom };
-    void TurnPage(int step, PagePart part);
+    // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
-    bool GoToPage(int index);
-    void GoToMeasure(int measure);
     void ScrollToMeasure(int measure);
-    void PointOut(int measure); // goes there and colours it for a moment
     int GetCentreMeasure() const;
     void UpdateScrollBars();
-    void SetPageView(bool pageView);
-    void SetZoom(int percent);
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
-    void OnFirstPage() { GoToPage(0); }
-    void OnLastPage();
-    void OnPageView() { SetPageView(true); }
-    void OnWindowView() { SetPageView(false); }
-    void OnTogglePageView() { SetPageView(!m_pageView); }
-    void OnZoomIn() { SetZoom(m_zoomPercent * 5 / 4); }
-    void OnZoomOut() { SetZoom(m_zoomPercent * 8 / 10); }
-    void OnNoZoom() { SetZoom(100); }
-    void OnZoomPercentage();
-    void OnGoToPageNumber();
-    void OnGoToMeasureNumber();
-    void OnGoToRehearsalMark();
-    void OnUpdateGoToRehearsalMark(CCmdUI& ui);
-    void OnGoToMenu();
-    void OnUpdateNeedsPages(CCmdUI& ui);
-    void OnUpdateNextPage(CCmdUI& ui);
-    void OnUpdatePreviousPage(CCmdUI& ui);
-    void OnUpdatePageView(CCmdUI& ui);
-    void OnUpdateWindowView(CCmdUI& ui);
-    void OnUpdateZoomIn(CCmdUI& ui);
-    void OnUpdateZoomOut(CCmdUI& ui);
-
-    // ---- What is shown, and on what paper (ViewFormat.cpp) --------------------------------------
-    void OnViewMeasureRange();
-    void OnUpdateViewMeasureRange(CCmdUI& ui);
-    void OnMeasureNumbers();
-    void OnSongTitle();
-    void OnRefresh(unsigned id);
-    void OnPageSetup(unsigned id);
-    void OnPrint();
-    void OnPrintParts();
-    void OnUpdatePrintParts(CCmdUI& ui);
-
-    // ---- What the part shows, and its sizes (ViewShownObjects.cpp) ------------------------------
-    // Runs the work as one edit of that name.
-    template <class Work>
-    bool Edit(const std::string& name, Work work)
-    {
-        CWaitCursor wait;
-        GetSong()->BeginTransaction(name);
-        work(GetSong()->GetUndoManager());
-        return GetSong()->CommitTransaction();
-    }
-    void OnShowObjects(unsigned id);
-    void OnUpdateShowObjects(CCmdUI& ui);
-    void OnShowInstrumentNames();
-    void OnUpdateShowInstrumentNames(CCmdUI& ui);
-    void OnHideEmptyStaves();
-    void OnUpdateHideEmptyStaves(CCmdUI& ui);
-    void OnCollapseRests();
-    void OnUpdateCollapseRests(CCmdUI& ui);
-    void OnFontSizeAndSpacing();
-    void OnChangeFontSize(unsigned id);
-    void OnChangeSpacing(unsigned id);
 
     std::unique_ptr<NE::CScore> m_score;
     bool m_pageView = false;
-    bool m_printing = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;
     QSize m_laidOutSize;

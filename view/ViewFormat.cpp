@@ -1,4 +1,4 @@
-#include "view/BVView.h"
+#include "view/ScoreEdit.h"
 
 #include "app/BVApp.h"
 #include "app/BVDoc.h"
@@ -29,7 +29,7 @@ static NE::CSong::Range GetViewedMeasures(const NE::CSong& song)
     return { std::clamp(range.first, 0, std::max(last, 0)), std::min(range.last, last) };
 }
 
-void CBVView::OnViewMeasureRange()
+static void AskForMeasureRange(CBVView& view)
 {
     enum { From = 1, To = 2, All = 3 };
     class CRangeDlg : public CDialog
@@ -52,7 +52,7 @@ void CBVView::OnViewMeasureRange()
         const NE::CSong::Range m_all;
     };
 
-    NE::CSong& song = *GetSong();
+    NE::CSong& song = *view.GetSong();
     const int number = song.GetFirstMeasureNumber();
     const auto [first, last] = GetViewedMeasures(song);
     CRangeDlg dialog(song.GetMeasureNumberRange());
@@ -62,29 +62,25 @@ void CBVView::OnViewMeasureRange()
         return;
     const auto [start, end] =
         std::minmax({ dialog.GetNumber(From) - number, dialog.GetNumber(To) - number });
-    Edit("View Range of Measures", [&, start = start, end = end](CUndoManager* undo) {
+    view.Edit("View Range of Measures", [&, start = start, end = end](CUndoManager* undo) {
         song.SetViewRangeStart(undo, start);
         const bool toTheEnd = end == song.GetConductor()->GetMeasureCount() - 1;
         song.SetViewRangeEnd(undo, toTheEnd ? NE::CSong::ToTheEnd : end);
     });
 }
 
-void CBVView::OnUpdateViewMeasureRange(CCmdUI& ui)
+static std::string MeasureRangeText(CBVView& view)
 {
-    OnUpdateNeedsPages(ui);
-    if (!m_score)
-        return;
-    const auto [first, last] = GetViewedMeasures(*GetSong());
-    const auto all = GetSong()->GetMeasureNumberRange();
+    const auto [first, last] = GetViewedMeasures(*view.GetSong());
+    const auto all = view.GetSong()->GetMeasureNumberRange();
     const auto text = [](int a, int b) { return std::to_string(a) + " to " + std::to_string(b); };
     const std::string shown = text(all.first + first, all.first + last);
-    ui.SetText(all.first == 1
-                   ? "&View Measures " + shown + " of " + std::to_string(all.last) + "...\tqvm"
-                   : "&View Measures (" + shown + ") of (" + text(all.first, all.last) +
-                         ")...\tqvm");
+    return all.first == 1
+               ? "&View Measures " + shown + " of " + std::to_string(all.last) + "..."
+               : "&View Measures (" + shown + ") of (" + text(all.first, all.last) + ")...";
 }
 
-void CBVView::OnMeasureNumbers()
+static void AskForMeasureNumbers(CBVView& view)
 {
     enum { AtLines = 1, Every = 2, None = 3, Interval = 4, First = 5 };
     class CNumbersDlg : public CDialog
@@ -97,7 +93,7 @@ void CBVView::OnMeasureNumbers()
                 SetChecked(Every);
         }
     };
-    NE::CSong& song = *GetSong();
+    NE::CSong& song = *view.GetSong();
     const auto numbering = song.GetMeasureNumbering();
     CNumbersDlg dialog;
     dialog.SetNumber(Interval, numbering.interval > 0 ? numbering.interval : 5);
@@ -107,7 +103,7 @@ void CBVView::OnMeasureNumbers()
         return;
     const int mode = dialog.IsChecked(AtLines) ? 0 : 1;
     const int interval = dialog.IsChecked(None) ? 0 : dialog.GetNumber(Interval);
-    Edit("Measure Numbers", [&](CUndoManager* undo) {
+    view.Edit("Measure Numbers", [&](CUndoManager* undo) {
         song.SetMeasureNumbering(undo, mode, interval);
         song.SetFirstMeasureNumber(undo, dialog.GetNumber(First));
     });
@@ -117,7 +113,7 @@ void CBVView::OnMeasureNumbers()
 
 // -- Title ------------------------------------------------------------------------------------
 
-void CBVView::OnSongTitle()
+static void AskForTitle(CBVView& view)
 {
     constexpr unsigned Title = 1;
     static constexpr struct
@@ -129,14 +125,14 @@ void CBVView::OnSongTitle()
         { 4, NE::SongText::Lyricist },         { 5, NE::SongText::Copyright },
         { 6, NE::SongText::OtherInformation },
     };
-    NE::CSong& song = *GetSong();
+    NE::CSong& song = *view.GetSong();
     CDialog dialog(2307);
     dialog.SetText(Title, song.GetDisplayTitle());
     for (const auto& name : Names)
         dialog.SetText(name.field, song.GetText(name.text));
     if (dialog.DoModal() != IDOK)
         return;
-    Edit("Song Title and Authors", [&](CUndoManager* undo) {
+    view.Edit("Song Title and Authors", [&](CUndoManager* undo) {
         if (dialog.GetText(Title) != song.GetDisplayTitle()) {
             song.importedTexts[NE::CSong::HeaderText1].clear(); // it would go before the title
             song.SetTitle(undo, dialog.GetText(Title));
@@ -154,37 +150,38 @@ void CBVView::OnSongTitle()
 
 // -- Drawn anew -------------------------------------------------------------------------------
 
-void CBVView::OnRefresh(unsigned id)
+static void RefreshPage(CBVView& view)
 {
-    constexpr unsigned CurrentPage = 42988;
     CWaitCursor wait;
-    const NE::CPage* page = GetCurrentPage();
-    if (id == CurrentPage && page)
-        GetSong()->GetConductor()->MarkMeasuresForEngravingInAllTracks(
+    if (const NE::CPage* page = view.GetCurrentPage())
+        view.GetSong()->GetConductor()->MarkMeasuresForEngravingInAllTracks(
             nullptr, page->GetFirstMeasureNumber(), page->GetLastMeasureNumber());
-    else
-        GetSong()->MarkAllMeasuresForEngraving(nullptr);
-    GetDocument()->UpdateAllViews(nullptr, HintEngrave);
+    view.GetDocument()->UpdateAllViews(nullptr, HintEngrave);
+}
+
+static void RefreshScore(CBVView& view)
+{
+    CWaitCursor wait;
+    view.GetSong()->MarkAllMeasuresForEngraving(nullptr);
+    view.GetDocument()->UpdateAllViews(nullptr, HintEngrave);
 }
 
 // -- Paper ------------------------------------------------------------------------------------
 
-void CBVView::OnPageSetup(unsigned id)
+static void AskForPage(CBVView& view)
 {
-    constexpr unsigned PageSetup = 57605;
-    if (id == PageSetup)
-        SetPageView(true); // where its result shows
-    ChoosePage(*GetSong(), id == PageSetup ? "Page Setup" : "Paper Size and Orientation", this);
+    view.SetPageView(true); // where its result shows
+    ChoosePage(*view.GetSong(), "Page Setup", &view);
 }
 
-void CBVView::OnPrint()
+static void Print(CBVView& view)
 {
-    m_printing = true;
-    PrintWithDialog(*GetSong(), this);
-    m_printing = false;
+    view.isPrinting = true;
+    PrintWithDialog(*view.GetSong(), &view);
+    view.isPrinting = false;
 }
 
-void CBVView::OnPrintParts()
+static void AskForPartsAndPrint(CBVView& view)
 {
     enum { Parts = 1, SelectAll = 1561, UnselectAll = 1562 };
     class CPrintPartsDlg : public CDialog
@@ -203,7 +200,7 @@ void CBVView::OnPrintParts()
     std::vector<NE::CStaffArrangement*> parts;
     CPrintPartsDlg dialog;
     auto* list = dialog.Item<QListWidget>(Parts);
-    for (NE::CStaffArrangement* part : GetSong()->GetStaffArrangements()) {
+    for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
         if (part->GetName().empty())
             continue;
         parts.push_back(part);
@@ -219,12 +216,76 @@ void CBVView::OnPrintParts()
     }
     if (chosen.empty())
         return;
-    m_printing = true;
-    PrintParts(*GetSong(), chosen, this);
-    m_printing = false;
+    view.isPrinting = true;
+    PrintParts(*view.GetSong(), chosen, &view);
+    view.isPrinting = false;
 }
 
-void CBVView::OnUpdatePrintParts(CCmdUI& ui)
-{
-    ui.Enable(m_score && !GetApp()->IsPlaying() && GetSong()->GetStaffArrangements().Size() > 1);
-}
+// -- Commands ---------------------------------------------------------------------------------
+
+static const CCommands commands = {
+    { .name = "ViewMeasureRange",
+      .id = 35364,
+      .text = "&View measure range...",
+      .letters = "qvm",
+      .status = "Show and print only some of the measures",
+      .run = AskForMeasureRange,
+      .enabled = NeedsPages,
+      .label = MeasureRangeText },
+    { .name = "MeasureNumbers",
+      .id = 42395,
+      .text = "Measure &numbers...",
+      .letters = "qmn",
+      .status = "Choose which measures show their number, and where counting begins",
+      .run = AskForMeasureNumbers,
+      .enabled = NeedsPages },
+    { .name = "SongTitle",
+      .id = 42831,
+      .text = "Song title and a&uthors...",
+      .status = "Change the title and the names that the first page shows",
+      .run = AskForTitle,
+      .enabled = NeedsPages },
+    { .name = "RefreshPage",
+      .id = 42988,
+      .text = "Refresh current &page",
+      .status = "Engrave the music on this page anew",
+      .run = RefreshPage,
+      .enabled = NeedsPages },
+    { .name = "RefreshScore",
+      .id = 42989,
+      .text = "Refresh entire &score",
+      .status = "Engrave all the music anew",
+      .run = RefreshScore,
+      .enabled = NeedsPages },
+    { .name = "PageSetup",
+      .id = 57605,
+      .text = "&Page setup...",
+      .letters = "qpgs",
+      .status = "Choose paper, orientation and margins",
+      .run = AskForPage,
+      .enabled = NeedsPages },
+    { .name = "PrintSetup",
+      .id = 57606,
+      .text = "P&rint setup...",
+      .letters = "qps",
+      .status = "Choose paper, orientation and margins",
+      .run =
+          [](CBVView& view) { ChoosePage(*view.GetSong(), "Paper Size and Orientation", &view); },
+      .enabled = NeedsPages },
+    { .name = "Print",
+      .id = 57607,
+      .text = "&Print...",
+      .keys = "Ctrl+P",
+      .status = "Print pages of this song, or make a PDF file of them",
+      .run = Print,
+      .enabled = NeedsPages },
+    { .name = "PrintParts",
+      .id = 43046,
+      .text = "Print parts...",
+      .status = "Print several parts one after the other",
+      .run = AskForPartsAndPrint,
+      .enabled =
+          [](CBVView& view) {
+              return NeedsPages(view) && view.GetSong()->GetStaffArrangements().Size() > 1;
+          } },
+};

@@ -12,6 +12,7 @@
 #include "engine/model/TrackMeasureSlice.h"
 #include "platform/ui/Dialog.h"
 #include "platform/ui/MessageBox.h"
+#include "view/ScoreEdit.h"
 
 #include <QListWidget>
 #include <QMenu>
@@ -22,78 +23,8 @@
 
 #include <algorithm>
 
-static constexpr int SmallestZoom = 12;
-static constexpr int LargestZoom = 800;
 static constexpr int WheelNotch = 120;
 static constexpr int WheelTurnOfPage = 4 * WheelNotch; // at a page's edge
-
-COMMAND_TABLE(CBVView, CView) = {
-    { 33049, &CBVView::OnNextPage, &CBVView::OnUpdateNextPage },
-    { 33050, &CBVView::OnPreviousPage, &CBVView::OnUpdatePreviousPage },
-    { 32833, &CBVView::OnFirstPage, &CBVView::OnUpdateNeedsPages },
-    { 34750, &CBVView::OnLastPage, &CBVView::OnUpdateNeedsPages },
-    { 35246, &CBVView::OnGoToPageNumber, &CBVView::OnUpdateNeedsPages },
-    { 35255, &CBVView::OnGoToMeasureNumber, &CBVView::OnUpdateNeedsPages },
-    { 38004, &CBVView::OnGoToRehearsalMark, &CBVView::OnUpdateGoToRehearsalMark },
-    { 43720, &CBVView::OnGoToMenu, &CBVView::OnUpdateNeedsPages },
-    { 32773, &CBVView::OnPageView, &CBVView::OnUpdatePageView },
-    { 32774, &CBVView::OnWindowView, &CBVView::OnUpdateWindowView },
-    { 33878, &CBVView::OnTogglePageView, &CBVView::OnUpdatePageView },
-    { 32778, &CBVView::OnZoomIn, &CBVView::OnUpdateZoomIn },
-    { 32779, &CBVView::OnZoomOut, &CBVView::OnUpdateZoomOut },
-    { 33876, &CBVView::OnNoZoom, &CBVView::OnUpdateNeedsPages },
-    { 32780, &CBVView::OnZoomPercentage, &CBVView::OnUpdateNeedsPages },
-    { 35364, &CBVView::OnViewMeasureRange, &CBVView::OnUpdateViewMeasureRange },
-    { 42395, &CBVView::OnMeasureNumbers, &CBVView::OnUpdateNeedsPages },
-    { 32816, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
-    { 35047, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
-    { 35362, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
-    { 42745, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
-    { 43049, &CBVView::OnShowObjects, &CBVView::OnUpdateShowObjects },
-    { 42021, &CBVView::OnShowInstrumentNames, &CBVView::OnUpdateShowInstrumentNames },
-    { 35000, &CBVView::OnHideEmptyStaves, &CBVView::OnUpdateHideEmptyStaves },
-    { 35319, &CBVView::OnCollapseRests, &CBVView::OnUpdateCollapseRests },
-    { 35365, &CBVView::OnFontSizeAndSpacing, &CBVView::OnUpdateNeedsPages },
-    { { 43011, 43012 }, &CBVView::OnChangeFontSize, &CBVView::OnUpdateNeedsPages },
-    { { 43018, 43021 }, &CBVView::OnChangeSpacing, &CBVView::OnUpdateNeedsPages },
-    { 42831, &CBVView::OnSongTitle, &CBVView::OnUpdateNeedsPages },
-    { { 42988, 42989 }, &CBVView::OnRefresh, &CBVView::OnUpdateNeedsPages },
-    { { 57605, 57606 }, &CBVView::OnPageSetup, &CBVView::OnUpdateNeedsPages },
-    { { 57607, 57608 }, &CBVView::OnPrint, &CBVView::OnUpdateNeedsPages },
-    { 43046, &CBVView::OnPrintParts, &CBVView::OnUpdatePrintParts },
-};
-
-// -- What the commands look like --------------------------------------------------------------
-
-void CBVView::OnUpdateNeedsPages(CCmdUI& ui) { ui.Enable(m_score && !GetApp()->IsPlaying()); }
-
-void CBVView::OnUpdateNextPage(CCmdUI& ui)
-{
-    const NE::CPage* page = GetCurrentPage();
-    ui.Enable(page && page->GetLastMeasureNumber() < m_score->GetLastMeasureNumber());
-}
-
-void CBVView::OnUpdatePreviousPage(CCmdUI& ui)
-{
-    const NE::CPage* page = GetCurrentPage();
-    ui.Enable(page && page->GetIndex() > 0);
-}
-
-void CBVView::OnUpdatePageView(CCmdUI& ui)
-{
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(m_pageView);
-}
-
-void CBVView::OnUpdateWindowView(CCmdUI& ui)
-{
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(!m_pageView);
-}
-
-void CBVView::OnUpdateZoomIn(CCmdUI& ui) { ui.Enable(m_score && m_zoomPercent < LargestZoom); }
-
-void CBVView::OnUpdateZoomOut(CCmdUI& ui) { ui.Enable(m_score && m_zoomPercent > SmallestZoom); }
 
 // -- Pages ------------------------------------------------------------------------------------
 
@@ -114,14 +45,19 @@ bool CBVView::GoToPage(int index)
     return true;
 }
 
-void CBVView::TurnPage(int step, PagePart part)
+bool CBVView::CanTurnPage(int step) const
 {
     const NE::CPage* page = GetCurrentPage();
-    if (!page || page->GetIndex() + step < 0 ||
-        (step > 0 && page->GetLastMeasureNumber() >= m_score->GetLastMeasureNumber()))
+    return page && (step < 0 ? page->GetIndex() > 0
+                             : page->GetLastMeasureNumber() < m_score->GetLastMeasureNumber());
+}
+
+void CBVView::TurnPage(int step, PagePart part)
+{
+    if (!CanTurnPage(step))
         return;
     const int x = horizontalScrollBar()->value();
-    if (!GoToPage(page->GetIndex() + step))
+    if (!GoToPage(GetCurrentPage()->GetIndex() + step))
         return;
     horizontalScrollBar()->setValue(x);
     if (part == Bottom)
@@ -138,7 +74,7 @@ void CBVView::PageScroll(int step)
         TurnPage(step, step > 0 ? Top : Bottom);
 }
 
-void CBVView::OnLastPage()
+void CBVView::GoToLastPage()
 {
     if (!m_score)
         return;
@@ -206,78 +142,11 @@ int CBVView::GetCentreMeasure() const
     return measure;
 }
 
-void CBVView::OnGoToPageNumber()
-{
-    const auto [page, count, first] = GetPageAndLayoutState();
-    CDialog dialog(2301);
-    if (count > 0)
-        dialog.Item<QSpinBox>(1)->setRange(first, first + count - 1);
-    dialog.SetNumber(1, first + std::max(page, 0));
-    if (dialog.DoModal() == IDOK)
-        GoToPage(std::max(dialog.GetNumber(1) - first, 0));
-}
-
-void CBVView::OnGoToMeasureNumber()
-{
-    const int first = GetSong()->GetFirstMeasureNumber();
-    const auto range = m_score->GetMeasureNumberRange();
-    CDialog dialog(2302);
-    dialog.Item<QSpinBox>(1)->setRange(range.first, range.last);
-    dialog.SetNumber(1, first + m_currentMeasure);
-    if (dialog.DoModal() == IDOK)
-        PointOut(dialog.GetNumber(1) - first);
-}
-
-struct CMarkedMeasure
-{
-    std::string text;
-    int measure;
-};
-
-static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
-{
-    std::vector<CMarkedMeasure> marks;
-    const NE::CConductor& conductor = *song.GetConductor();
-    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
-        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            if (const auto* mark = slice->GetRehearsalMark(nullptr, false))
-                marks.push_back({ mark->GetText(), i });
-        }
-    }
-    return marks;
-}
-
-void CBVView::OnGoToRehearsalMark()
-{
-    const auto marks = FindRehearsalMarks(*GetSong());
-    CDialog dialog(2308);
-    auto* list = dialog.Item<QListWidget>(1);
-    for (const CMarkedMeasure& mark : marks) {
-        const int number = GetSong()->GetFirstMeasureNumber() + mark.measure;
-        list->addItem(
-            QString("%1   (measure %2)").arg(QString::fromStdString(mark.text)).arg(number));
-    }
-    list->setCurrentRow(0);
-    QObject::connect(list, &QListWidget::itemActivated, &dialog, &CDialog::OnOK);
-    if (dialog.DoModal() == IDOK && list->currentRow() >= 0)
-        PointOut(marks[list->currentRow()].measure);
-}
-
-void CBVView::OnUpdateGoToRehearsalMark(CCmdUI& ui)
-{
-    ui.Enable(m_score && !FindRehearsalMarks(*GetSong()).empty());
-}
-
-void CBVView::OnGoToMenu()
-{
-    QMenu* menu = GetApp()->GetMainFrame()->LoadMenu(507);
-    QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
-    menu->popup(mapToGlobal(QPoint(width() / 3, height() / 3)));
-}
-
 // -- Kind of view and zoom --------------------------------------------------------------------
+
+static int Larger(int zoom) { return zoom * 5 / 4; }
+
+static int Smaller(int zoom) { return zoom * 8 / 10; }
 
 void CBVView::SetPageView(bool pageView)
 {
@@ -318,14 +187,6 @@ void CBVView::SetZoom(int percent, QPoint around)
     setFocus();
 }
 
-void CBVView::OnZoomPercentage()
-{
-    CDialog dialog(2303);
-    dialog.SetNumber(1, m_zoomPercent);
-    if (dialog.DoModal() == IDOK)
-        SetZoom(dialog.GetNumber(1));
-}
-
 // -- Scrolling --------------------------------------------------------------------------------
 
 void CBVView::UpdateScrollBars()
@@ -345,31 +206,15 @@ void CBVView::UpdateScrollBars()
 
 void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
-// Keys that are pressed while a letter is held down.
-static constexpr struct
-{
-    char letter;
-    int key;
-    unsigned command;
-} LetterKeys[] = {
-    { 'Z', VK_DOWN, 32778 }, { 'Z', VK_UP, 32779 },    { 'Z', VK_RETURN, 33876 },
-    { 'F', VK_UP, 43012 },   { 'F', VK_DOWN, 43011 },  { 'H', VK_UP, 43018 },
-    { 'H', VK_DOWN, 43019 }, { 'H', VK_RIGHT, 43020 }, { 'H', VK_LEFT, 43021 },
-};
-
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
     const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
         bar->triggerAction(action);
         return true;
     };
-    for (const auto& [letter, key, command] : LetterKeys) {
-        if (message.key == key && IsKeyDown(letter))
-            return SendCommand(command);
-    }
     switch (message.key) {
-    case VK_NEXT: message.shift ? OnNextPage() : PageScroll(1); return true;
-    case VK_PRIOR: message.shift ? OnPreviousPage() : PageScroll(-1); return true;
+    case VK_NEXT: message.shift ? TurnPage(1) : PageScroll(1); return true;
+    case VK_PRIOR: message.shift ? TurnPage(-1) : PageScroll(-1); return true;
     case VK_LEFT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepSub);
     case VK_RIGHT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
     case VK_UP: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepSub);
@@ -385,7 +230,7 @@ void CBVView::wheelEvent(QWheelEvent* event)
         const QPoint mouse = (event->position() * devicePixelRatioF()).toPoint();
         const int up = event->angleDelta().y();
         if (up)
-            SetZoom(up > 0 ? m_zoomPercent * 5 / 4 : m_zoomPercent * 8 / 10, mouse);
+            SetZoom(up > 0 ? Larger(m_zoomPercent) : Smaller(m_zoomPercent), mouse);
         event->accept();
         return;
     }
@@ -409,3 +254,196 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
 }
 
 void CBVView::leaveEvent(QEvent*) { m_mouse = { -1, -1 }; }
+
+// -- Commands ---------------------------------------------------------------------------------
+
+static void AskForPage(CBVView& view)
+{
+    const auto [page, count, first] = view.GetPageAndLayoutState();
+    CDialog dialog(2301);
+    if (count > 0)
+        dialog.Item<QSpinBox>(1)->setRange(first, first + count - 1);
+    dialog.SetNumber(1, first + std::max(page, 0));
+    if (dialog.DoModal() == IDOK)
+        view.GoToPage(std::max(dialog.GetNumber(1) - first, 0));
+}
+
+static void AskForMeasure(CBVView& view)
+{
+    const int first = view.GetSong()->GetFirstMeasureNumber();
+    const auto range = view.GetScore()->GetMeasureNumberRange();
+    CDialog dialog(2302);
+    dialog.Item<QSpinBox>(1)->setRange(range.first, range.last);
+    dialog.SetNumber(1, first + view.GetCurrentMeasure());
+    if (dialog.DoModal() == IDOK)
+        view.PointOut(dialog.GetNumber(1) - first);
+}
+
+struct CMarkedMeasure
+{
+    std::string text;
+    int measure;
+};
+
+static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
+{
+    std::vector<CMarkedMeasure> marks;
+    const NE::CConductor& conductor = *song.GetConductor();
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            if (const auto* mark = slice->GetRehearsalMark(nullptr, false))
+                marks.push_back({ mark->GetText(), i });
+        }
+    }
+    return marks;
+}
+
+static void AskForRehearsalMark(CBVView& view)
+{
+    const auto marks = FindRehearsalMarks(*view.GetSong());
+    CDialog dialog(2308);
+    auto* list = dialog.Item<QListWidget>(1);
+    for (const CMarkedMeasure& mark : marks) {
+        const int number = view.GetSong()->GetFirstMeasureNumber() + mark.measure;
+        list->addItem(
+            QString("%1   (measure %2)").arg(QString::fromStdString(mark.text)).arg(number));
+    }
+    list->setCurrentRow(0);
+    QObject::connect(list, &QListWidget::itemActivated, &dialog, &CDialog::OnOK);
+    if (dialog.DoModal() == IDOK && list->currentRow() >= 0)
+        view.PointOut(marks[list->currentRow()].measure);
+}
+
+static void ShowGoToMenu(CBVView& view)
+{
+    QMenu* menu = GetApp()->GetMainFrame()->LoadMenu(507);
+    QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+    menu->popup(view.mapToGlobal(QPoint(view.width() / 3, view.height() / 3)));
+}
+
+static void AskForZoom(CBVView& view)
+{
+    CDialog dialog(2303);
+    dialog.SetNumber(1, view.GetZoom());
+    if (dialog.DoModal() == IDOK)
+        view.SetZoom(dialog.GetNumber(1));
+}
+
+static bool HasMusic(const CBVView& view) { return view.GetScore(); }
+
+static const CCommands commands = {
+    { .name = "NextPage",
+      .id = 33049,
+      .text = "&Next page",
+      .gesture = "Page Down",
+      .status = "Turn to the next page",
+      .run = [](CBVView& view) { view.TurnPage(1); },
+      .enabled = [](CBVView& view) { return view.CanTurnPage(1); } },
+    { .name = "PreviousPage",
+      .id = 33050,
+      .text = "&Previous page",
+      .gesture = "Page Up",
+      .status = "Turn to the previous page",
+      .run = [](CBVView& view) { view.TurnPage(-1); },
+      .enabled = [](CBVView& view) { return view.CanTurnPage(-1); } },
+    { .name = "FirstPage",
+      .id = 42750,
+      .text = "&First page",
+      .keys = "Ctrl+Home",
+      .status = "Turn to the first page",
+      .run = [](CBVView& view) { view.GoToPage(0); },
+      .enabled = NeedsPages },
+    { .name = "LastPage",
+      .id = 34750,
+      .text = "&Last page",
+      .keys = "Ctrl+End",
+      .status = "Turn to the last page",
+      .run = &CBVView::GoToLastPage,
+      .enabled = NeedsPages },
+    { .name = "GoToPageNumber",
+      .id = 35246,
+      .text = "Go to pa&ge number...",
+      .letters = "qgp",
+      .status = "Turn to the page of that number",
+      .run = AskForPage,
+      .enabled = NeedsPages },
+    { .name = "GoToMeasureNumber",
+      .id = 35255,
+      .text = "Go to &measure number...",
+      .letters = "qgm",
+      .status = "Show the measure of that number",
+      .run = AskForMeasure,
+      .enabled = NeedsPages },
+    { .name = "GoToRehearsalMark",
+      .id = 38004,
+      .text = "Go to &rehearsal mark...",
+      .letters = "qgr",
+      .status = "Show a rehearsal mark",
+      .run = AskForRehearsalMark,
+      .enabled =
+          [](CBVView& view) {
+              return view.GetScore() && !FindRehearsalMarks(*view.GetSong()).empty();
+          } },
+    { .name = "ShowGoToMenu",
+      .id = 43720,
+      .text = "&Go to...",
+      .keys = "Ctrl+G",
+      .run = ShowGoToMenu,
+      .enabled = NeedsPages },
+
+    { .name = "PageView",
+      .id = 32773,
+      .text = "&Page view",
+      .letters = "qpv",
+      .status = "Show the sheets as they are printed",
+      .run = [](CBVView& view) { view.SetPageView(true); },
+      .enabled = NeedsPages,
+      .checked = &CBVView::IsPageView },
+    { .name = "WindowView",
+      .id = 32774,
+      .text = "&Window view",
+      .letters = "qwv",
+      .status = "Fit the music into the window",
+      .run = [](CBVView& view) { view.SetPageView(false); },
+      .enabled = NeedsPages,
+      .checked = [](CBVView& view) { return !view.IsPageView(); } },
+    { .name = "TogglePageView",
+      .id = 33878,
+      .text = "Page View",
+      .run = [](CBVView& view) { view.SetPageView(!view.IsPageView()); },
+      .enabled = NeedsPages,
+      .checked = &CBVView::IsPageView },
+
+    { .name = "ZoomIn",
+      .id = 32778,
+      .text = "Zoom &in",
+      .keys = "z+Down",
+      .status = "Show the music larger (also Ctrl and the mouse wheel)",
+      .run = [](CBVView& view) { view.SetZoom(Larger(view.GetZoom())); },
+      .enabled =
+          [](CBVView& view) { return HasMusic(view) && view.GetZoom() < CBVView::LargestZoom; } },
+    { .name = "ZoomOut",
+      .id = 32779,
+      .text = "Zoom &out",
+      .keys = "z+Up",
+      .status = "Show the music smaller (also Ctrl and the mouse wheel)",
+      .run = [](CBVView& view) { view.SetZoom(Smaller(view.GetZoom())); },
+      .enabled =
+          [](CBVView& view) { return HasMusic(view) && view.GetZoom() > CBVView::SmallestZoom; } },
+    { .name = "NoZoom",
+      .id = 33876,
+      .text = "&No zoom",
+      .keys = "z+Enter",
+      .status = "Show the music as large as it is printed",
+      .run = [](CBVView& view) { view.SetZoom(100); },
+      .enabled = NeedsPages },
+    { .name = "ZoomPercentage",
+      .id = 32780,
+      .text = "Zoom &percentage...",
+      .letters = "qzp qz%",
+      .status = "Choose how large the music shows",
+      .run = AskForZoom,
+      .enabled = NeedsPages },
+};

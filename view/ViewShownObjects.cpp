@@ -1,4 +1,4 @@
-#include "view/BVView.h"
+#include "view/ScoreEdit.h"
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
@@ -14,90 +14,137 @@
 
 // What the part shows, and how large and how wide. Each change is an edit that can be undone.
 
-// -- Kinds of objects -------------------------------------------------------------------------
-
-struct CKindOfObjects
-{
-    unsigned command;
-    bool NE::CHideTypesOfObjects::*hidden;
-    const char* name;
-};
-static constexpr CKindOfObjects Kinds[] = {
-    { 32816, &NE::CHideTypesOfObjects::lyrics, "Lyrics" },
-    { 35047, &NE::CHideTypesOfObjects::chordNames, "Chord Names" },
-    { 35362, &NE::CHideTypesOfObjects::rehearsalMarks, "Rehearsal Marks" },
-    { 42745, &NE::CHideTypesOfObjects::instrumentSoundChanges, "Instrument Sound Changes" },
-    { 43049, &NE::CHideTypesOfObjects::brackets, "Brackets" },
-};
-
-static const CKindOfObjects& KindOf(unsigned command)
-{
-    return *std::find_if(std::begin(Kinds), std::end(Kinds),
-                         [&](const CKindOfObjects& kind) { return kind.command == command; });
-}
-
 static std::string ShowOrHide(bool show, const std::string& what)
 {
     return (show ? "Show " : "Hide ") + what;
 }
 
-void CBVView::OnShowObjects(unsigned id)
+// -- Kinds of objects -------------------------------------------------------------------------
+
+template <bool NE::CHideTypesOfObjects::*Hidden>
+static bool IsShown(const CBVView& view)
 {
-    NE::CHideTypesOfObjects types = GetStaffArrangement()->GetHiddenTypes();
-    bool& hidden = types.*KindOf(id).hidden;
-    Edit(ShowOrHide(hidden, KindOf(id).name), [&](CUndoManager* undo) {
-        hidden = !hidden;
-        GetStaffArrangement()->SetHiddenTypes(undo, types);
-    });
+    return view.GetStaffArrangement() && !(view.GetStaffArrangement()->GetHiddenTypes().*Hidden);
 }
 
-void CBVView::OnUpdateShowObjects(CCmdUI& ui)
+template <bool NE::CHideTypesOfObjects::*Hidden>
+static CCommandHandler<void> ShowOrHideThe(const char* name)
 {
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(m_score && !(GetStaffArrangement()->GetHiddenTypes().*KindOf(ui.id).hidden));
+    return [name](CBVView& view) {
+        const bool hide = IsShown<Hidden>(view);
+        view.Edit(ShowOrHide(!hide, name), [&](CUndoManager* undo) {
+            NE::CHideTypesOfObjects types = view.GetStaffArrangement()->GetHiddenTypes();
+            types.*Hidden = hide;
+            view.GetStaffArrangement()->SetHiddenTypes(undo, types);
+        });
+    };
 }
 
-void CBVView::OnShowInstrumentNames()
+using Kinds = NE::CHideTypesOfObjects;
+
+static const CCommands kindsOfObjects = {
+    { .name = "ShowLyrics",
+      .id = 32816,
+      .text = "Show &lyrics",
+      .letters = "qsl",
+      .status = "Show or hide the words",
+      .run = ShowOrHideThe<&Kinds::lyrics>("Lyrics"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::lyrics> },
+    { .name = "ShowChordNames",
+      .id = 35047,
+      .text = "Show &chord names",
+      .letters = "qscn",
+      .status = "Show or hide the chord names",
+      .run = ShowOrHideThe<&Kinds::chordNames>("Chord Names"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::chordNames> },
+    { .name = "ShowRehearsalMarks",
+      .id = 35362,
+      .text = "Show &rehearsal marks",
+      .status = "Show or hide the rehearsal marks",
+      .run = ShowOrHideThe<&Kinds::rehearsalMarks>("Rehearsal Marks"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::rehearsalMarks> },
+    { .name = "ShowInstrumentSoundChanges",
+      .id = 42745,
+      .text = "Show &instrument sound change symbols",
+      .letters = "qsis",
+      .status = "Show or hide the signs where an instrument changes its sound",
+      .run = ShowOrHideThe<&Kinds::instrumentSoundChanges>("Instrument Sound Changes"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::instrumentSoundChanges> },
+    { .name = "ShowBrackets",
+      .id = 43049,
+      .text = "Show &brackets",
+      .letters = "qsbr",
+      .status = "Show or hide brackets and braces before the staves",
+      .run = ShowOrHideThe<&Kinds::brackets>("Brackets"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::brackets> },
+};
+
+// -- Staves -----------------------------------------------------------------------------------
+
+static void ShowOrHideInstrumentNames(CBVView& view)
 {
-    const int hidden = GetStaffArrangement()->GetInstrumentNames().mode;
-    Edit(ShowOrHide(hidden, "Instrument Names"), [&](CUndoManager* undo) {
-        GetStaffArrangement()->SetInstrumentNameDisplay(undo, !hidden);
-    });
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int hidden = part.GetInstrumentNames().mode;
+    view.Edit(ShowOrHide(hidden, "Instrument Names"),
+              [&](CUndoManager* undo) { part.SetInstrumentNameDisplay(undo, !hidden); });
 }
 
-void CBVView::OnUpdateShowInstrumentNames(CCmdUI& ui)
+static void ShowOrHideEmptyStaves(CBVView& view)
 {
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(m_score && !GetStaffArrangement()->GetInstrumentNames().mode);
-}
-
-void CBVView::OnHideEmptyStaves()
-{
-    const bool hide = !GetSong()->HidesEmptyStaves();
-    Edit(ShowOrHide(!hide, "Empty Staves"),
-         [&](CUndoManager* undo) { GetSong()->SetHideEmptyStaves(undo, hide); });
+    const bool hide = !view.GetSong()->HidesEmptyStaves();
+    view.Edit(ShowOrHide(!hide, "Empty Staves"),
+              [&](CUndoManager* undo) { view.GetSong()->SetHideEmptyStaves(undo, hide); });
     Setting::HideEmptyStaves.Set(hide); // for the next MIDI file
 }
 
-void CBVView::OnUpdateHideEmptyStaves(CCmdUI& ui)
+static void CollapseRestsOrNot(CBVView& view)
 {
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(m_score && GetSong()->HidesEmptyStaves());
-}
-
-void CBVView::OnCollapseRests()
-{
-    const bool collapse = !GetSong()->CollapsesMultiMeasureRests();
-    Edit(collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
-         [&](CUndoManager* undo) { GetSong()->SetCollapseMultiMeasureRests(undo, collapse); });
+    const bool collapse = !view.GetSong()->CollapsesMultiMeasureRests();
+    view.Edit(
+        collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
+        [&](CUndoManager* undo) { view.GetSong()->SetCollapseMultiMeasureRests(undo, collapse); });
     Setting::CollapseMultipleMeasureRests.Set(collapse);
 }
 
-void CBVView::OnUpdateCollapseRests(CCmdUI& ui)
-{
-    OnUpdateNeedsPages(ui);
-    ui.SetCheck(m_score && GetSong()->CollapsesMultiMeasureRests());
-}
+static const CCommands staves = {
+    { .name = "ShowInstrumentNames",
+      .id = 42021,
+      .text = "Show or hide instrument &names",
+      .letters = "qsin",
+      .status = "Show the names of the instruments before their staves",
+      .run = ShowOrHideInstrumentNames,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) {
+              return view.GetStaffArrangement() &&
+                     !view.GetStaffArrangement()->GetInstrumentNames().mode;
+          } },
+    { .name = "HideEmptyStaves",
+      .id = 35000,
+      .text = "&Hide empty staves",
+      .letters = "qhes",
+      .status = "Leave out staves without notes, line by line",
+      .run = ShowOrHideEmptyStaves,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) { return view.GetSong() && view.GetSong()->HidesEmptyStaves(); } },
+    { .name = "CollapseRests",
+      .id = 35319,
+      .text = "&Collapse multiple measure rests",
+      .letters = "qcmr",
+      .status = "Draw several measures of rests as one",
+      .run = CollapseRestsOrNot,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) {
+              return view.GetSong() && view.GetSong()->CollapsesMultiMeasureRests();
+          } },
+};
 
 // -- Size and spacing -------------------------------------------------------------------------
 
@@ -111,13 +158,13 @@ static void ScaleFonts(CUndoManager* undo, NE::CSong& song, NE::CStaffArrangemen
     song.MarkAllMeasuresForEngraving(undo);
 }
 
-void CBVView::OnFontSizeAndSpacing()
+static void AskForFontSizeAndSpacing(CBVView& view)
 {
     enum { FontSize = 1, Spacing = 2, Staves = 3, Systems = 4 };
     constexpr int TenthsOfPoint = 10;
     constexpr NE::CStaffArrangement::StaffSizes Usual;
-    NE::CSong& song = *GetSong();
-    NE::CStaffArrangement& part = *GetStaffArrangement();
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
     const int size = song.GetFonts().GetDefaultFontDescription(part).size;
     const auto distances = part.GetStaffSizes();
 
@@ -136,7 +183,7 @@ void CBVView::OnFontSizeAndSpacing()
         wanted.staff = std::int16_t(dialog.GetNumber(Staves) * Usual.staff / 100);
     if (dialog.GetNumber(Systems) != shown[2])
         wanted.system = std::int16_t(dialog.GetNumber(Systems) * Usual.system / 100);
-    Edit("Set Font Size and Spacing", [&](CUndoManager* undo) {
+    view.Edit("Set Font Size and Spacing", [&](CUndoManager* undo) {
         if (dialog.GetNumber(FontSize) != shown[0])
             ScaleFonts(undo, song, part, dialog.GetNumber(FontSize) * TenthsOfPoint);
         part.SetHorizontalSpacing(undo, dialog.GetNumber(Spacing));
@@ -152,15 +199,16 @@ static int NextFontSize(int size, bool larger)
     return size <= 60 ? size : size < 130 ? size - 10 : (size - 1) / 20 * 20;
 }
 
-void CBVView::OnChangeFontSize(unsigned id)
+template <bool Larger>
+static void ChangeFontSize(CBVView& view)
 {
-    constexpr unsigned Increase = 43012;
-    const int size = GetSong()->GetFonts().GetDefaultFontDescription(*GetStaffArrangement()).size;
-    const int next = NextFontSize(size, id == Increase);
-    if (next == size)
-        return;
-    Edit(id == Increase ? "Increase Font Size" : "Decrease Font Size",
-         [&](CUndoManager* undo) { ScaleFonts(undo, *GetSong(), *GetStaffArrangement(), next); });
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int size = song.GetFonts().GetDefaultFontDescription(part).size;
+    const int next = NextFontSize(size, Larger);
+    if (next != size)
+        view.Edit(Larger ? "Increase Font Size" : "Decrease Font Size",
+                  [&](CUndoManager* undo) { ScaleFonts(undo, song, part, next); });
 }
 
 // Wide music changes in larger steps.
@@ -176,15 +224,61 @@ static int NextSpacing(int percent, bool wider, bool large)
     return std::clamp(next, Narrowest, Widest);
 }
 
-void CBVView::OnChangeSpacing(unsigned id)
+template <bool Wider, bool Large>
+static void ChangeSpacing(CBVView& view)
 {
-    enum { WiderLarge = 43018, NarrowerLarge, WiderSmall, NarrowerSmall };
-    const bool wider = id == WiderLarge || id == WiderSmall;
-    const int before = GetStaffArrangement()->GetHorizontalSpacing();
-    const int next = NextSpacing(before, wider, id <= NarrowerLarge);
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int before = part.GetHorizontalSpacing();
+    const int next = NextSpacing(before, Wider, Large);
     if (next != before)
-        Edit(wider ? "Increase Horizontal Spacing" : "Decrease Horizontal Spacing",
-             [&](CUndoManager* undo) { GetStaffArrangement()->SetHorizontalSpacing(undo, next); });
+        view.Edit(Wider ? "Increase Horizontal Spacing" : "Decrease Horizontal Spacing",
+                  [&](CUndoManager* undo) { part.SetHorizontalSpacing(undo, next); });
     ShowStatus("Spacing changed from " + std::to_string(before) + "% to " + std::to_string(next) +
                "%");
 }
+
+static const CCommands sizes = {
+    { .name = "FontSizeAndSpacing",
+      .id = 35365,
+      .text = "&Font size and spacing...",
+      .letters = "qfs",
+      .status = "Change the size of notes and texts, and the room between them",
+      .run = AskForFontSizeAndSpacing,
+      .enabled = NeedsPages },
+    { .name = "LargerFonts",
+      .id = 43012,
+      .text = "&Increase font size",
+      .keys = "f+Up",
+      .run = ChangeFontSize<true>,
+      .enabled = NeedsPages },
+    { .name = "SmallerFonts",
+      .id = 43011,
+      .text = "&Decrease font size",
+      .keys = "f+Down",
+      .run = ChangeFontSize<false>,
+      .enabled = NeedsPages },
+    { .name = "MuchWider",
+      .id = 43018,
+      .text = "Increase horizontal spacing in large increments",
+      .keys = "h+Up",
+      .run = ChangeSpacing<true, true>,
+      .enabled = NeedsPages },
+    { .name = "MuchNarrower",
+      .id = 43019,
+      .text = "Decrease horizontal spacing in large increments",
+      .keys = "h+Down",
+      .run = ChangeSpacing<false, true>,
+      .enabled = NeedsPages },
+    { .name = "Wider",
+      .id = 43020,
+      .text = "Increase horizontal spacing in small increments",
+      .keys = "h+Right",
+      .run = ChangeSpacing<true, false>,
+      .enabled = NeedsPages },
+    { .name = "Narrower",
+      .id = 43021,
+      .text = "Decrease horizontal spacing in small increments",
+      .keys = "h+Left",
+      .run = ChangeSpacing<false, false>,
+      .enabled = NeedsPages },
+};

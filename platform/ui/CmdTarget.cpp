@@ -1,36 +1,51 @@
 #include "platform/ui/CmdTarget.h"
 
-const CCommandEntry* CCmdTarget::FindIn(const std::vector<CCommandEntry>& table, unsigned id,
-                                        bool update)
+#include "platform/ui/Command.h"
+
+#include <stdexcept>
+
+CCommandId::CCommandId(const char* name)
 {
-    for (const CCommandEntry& entry : table) {
-        if (entry.ids.Has(id) && (update ? bool(entry.update) : bool(entry.run)))
-            return &entry;
-    }
-    return nullptr;
+    const CCommandRow* row = FindCommand(std::string(name));
+    if (!row)
+        throw std::logic_error("No command is called " + std::string(name));
+    m_number = row->id;
 }
 
-const CCommandEntry* CCmdTarget::FindCommand(unsigned, bool) const { return nullptr; }
-
-bool CCmdTarget::OnCmdMsg(const CCommand& command)
+static bool Update(const CCommandRow& row, CCmdTarget& target, unsigned place, CCmdUI& ui)
 {
-    const CCommandEntry* entry = FindCommand(command.id, command.task == CCommand::Update);
-    if (!entry)
+    const bool runs = row.run.Fits(target);
+    if (!runs && !row.label.Fits(target) && !row.checked.Fits(target))
         return false;
-    if (command.task == CCommand::Update)
-        entry->update(*this, *command.ui);
-    else if (command.task == CCommand::Run)
-        entry->run(*this, command.id);
+    ui.enabled = runs && row.run.isEnabled(target) &&
+                 (!row.enabled.Fits(target) || row.enabled.call(target, row, place));
+    if (row.checked.Fits(target))
+        ui.check = row.checked.call(target, row, place);
+    if (row.label.Fits(target))
+        ui.text = row.label.call(target, row, place);
     return true;
 }
 
-CCmdUI CCmdTarget::QueryCommand(unsigned id)
+bool CCmdTarget::OnCmdMsg(const CCommand& command)
 {
-    CCmdUI ui(id);
+    for (const CCommandRow* row : GetCommandRows(command.id)) {
+        const unsigned place = command.id - row->id;
+        if (command.task == CCommand::Update && Update(*row, *this, place, *command.ui))
+            return true;
+        if (command.task == CCommand::Update || !row->run.Fits(*this))
+            continue;
+        if (command.task == CCommand::Run)
+            row->run.call(*this, *row, place);
+        return true;
+    }
+    return false;
+}
+
+CCmdUI CCmdTarget::QueryCommand(CCommandId id)
+{
+    CCmdUI ui;
     OnCmdMsg({ id, CCommand::Update, &ui });
-    if (!ui.enabled)
-        ui.enabled = OnCmdMsg({ id, CCommand::Find });
     return ui;
 }
 
-bool CCmdTarget::SendCommand(unsigned id) { return *QueryCommand(id).enabled && OnCmdMsg({ id }); }
+bool CCmdTarget::SendCommand(CCommandId id) { return QueryCommand(id).enabled && OnCmdMsg({ id }); }

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/ui/CmdTarget.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>

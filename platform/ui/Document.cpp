@@ -2,6 +2,7 @@
 
 #include "platform/core/Archive.h"
 #include "platform/core/File.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/DocTemplate.h"
 #include "platform/ui/Frame.h"
 #include "platform/ui/MessageBox.h"
@@ -13,10 +14,18 @@
 
 #include <algorithm>
 
-COMMAND_TABLE(CDocument, CCmdTarget) = {
-    { 57602, &CDocument::OnFileClose },
-    { 57603, &CDocument::OnFileSave },
-    { 57604, &CDocument::OnFileSaveAs },
+static const CCommands commands = {
+    { .name = "Save",
+      .id = 57603,
+      .text = "&Save",
+      .keys = "Ctrl+S",
+      .status = "Save the song",
+      .run = &CDocument::OnFileSave },
+    { .name = "SaveAs",
+      .id = 57604,
+      .text = "Save &as...",
+      .status = "Save the song under another name",
+      .run = &CDocument::OnFileSaveAs },
 };
 
 CDocument::CDocument() = default;
@@ -124,12 +133,6 @@ bool CDocument::CanCloseFrame(CFrameWnd* frame)
         return view->GetParentFrame() != frame;
     });
     return shownElsewhere || SaveModified();
-}
-
-void CDocument::OnFileClose()
-{
-    if (SaveModified())
-        OnCloseDocument();
 }
 
 void CDocument::OnFileSave() { DoFileSave(); }

@@ -15,7 +15,6 @@ class CView;
 // OnSaveDocument where it reads and writes in its own way.
 class CDocument : public CCmdTarget
 {
-    COMMAND_TARGET
 public:
     CDocument();
     ~CDocument() override;
@@ -47,9 +46,8 @@ public:
     // Before a frame closes: asks when it is the document's last.
     virtual bool CanCloseFrame(CFrameWnd* frame);
 
-    virtual void OnFileSave();   // 57603
-    virtual void OnFileSaveAs(); // 57604
-    void OnFileClose();          // 57602
+    virtual void OnFileSave();
+    virtual void OnFileSaveAs();
     // Writes without asking, unless the file is missing or may not be written: then as Save As.
     virtual bool DoFileSave();
     // Asks for a name when the path is empty, writes the file, and takes over its name when

@@ -1,5 +1,6 @@
 #include "platform/ui/Frame.h"
 
+#include "platform/ui/Command.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/Keys.h"
 #include "platform/ui/Resources.h"
@@ -8,7 +9,6 @@
 #include "platform/ui/WinApp.h"
 
 #include <QCloseEvent>
-#include <QFile>
 #include <QMdiArea>
 #include <QMenu>
 #include <QMenuBar>
@@ -90,10 +90,6 @@ void CMDIChildWnd::UpdateTitle()
 
 // ---------------------------------------------------------------------------------------------
 
-COMMAND_TABLE(CMDIFrameWnd, CFrameWnd) = {
-    { 57650, &CMDIFrameWnd::MDICascade },
-};
-
 CMDIFrameWnd::CMDIFrameWnd()
     : CFrameWnd(static_cast<QMainWindow*>(this)), m_client(new QMdiArea(this))
 {
@@ -145,8 +141,6 @@ void CMDIFrameWnd::MDINext() { m_client->activateNextSubWindow(); }
 
 void CMDIFrameWnd::MDIMaximize(CMDIChildWnd* child) { child->showMaximized(); }
 
-void CMDIFrameWnd::MDICascade() { m_client->cascadeSubWindows(); }
-
 void CMDIFrameWnd::MDITile(bool sideBySide)
 {
     auto children = m_client->subWindowList();
@@ -165,10 +159,12 @@ void CMDIFrameWnd::MDITile(bool sideBySide)
 
 // -- Menus, toolbars, keys --------------------------------------------------------------------
 
-QAction* CMDIFrameWnd::NewAction(unsigned id, const std::string& text, QObject* parent)
+QAction* CMDIFrameWnd::NewAction(CCommandId id, QObject* parent)
 {
-    auto* action = new QAction(ToQt(text), parent);
-    action->setProperty(CommandProperty, id);
+    const CCommandRow& row = *FindCommand(id);
+    auto* action = new QAction(ToQt(id == row.id ? row.GetMenuText(row.text) : row.text), parent);
+    action->setProperty(CommandProperty, unsigned(id));
+    action->setToolTip(ToQt(*row.tip ? row.tip : row.GetTitle()));
     // Posted, so that a menu or a button is through with the click before the command takes it
     // away.
     QObject::connect(action, &QAction::triggered, this, [this, id] { PostCommand(id); });
@@ -187,27 +183,32 @@ void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
         if (!id)
             continue;
         CCmdUI ui = QueryCommand(id);
-        action->setEnabled(*ui.enabled);
+        action->setEnabled(ui.enabled);
         if (ui.check) {
             action->setCheckable(true);
             action->setChecked(*ui.check != 0);
         }
         if (ui.text) {
-            action->setText(ToQt(*ui.text));
+            const CCommandRow& row = *FindCommand(id);
+            action->setText(ToQt(id == row.id ? row.GetMenuText(*ui.text) : *ui.text));
             action->setVisible(!ui.text->empty());
         }
     }
 }
 
+// A line with lines below it is a menu, "-" a separator, any other the name of a command.
 static void Fill(CMDIFrameWnd& frame, QMenu& menu, const CResourceLine& lines)
 {
     for (const CResourceLine& line : lines.lines) {
-        if (line.text == "-" && line.words.empty())
+        if (line.text == "-") {
             menu.addSeparator();
-        else if (line.words.empty())
+        } else if (!line.lines.empty()) {
             Fill(frame, *menu.addMenu(ToQt(line.text)), line);
-        else
-            menu.addAction(frame.NewAction(line.Number(), line.text, &menu));
+        } else {
+            const CCommandId first(line.text.c_str());
+            for (unsigned i = 0; i < FindCommand(first)->count; ++i)
+                menu.addAction(frame.NewAction(first + i, &menu));
+        }
     }
 }
 
@@ -221,11 +222,11 @@ void CMDIFrameWnd::FollowMenu(QMenu* menu)
     });
     QObject::connect(menu, &QMenu::hovered, this, [this](QAction* action) {
         if (unsigned id = CommandOf(action); id && m_statusBar)
-            m_statusBar->SetRoutineText(GetMessageString(id));
+            m_statusBar->SetRoutineText(FindCommand(id)->status);
     });
     QObject::connect(menu, &QMenu::aboutToHide, this, [this] {
         if (m_statusBar)
-            m_statusBar->SetRoutineText(GetMessageString(IdleMessage));
+            m_statusBar->SetRoutineText(GetIdleMessage());
     });
     for (QMenu* inner : menu->findChildren<QMenu*>(Qt::FindDirectChildrenOnly))
         FollowMenu(inner);
@@ -274,13 +275,7 @@ QToolBar* CMDIFrameWnd::LoadToolBar(unsigned resource, const char* name)
             bar->addSeparator();
             continue;
         }
-        QAction* action = NewAction(line.Number(), line.text, bar);
-        QString picture = QString(":/res/icons/%1.png").arg(line.Number());
-        if (QFile::exists(picture))
-            action->setIcon(QIcon(picture));
-        if (line.words.size() > 1)
-            action->setToolTip(ToQt(line.words[1]));
-        bar->addAction(action);
+        bar->addAction(NewAction(line.text.c_str(), bar));
     }
     addToolBar(bar);
     return bar;
@@ -288,10 +283,11 @@ QToolBar* CMDIFrameWnd::LoadToolBar(unsigned resource, const char* name)
 
 bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)
 {
-    const CResourceLine* lines = FindResource("keys", m_resource);
-    for (const CResourceLine& line : lines ? lines->lines : std::vector<CResourceLine>()) {
-        if (IsKey(key, line.text)) {
-            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(line.Number()); });
+    if (!key.control && !key.alt && IsTypingText())
+        return false;
+    for (const CCommandRow* row : GetCommandRows()) {
+        if (*row->keys && IsKey(key, row->keys) && OnCmdMsg({ row->id, CCommand::Find })) {
+            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(row->id); });
             return true;
         }
     }
@@ -312,11 +308,7 @@ void CMDIFrameWnd::SetStatusBar(CStatusBar* bar)
     setStatusBar(bar);
 }
 
-std::string CMDIFrameWnd::GetMessageString(unsigned id) const
-{
-    std::string text = LoadString(id);
-    return text.substr(0, text.find('\n'));
-}
+std::string CMDIFrameWnd::GetIdleMessage() const { return LoadString(57345); }
 
 void CMDIFrameWnd::OnInitMenuPopup(QMenu*, int) {}
 

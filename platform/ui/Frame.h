@@ -63,12 +63,11 @@ private:
 // answers before the main frame does.
 class CMDIFrameWnd : public QMainWindow, public CFrameWnd
 {
-    COMMAND_TARGET
 public:
     CMDIFrameWnd();
     ~CMDIFrameWnd() override;
 
-    // Menu, keys and title of that resource number, then OnCreate.
+    // Menu and title of that resource number, then OnCreate.
     virtual bool LoadFrame(unsigned resource);
     virtual bool OnCreate();
 
@@ -78,13 +77,11 @@ public:
     void MDIMaximize(CMDIChildWnd* child);
     // Side by side or one above the other.
     void MDITile(bool sideBySide);
-    void MDICascade();
 
-    // Toolbar of that resource number; its buttons follow their commands' update handlers.
+    // Toolbar of that resource number; its buttons look as their commands do.
     QToolBar* LoadToolBar(unsigned resource, const char* name);
-    // An item that runs a command, and looks as the command's update handler says after
-    // UpdateActions.
-    QAction* NewAction(unsigned id, const std::string& text, QObject* parent);
+    // An item that runs a command, and looks as the command does after UpdateActions.
+    QAction* NewAction(CCommandId id, QObject* parent);
     void UpdateActions(const QList<QAction*>& actions);
     static unsigned CommandOf(const QAction* action); // 0: none
     // A menu of the resources. Its commands go to this frame wherever it is shown; items are
@@ -93,9 +90,8 @@ public:
 
     CStatusBar* GetStatusBar() const { return m_statusBar; }
     void SetStatusBar(CStatusBar* bar);
-    // What the status bar says about a menu item while the mouse is on it, or when idle (57345).
-    virtual std::string GetMessageString(unsigned id) const;
-    static constexpr unsigned IdleMessage = 57345;
+    // What the status bar says when there is nothing else to say.
+    virtual std::string GetIdleMessage() const;
 
     // Before a menu of the menu bar shows: items may be added, changed or taken away. Index is its
     // place in the bar, -1 for menus elsewhere. Afterwards every item is updated.
@@ -109,7 +105,7 @@ public:
     virtual void OnActivateChild(CMDIChildWnd* child);
     virtual void UpdateTitle();
 
-    // Runs the command of the key when the key has one in the frame's table.
+    // Runs the command of the key when there is one.
     bool TranslateAccelerator(const CKeyMessage& key);
     bool OnCmdMsg(const CCommand& command) override;
 

@@ -1,6 +1,8 @@
 #include "platform/ui/Keys.h"
 
+#include <QApplication>
 #include <QKeyEvent>
+#include <QWidget>
 
 #include <bitset>
 #include <string_view>
@@ -108,6 +110,14 @@ std::optional<CKeyMessage> CharOf(const QKeyEvent& event)
     return message;
 }
 
+bool IsTypingText()
+{
+    const QWidget* focus = QApplication::focusWidget();
+    return focus && focus->testAttribute(Qt::WA_InputMethodEnabled) &&
+           (focus->inherits("QLineEdit") || focus->inherits("QTextEdit") ||
+            focus->inherits("QAbstractSpinBox") || focus->inherits("QComboBox"));
+}
+
 void NoteKeyState(const QKeyEvent& event)
 {
     // The pairs of release and press that a held key repeats say nothing.
@@ -144,6 +154,10 @@ bool IsKey(const CKeyMessage& key, const std::string& name)
     std::string_view rest = name;
     for (std::size_t plus; (plus = rest.find('+')) != rest.npos; rest.remove_prefix(plus + 1)) {
         std::string_view modifier = rest.substr(0, plus);
+        if (modifier.size() == 1 && !IsKeyDown(modifier[0] - 'a' + 'A'))
+            return false;
+        if (modifier.size() == 1)
+            continue;
         (modifier == "Ctrl"    ? wanted.control
          : modifier == "Shift" ? wanted.shift
                                : wanted.alt) = true;

@@ -7,9 +7,12 @@ class QKeyEvent;
 CKeyMessage KeyDownOf(const QKeyEvent& event);
 std::optional<CKeyMessage> CharOf(const QKeyEvent& event);
 
+// Whether letters are text where the focus is.
+bool IsTypingText();
+
 // Keeps what IsKeyDown answers.
 void NoteKeyState(const QKeyEvent& event);
 void ForgetKeyState();
 
-// "Ctrl+Shift+S" as it stands in the resources.
+// "Ctrl+Shift+S" as commands have it. "z+Up": the arrow, while the letter is held down.
 bool IsKey(const CKeyMessage& key, const std::string& name);

@@ -2,6 +2,7 @@
 
 #include "platform/core/Messages.h"
 #include "platform/core/Settings.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/Frame.h"
 #include "platform/ui/Idle.h"
@@ -155,13 +156,42 @@ bool CWinApp::PrintFile(const CCommandLineInfo&) { return false; }
 
 // -- The application --------------------------------------------------------------------------
 
-COMMAND_TABLE(CWinApp, CCmdTarget) = {
-    { 57600, &CWinApp::OnFileNew },
-    { 57601, &CWinApp::OnFileOpen },
-    { { FirstRecentFile, FirstRecentFile + 8 },
-      &CWinApp::OnOpenRecentFile,
-      &CWinApp::OnUpdateRecentFile },
-    { 57665, &CWinApp::OnAppExit },
+static constexpr unsigned MostRecentFiles = 9;
+
+// The place's number and path; nothing for a place that is empty, but for the first.
+static std::string RecentFileText(CWinApp& app, unsigned place)
+{
+    if (place >= app.GetRecentFiles().size())
+        return place ? "" : "Recent File";
+    const QString path = QString::fromStdString(app.GetRecentFiles()[place]).replace('&', "&&");
+    return "&" + std::to_string(place + 1) + " " + path.toStdString();
+}
+
+static const CCommands commands = {
+    { .name = "New",
+      .id = 57600,
+      .text = "&New",
+      .keys = "Ctrl+N",
+      .status = "Make a new song",
+      .run = &CWinApp::OnFileNew },
+    { .name = "Open",
+      .id = 57601,
+      .text = "&Open...",
+      .keys = "Ctrl+O",
+      .status = "Open a song file or a MIDI file",
+      .run = &CWinApp::OnFileOpen },
+    { .name = "RecentFile",
+      .id = 57616,
+      .count = MostRecentFiles,
+      .text = "Recent File",
+      .run = &CWinApp::OpenRecentFile,
+      .enabled = [](CWinApp& app, unsigned place) { return place < app.GetRecentFiles().size(); },
+      .label = RecentFileText },
+    { .name = "Exit",
+      .id = 57665,
+      .text = "E&xit",
+      .status = "Leave the program; songs with changes are asked about",
+      .run = &CWinApp::OnAppExit },
 };
 
 CWinApp::CWinApp() { s_app = this; }
@@ -251,30 +281,18 @@ void CWinApp::AddToRecentFileList(const std::string& path)
 {
     std::erase(m_recentFiles, path);
     m_recentFiles.insert(m_recentFiles.begin(), path);
-    if (m_recentFiles.size() > 9)
+    if (m_recentFiles.size() > MostRecentFiles)
         m_recentFiles.pop_back();
     SaveRecentFiles();
 }
 
-void CWinApp::OnOpenRecentFile(unsigned id)
+void CWinApp::OpenRecentFile(unsigned place)
 {
-    std::string path = m_recentFiles.at(id - FirstRecentFile);
+    const std::string path = m_recentFiles.at(place);
     if (!OpenDocumentFile(path)) {
         std::erase(m_recentFiles, path);
         SaveRecentFiles();
     }
-}
-
-void CWinApp::OnUpdateRecentFile(CCmdUI& ui)
-{
-    std::size_t place = ui.id - FirstRecentFile;
-    if (place >= m_recentFiles.size()) {
-        ui.SetText(place ? "" : "Recent File");
-        ui.Enable(false);
-        return;
-    }
-    QString name = QString::fromStdString(m_recentFiles[place]).replace('&', "&&");
-    ui.SetText("&" + std::to_string(place + 1) + " " + name.toStdString());
 }
 
 static const char RecentSection[] = "Recent File List";
@@ -285,7 +303,7 @@ void CWinApp::LoadRecentFiles()
 {
     CSettings settings;
     m_recentFiles.clear();
-    for (int i = 0; i < 9; ++i) {
+    for (int i = 0; i < int(MostRecentFiles); ++i) {
         std::string path = settings.GetText(RecentSection, RecentKey(i), "");
         if (!path.empty())
             m_recentFiles.push_back(path);
@@ -295,7 +313,7 @@ void CWinApp::LoadRecentFiles()
 void CWinApp::SaveRecentFiles() const
 {
     CSettings settings;
-    for (std::size_t i = 0; i < 9; ++i)
+    for (std::size_t i = 0; i < MostRecentFiles; ++i)
         settings.SetText(RecentSection, RecentKey(int(i)),
                          i < m_recentFiles.size() ? m_recentFiles[i] : "");
 }

@@ -37,7 +37,6 @@ public:
 // caught. One object exists, from before the event loop until after it.
 class CWinApp : public CCmdTarget
 {
-    COMMAND_TARGET
 public:
     CWinApp();
     ~CWinApp() override;
@@ -79,7 +78,7 @@ public:
     // Newest first, each once, at most nine.
     const std::vector<std::string>& GetRecentFiles() const { return m_recentFiles; }
     virtual void AddToRecentFileList(const std::string& path);
-    static constexpr unsigned FirstRecentFile = 57616;
+    void OpenRecentFile(unsigned place);
 
     virtual void OnFileNew();
     virtual void OnFileOpen();
@@ -91,9 +90,6 @@ protected:
     void SaveRecentFiles() const;
 
 private:
-    void OnOpenRecentFile(unsigned id);
-    void OnUpdateRecentFile(CCmdUI& ui);
-
     CMDIFrameWnd* m_mainWnd = nullptr;
     std::vector<std::string> m_recentFiles;
 };

@@ -45,7 +45,7 @@ std::intptr_t CWnd::SendMessage(unsigned message, std::intptr_t wParam, std::int
 
 std::intptr_t CWnd::OnMessage(unsigned, std::intptr_t, std::intptr_t) { return 0; }
 
-void CWnd::PostCommand(unsigned id) { PostMessage(CommandMessage, id); }
+void CWnd::PostCommand(CCommandId id) { PostMessage(CommandMessage, id); }
 
 void CWnd::SetTimer(int id, int milliseconds)
 {

@@ -63,7 +63,7 @@ public:
     virtual std::intptr_t OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam);
 
     // Runs the command after the present handler has ended, if it is enabled then.
-    void PostCommand(unsigned id);
+    void PostCommand(CCommandId id);
 
     // Setting a running timer starts it anew. No tick arrives after KillTimer.
     void SetTimer(int id, int milliseconds);

@@ -1,5 +1,6 @@
 #include "platform/ui/Frame.h"
 #include "platform/core/Archive.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/Dialog.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/MessageBox.h"
@@ -21,28 +22,21 @@
 
 namespace {
 
-// Commands 1 to 4 are answered from the view, the document, the application and the main frame on;
-// 5 by nobody, 6 throws, 7 is disabled.
 const char resources[] = R"(
 [menu 900]
 &Test
-    &View        1
-    &Nobody      5
-    &Disabled    7
+    TellView
+    TellNobody
+    Disabled
 [menu 901]
 &File
-    Close\tCtrl+F4    57602
+    Save
 [toolbar 900]
-View        1
-Disabled    7
-[keys 900]
-Ctrl+D    7
-Ctrl+E    6
-Ctrl+K    1
+TellView
+Disabled
 [texts]
 900    Test
 901    \nPaper\nPaper\nPaper\n.paper
-1      Tells the view\nView
 57345  Ready
 [dialog 900]
 title   Minutes
@@ -60,7 +54,6 @@ std::string heard;
 
 class CPaper : public CDocument
 {
-    COMMAND_TARGET
 public:
     void Serialize(CArchive& archive) override
     {
@@ -68,22 +61,13 @@ public:
         if (text == "broken")
             throw std::runtime_error("no good");
     }
-    void Hear() { heard += 'D'; }
     std::string text;
-};
-
-COMMAND_TABLE(CPaper, CDocument) = {
-    { { 1, 2 }, &CPaper::Hear },
 };
 
 class CPaperView : public QWidget, public CView
 {
-    COMMAND_TARGET
 public:
     CPaperView() : CView(this) { setFocusPolicy(Qt::StrongFocus); }
-    void Hear() { heard += 'V'; }
-    void Fail() { throw std::runtime_error("failed"); }
-    void Disable(CCmdUI& ui) { ui.Enable(false); }
     void OnUpdate(CView*, long hint, CObject*) override
     {
         heard += "update " + std::to_string(hint) + ' ';
@@ -111,15 +95,8 @@ public:
     }
 };
 
-COMMAND_TABLE(CPaperView, CView) = {
-    { 1, &CPaperView::Hear },
-    { 6, &CPaperView::Fail },
-    { 7, &CPaperView::Hear, &CPaperView::Disable },
-};
-
 class CTestFrame : public CMDIFrameWnd
 {
-    COMMAND_TARGET
 public:
     bool OnCreate() override
     {
@@ -128,20 +105,11 @@ public:
         SetStatusBar(bar);
         return LoadToolBar(900, "test");
     }
-    void Hear() { heard += 'F'; }
-    void ShowPane(CCmdUI& ui) { ui.SetText("pane"); }
-};
-
-COMMAND_TABLE(CTestFrame, CMDIFrameWnd) = {
-    { { 1, 4 }, &CTestFrame::Hear },
-    { 8, nullptr, &CTestFrame::ShowPane },
 };
 
 class CTestApp : public CWinApp
 {
-    COMMAND_TARGET
 public:
-    void Hear() { heard += 'A'; }
     bool OnIdle(int count) override
     {
         ++idle;
@@ -159,8 +127,31 @@ public:
     int idle = 0, idleInside = 0;
 };
 
-COMMAND_TABLE(CTestApp, CWinApp) = {
-    { { 1, 3 }, &CTestApp::Hear },
+// Each of the first four is answered by one class less, from the view outwards.
+const CCommands commands = {
+    { .name = "TellView",
+      .text = "&View",
+      .keys = "Ctrl+K",
+      .run = [](CPaperView&) { heard += 'V'; } },
+    { .name = "TellView", .run = [](CPaper&) { heard += 'D'; } },
+    { .name = "TellView", .run = [](CTestApp&) { heard += 'A'; } },
+    { .name = "TellView", .run = [](CTestFrame&) { heard += 'F'; } },
+    { .name = "TellDocument", .run = [](CPaper&) { heard += 'D'; } },
+    { .name = "TellDocument", .run = [](CTestApp&) { heard += 'A'; } },
+    { .name = "TellDocument", .run = [](CTestFrame&) { heard += 'F'; } },
+    { .name = "TellApplication", .run = [](CTestApp&) { heard += 'A'; } },
+    { .name = "TellApplication", .run = [](CTestFrame&) { heard += 'F'; } },
+    { .name = "TellFrame", .run = [](CTestFrame&) { heard += 'F'; } },
+    { .name = "TellNobody", .text = "&Nobody" },
+    { .name = "Fail",
+      .keys = "Ctrl+E",
+      .run = [](CPaperView&) { throw std::runtime_error("failed"); } },
+    { .name = "Disabled",
+      .text = "&Disabled",
+      .keys = "Ctrl+D",
+      .run = [](CPaperView&) { heard += 'V'; },
+      .enabled = [] { return false; } },
+    { .name = "Pane", .id = 8, .label = [] { return "pane"; } },
 };
 
 class Frames : public testing::Test
@@ -198,14 +189,16 @@ protected:
 
 TEST_F(Frames, CommandsGoFromTheViewOutwards)
 {
-    const std::pair<unsigned, const char*> cases[] = {
-        { 1, "V" }, { 2, "D" }, { 3, "A" }, { 4, "F" }, { 5, "" }
-    };
+    const std::pair<const char*, const char*> cases[] = { { "TellView", "V" },
+                                                          { "TellDocument", "D" },
+                                                          { "TellApplication", "A" },
+                                                          { "TellFrame", "F" },
+                                                          { "TellNobody", "" } };
     for (auto& [id, first] : cases) {
         frame.SendCommand(id);
         EXPECT_EQ(Heard(), first) << id;
     }
-    View()->SendCommand(4); // a command to the view stays in view and document
+    View()->SendCommand("TellFrame"); // a command to the view stays in view and document
     EXPECT_EQ(Heard(), "");
 }
 
@@ -226,7 +219,7 @@ TEST_F(Frames, DisabledCommandsDoNothingFromAnyWayIn)
     EXPECT_FALSE(buttons[1]->isEnabled());
     buttons[1]->setEnabled(true); // as if pressed before the update
     buttons[1]->trigger();
-    frame.PostCommand(7);
+    frame.PostCommand("Disabled");
     QTest::keyClick(View(), Qt::Key_D, Qt::ControlModifier);
     EXPECT_EQ(Heard(), "");
     QTest::keyClick(View(), Qt::Key_K, Qt::ControlModifier);
@@ -237,8 +230,8 @@ TEST_F(Frames, ExceptionsEndAtTheirEvent)
 {
     QTest::keyClick(View(), Qt::Key_E, Qt::ControlModifier);
     EXPECT_EQ(Heard(), "caught failed ");
-    frame.PostCommand(6);
-    frame.PostCommand(1);
+    frame.PostCommand("Fail");
+    frame.PostCommand("TellView");
     EXPECT_EQ(Heard(), "caught failed V");
 }
 

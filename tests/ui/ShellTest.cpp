@@ -21,7 +21,7 @@ TEST_F(Shell, SongsAreSavedUndoneAndKept)
     EXPECT_TRUE(song->IsModified());
     ASSERT_TRUE(song->DoFileSave());
     EXPECT_FALSE(song->IsModified());
-    app->GetMainFrame()->SendCommand(35100);
+    app->GetMainFrame()->SendCommand("Undo");
     EXPECT_EQ(song->GetSong()->GetTitle(), "");
     EXPECT_TRUE(song->IsModified()) << "what is undone after a save is not in the file";
 
@@ -31,7 +31,7 @@ TEST_F(Shell, SongsAreSavedUndoneAndKept)
     EXPECT_EQ(song->GetPathName(), Path("a.qsf"));
 
     answer = IDNO;
-    app->GetMainFrame()->SendCommand(40015);
+    app->GetMainFrame()->SendCommand("CloseWindow");
     EXPECT_NE(messages.find("Save changes to a.qsf?"), std::string::npos);
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     song = Open(Path("a.qsf"));

@@ -24,6 +24,7 @@
 #include <QTimer>
 #include <QWheelEvent>
 
+#include <cstring>
 #include <random>
 
 namespace {
@@ -59,7 +60,7 @@ protected:
     }
     // Runs a command whose dialog is answered by the function.
     template <class Dialog, class Answer>
-    static void Answered(CBVView* view, unsigned command, Answer answer)
+    static void Answered(CBVView* view, const char* command, Answer answer)
     {
         bool shown = false;
         QTimer::singleShot(0, [&] {
@@ -85,24 +86,24 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
     const int pages = view->GetPageAndLayoutState().count;
     EXPECT_GT(pages, 3);
 
-    view->SendCommand(33049);
+    view->SendCommand("NextPage");
     EXPECT_EQ(PageOf(view), 1);
-    view->SendCommand(34750);
+    view->SendCommand("LastPage");
     EXPECT_EQ(PageOf(view), pages - 1);
-    EXPECT_FALSE(view->SendCommand(33049)) << "there is no next page";
-    view->SendCommand(32833);
+    EXPECT_FALSE(view->SendCommand("NextPage")) << "there is no next page";
+    view->SendCommand("FirstPage");
     EXPECT_EQ(PageOf(view), 0);
 
     // Twice as large, the same window holds less, and the music in its middle stays there.
     for (int i = 0; i < 3; ++i)
-        view->SendCommand(32778);
+        view->SendCommand("ZoomIn");
     while (view->CatchUpOnLayout()) {
     }
     EXPECT_GT(view->GetPageAndLayoutState().count, pages);
 
-    EXPECT_FALSE(view->QueryCommand(32773).check.value());
-    view->SendCommand(32773);
-    EXPECT_TRUE(view->QueryCommand(32773).check.value());
+    EXPECT_FALSE(view->QueryCommand("PageView").check.value());
+    view->SendCommand("PageView");
+    EXPECT_TRUE(view->QueryCommand("PageView").check.value());
     EXPECT_GT(view->verticalScrollBar()->maximum(), 0)
         << "a sheet at this size is higher than the window";
 }
@@ -113,8 +114,8 @@ TEST_F(ScoreView, ScrollsToTheSamePictureThatItPaintsAnew)
     app->GetMainFrame()->show();
     CBVView* view = OpenView(WriteTune("tune.mid", 100));
     ASSERT_TRUE(view);
-    view->SendCommand(32773); // page view
-    view->SendCommand(32778); // larger than the window, both ways
+    view->SendCommand("PageView"); // page view
+    view->SendCommand("ZoomIn");   // larger than the window, both ways
     std::mt19937 random(3);
     for (int i = 0; i < 20; ++i) {
         QScrollBar* bar = i % 3 ? view->verticalScrollBar() : view->horizontalScrollBar();
@@ -132,9 +133,9 @@ TEST_F(ScoreView, KeepsWhatIsUnderTheMouseWhenItZooms)
     app->GetMainFrame()->show();
     CBVView* view = OpenView(WriteTune("tune.mid", 100));
     ASSERT_TRUE(view);
-    view->SendCommand(32773);
+    view->SendCommand("PageView");
     Finish(view);
-    view->SendCommand(32778);
+    view->SendCommand("ZoomIn");
     view->verticalScrollBar()->setValue(300);
     const QPoint mouse(260, 200);
     const auto place = [&] {
@@ -167,11 +168,11 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
         Finish(view);
         return view->GetPageAndLayoutState().count;
     };
-    view->SendCommand(32773);
+    view->SendCommand("PageView");
     const int upright = pages();
     const auto margins = song.GetCurrentStaffArrangement()->GetPageSetup();
 
-    Answered<QPageSetupDialog>(view, 57605, [](QPageSetupDialog& dialog) {
+    Answered<QPageSetupDialog>(view, "PageSetup", [](QPageSetupDialog& dialog) {
         for (auto* button : dialog.findChildren<QRadioButton*>()) {
             if (button->text() == "Landscape")
                 button->click();
@@ -182,12 +183,12 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
     EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup(), margins);
     EXPECT_TRUE(view->GetSongDocument()->IsModified());
     EXPECT_NE(pages(), 0);
-    view->SendCommand(35100);
+    view->SendCommand("Undo");
     EXPECT_LT(view->GetScore()->extentX, view->GetScore()->extentY);
     EXPECT_EQ(pages(), upright);
 
     // The numbers may come in either order.
-    Answered<CDialog>(view, 35364, [](CDialog& dialog) {
+    Answered<CDialog>(view, "ViewMeasureRange", [](CDialog& dialog) {
         dialog.SetNumber(1, 30);
         dialog.SetNumber(2, 21);
         dialog.OnOK();
@@ -195,8 +196,9 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
     EXPECT_EQ(pages(), 1);
     EXPECT_EQ(view->GetCurrentPage()->GetFirstMeasureNumber(), 20);
     EXPECT_EQ(view->GetCurrentPage()->GetLastMeasureNumber(), 29);
-    EXPECT_NE(view->QueryCommand(35364).text->find("21 to 30 of 100"), std::string::npos);
-    view->SendCommand(35100);
+    EXPECT_NE(view->QueryCommand("ViewMeasureRange").text->find("21 to 30 of 100"),
+              std::string::npos);
+    view->SendCommand("Undo");
     EXPECT_EQ(pages(), upright);
 }
 
@@ -205,11 +207,14 @@ TEST_F(ScoreView, ShowsAndHidesAsEditsThatCanBeUndone)
     app->GetMainFrame()->show();
     CBVView* view = OpenView(WriteTune("tune.mid", 8));
     ASSERT_TRUE(view);
-    for (unsigned command : { 32816, 35047, 35362, 42745, 43049, 42021, 35000, 35319 }) {
+    for (const char* command :
+         { "ShowLyrics", "ShowChordNames", "ShowRehearsalMarks", "ShowInstrumentSoundChanges",
+           "ShowBrackets", "ShowInstrumentNames", "HideEmptyStaves", "CollapseRests" }) {
         const auto before = view->QueryCommand(command).check;
-        for (unsigned step : { command, 35100u, 35200u, 35100u }) {
+        for (const char* step : { command, "Undo", "Redo", "Undo" }) {
             view->SendCommand(step);
-            EXPECT_EQ(view->QueryCommand(command).check == before, step == 35100) << command;
+            EXPECT_EQ(view->QueryCommand(command).check == before, !strcmp(step, "Undo"))
+                << command;
             EXPECT_TRUE(view->GetCurrentPage());
         }
     }
@@ -222,16 +227,15 @@ TEST_F(ScoreView, SizeAndSpacingGoInSteps)
     ASSERT_TRUE(view);
     NE::CSong& song = *view->GetSong();
     NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    enum { Smaller = 43011, Larger, Wider = 43018, Narrower, SlightlyWider, SlightlyNarrower };
     const struct
     {
-        unsigned command;
+        const char* command;
         int from, to;
-    } spacings[] = { { Wider, 38, 40 },           { Wider, 40, 50 },
-                     { Wider, 80, 100 },          { Wider, 300, 300 },
-                     { Narrower, 100, 80 },       { Narrower, 45, 40 },
-                     { Narrower, 40, 35 },        { Narrower, 25, 25 },
-                     { SlightlyWider, 100, 101 }, { SlightlyNarrower, 26, 25 } };
+    } spacings[] = { { "MuchWider", 38, 40 },     { "MuchWider", 40, 50 },
+                     { "MuchWider", 80, 100 },    { "MuchWider", 300, 300 },
+                     { "MuchNarrower", 100, 80 }, { "MuchNarrower", 45, 40 },
+                     { "MuchNarrower", 40, 35 },  { "MuchNarrower", 25, 25 },
+                     { "Wider", 100, 101 },       { "Narrower", 26, 25 } };
     for (const auto& c : spacings) {
         part.SetHorizontalSpacing(nullptr, c.from);
         view->SendCommand(c.command);
@@ -239,11 +243,10 @@ TEST_F(ScoreView, SizeAndSpacingGoInSteps)
     }
     const auto size = [&] { return song.GetFonts().GetDefaultFontDescription(part).size; };
     while (size() > 60)
-        view->SendCommand(Smaller);
+        view->SendCommand("SmallerFonts");
     std::string sizes;
-    for (unsigned command :
-         { Smaller, Larger, Larger, Larger, Larger, Larger, Larger, Larger, Smaller, Smaller }) {
-        view->SendCommand(command);
+    for (char step : std::string("-+++++++--")) {
+        view->SendCommand(step == '+' ? "LargerFonts" : "SmallerFonts");
         sizes += std::to_string(size()) + ' ';
     }
     EXPECT_EQ(sizes, "60 70 80 90 100 110 120 140 120 110 ");
@@ -255,8 +258,8 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
     CBVView* view = OpenView(WriteTune("tune.mid", 8));
     ASSERT_TRUE(view);
     const auto texts = [&] {
-        view->SendCommand(32774);
-        view->SendCommand(32773);
+        view->SendCommand("WindowView");
+        view->SendCommand("PageView");
         Finish(view);
         std::string all;
         for (NE::CPageText* text : view->GetCurrentPage()->GetPageTexts())
@@ -264,7 +267,7 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
         return all;
     };
     const auto type = [&](const char* title, const char* author) {
-        Answered<CDialog>(view, 42831, [&](CDialog& dialog) {
+        Answered<CDialog>(view, "SongTitle", [&](CDialog& dialog) {
             dialog.SetText(1, title);
             dialog.SetText(2, author);
             dialog.OnOK();
@@ -277,7 +280,7 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
     EXPECT_EQ(texts(), "Minuet|C. Petzold|");
     type("Minuet", "");
     EXPECT_EQ(texts(), "Minuet|");
-    view->SendCommand(35102); // three edits back
+    view->SendCommand(CCommandId("Undo") + 2); // three edits back
     EXPECT_EQ(texts(), "tune|");
 }
 
@@ -314,7 +317,7 @@ TEST_F(ScoreView, TypedLettersRunCommands)
     for (const auto& c : cases) {
         QTest::keyClicks(view, c.keys);
         QCoreApplication::processEvents();
-        EXPECT_EQ(view->QueryCommand(32773).check == 1, c.pageView) << c.keys;
+        EXPECT_EQ(view->QueryCommand("PageView").check == 1, c.pageView) << c.keys;
     }
 }
 
@@ -350,11 +353,11 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     ASSERT_TRUE(view);
     NE::CSong& song = *view->GetSong();
     NE::CStaffArrangement* shown = song.GetCurrentStaffArrangement();
-    EXPECT_FALSE(*view->QueryCommand(43046).enabled) << "there is only one part";
+    EXPECT_FALSE(view->QueryCommand("PrintParts").enabled) << "there is only one part";
     shown->SetName(nullptr, "Score");
     shown->Duplicate(nullptr, &song.GetStaffArrangements())->SetName(nullptr, "Left/Right");
 
-    Answered<CDialog>(view, 43046, [&](CDialog& parts) {
+    Answered<CDialog>(view, "PrintParts", [&](CDialog& parts) {
         QTimer::singleShot(0, [&] {
             auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(dialog);
@@ -409,8 +412,9 @@ TEST_F(ScoreView, SurvivesAnythingDuringLayout)
     const std::string tunes[] = { WriteTune("a.mid", 400), WriteTune("b.mid", 150),
                                   WriteTune("c.mid", 3) };
     std::mt19937 random(5);
-    const unsigned commands[] = { 33049, 33050, 34750, 32833, 32773, 32774,
-                                  32778, 32779, 33876, 35100, 35200 };
+    const char* const commands[] = { "NextPage", "PreviousPage", "LastPage", "FirstPage",
+                                     "PageView", "WindowView",   "ZoomIn",   "ZoomOut",
+                                     "NoZoom",   "Undo",         "Redo" };
     for (int step = 0; step < 300; ++step) {
         CBVView* view = app->GetActiveScoreView();
         switch (random() % 8) {
@@ -418,7 +422,7 @@ TEST_F(ScoreView, SurvivesAnythingDuringLayout)
         case 1:
             if (view && random() % 3 == 0) {
                 answer = IDNO;
-                app->GetMainFrame()->SendCommand(40015);
+                app->GetMainFrame()->SendCommand("CloseWindow");
                 QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
             }
             break;
