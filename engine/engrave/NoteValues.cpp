@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 
 namespace NE {
 namespace {
@@ -355,10 +356,72 @@ NotatedValue NotateRest(int position, int length, const CMeterDef& meter)
 }
 }
 
+namespace {
+
+struct PlainValue
+{
+    int base; // without its dot
+    int dots;
+};
+std::optional<PlainValue> FindPlainValue(int length)
+{
+    if (std::has_single_bit(unsigned(length)))
+        return PlainValue{ length, 0 };
+    if (length % 3 == 0 && std::has_single_bit(unsigned(length / 3)))
+        return PlainValue{ length / 3 * 2, 1 };
+    return {};
+}
+
+NotatedValue ToNotatedValue(const PlainValue& plain, int remainder)
+{
+    const int beams = Log2(Beat) - Log2(plain.base);
+    return { beams, beams, plain.dots, remainder };
+}
+
+// Notes that are one value although they pass a beat, or stand between the beats.
+std::optional<NotatedValue> KeepInOneValue(int position, int length, const CMeterDef& meter)
+{
+    const auto value = FindPlainValue(length);
+    if (meter.denominator > 4) {
+        const int beat = 3 * 256 / meter.denominator;
+        if (meter.numeratorParts[0] % 3)
+            return {};
+        // Inside a dotted beat any value that begins on its own grid.
+        if (position % beat) {
+            const bool inside = position % beat + length <= beat;
+            return value && inside && position % beat % (value->base / 2) == 0
+                       ? std::optional(ToNotatedValue(*value, 0))
+                       : std::nullopt;
+        }
+        for (const int beats : { 4, 2 })
+            if (length >= beats * beat && position % (beats == 4 ? 4 * beat : beat) == 0)
+                return ToNotatedValue(*FindPlainValue(beats * beat), length - beats * beat);
+        return {};
+    }
+    if (!value || value->base < Beat)
+        return {};
+    const bool onBeat = position % Beat == 0;
+    if (value->dots)
+        return onBeat && value->base == 2 * Beat ? std::optional(ToNotatedValue(*value, 0))
+                                                 : std::nullopt;
+    // Off the beat a quarter, on the weak one a half: players know these syncopations. Only the
+    // middle of four quarters is not passed from between the beats.
+    const bool hidesMiddle = meter == CMeterDef(4, 4, meter.style) && position == 3 * Beat / 2;
+    if (hidesMiddle)
+        return {};
+    return position % (value->base / 2) == 0 && value->base <= 4 * Beat
+               ? std::optional(ToNotatedValue(*value, 0))
+               : std::nullopt;
+}
+}
+
 NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeterDef& meter,
                              const CMeterDef& grouping)
 {
     const bool plainGroups = grouping.GetEqualPartCount() && grouping.numeratorParts[0] % 3;
+    if (!isRest && meter.HasSinglePart())
+        if (const auto value = KeepInOneValue(position, length, meter))
+            return *value;
     if (!meter.HasSinglePart() || !plainGroups)
         return NotateDuration(isRest, position, length, grouping);
     if (meter.denominator > 4)

@@ -229,7 +229,7 @@ void CNoteClusterArray::AssignMeasureDurations(CUndoManager* undo, int measure, 
             sounding.ContinueAt(undo, m_clusters[cursor].location);
         cursor = AssignClusterEnds(undo, cursor, sounding);
     }
-    if (const CTrackMeasure* written = m_track->FindTrackMeasure(measure)) {
+    if (const CTrackMeasure* written = m_track->FindTrackMeasure(measure); written && !m_exact) {
         RemoveShortTiedTails(undo, *written, sounding.GetList());
         AlignChordEnds(undo, *written, sounding.GetList());
     }
@@ -249,7 +249,10 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
                 continue;
             CEngraveNote* note = m_notes[i].event->GetEngraveNote();
             ENGINE_ASSERT(note, "Duration");
-            note->SetNotatedEnd(undo, ChooseNotatedEnd(cluster, m_notes[i]), false);
+            note->SetNotatedEnd(undo,
+                                m_exact ? ChooseExactEnd(cluster, m_notes[i])
+                                        : ChooseNotatedEnd(cluster, m_notes[i]),
+                                false);
             sounding.Add(undo, note);
         }
     }

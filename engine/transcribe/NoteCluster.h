@@ -43,6 +43,10 @@ public:
     explicit CNoteClusterArray(CConductor& conductor) : m_conductor(conductor) {}
 
     void CollectNotes(CTrack& track);
+    // Played to the tick, as programs do: ReadExactRhythm takes it at its word. Otherwise the three
+    // steps after it find out what was meant.
+    bool IsPlayedExactly() const;
+    void ReadExactRhythm();
     void BuildClusters();
     void SetClusterTimes();
     void QuantizeRhythm(const CRhythmStyleOptions& options);
@@ -66,6 +70,11 @@ private:
     void SplitClusterGroup(int first, int last);
     void ComputeClusterGaps();
     bool MergeIntoNoteAt(CUndoManager* undo, Note& note, const CLocation& location);
+
+    // ---- ExactRhythm.cpp ------------------------------------------------------------------------
+    void PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,
+                      const std::vector<int>& attacks);
+    CLocation ChooseExactEnd(std::size_t cluster, const Note& note) const;
 
     // ---- QuantizeRhythm.cpp ---------------------------------------------------------------------
     static constexpr int NoCluster = -1;
@@ -105,6 +114,7 @@ private:
     CConductor& m_conductor;
     CTrack* m_track = nullptr;
     const CRhythmStyleOptions* m_options = nullptr;
+    bool m_exact = false;
     std::vector<Note> m_notes;
     std::vector<CNoteCluster> m_clusters;
 };

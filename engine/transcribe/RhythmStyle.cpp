@@ -100,6 +100,7 @@ CRhythmStyleOptions::CRhythmStyleOptions(std::string_view style)
     : m_patterns{ StandardOne, StandardTwo, StandardThree, Four }
 {
     if (style == "Swing") {
+        evensOutSwing = true;
         m_patterns[0] = SwingOne;
         m_patterns[1] = SwingTwo;
         m_patterns[2] = SwingThree;

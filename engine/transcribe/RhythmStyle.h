@@ -37,6 +37,7 @@ public:
         const char* helpText;
     };
     static std::span<const Style> GetStyles(); // for the user to choose from
+    bool evensOutSwing = false; // long and short eighths are written alike, however they are played
 
     bool splitVoices = true;
     bool graceNotes = true;

@@ -14,7 +14,7 @@ namespace NE {
 
 namespace {
 
-enum Voice { Single, Upper, Lower, Undecided };
+enum Voice { Single, Upper, Lower };
 
 using Notes = std::vector<CEngraveNote*>;
 
@@ -26,44 +26,160 @@ Notes NotesOf(const CTrackMeasureSlice& slice)
     return notes;
 }
 
-Voice VoiceOf(const CTrackMeasureSlice& slice)
+// ---- Which note belongs to which voice ----------------------------------------------------------
+
+// A note as far as it sounds in the measure, with its tied pieces.
+struct Sounding
 {
-    return static_cast<Voice>(slice.GetFirstNote()->GetVoice());
+    int start, end;
+    int pitch;
+    const CEventNoteOn* event;
+    Notes pieces;
+    Voice voice = Single;
+
+    bool IsTogetherWith(const Sounding& other) const
+    {
+        return start == other.start && end == other.end;
+    }
+};
+
+// Deals the notes of a measure out to an upper and a lower voice, so that as many as possible keep
+// their length: in one voice a new note ends those that still sound. Goes through the measure once
+// and keeps the best ways to reach each place.
+class CVoiceAssignment
+{
+public:
+    // In order of their start, from the highest down.
+    explicit CVoiceAssignment(std::vector<Sounding>& notes) : m_notes(notes) {}
+
+    void Run();
+
+private:
+    // What makes a page hard to read. A note that loses its length weighs most.
+    static constexpr int Cut = 60, Unequal = 30, Crossing = 22, Rest = 8, SplitChord = 8;
+    static constexpr int LowerAlone = 6, PerSemitone = 1;
+    static constexpr std::size_t MostWays = 24;
+
+    struct VoiceState
+    {
+        std::vector<int> sounding; // indices of notes
+        int lastEnd = 0;
+        int lastPitch = -1;
+    };
+    struct Way
+    {
+        int cost = 0;
+        VoiceState voices[2];
+        std::vector<std::pair<int, int>> choices; // first note that is lower, for each place
+    };
+
+    void Strike(Way& way, int voice, int first, int end) const;
+    int GetCrossingCost(const Way& way, int first, int lower, int end) const;
+    static void Prune(std::vector<Way>& ways);
+
+    std::vector<Sounding>& m_notes;
+};
+
+// The notes from first to end begin in the voice.
+void CVoiceAssignment::Strike(Way& way, int voice, int first, int end) const
+{
+    if (first == end)
+        return;
+    VoiceState& own = way.voices[voice];
+    const VoiceState& other = way.voices[1 - voice];
+    const int start = m_notes[first].start;
+    way.cost += Cut * static_cast<int>(own.sounding.size());
+    if (own.sounding.empty() && own.lastEnd < start && !other.sounding.empty())
+        way.cost += Rest;
+    own.sounding.clear();
+    int shortest = m_notes[first].end;
+    for (int i = first; i < end; ++i)
+        shortest = std::min(shortest, m_notes[i].end);
+    for (int i = first; i < end; ++i) {
+        if (m_notes[i].end != shortest)
+            way.cost += Unequal;
+        own.sounding.push_back(i);
+        own.lastEnd = std::max(own.lastEnd, m_notes[i].end);
+    }
+    const int pitch = m_notes[voice == 0 ? first : end - 1].pitch;
+    if (own.lastPitch >= 0)
+        way.cost += PerSemitone * std::min(std::abs(pitch - own.lastPitch), 12) / 3;
+    own.lastPitch = pitch;
 }
 
-bool IsSplit(const CTrackMeasureSlice& slice)
+int CVoiceAssignment::GetCrossingCost(const Way& way, int first, int lower, int end) const
 {
-    return VoiceOf(slice) == Upper || VoiceOf(slice) == Lower;
+    int crossings = 0;
+    for (const int i : way.voices[1].sounding)
+        crossings += lower > first && m_notes[lower - 1].pitch < m_notes[i].pitch;
+    for (const int i : way.voices[0].sounding)
+        crossings += lower < end && m_notes[lower].pitch > m_notes[i].pitch;
+    return crossings * Crossing;
 }
 
-void SetVoices(CUndoManager* undo, const CTrackMeasureSlice& slice, Voice voice)
+void CVoiceAssignment::Prune(std::vector<Way>& ways)
 {
-    for (CEngraveNote* note : NotesOf(slice))
-        note->SetVoice(undo, voice);
+    std::stable_sort(ways.begin(), ways.end(),
+                     [](const Way& a, const Way& b) { return a.cost < b.cost; });
+    std::vector<Way> best;
+    for (Way& way : ways) {
+        const bool known = std::any_of(best.begin(), best.end(), [&](const Way& b) {
+            return b.voices[0].sounding == way.voices[0].sounding &&
+                   b.voices[1].sounding == way.voices[1].sounding;
+        });
+        if (!known && best.size() < MostWays)
+            best.push_back(std::move(way));
+    }
+    ways = std::move(best);
 }
+
+void CVoiceAssignment::Run()
+{
+    std::vector<Way> ways(1);
+    const int count = static_cast<int>(m_notes.size());
+    for (int first = 0; first < count;) {
+        const int start = m_notes[first].start;
+        int end = first;
+        while (end < count && m_notes[end].start == start)
+            ++end;
+        std::vector<Way> next;
+        for (Way& way : ways) {
+            for (VoiceState& voice : way.voices)
+                std::erase_if(voice.sounding, [&](int i) { return m_notes[i].end <= start; });
+            for (int lower = first; lower <= end; ++lower) {
+                Way choice = way;
+                choice.cost += GetCrossingCost(way, first, lower, end);
+                if (first < lower && lower < end &&
+                    m_notes[lower - 1].IsTogetherWith(m_notes[lower]))
+                    choice.cost += SplitChord;
+                if (lower == first && way.voices[0].sounding.empty())
+                    choice.cost += LowerAlone;
+                Strike(choice, 0, first, lower);
+                Strike(choice, 1, lower, end);
+                choice.choices.emplace_back(first, lower);
+                next.push_back(std::move(choice));
+            }
+        }
+        Prune(next);
+        ways = std::move(next);
+        first = end;
+    }
+    for (std::size_t i = 0; i < ways[0].choices.size(); ++i) {
+        const auto [first, lower] = ways[0].choices[i];
+        const int end = i + 1 < ways[0].choices.size() ? ways[0].choices[i + 1].first : count;
+        for (int note = first; note < end; ++note)
+            m_notes[note].voice = note < lower ? Upper : Lower;
+    }
+}
+
+// ---- Writing them -------------------------------------------------------------------------------
 
 class CVoiceSplitter
 {
 public:
     CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure) : m_undo(undo), m_measure(measure) {}
 
-    void Run()
-    {
-        CollectSlices();
-        if (m_slices.size() < 2) // nothing moves beside anything
-            return;
-        for (CTrackMeasureSlice* slice : m_slices)
-            SetVoices(m_undo, *slice, Undecided);
-        for (CTrackMeasureSlice* slice : ByWeight())
-            SplitAtTies(*slice);
-        MakeVoiceZones();
-        CollectSlices();
-        SplitTupletZones();
-        CollectSlices();
-        SetSingleVoiceBeats();
-        AssignRemainingVoices();
-    }
-
+    void Run();
     void Join()
     {
         CollectSlices();
@@ -77,29 +193,18 @@ private:
     };
 
     void CollectSlices();
-    std::vector<CTrackMeasureSlice*> ByWeight() const;
-    void SplitAtTies(CTrackMeasureSlice& slice);
-    void Propagate(CEngraveNote* note, bool above, bool forward, bool assign);
-    void MakeVoiceZones();
-    void SplitTupletZones();
-    void SetSingleVoiceBeats();
-    void AssignRemainingVoices();
-    void DecideByNeighbours(std::size_t first, std::size_t end, std::size_t from, std::size_t to);
-    Voice ChooseByNeighbours(const CEngraveNote& note, std::size_t first, std::size_t end,
-                             std::size_t from, std::size_t to) const;
-    void WriteInTwoVoices(const Range& range);
+    std::vector<Sounding> CollectNotes() const;
+    std::vector<Range> FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const;
     void JoinVoicesThatMoveAsOne();
     void JoinAtEdges(const Range& range);
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
     std::vector<CTrackMeasureSlice*> m_slices; // those with notes
-    std::vector<Range> m_decided;              // two voices, as their neighbours have
 };
 
 void CVoiceSplitter::CollectSlices()
 {
-    // Again after zones were made: that drops tied pieces that are not needed any more.
     m_slices.clear();
     for (auto* slice = m_measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
         if (slice->GetFirstNote())
@@ -107,272 +212,89 @@ void CVoiceSplitter::CollectSlices()
     }
 }
 
-// Strong places first: what is decided there holds for the weaker ones that it reaches.
-std::vector<CTrackMeasureSlice*> CVoiceSplitter::ByWeight() const
+std::vector<Sounding> CVoiceSplitter::CollectNotes() const
 {
-    const auto [group, pulse] = m_measure.GetMeter().GetMetricLengths();
-    const int groups = m_measure.GetMeter().GetMeasureLength() / group;
-    std::vector<std::pair<int, CTrackMeasureSlice*>> weighted;
-    for (CTrackMeasureSlice* slice : m_slices)
-        weighted.emplace_back(
-            slice->GetPosition().GetRhythmicLevelCode(CSlice(group), CSlice(pulse), groups), slice);
-    std::stable_sort(weighted.begin(), weighted.end(),
-                     [](const auto& a, const auto& b) { return a.first > b.first; });
-    std::vector<CTrackMeasureSlice*> slices;
-    for (const auto& [weight, slice] : weighted)
-        slices.push_back(slice);
-    return slices;
-}
-
-// Notes that are struck belong to another voice than notes that sound on, or will. Of several such
-// boundaries in a chord the one nearest its middle counts.
-void CVoiceSplitter::SplitAtTies(CTrackMeasureSlice& slice)
-{
-    const Notes notes = NotesOf(slice);
-    if (notes.size() < 2 || notes[0]->GetVoice() != Undecided)
-        return;
-    const auto ties = [](const CEngraveNote& note) {
-        return std::pair(note.GetPreviousPiece() != nullptr, note.GetNextPiece() != nullptr);
-    };
-    const int middle = (static_cast<int>(notes.size()) - 1) / 2;
-    auto last = ties(*notes[0]);
-    int nearest = 100;
-    CEngraveNote* split = nullptr;
-    for (std::size_t i = 1; i < notes.size(); ++i) {
-        if (ties(*notes[i]) == last)
-            continue;
-        last = ties(*notes[i]);
-        const int distance = std::abs(static_cast<int>(i) - middle);
-        if (distance < nearest) {
-            nearest = distance;
-            split = notes[i];
-        }
-    }
-    if (split) {
-        Propagate(split, false, false, false);
-        Propagate(split, false, true, true);
-    }
-}
-
-// Gives the slice of a note its voices, divided above the note or below it, and follows the notes
-// that are held to the slices where they sound on.
-void CVoiceSplitter::Propagate(CEngraveNote* note, bool above, bool forward, bool assign)
-{
-    while (note && note->GetVoice() == Undecided) {
-        const Notes notes = NotesOf(*note->GetSlice());
-        if (assign) {
-            bool passed = false;
-            for (CEngraveNote* other : notes) {
-                passed = passed || other == note;
-                const bool upper = other == note ? above : !passed;
-                other->SetVoice(m_undo, upper ? Upper : Lower);
+    std::vector<Sounding> notes;
+    const int length = m_measure.GetLength().ToUnits();
+    for (const CTrackMeasureSlice* slice : m_slices) {
+        for (CEngraveNote* note : NotesOf(*slice)) {
+            const auto known = std::find_if(notes.rbegin(), notes.rend(), [&](const Sounding& n) {
+                return n.event == note->GetEventNoteOn();
+            });
+            if (known != notes.rend()) {
+                known->pieces.push_back(note);
+                continue;
             }
+            const CLocation end = note->GetNotatedEnd();
+            notes.push_back(
+                { slice->GetPosition().ToUnits(),
+                  end.measure == m_measure.GetMeasureIndex() ? end.slice.ToUnits() : length,
+                  note->GetPitch(),
+                  note->GetEventNoteOn(),
+                  { note } });
         }
-        assign = true;
-
-        // The note that is held longest; of a chord the one that is next to the other voice.
-        CEngraveNote* carrier = note;
-        for (CEngraveNote* other : notes) {
-            const auto longer = forward ? other->GetNotatedEnd() <=> carrier->GetNotatedEnd()
-                                        : carrier->GetFirstPieceOfEvent()->GetLocation() <=>
-                                              other->GetFirstPieceOfEvent()->GetLocation();
-            if (longer > 0 ||
-                (longer == 0 && carrier != note && other->GetPitch() > note->GetPitch()))
-                carrier = other;
-        }
-        above = note->GetPitch() < carrier->GetPitch() ||
-                (above && note->GetPitch() == carrier->GetPitch());
-        CEngraveNote* next = forward ? carrier->GetNextPiece() : carrier->GetPreviousPiece();
-        note = next && next->GetTrackMeasure() == &m_measure ? next : nullptr;
     }
+    return notes;
 }
 
-void CVoiceSplitter::WriteInTwoVoices(const Range& range)
+// Whole beats, as far as no note reaches over their ends.
+std::vector<CVoiceSplitter::Range>
+CVoiceSplitter::FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const
 {
-    if (range.start < range.end)
-        m_measure.SplitVoicesInRange(m_undo, range.start, range.end, false, 0, false, false, true,
-                                     true);
-}
-
-void CVoiceSplitter::MakeVoiceZones()
-{
+    const int length = m_measure.GetLength().ToUnits();
+    const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
+    const auto isFree = [&](int position) {
+        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(position));
+        return (!zone || !zone->IsTuplet() || zone->GetStart().ToUnits() == position) &&
+               std::none_of(notes.begin(), notes.end(), [&](const Sounding& note) {
+                   return note.start < position && position < note.end;
+               });
+    };
     std::vector<Range> ranges;
-    bool open = false;
-    for (CTrackMeasureSlice* slice : m_slices) {
-        const CSlice position = slice->GetPosition();
-        const CTrackMeasureZone* zone = m_measure.FindZone(CTrackMeasureZone::BothVoices, position);
-        const bool onGrid = position.IsOn128thNoteGrid();
-        if (onGrid && zone && !zone->IsTuplet() && IsSplit(*slice)) {
-            if (!open)
-                ranges.push_back({ position, m_measure.GetLength() });
-            open = true;
-        } else if (open) {
-            ranges.back().end = onGrid || !zone ? position : zone->GetStart();
-            open = false;
-        }
+    for (int start = 0; start < length;) {
+        int end = start + beat;
+        while (end < length && !isFree(end))
+            end += beat;
+        end = std::min(end, length);
+        const bool split = std::any_of(notes.begin(), notes.end(), [&](const Sounding& note) {
+            return note.voice == Lower && start <= note.start && note.start < end;
+        });
+        if (split && !ranges.empty() && ranges.back().end == CSlice(start))
+            ranges.back().end = CSlice(end);
+        else if (split)
+            ranges.push_back({ CSlice(start), CSlice(end) });
+        start = end;
+    }
+    return ranges;
+}
+
+void CVoiceSplitter::Run()
+{
+    CollectSlices();
+    std::vector<Sounding> notes = CollectNotes();
+    // Most measures are chords, one after the other.
+    int sounding = 0;
+    bool single = true;
+    for (std::size_t i = 0; i < notes.size(); ++i) {
+        single = single &&
+                 (notes[i].start >= sounding || (i > 0 && notes[i].IsTogetherWith(notes[i - 1])));
+        sounding = std::max(sounding, notes[i].end);
+    }
+    std::vector<Range> ranges;
+    if (!single) {
+        CVoiceAssignment(notes).Run();
+        ranges = FindRangesOfTwoVoices(notes);
+    }
+    for (const Sounding& note : notes) {
+        const bool split = std::any_of(ranges.begin(), ranges.end(), [&](const Range& range) {
+            return range.start.ToUnits() <= note.start && note.start < range.end.ToUnits();
+        });
+        for (CEngraveNote* piece : note.pieces)
+            piece->SetVoice(m_undo, split ? note.voice : Single);
     }
     for (const Range& range : ranges)
-        WriteInTwoVoices(range);
-}
-
-// The notes have their voices before the zone is split.
-int GetPitchBetweenVoices(const CTrackMeasureSlice& slice)
-{
-    int upper = 127, lower = 0;
-    for (const CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
-        if (note->GetVoice() == Upper)
-            upper = std::min(upper, note->GetPitch());
-        else if (note->GetVoice() == Lower)
-            lower = std::max(lower, note->GetPitch());
-    }
-    return (upper + lower) / 2;
-}
-
-// A tuplet is written in two voices as a whole, or not at all.
-void CVoiceSplitter::SplitTupletZones()
-{
-    for (CTrackMeasureZone* zone = m_measure.GetFirstZone(); zone;) {
-        CTrackMeasureZone* next = zone->GetNext();
-        if (zone->GetVoiceKind() == CTrackMeasureZone::BothVoices && zone->IsTuplet()) {
-            std::vector<CTrackMeasureSlice*> slices;
-            for (CTrackMeasureSlice* slice : m_slices) {
-                if (zone->Contains(slice->GetPosition()))
-                    slices.push_back(slice);
-            }
-            const bool split = std::any_of(slices.begin(), slices.end(),
-                                           [](auto* slice) { return IsSplit(*slice); });
-            int pitch = 0;
-            for (CTrackMeasureSlice* slice : slices) {
-                if (!split) {
-                    SetVoices(m_undo, *slice, Single);
-                    continue;
-                }
-                if (IsSplit(*slice))
-                    pitch = GetPitchBetweenVoices(*slice);
-                for (CEngraveNote* note : NotesOf(*slice)) {
-                    if (note->GetVoice() == Undecided)
-                        note->SetVoice(m_undo, note->GetPitch() < pitch ? Lower : Upper);
-                }
-            }
-            if (split)
-                zone->SplitIntoVoices(m_undo, false);
-        }
-        zone = next;
-    }
-    m_measure.RemoveRedundantZones(m_undo);
-}
-
-void CVoiceSplitter::SetSingleVoiceBeats()
-{
-    const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
-    for (auto first = m_slices.begin(); first != m_slices.end();) {
-        const int index = (*first)->GetPosition().ToUnits() / beat;
-        const auto end = std::find_if(first, m_slices.end(), [&](CTrackMeasureSlice* slice) {
-            return slice->GetPosition().ToUnits() / beat != index;
-        });
-        const bool split = std::any_of(first, end, [&](CTrackMeasureSlice* slice) {
-            return IsSplit(*slice) || m_measure.IsVoiceSplitAt(slice->GetPosition());
-        });
-        if (!split)
-            std::for_each(first, end, [&](auto* slice) { SetVoices(m_undo, *slice, Single); });
-        first = end;
-    }
-}
-
-void CVoiceSplitter::AssignRemainingVoices()
-{
-    std::size_t from = 0; // the end of the run before
-    for (std::size_t first = 0; first < m_slices.size();) {
-        if (VoiceOf(*m_slices[first]) != Undecided) {
-            ++first;
-            continue;
-        }
-        std::size_t end = first;
-        while (end < m_slices.size() && VoiceOf(*m_slices[end]) == Undecided)
-            ++end;
-        const bool splitNear = (end < m_slices.size() && IsSplit(*m_slices[end])) ||
-                               (first > 0 && IsSplit(*m_slices[first - 1]));
-        if (splitNear) {
-            std::size_t to = end;
-            while (to < m_slices.size() && VoiceOf(*m_slices[to]) != Undecided)
-                ++to;
-            DecideByNeighbours(first, end, from, to);
-        } else {
-            for (std::size_t i = first; i < end; ++i)
-                SetVoices(m_undo, *m_slices[i], Single);
-        }
-        from = first = end;
-    }
-    for (const Range& range : m_decided)
-        WriteInTwoVoices(range);
-}
-
-void CVoiceSplitter::DecideByNeighbours(std::size_t first, std::size_t end, std::size_t from,
-                                        std::size_t to)
-{
-    for (std::size_t i = first; i < end; ++i) {
-        Voice voice = Upper;
-        for (CEngraveNote* note : NotesOf(*m_slices[i])) {
-            if (voice == Upper)
-                voice = ChooseByNeighbours(*note, first, end, from, to);
-            note->SetVoice(m_undo, voice);
-        }
-    }
-
-    // Tuplets beside the run keep their own zones.
-    const auto tupletAt = [&](std::size_t index) -> const CTrackMeasureZone* {
-        const auto* zone =
-            m_measure.FindZone(CTrackMeasureZone::AnyVoice, m_slices[index]->GetPosition());
-        return zone && zone->IsTuplet() ? zone : nullptr;
-    };
-    Range range{ m_slices[first]->GetPosition(), m_measure.GetLength() };
-    if (first > 0) {
-        if (const auto* tuplet = tupletAt(first - 1))
-            range.start = std::max(range.start, tuplet->GetEnd());
-    }
-    if (end < m_slices.size()) {
-        range.end = m_slices[end]->GetPosition();
-        if (const auto* tuplet = tupletAt(end))
-            range.end = std::min(range.end, tuplet->GetStart());
-    }
-    m_decided.push_back(range);
-}
-
-// The voice whose notes near by lie nearer; notes of the same length count as nearer still.
-Voice CVoiceSplitter::ChooseByNeighbours(const CEngraveNote& note, std::size_t first,
-                                         std::size_t end, std::size_t from, std::size_t to) const
-{
-    const auto lengthOf = [&](const CEngraveNote& n) {
-        return n.GetNotatedEnd().measure == m_measure.GetMeasureIndex() ? n.GetPieceLength() : 0;
-    };
-    const int length = lengthOf(note);
-    std::int64_t cost[3] = {};
-    std::int64_t count[3] = {};
-    for (std::size_t i = from; i < to; ++i) {
-        if (i >= first && i < end)
-            continue;
-        for (const Voice voice : { Upper, Lower }) {
-            const CEngraveNote* nearest = nullptr;
-            int distance = 24;
-            for (const CEngraveNote* other : NotesOf(*m_slices[i])) {
-                if (other->GetVoice() == voice &&
-                    std::abs(other->GetPitch() - note.GetPitch()) < distance) {
-                    distance = std::abs(other->GetPitch() - note.GetPitch());
-                    nearest = other;
-                }
-            }
-            if (!nearest)
-                continue;
-            std::int64_t c = length ? (distance + 2) * (distance + 2) : distance * distance;
-            if (length && lengthOf(*nearest) == length)
-                c /= 2;
-            cost[voice] += c;
-            ++count[voice];
-        }
-    }
-    const std::int64_t lower = cost[Lower] * count[Upper];
-    const std::int64_t upper = cost[Upper] * count[Lower];
-    return lower < 1 || (upper != 0 && upper < lower) ? Upper : Lower;
+        m_measure.SplitVoicesInRange(m_undo, range.start, range.end, false, 0, false, true, true,
+                                     true);
 }
 
 // A written note within its measure.

@@ -76,11 +76,15 @@ void WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
 {
     CNoteClusterArray clusters(*track.GetConductor());
     clusters.CollectNotes(track);
-    clusters.BuildClusters();
-    clusters.SetClusterTimes();
+    if (clusters.IsPlayedExactly() && !options.evensOutSwing) {
+        clusters.ReadExactRhythm();
+    } else {
+        clusters.BuildClusters();
+        clusters.SetClusterTimes();
+        clusters.QuantizeRhythm(options);
+    }
     if (clusters.IsEmpty())
         return;
-    clusters.QuantizeRhythm(options);
     clusters.CreateEngraveNotes(undo);
     clusters.CreateTupletZones(undo);
     clusters.AssignNotatedDurations(undo);

@@ -91,6 +91,44 @@ TEST(Transcription, PlainRhythmsAreWrittenPlainly)
     }
 }
 
+// At any tempo: what is played to the tick is meant so.
+TEST(Transcription, ExactPlayingIsTakenAtItsWord)
+{
+    struct
+    {
+        int numerator, denominator;
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        // beside the beat
+        { 2, 4, "72@120-240 74@360-480 72@600-720 74@840-960",
+          "16 r, 16 C5 v, 16 r, 16 D5 v, 16 r, 16 C5 v, 16 r, 16 D5 v" },
+        // the rest on the beat was played
+        { 2, 4, "72@240-480 74@720-960", "8 r, 8 C5 v, 8 r, 8 D5 v" },
+        // a short note that is struck briefly fills its place
+        { 2, 4, "72@0-120 74@240-360 72@480-960", "8 C5 v[, 8 D5 v], 4 C5 v" },
+        // three in the time of two beats, and in half of one
+        { 4, 4, "72@0-320 74@320-640 76@640-960 72@960-1920",
+          "4 C5 v t3, 4 D5 v t3, 4 E5 v t3, 2 C5 v" },
+        { 2, 4, "72@0-240 74@240-320 76@320-400 74@400-480 72@480-960",
+          "8 C5 v[, 16 D5 v= t3, 16 E5 v= t3, 16 D5 v] t3, 4 C5 v" },
+        // dotted values inside dotted beats, and over beats that are halves
+        { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
+        { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
+    };
+    for (auto& c : cases) {
+        Transcription music(Performance({ c.notes }, c.numerator, c.denominator));
+        EXPECT_EQ(music.Measure(0), c.text)
+            << c.numerator << '/' << c.denominator << ' ' << c.notes;
+    }
+}
+
+TEST(Transcription, ThePreludeBeginsWithARestNotWithAChord)
+{
+    Transcription music(Performance({ "60@0-960 64@120-960 60@960-1920 64@1080-1920" }));
+    EXPECT_EQ(music.Measure(0), "16 r, 8. E4~ ^, 4 E4 ^, 16 r, 8. E4~ ^, 4 E4 ^ // 2 C4 v, 2 C4 v");
+}
+
 TEST(Transcription, NotesAcrossTheBarlineAreTied)
 {
     Transcription music(Performance({ "72@0-1440 74@1440-2400 76@2400-3840" }));
@@ -135,7 +173,7 @@ TEST(Transcription, TwoVoicesAreWrittenOnlyWhereTheyMoveApart)
 TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
 {
     Transcription music(
-        Performance({ "58@0-480 62@0-480 55@240-720 60@480-960 63@480-960 55@720-960" }, 2, 4));
+        Performance({ "58@4-486 62@7-491 55@247-725 60@484-960 63@489-960 55@726-960" }, 2, 4));
     EXPECT_EQ(music.Measure(0), "8 B3 D4 v[, 8 G3 v], 8 C4 E4 v[, 8 G3 v]");
 }
 
