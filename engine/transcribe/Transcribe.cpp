@@ -22,6 +22,14 @@ namespace {
 
 constexpr int NearbyAttack = 120; // ticks from a syllable to the note that it is sung on
 
+template <class Function>
+void ForEachMeasure(CTrack& track, Function function)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            function(*measure);
+}
+
 bool IsWritten(const CTrack& track)
 {
     for (int i = 0; i < track.GetMeasureCount(); ++i) {
@@ -72,11 +80,37 @@ void TruncateOverlappingNotes(CUndoManager* undo, CTrackMeasure& measure)
     }
 }
 
-void WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
+// A held note that the others of its voice would cut into many tied pieces is written only up to the
+// first of them.
+void EndNotesOfManyPieces(CUndoManager* undo, CTrackMeasure& measure)
+{
+    constexpr int MostPieces = 2;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        std::vector<CEngraveNote*> ends; // of what comes before them
+        for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            const CEngraveNote* previous = note->GetPreviousPiece();
+            if (previous && previous->GetTrackMeasure() == &measure)
+                continue;
+            int pieces = 0;
+            for (CEngraveNote* piece = note;
+                 piece && piece->GetTrackMeasure() == &measure && pieces <= MostPieces;
+                 piece = piece->GetNextPiece())
+                ++pieces;
+            if (pieces > MostPieces)
+                ends.push_back(note->GetNextPiece());
+        }
+        for (CEngraveNote* end : ends)
+            end->GetPreviousPiece()->SetNotatedEnd(undo, end->GetLocation(), false);
+    }
+}
+
+// Answers whether it was played exactly.
+bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
 {
     CNoteClusterArray clusters(*track.GetConductor());
     clusters.CollectNotes(track);
-    if (clusters.IsPlayedExactly() && !options.evensOutSwing) {
+    const bool exact = clusters.IsPlayedExactly() && !options.evensOutSwing;
+    if (exact) {
         clusters.ReadExactRhythm();
     } else {
         clusters.BuildClusters();
@@ -84,18 +118,16 @@ void WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
         clusters.QuantizeRhythm(options);
     }
     if (clusters.IsEmpty())
-        return;
+        return false;
     clusters.CreateEngraveNotes(undo);
     clusters.CreateTupletZones(undo);
     clusters.AssignNotatedDurations(undo);
-    for (int i = 0; i < track.GetMeasureCount(); ++i) {
-        CTrackMeasure* measure = track.FindTrackMeasure(i);
-        if (!measure)
-            continue;
-        RemoveEmptyNotes(undo, *measure);
-        measure->EnsureStartSlice(undo);
-        TruncateOverlappingNotes(undo, *measure);
-    }
+    ForEachMeasure(track, [&](CTrackMeasure& measure) {
+        RemoveEmptyNotes(undo, measure);
+        measure.EnsureStartSlice(undo);
+        TruncateOverlappingNotes(undo, measure);
+    });
+    return exact;
 }
 
 void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure)
@@ -130,27 +162,24 @@ void WriteKeySignatures(CSong& song)
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
                      const AbortQuery& abort)
 {
-    WriteRhythm(undo, options, track);
+    const bool exact = WriteRhythm(undo, options, track);
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track);
-    for (int i = 0; i < track.GetMeasureCount(); ++i) {
-        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
-            WriteVoices(undo, options, *measure);
-    }
+    ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m); });
     track.ConvertLyricEventsToLyrics(undo);
     CreateInstrumentSoundChangeEngraves(track, undo);
     track.MoveLyricsToNearbyAttacks(undo, NearbyAttack, NearbyAttack);
 
     const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
-    if (options.removeOverlappingNotes || removeRests)
+    const bool cutsAll = options.removeOverlappingNotes && !exact;
+    if (cutsAll || removeRests)
         track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), 3, removeRests,
-                                          options.removeOverlappingNotes,
-                                          options.minimumRestNotRemoved);
-    for (int i = 0; options.splitVoices && i < track.GetMeasureCount(); ++i) {
-        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
-            JoinVoices(undo, *measure);
-    }
+                                          cutsAll, options.minimumRestNotRemoved);
+    if (options.removeOverlappingNotes && exact)
+        ForEachMeasure(track, [&](CTrackMeasure& m) { EndNotesOfManyPieces(undo, m); });
+    if (options.splitVoices)
+        ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m); });
     return !(abort && abort());
 }
 
