@@ -89,7 +89,7 @@ static std::unique_ptr<CBVDoc> OpenWithoutWindow(const std::string& path, std::s
     const bool opened = document->OnOpenDocument(path);
     g_messageBoxAnswer = nullptr;
     if (!opened && error.empty())
-        error = NE::GetLastWarning().text;
+        error = NE::CNotationException().what();
     return opened ? std::move(document) : nullptr;
 }
 

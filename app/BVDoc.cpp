@@ -358,7 +358,7 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::str
     if (writeRepeats) {
         writtenOut.reset(new NE::CSong({}, nullptr));
         if (!writtenOut->CopyContentsFrom(*m_song)) {
-            error = NE::GetLastWarning().text;
+            error = NE::CNotationException().what();
             return false;
         }
     }
@@ -369,8 +369,8 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::str
     } catch (const CFileException& exception) {
         error = exception.what();
         return false;
-    } catch (const NE::CNotationException&) {
-        error = NE::GetLastWarning().text;
+    } catch (const NE::CNotationException& refusal) {
+        error = refusal.what();
         return false;
     }
     if (tooManyTracks)
@@ -388,8 +388,8 @@ void CBVDoc::SaveAsTemplate()
     try {
         m_song->ConvertToTemplate(m_song->GetUndoManager());
         saved = NE::SaveSongFile(*m_song, path, error);
-    } catch (const NE::CNotationException&) {
-        error = NE::GetLastWarning().text;
+    } catch (const NE::CNotationException& refusal) {
+        error = refusal.what();
     }
     m_song->AbortTransaction();
     if (!saved)

@@ -159,6 +159,12 @@ void ShowStatus(const std::string& text)
         bar->SetText(text);
 }
 
+void ShowRefusal(const std::string& reason)
+{
+    if (CCustomStatusBar* bar = FindStatusBar())
+        bar->HoldText(reason);
+}
+
 void RestoreStatusPrompt()
 {
     if (CCustomStatusBar* bar = FindStatusBar())

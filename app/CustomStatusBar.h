@@ -49,4 +49,5 @@ private:
 // The main window's status bar from anywhere. Without a window, as when only printing, these do
 // nothing.
 void ShowStatus(const std::string& text);
+void ShowRefusal(const std::string& reason); // stays until something else is shown
 void RestoreStatusPrompt();

@@ -173,8 +173,6 @@ int main(int argc, char** argv)
         }
         CBench().Run(argc > 1 ? argv[1] : "");
         return 0;
-    } catch (const CNotationException&) {
-        std::fprintf(stderr, "%s\n", GetLastWarning().text.c_str());
     } catch (const std::exception& reason) {
         std::fprintf(stderr, "%s\n", reason.what());
     }

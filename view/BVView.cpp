@@ -9,6 +9,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/Track.h"
 
 #include <QResizeEvent>
@@ -89,12 +90,10 @@ void CBVView::InvalidateScore()
 bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work)
 {
     CWaitCursor wait;
-    GetSong()->BeginTransaction(name);
-    work(GetSong()->GetUndoManager());
-    if (GetSong()->CommitTransaction())
-        return true;
-    GetApp()->GetMainFrame()->ShowEngineMessage();
-    return false;
+    const auto refusal = EditSong(*GetSong(), name, work);
+    if (refusal)
+        ShowRefusal(*refusal);
+    return !refusal;
 }
 
 // -- Layout -----------------------------------------------------------------------------------

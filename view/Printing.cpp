@@ -1,9 +1,11 @@
 #include "view/Printing.h"
 
+#include "app/CustomStatusBar.h"
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/PaperSize.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/notation/NotationWalk.h"
@@ -217,14 +219,17 @@ bool ChoosePage(NE::CSong& song, const std::string& editName, QWidget* parent)
     take(page.bottom, margins.bottom(), now.bottom());
     page.topOfFirstPage = std::int16_t(page.topOfFirstPage + page.top - top);
 
-    song.BeginTransaction(editName);
-    CUndoManager* undo = song.GetUndoManager();
-    part.SetPaperSize(undo, NE::FindPaperNumber({ qRound(size.width()), qRound(size.height()) }));
-    part.SetOrientation(undo,
-                        chosen.orientation() == QPageLayout::Landscape ? Landscape : Portrait);
-    part.SetPageSetup(undo, page);
-    song.MarkAllMeasuresForRelayout(undo);
-    return song.CommitTransaction();
+    const auto refusal = EditSong(song, editName, [&](CUndoManager* undo) {
+        const CSize tenths(qRound(size.width()), qRound(size.height()));
+        part.SetPaperSize(undo, NE::FindPaperNumber(tenths));
+        part.SetOrientation(undo,
+                            chosen.orientation() == QPageLayout::Landscape ? Landscape : Portrait);
+        part.SetPageSetup(undo, page);
+        song.MarkAllMeasuresForRelayout(undo);
+    });
+    if (refusal)
+        ShowRefusal(*refusal);
+    return !refusal;
 }
 
 bool PrintSong(NE::CSong& song, const std::string& printerName, const std::string& file,
@@ -256,8 +261,8 @@ bool PrintSong(NE::CSong& song, const std::string& printerName, const std::strin
         if (PrintPages(score, printer, pages))
             return true;
         error = "the printer refused";
-    } catch (const NE::CNotationException&) {
-        error = NE::GetLastWarning().text;
+    } catch (const NE::CNotationException& refusal) {
+        error = refusal.what();
     }
     return false;
 }

@@ -230,9 +230,10 @@ static void ChangeSpacing(CBVView& view)
     NE::CStaffArrangement& part = *view.GetStaffArrangement();
     const int before = part.GetHorizontalSpacing();
     const int next = NextSpacing(before, Wider, Large);
-    if (next != before)
-        view.Edit(Wider ? "Increase Horizontal Spacing" : "Decrease Horizontal Spacing",
-                  [&](CUndoManager* undo) { part.SetHorizontalSpacing(undo, next); });
+    if (next != before &&
+        !view.Edit(Wider ? "Increase Horizontal Spacing" : "Decrease Horizontal Spacing",
+                   [&](CUndoManager* undo) { part.SetHorizontalSpacing(undo, next); }))
+        return;
     ShowStatus("Spacing changed from " + std::to_string(before) + "% to " + std::to_string(next) +
                "%");
 }

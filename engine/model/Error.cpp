@@ -1,5 +1,6 @@
 #include "engine/model/Error.h"
 
+#include <string_view>
 #include <utility>
 
 namespace NE {
@@ -21,25 +22,44 @@ void SetLastWarning(int number) { s_lastWarning.number = number; }
 
 void SetLastWarning(int number, std::string text) { s_lastWarning = { number, std::move(text) }; }
 
+// ---- What the user reads ------------------------------------------------------------------------
+
+static constexpr std::string_view Unforeseen = "Command is unexpectedly complex ";
+
+static std::string ReasonOf(const CWarning& warning)
+{
+    if (warning.text.empty())
+        return "This cannot be done here.";
+    if (!warning.text.starts_with(Unforeseen))
+        return warning.text;
+    return "This could not be done with this music. " + warning.text.substr(Unforeseen.size());
+}
+
+CNotationException::CNotationException() : m_reason(ReasonOf(GetLastWarning())) {}
+
+void Refuse(std::string reason) { ThrowNotationWarning(CWarning::Unnumbered, std::move(reason)); }
+
+// ---- Refusals -----------------------------------------------------------------------------------
+
 void ThrowNotationException() { throw CNotationException(); }
 
 void ThrowNotationWarning(int number)
 {
-    ThrowNotationWarning(number, "Command is unexpectedly complex (warning " +
-                                     std::to_string(number) + ")");
+    ThrowNotationWarning(number,
+                         std::string(Unforeseen) + "(warning " + std::to_string(number) + ")");
 }
 
 void ThrowNotationWarning(int number, std::string text)
 {
     if (number > 0)
-        SetLastWarning(number, std::move(text));
-    throw CNotationException();
+        SetLastWarning(number, text);
+    throw CNotationException(ReasonOf({ number, std::move(text) }));
 }
 
 void EngineAssertFailed(int line, const char* source)
 {
-    ThrowNotationWarning(1, std::string("Command is unexpectedly complex (") + source + ':' +
-                                std::to_string(line) + ")");
+    ThrowNotationWarning(1,
+                         std::string(Unforeseen) + '(' + source + ':' + std::to_string(line) + ")");
 }
 
 }

@@ -1,25 +1,44 @@
 #pragma once
+#include <exception>
 #include <string>
+#include <utility>
 
-// How the engine refuses. A routine that cannot do what is asked stores a numbered warning and
-// throws; whoever opened the transaction catches, aborts it, and shows the warning's text:
+// How the engine refuses: it throws, and the edit in which that happens (EditSong.h) is taken back.
 //
+//     Refuse("Drums cannot be transposed.");               the user reads it
+//     ThrowNotationWarning(1200, "Cannot convert notes to tuplet across barline.");    with a number
 //     ENGINE_ASSERT(measure, "Trckmeas");                  what must hold: an internal error if not
-//     ThrowNotationWarning(1200, "Cannot convert notes to tuplet across barline.");
 //
-//     catch (const CNotationException&) { undo->AbortTransaction(); Show(GetLastWarning().text); }
+// Outside of edits:
+//
+//     catch (const CNotationException& refusal) { error = refusal.what(); }
+//
+// Numbered warnings are kept as the last warning too, for callers that go by the number.
 
 namespace NE {
 
-// Thrown by value. The reason stands in the last warning.
-class CNotationException
+// Thrown by value. what() is a sentence that the user can read, whatever went wrong.
+class CNotationException : public std::exception
 {
+public:
+    CNotationException(); // the reason is the last warning, if there is one
+    explicit CNotationException(std::string reason) : m_reason(std::move(reason)) {}
+
+    const char* what() const noexcept override { return m_reason.c_str(); }
+
+private:
+    std::string m_reason;
 };
+
+// Gives up what is being done, for a reason that the user reads: "Drums cannot be transposed."
+[[noreturn]] void Refuse(std::string reason);
 
 struct CWarning
 {
     static constexpr int None =
         0xFFFF; // nothing stored since ClearLastWarning; 0 says nothing either
+
+    static constexpr int Unnumbered = 0x10000; // refusals that are only a text
 
     int number = None;
     std::string text; // empty when there is nothing to show

@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
@@ -140,19 +141,13 @@ std::optional<std::string> CEvent::GetValueChoices(int column, NumberMode) const
 bool CEvent::EditSong(CSong& song, const std::string& name, std::string& error,
                       const std::function<bool()>& edit)
 {
-    song.BeginTransaction(name);
-    try {
-        if (edit())
-            return song.CommitTransaction();
-        song.AbortTransaction();
-    } catch (const CNotationException&) {
-        error = GetLastWarning().text;
-        song.AbortTransaction();
-    } catch (...) {
-        song.AbortTransaction();
-        throw;
-    }
-    return false;
+    const auto refusal = NE::EditSong(song, name, [&](CUndoManager*) {
+        if (!edit())
+            ThrowNotationException();
+    });
+    if (refusal && error.empty())
+        error = *refusal;
+    return !refusal;
 }
 
 bool CEvent::EditTime(CSong& song, CUndoManager* undo, const std::string& text, std::string& error)

@@ -1,6 +1,6 @@
 #include "engine/model/EventComment.h"
 
-#include "engine/model/Error.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "platform/core/Archive.h"
@@ -49,10 +49,16 @@ bool CEventComment::EditListCell(CSong& song, CUndoManager* undo, int column, Nu
 {
     if (column < FirstColumn || column >= FirstColumn + static_cast<int>(m_texts.size()))
         return CEvent::EditListCell(song, undo, column, mode, text, error);
-    song.BeginOrReopenTransaction("Edit Event Comment", reinterpret_cast<std::uintptr_t>(this));
-    RecordChange(undo);
-    m_texts[column - FirstColumn] = text;
-    return song.CommitTransaction();
+    const auto refusal = NE::EditSong(
+        song, "Edit Event Comment",
+        [&](CUndoManager* open) {
+            RecordChange(open);
+            m_texts[column - FirstColumn] = text;
+        },
+        reinterpret_cast<std::uintptr_t>(this));
+    if (refusal)
+        error = *refusal;
+    return !refusal;
 }
 
 void SerializeCommentTexts(CArchive& ar, CEventStream& stream)

@@ -150,9 +150,9 @@ void CSong::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
     if (m_host.beginEdit)
         m_host.beginEdit(*this);
+    ForgetFormerChanges();
     if (CUndoManager* undo = GetUndoManager())
         undo->BeginTransaction(name, userValue);
-    m_changes = {};
     SetLastWarning(0);
 }
 
@@ -168,6 +168,7 @@ void CSong::BeginOrReopenTransaction(const std::string& name, std::uint64_t user
 
 void CSong::ReopenTransaction()
 {
+    ForgetFormerChanges();
     SetLastWarning(0);
     CUndoManager* undo = GetUndoManager();
     if (undo && !undo->ReopenLastTransaction())
@@ -182,43 +183,45 @@ bool CSong::NotifyHost(int measure)
     return shown;
 }
 
-namespace {
-
-// However the commit ends, nothing waits for validation any more.
-struct CChangedFlagsGuard
+// An edit inside another one adds to what that has changed.
+void CSong::ForgetFormerChanges()
 {
-    ~CChangedFlagsGuard()
-    {
-        for (CTrack* track : tracks)
-            track->ClearChangedFlags();
-    }
-    CTrackList& tracks;
-};
+    const CUndoManager* undo = GetUndoManager();
+    if (undo && undo->IsOpen())
+        return;
+    m_changes = {};
+    for (CTrack* track : *m_tracks)
+        track->ClearChangedFlags();
+}
 
+void CSong::ValidateChanges()
+{
+    for (CTrack* track : *m_tracks) {
+        if (track->HasChangedMeasures())
+            track->ValidateChangedMeasures();
+    }
 }
 
 bool CSong::CommitTransaction(int measure, bool setModified)
 {
-    CChangedFlagsGuard guard{ *m_tracks };
     CUndoManager* undo = GetUndoManager();
+    const bool outermost = !undo || undo->GetDepth() <= 1;
     try {
-        for (CTrack* track : *m_tracks) {
-            if (track->HasChangedMeasures())
-                track->ValidateChangedMeasures();
-        }
-        const bool outermost = !m_undo || m_undo->GetDepth() <= 1;
+        ValidateChanges();
         if (outermost && !NotifyHost(measure))
             ThrowNotationException();
     } catch (const CNotationException&) {
         if (!undo)
             throw;
+        const CWarning reason = GetLastWarning();
         AbortTransaction(measure);
+        SetLastWarning(reason.number, reason.text); // whatever showing the song had to say
         return false;
     } catch (...) {
         AbortTransaction(measure);
         throw;
     }
-    if (setModified)
+    if (setModified && outermost)
         m_modified = m_modifiedSinceAutoSave = true;
     if (undo)
         undo->EndTransaction();

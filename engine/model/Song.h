@@ -58,15 +58,14 @@ enum class SongText : std::uint8_t {
 };
 
 // A whole piece of music as it is kept in a file: tracks, parts, page texts, fonts and options. All that
-// changes it stands between Begin and Commit (or Abort), and takes song->GetUndoManager():
+// changes it goes through EditSong (EditSong.h) and takes the undo manager that it gives. Under it stand
+// the song's own calls:
 //
-//     song->BeginTransaction("Delete Track");
-//     try {
-//         song->GetTracks().DeleteTrack(song->GetUndoManager(), track);
-//         song->CommitTransaction();               // false: refused and taken back, see the last warning
-//     } catch (const CNotationException&) {
-//         song->AbortTransaction();
-//     }
+//     BeginTransaction, changes, CommitTransaction             false: refused and taken back
+//     BeginTransaction, changes, AbortTransaction              taken back
+//
+// One inside the other, the inner edit becomes part of the outer one, or is taken back alone. The
+// outermost commit lets the host show the song.
 class CSong : public CUndoObj
 {
     OBJECT_CLASS(CSong)
@@ -269,10 +268,12 @@ private:
 
     friend class CClipboard;
     friend class CRelayoutStep;
-    friend class CScratchEdit;
+    friend class CBorrowedUndo;
     template <class T>
     bool SetOption(CUndoManager* undo, T& member, T value);
     bool NotifyHost(int measure);
+    void ValidateChanges();
+    void ForgetFormerChanges();
     // For new songs that take music from another one.
     void PrepareForCopies();
     void AppendMeasureLike(const CConductor& source, int index);

@@ -113,9 +113,6 @@ try {
 } catch (const std::exception& reason) {
     error = std::string("The song file is damaged (") + reason.what() + ").";
     return nullptr;
-} catch (const CNotationException&) {
-    error = "The song file is damaged.";
-    return nullptr;
 }
 
 }

@@ -14,19 +14,17 @@
 
 namespace NE {
 
-CScratchEdit::CScratchEdit(CSong& song, const char* name)
+CBorrowedUndo::CBorrowedUndo(CSong& song)
     : m_song(song), m_former(song.m_undo), m_wasEnabled(song.m_undoEnabled)
 {
     if (!song.GetUndoManager()) {
         song.m_undo = &m_own;
         song.m_undoEnabled = true;
     }
-    GetUndoManager()->BeginTransaction(name);
 }
 
-CScratchEdit::~CScratchEdit()
+CBorrowedUndo::~CBorrowedUndo()
 {
-    GetUndoManager()->AbortTransaction();
     m_song.m_undo = m_former;
     m_song.m_undoEnabled = m_wasEnabled;
 }

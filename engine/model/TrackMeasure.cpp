@@ -402,6 +402,7 @@ void CTrackMeasure::SetNeedsEngraving(CUndoManager* undo)
     RecordChange(undo);
     if (!m_array)
         return;
+    SetChangedFlags();
     CMeasureMarks& marks = m_array->NeedEngraving();
     marks.Set(m_index);
 

@@ -60,7 +60,7 @@ bool PrintPages(const char* source, const char* target, CStopwatch& watch)
     song.SetPathName(source, true);
     bool karaoke = false;
     if (!ImportMidiFile(ReadFile(source), song, nullptr, karaoke))
-        return false;
+        throw CNotationException();
     watch.Lap("read");
     CRhythmStyleOptions options("Standard");
     options.splitVoices = true;
@@ -110,8 +110,9 @@ int main(int argc, char** argv)
     try {
         if (PrintPages(argv[1], argv[2], watch))
             return 0;
-    } catch (const CNotationException&) {
+        std::fprintf(stderr, "%s was not written\n", argv[2]);
+    } catch (const CNotationException& refusal) {
+        std::fprintf(stderr, "%s\n", refusal.what());
     }
-    std::fprintf(stderr, "%s\n", GetLastWarning().text.c_str());
     return 1;
 }

@@ -132,8 +132,8 @@ int main(int argc, char** argv)
         else
             std::printf("%s", ToText(score).c_str());
         return 0;
-    } catch (const CNotationException&) {
-        std::fprintf(stderr, "%s\n", GetLastWarning().text.c_str());
+    } catch (const CNotationException& refusal) {
+        std::fprintf(stderr, "%s\n", refusal.what());
         return 1;
     }
 }
