@@ -293,7 +293,7 @@ static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
         const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
         for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
              slice = slice->GetNext()) {
-            if (const auto* mark = slice->GetRehearsalMark(nullptr, false))
+            if (const auto* mark = slice->FindMark<NE::CEngraveRehearsalMark>())
                 marks.push_back({ mark->GetText(), i });
         }
     }

@@ -144,8 +144,8 @@ namespace {
 void MoveArticulation(CUndoManager* undo, CTrack& track, const CLocation& from, const CLocation& to,
                       int voice)
 {
-    CEngraveArticulation* old =
-        track.GetEngraveArticulation(from.measure, from.slice, voice, undo, false);
+    const CTrackMeasureSliceVoice* source = track.GetSliceVoice(from, voice);
+    CEngraveArticulation* old = source ? source->GetArticulation() : nullptr;
     CTrackMeasureSliceVoice* target = old ? track.GetSliceVoice(to, voice, undo, true) : nullptr;
     if (!target)
         return;

@@ -1,5 +1,6 @@
 #include "engine/engrave/MultiMeasureRests.h"
 
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
 #include "engine/notation/Meter.h"
@@ -12,7 +13,7 @@ bool HasRehearsalMark(const CTrackMeasure& measure)
 {
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
         if (slice->GetMarks().begin() != slice->GetMarks().end() &&
-            const_cast<CTrackMeasureSlice*>(slice)->GetRehearsalMark(nullptr, false))
+            slice->FindMark<CEngraveRehearsalMark>())
             return true;
     return false;
 }

@@ -39,7 +39,7 @@ void CTrack::ConvertChordNameEventsToChordNames(CUndoManager* undo)
         auto* const next = event->GetNextOf<CEventChordName>();
         const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
         if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
-            slice->GetEngraveChordName(undo, true)->SetText(undo, event->GetText());
+            slice->MakeMark<CEngraveChordName>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;
     }

@@ -84,7 +84,7 @@ void CTrack::ConvertLyricEventsToLyrics(CUndoManager* undo)
         auto* const next = event->GetNextOf<CEventLyric>();
         const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
         if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
-            slice->GetEngraveLyric(undo, true)->SetText(undo, event->GetText());
+            slice->MakeMark<CEngraveLyric>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;
     }

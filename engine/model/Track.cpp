@@ -264,6 +264,14 @@ CTrackMeasureSlice* CTrack::GetSlice(int measure, const CSlice& position, CUndoM
     return found ? found->GetSliceAt(position, undo, create, setUp) : nullptr;
 }
 
+CTrackMeasureSlice* CTrack::FindSlice(const CLocation& location) const
+{
+    const CTrackMeasure* measure = FindTrackMeasure(location.measure);
+    CTrackMeasureSlice* slice =
+        measure ? measure->FindLastSliceAtOrBefore(location.slice) : nullptr;
+    return slice && slice->GetPosition() == location.slice ? slice : nullptr;
+}
+
 CTrackMeasureSlice* CTrack::GetNextSlice(const CTrackMeasureSlice* slice) const
 {
     if (slice->GetNext())
@@ -312,11 +320,8 @@ CTrackMeasureSliceVoice* CTrack::GetSliceVoice(const CLocation& location, int vo
 
 CEngraveNote* CTrack::FindNoteAt(const CLocation& location, int pitch, int voice) const
 {
-    const CTrackMeasure* measure = FindTrackMeasure(location.measure);
-    const CTrackMeasureSlice* slice =
-        measure ? measure->FindLastSliceAtOrBefore(location.slice) : nullptr;
-    return slice && slice->GetPosition() == location.slice ? slice->FindNote(pitch, voice)
-                                                           : nullptr;
+    const CTrackMeasureSlice* slice = FindSlice(location);
+    return slice ? slice->FindNote(pitch, voice) : nullptr;
 }
 
 CEngraveNote* CTrack::FindNoteEndingAt(const CLocation& location, int pitch, int voice) const

@@ -9,14 +9,12 @@
 
 namespace NE {
 class CConductor;
-class CEngraveBeamGroup;
 class CEventNoteOn;
 class CEventStream;
 class CMidiDeviceConfig;
 class CMidiDevice;
 class CMidiProgram;
 class CRhythmStyleOptions;
-class CStaffDescription;
 class CTrackList;
 
 // Which performed events a range edit takes along.
@@ -155,6 +153,7 @@ public:
     {
         return GetSlice(location.measure, location.slice, undo, create, setUp);
     }
+    CTrackMeasureSlice* FindSlice(const CLocation& location) const; // exactly there
     CTrackMeasureSlice* GetFirstSlice() const { return GetSliceAtOrAfter(CLocation()); }
     CTrackMeasureSlice* GetNextSlice(const CTrackMeasureSlice* slice) const; // across measures
     CTrackMeasureSlice* GetPrevSlice(const CTrackMeasureSlice* slice) const;
@@ -357,30 +356,19 @@ public:
     void MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
                      const std::vector<CTrack*>& tracks); // into this empty one
 
-    // ---- Marks at a place (engine/engrave): null when there is none and none is to be made ------
-    CEngraveLyric* GetEngraveLyric(int measure, const CSlice& position, CUndoManager* undo,
-                                   bool create);
-    CEngraveSpelling* GetEngraveSpelling(int measure, const CSlice& position, CUndoManager* undo,
-                                         bool create);
-    CEngraveChordName* GetEngraveChordName(int measure, const CSlice& position, CUndoManager* undo,
-                                           bool create);
-    CEngraveTempo* GetEngraveTempo(int measure, const CSlice& position, CUndoManager* undo,
-                                   bool create);
-    CEngraveDynamicMark* GetEngraveDynamicMark(int measure, const CSlice& position,
-                                               CUndoManager* undo, bool create);
-    CEngraveRehearsalMark* GetRehearsalMark(int measure, const CSlice& position, CUndoManager* undo,
-                                            bool create);
-    CEngraveFingering* GetEngraveFingering(int measure, const CSlice& position, CUndoManager* undo,
-                                           bool create);
-    CEngraveInstrumentSoundChange* GetEngraveInstrumentSoundChange(int measure,
-                                                                   const CSlice& position,
-                                                                   CUndoManager* undo, bool create);
-    CEngraveTie* GetEngraveTie(int measure, const CSlice& position, CUndoManager* undo,
-                               bool create);
-    CEngraveBeamGroup* GetEngraveBeamGroup(int measure, const CSlice& position, int voice,
-                                           CUndoManager* undo, bool create);
-    CEngraveArticulation* GetEngraveArticulation(int measure, const CSlice& position, int voice,
-                                                 CUndoManager* undo, bool create);
+    // ---- Marks at a place -----------------------------------------------------------------------
+    // As those of the slice: null when there is none, or made when it is missing.
+    template <class T>
+    T* FindMark(const CLocation& location) const
+    {
+        const CTrackMeasureSlice* slice = FindSlice(location);
+        return slice ? slice->FindMark<T>() : nullptr;
+    }
+    template <class T>
+    T* MakeMark(CUndoManager* undo, const CLocation& location)
+    {
+        return GetSliceAtLocation(location, undo, true)->template MakeMark<T>(undo);
+    }
 
     // ---- Spans and ornaments (engine/engrave) ---------------------------------------------------
     CEngraveSlur* AddEngraveSlur(CUndoManager* undo, int measure, const CSlice& position,

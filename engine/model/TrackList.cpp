@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
@@ -58,7 +59,7 @@ int CountLyrics(const CTrack& track)
         const CTrackMeasure* measure = track.FindTrackMeasure(i);
         for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
              slice = slice->GetNext())
-            lyrics += slice->GetEngraveLyric(nullptr, false) != nullptr;
+            lyrics += slice->FindMark<CEngraveLyric>() != nullptr;
     }
     return lyrics;
 }
@@ -184,7 +185,7 @@ void ReleaseMeasure(CUndoManager* undo, CTrackMeasure& measure, const CTrack* tr
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
         for (int voice = 0; voice <= 2; ++voice) {
             CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
-            auto* beam = record ? record->GetEngraveBeamGroup(nullptr, false) : nullptr;
+            auto* beam = record ? record->GetBeamGroup() : nullptr;
             if (beam &&
                 (beam->GetFirstChord().track == track || beam->GetSecondChord().track == track))
                 beam->Delete(undo);

@@ -322,6 +322,15 @@ void CTrackMeasureSlice::MoveToMeasure(CUndoManager* undo, CTrackMeasure* measur
 
 // ---- Notes --------------------------------------------------------------------------------------
 
+CEngraveNote* CTrackMeasureSlice::AddNewNote(CUndoManager* undo, const CLocation& notatedEnd,
+                                             int voice, int pitch, int attackTick, int velocity,
+                                             int releaseTick, int releaseVelocity)
+{
+    ENGINE_ASSERT(!notatedEnd.slice.IsSet() || notatedEnd >= GetLocation(), "Conductr");
+    return new CEngraveNote(undo, this, notatedEnd, voice,
+                            { pitch, attackTick, velocity, releaseTick, releaseVelocity });
+}
+
 CEngraveNote* CTrackMeasureSlice::FindNote(int pitch, int voice) const
 {
     for (auto* note = m_firstNote; note; note = note->GetNextInSlice()) {
@@ -574,7 +583,7 @@ void CTrackMeasureSlice::MoveLyricTo(CUndoManager* undo, CTrackMeasureSlice& des
     auto* lyric = FindMark<CEngraveLyric>();
     if (!lyric)
         return;
-    destination.GetEngraveLyric(undo, true)->SetText(undo, lyric->GetText());
+    destination.MakeMark<CEngraveLyric>(undo)->SetText(undo, lyric->GetText());
     lyric->Delete(undo);
 }
 

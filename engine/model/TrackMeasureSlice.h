@@ -10,18 +10,10 @@
 #include <vector>
 
 namespace NE {
-class CEngraveChordName;
-class CEngraveDynamicMark;
-class CEngraveFingering;
 class CEngraveGraceNoteGroup;
-class CEngraveInstrumentSoundChange;
 class CEngraveLyric;
 class CEngraveNote;
 class CEngraveOrnament;
-class CEngraveRehearsalMark;
-class CEngraveSpelling;
-class CEngraveTempo;
-class CEngraveTie;
 class CEvent;
 class CListTieReConnect;
 class CLoadedParts;
@@ -120,21 +112,19 @@ public:
     };
     Marks GetMarks() const { return { m_marks }; }
     CTrackMeasureSliceEngrave* FindEngraveOfClass(const CRuntimeClass& markClass) const; // exactly
+    // The mark of that kind, as slice->FindMark<CEngraveLyric>(), or null: a slice has at most one.
     template <class T>
     T* FindMark() const
     {
         return static_cast<T*>(FindEngraveOfClass(T::Class));
     }
-    // The mark of that kind; made when asked.
-    CEngraveLyric* GetEngraveLyric(CUndoManager* undo, bool create);
-    CEngraveSpelling* GetEngraveSpelling(CUndoManager* undo, bool create);
-    CEngraveChordName* GetEngraveChordName(CUndoManager* undo, bool create);
-    CEngraveTempo* GetEngraveTempo(CUndoManager* undo, bool create);
-    CEngraveDynamicMark* GetEngraveDynamicMark(CUndoManager* undo, bool create);
-    CEngraveRehearsalMark* GetRehearsalMark(CUndoManager* undo, bool create);
-    CEngraveFingering* GetEngraveFingering(CUndoManager* undo, bool create);
-    CEngraveInstrumentSoundChange* GetEngraveInstrumentSoundChange(CUndoManager* undo, bool create);
-    CEngraveTie* GetEngraveTie(CUndoManager* undo, bool create);
+    // The same, made when it is missing.
+    template <class T>
+    T* MakeMark(CUndoManager* undo)
+    {
+        T* mark = FindMark<T>();
+        return mark ? mark : new T(undo, this);
+    }
     void MoveLyricTo(CUndoManager* undo, CTrackMeasureSlice& destination);
 
     CEngraveOrnament* GetFirstOrnament() const { return m_ornaments; }               // the newest

@@ -77,6 +77,16 @@ void CTrackMeasureSliceVoice::SetCollapsedTieLength(CUndoManager* undo, int unit
     m_collapsedTieLength = static_cast<std::uint16_t>(units);
 }
 
+CEngraveBeamGroup* CTrackMeasureSliceVoice::MakeBeamGroup(CUndoManager* undo)
+{
+    return m_beamGroup ? m_beamGroup : new CEngraveBeamGroup(undo, this);
+}
+
+CEngraveArticulation* CTrackMeasureSliceVoice::MakeArticulation(CUndoManager* undo)
+{
+    return m_articulation ? m_articulation : new CEngraveArticulation(undo, this);
+}
+
 void CTrackMeasureSliceVoice::AddEngrave(CUndoManager* undo, CEngrave* engrave)
 {
     RecordChange(undo);

@@ -43,8 +43,9 @@ public:
 
     CEngraveBeamGroup* GetBeamGroup() const { return m_beamGroup; }
     CEngraveArticulation* GetArticulation() const { return m_articulation; }
-    CEngraveBeamGroup* GetEngraveBeamGroup(CUndoManager* undo, bool create);
-    CEngraveArticulation* GetEngraveArticulation(CUndoManager* undo, bool create);
+    // The same, made when they are missing.
+    CEngraveBeamGroup* MakeBeamGroup(CUndoManager* undo);
+    CEngraveArticulation* MakeArticulation(CUndoManager* undo);
     void BuildArticulationNotation(CScore* score, CTrack* track, int measure,
                                    const CSlice& position);
 

@@ -118,7 +118,7 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
     music.track->PasteLyricsText(nullptr, "a b", CLocation(), CLocation(1));
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
     other->GetSlice(2, CSlice(480), nullptr, true)
-        ->GetEngraveLyric(nullptr, true)
+        ->MakeMark<CEngraveLyric>(nullptr)
         ->SetText(nullptr, "x\ny");
     EXPECT_TRUE(music.track->CopyLyricsFromTrack(nullptr, *other, 2, CLocation(), CLocation(1)));
     EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
@@ -237,7 +237,7 @@ TEST(SoundChanges, GoWithTheirEvents)
     CreateInstrumentSoundChangeEngraves(*music.track, nullptr);
     CreateInstrumentSoundChangeEngraves(*music.track, nullptr);
     CEngraveInstrumentSoundChange* shown =
-        music.track->GetEngraveInstrumentSoundChange(0, CSlice(480), nullptr, false);
+        music.track->FindMark<CEngraveInstrumentSoundChange>(CLocation(0, CSlice(480)));
     ASSERT_TRUE(shown);
     EXPECT_EQ(event->GetEngrave(), shown);
     EXPECT_EQ(shown->GetKeySwitchKey(), 24);
@@ -297,7 +297,7 @@ TEST(SongFonts, FollowTextsIntoOtherSongs)
 {
     MusicText from("60@0+480"), to("60@0+480");
     const CFontDescription font{ .face = "Arial", .size = 170, .weight = 700 };
-    auto* tempo = from.track->GetEngraveTempo(0, CSlice(), nullptr, true);
+    auto* tempo = from.track->MakeMark<CEngraveTempo>(nullptr, CLocation(0, CSlice()));
     tempo->SetText(nullptr, "Allegro");
     tempo->SetFontIndex(nullptr, from.song.GetFonts().FindOrAddFont(font));
     const auto* copy = tempo->CloneToSlice(nullptr, to.track->GetFirstSlice());

@@ -32,12 +32,15 @@ void WriteAll(MusicText& music)
     music.Find(64, 0, 0)->SetSpellingChoice(nullptr, 2, true);
 
     track.AddEngraveSlur(nullptr, 0, CSlice(0), 10)->SetEnd(nullptr, CLocation(4));
-    track.GetEngraveLyric(0, CSlice(0), nullptr, true)->SetText(nullptr, "la");
-    track.GetEngraveDynamicMark(1, CSlice(0), nullptr, true)->SetType(nullptr, 3);
-    track.GetEngraveTie(0, CSlice(480), nullptr, true)
+    track.MakeMark<CEngraveLyric>(nullptr, CLocation(0, CSlice(0)))->SetText(nullptr, "la");
+    track.MakeMark<CEngraveDynamicMark>(nullptr, CLocation(1, CSlice(0)))->SetType(nullptr, 3);
+    track.MakeMark<CEngraveTie>(nullptr, CLocation(0, CSlice(480)))
         ->SetTieDirection(nullptr, 62, CEngraveTie::Direction::Up);
-    track.GetEngraveArticulation(0, CSlice(0), 0, nullptr, true)->AddKind(nullptr, 4, 1);
-    track.GetEngraveBeamGroup(0, CSlice(0), 0, nullptr, true)
+    track.GetSliceVoice(CLocation(), 0, nullptr, true)
+        ->MakeArticulation(nullptr)
+        ->AddKind(nullptr, 4, 1);
+    track.GetSliceVoice(CLocation(), 0, nullptr, true)
+        ->MakeBeamGroup(nullptr)
         ->SetKind(nullptr, CEngraveBeamGroup::Break);
     (new CEngraveFreeText(nullptr, &music.Measure(2), CSlice(480)))->SetText(nullptr, "here");
     (new CEngravePageText(nullptr, &music.song))->SetText(nullptr, "<songtitle>");

@@ -92,18 +92,18 @@ void AddNotes(CTrack& track)
 void AddMarks(CTrack& track)
 {
     CTrackMeasureSlice& slice = *track.GetSlice(0, CSlice(), nullptr, true);
-    slice.GetEngraveLyric(nullptr, true)->SetText(nullptr, "Lul-\nSleep");
-    slice.GetEngraveSpelling(nullptr, true)->SetText(nullptr, "C#");
-    slice.GetEngraveChordName(nullptr, true)->SetText(nullptr, "Cm");
-    slice.GetEngraveTempo(nullptr, true)->SetText(nullptr, "Allegro");
-    slice.GetEngraveDynamicMark(nullptr, true);
-    slice.GetRehearsalMark(nullptr, true);
-    slice.GetEngraveFingering(nullptr, true);
-    slice.GetEngraveInstrumentSoundChange(nullptr, true);
-    slice.GetEngraveTie(nullptr, true);
+    slice.MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "Lul-\nSleep");
+    slice.MakeMark<CEngraveSpelling>(nullptr)->SetText(nullptr, "C#");
+    slice.MakeMark<CEngraveChordName>(nullptr)->SetText(nullptr, "Cm");
+    slice.MakeMark<CEngraveTempo>(nullptr)->SetText(nullptr, "Allegro");
+    slice.MakeMark<CEngraveDynamicMark>(nullptr);
+    slice.MakeMark<CEngraveRehearsalMark>(nullptr);
+    slice.MakeMark<CEngraveFingering>(nullptr);
+    slice.MakeMark<CEngraveInstrumentSoundChange>(nullptr);
+    slice.MakeMark<CEngraveTie>(nullptr);
     CTrackMeasureSliceVoice* voice = slice.GetVoice(0, nullptr, true);
-    voice->GetEngraveBeamGroup(nullptr, true);
-    voice->GetEngraveArticulation(nullptr, true);
+    voice->MakeBeamGroup(nullptr);
+    voice->MakeArticulation(nullptr);
     track.GetTrackMeasure(0)->SetMidMeasureClef(nullptr, CSlice(960), ClefBass);
 
     auto* text = new CEngraveFreeText(nullptr, track.GetTrackMeasure(1), CSlice(480));

@@ -218,7 +218,7 @@ TEST_F(NotationTree, TextsStandCentredAndHyphensHangOn)
     CNotateDC dc(CDC::Measuring(96, { 800, 600 }), 90, 64);
     auto rectOf = [&](int position, const char* text) {
         auto* slice = Measure().GetSliceAt(CSlice(position), nullptr, true);
-        CEngraveLyric* lyric = slice->GetEngraveLyric(nullptr, true);
+        CEngraveLyric* lyric = slice->MakeMark<CEngraveLyric>(nullptr);
         lyric->SetText(nullptr, text);
         lyric->CreateNotation(nullptr, score.get());
         lyric->CreateNotation(nullptr, score.get()); // makes no second one

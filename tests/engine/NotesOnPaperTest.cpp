@@ -195,7 +195,7 @@ TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
         Paper paper(c.note);
         auto* voice =
             paper.track->GetTrackMeasure(0)->GetSliceAt(CSlice(0))->GetVoice(0, nullptr, true);
-        voice->GetEngraveArticulation(nullptr, true)->SetKind(nullptr, c.kind, c.placement);
+        voice->MakeArticulation(nullptr)->SetKind(nullptr, c.kind, c.placement);
         voice->BuildArticulationNotation(&paper.score, paper.track, 0, CSlice(0));
         const CChord* chord = paper.score.FindChord(paper.track, 0, CSlice(0), 0);
         ASSERT_TRUE(chord->GetArticulation()) << c.note;

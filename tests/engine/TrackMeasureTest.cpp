@@ -360,7 +360,7 @@ TEST(Track, RefusesNotesThatDoNotFitTogether)
 TEST(Track, CopiesARangeAcrossOtherBarlines)
 {
     MusicText song("60@0+480 62@1440+960 64@1:480+480");
-    song.Measure().GetFirstSlice()->GetEngraveLyric(nullptr, true)->SetText(nullptr, "la");
+    song.Measure().GetFirstSlice()->MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "la");
     const std::string before = song.Pieces();
     CTrack::RangeCopy range;
     range.events.kind = EventSelection::All;

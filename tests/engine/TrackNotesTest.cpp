@@ -98,7 +98,7 @@ TEST(TrackNotes, KeepTheirLyrics)
     MusicText music("60@0+480 62@480+480 64@960+480");
     auto write = [&](int units, const char* text) {
         music.track->GetSlice(0, CSlice(units), nullptr, true)
-            ->GetEngraveLyric(nullptr, true)
+            ->MakeMark<CEngraveLyric>(nullptr)
             ->SetText(nullptr, text);
     };
     write(30, "love");  // a little late

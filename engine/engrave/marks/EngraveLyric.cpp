@@ -112,7 +112,8 @@ bool CTrack::CopyLyricsFromTrack(CUndoManager* undo, CTrack& source, int sourceF
             continue;
         found = true;
         const std::string text = lyric->GetText(); // the two may be one
-        CEngraveLyric* copy = GetSliceAtLocation(location, undo, true)->GetEngraveLyric(undo, true);
+        CEngraveLyric* copy =
+            GetSliceAtLocation(location, undo, true)->MakeMark<CEngraveLyric>(undo);
         for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
             copy->CopyVerse(undo, text, verse, firstVerse + verse);
     }
@@ -166,7 +167,7 @@ void CTrack::PasteLyricsText(CUndoManager* undo, const std::string& text, const 
         if (!slice || slice->GetLocation() > end)
             continue; // no notes are left for this verse
         const std::string syllable = tokens[i].starts_with("<>") ? "" : tokens[i];
-        slice->GetEngraveLyric(undo, true)->SetVerseText(undo, verse, syllable);
+        slice->MakeMark<CEngraveLyric>(undo)->SetVerseText(undo, verse, syllable);
         slice = GetNextSlice(slice);
     }
 }
@@ -188,7 +189,7 @@ void CTrack::ShiftLyricsOfVerse(CUndoManager* undo, bool rightwards, CLocation& 
         auto* following = step(slice);
         const CLocation location = slice->GetLocation();
         if (HasSyllable(*slice, true)) {
-            CEngraveLyric* lyric = slice->GetEngraveLyric(undo, true);
+            CEngraveLyric* lyric = slice->MakeMark<CEngraveLyric>(undo);
             const std::string text = lyric->GetText();
             lyric->CopyVerse(undo, carried, verse, verse);
             lyric->DeleteIfBlank(undo);
