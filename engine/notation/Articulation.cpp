@@ -89,23 +89,13 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
                       : head->GetIncomingTie() ? head->GetIncomingTie()->GetMain()
                                                : head->GetOutgoingTie();
     if (tie && tie->IsBelow() != above) {
-        const CRect arc = dc.GetTieRect(0, 10, head->step, tie->curvature, tie->yOffset);
+        const CRect arc = tie->GetRect(dc);
         y = above ? std::min(y, arc.top - gap / 2 - height) : std::max(y, arc.bottom + gap / 2);
     }
     if (fermata)
         y = above ? std::min(y, -StaffDistance - height)
                   : std::max(y, dc.StaffHeight + StaffDistance);
     return { m_chord.xOffset + engrave->GetXOffset(), y };
-}
-
-CRect CArticulation::GetRect(CNotateDC& dc, bool) const
-{
-    const CEngraveArticulation* engrave = GetEngraveArticulation();
-    if (!engrave)
-        return {};
-    const CPoint at = GetAnchor(dc);
-    return dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), IsAbove(),
-                                  at.x, at.y);
 }
 
 void CArticulation::Draw(CNotateDC& dc)

@@ -23,7 +23,6 @@ public:
 
     std::string GetTypeName() const override { return "Articulation"; }
     CNotation* GetParent() const override;
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 

@@ -255,16 +255,6 @@ void CBeam::ComputeSlope(CNotateDC& dc)
 
 // ---- Drawing ------------------------------------------------------------------------------------
 
-CRect CBeam::GetRect(CNotateDC& dc, bool) const
-{
-    const int thickness = dc.BeamThickness + (GetMaxBeamCount() - 1) * CNotateDC::BeamSpacing;
-    const int a = m_first->GetStemEnd(), b = m_last->GetStemEnd();
-    CRect rect{ m_first->GetChord().GetStemX(dc), std::min(a, b),
-                m_last->GetChord().GetStemX(dc) + dc.StemWidth, std::max(a, b) };
-    (stemsUp ? rect.bottom : rect.top) += stemsUp ? thickness : -thickness;
-    return rect;
-}
-
 namespace {
 
 // Notes that share a beam. Rests at its ends are left out: where they were, a short piece points to

@@ -70,7 +70,6 @@ public:
     std::string GetTypeName() const override { return "Beam"; }
     CNotation* GetParent() const override;
     CMeasure* GetMeasure() const override { return &m_measure; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 

@@ -204,25 +204,6 @@ void CChord::ForEachLedgerLine(Function function) const
         draw(line, [&](int step) { return step >= line; });
 }
 
-void CChord::AccumulateSide(CAccumulateSide& sides) const
-{
-    if (!m_firstHead)
-        return;
-    CNotateDC& dc = sides.dc;
-    const bool up = IsStemUp(), cue = IsGrace();
-    ForEachLedgerLine([&](int step, bool otherSide) {
-        sides.AddRect(dc.GetLedgerLineRect(step, cue, xOffset, up, otherSide));
-    });
-    if (!HasStem())
-        return;
-    const int foot = (up ? GetLastNoteHead() : m_firstHead)->step;
-    sides.AddRect(dc.GetStemRect(up, cue, xOffset, foot, GetStemEnd()));
-    if (GetFlagCount() > 0)
-        sides.AddRect(dc.GetFlagsRect(GetFlagCount(), up, cue, xOffset, GetStemEnd()));
-}
-
-CRect CChord::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
-
 CRect CChord::GetInvalidateRect(CNotateDC& dc) const
 {
     const CRect own = GetAbsoluteRect(dc);
@@ -369,19 +350,13 @@ CChord::VerticalExtent CRest::GetVerticalExtent(CNotateDC& dc, ExtentOptions wit
     return AddMarks(dc, { rest.top, rest.bottom, 0, 0 }, with);
 }
 
-CRect CRest::GetRect(CNotateDC& dc, bool) const
-{
-    if (!wholeMeasure)
-        return GetGlyphRect(dc);
-    const CRect rest = dc.GetRestRect(durationClass, step, 0);
-    return rest + CPoint{ GetWholeMeasureX(dc) - rest.Center().x, 0 };
-}
+CRect CRest::GetRect(CNotateDC& dc, bool) const { return MeasureDrawing(*this, dc); }
 
 // A whole measure's rest takes no room: it stands in the middle of what there is.
 void CRest::AccumulateSide(CAccumulateSide& sides) const
 {
     if (!wholeMeasure)
-        sides.AddRect(GetGlyphRect(sides.dc));
+        sides.AddDrawing(*this);
 }
 
 CRest::Span CRest::GetFreeSpan(CNotateDC& dc) const
@@ -411,7 +386,8 @@ void CRest::Draw(CNotateDC& dc)
     else if (GetVerticalMeasure().multiRest)
         DrawMultiRest(dc);
     else
-        dc.DrawRest(durationClass, step, 0, dc.ToPixelsX(GetRect(dc).left + 1), state);
+        dc.DrawRest(durationClass, step, 0,
+                    dc.ToPixelsX(GetWholeMeasureX(dc) - GetGlyphRect(dc).Center().x), state);
 }
 
 // A bar on the middle line between two strokes, with the number of measures over the staff.

@@ -103,9 +103,7 @@ public:
     std::string GetTypeName() const override { return "Chord"; }
     CNotation* GetParent() const override;
     CPoint GetOffset() const override { return {}; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     CRect GetInvalidateRect(CNotateDC& dc) const override;
-    void AccumulateSide(CAccumulateSide& sides) const override;
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;

@@ -40,9 +40,7 @@ void CClef::SetClef(CUndoManager* undo, ClefCode newClef)
 // Changes are smaller than the clef that a system begins with.
 void CClef::AccumulateSide(CAccumulateSide& sides) const
 {
-    CRect rect = sides.dc.GetClefRect(GetSign(), GetMeasure()->GetRow().GetLineCount(), IsChange());
-    rect.right += sides.dc.NoteHeadThird;
-    sides.AddRect(rect);
+    sides.AddDrawing(*this, { .right = sides.dc.NoteHeadThird });
 }
 
 void CClef::Draw(CNotateDC& dc)

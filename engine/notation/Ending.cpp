@@ -36,16 +36,9 @@ int CEnding::GetFont() const
     return part ? GetFontManager()->GetRoleGlobalFontIndex(*part, FontEndingNumbers) : 0;
 }
 
-CRect CEnding::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
-
 void CEnding::AccumulateSide(CAccumulateSide& sides) const
 {
-    constexpr int Margin = 32;
-    const Ends ends = GetEnds();
-    CBlockRegion outline; // downwards from the line
-    sides.dc.AddEndingBlocks(GetFont(), ends.left, ends.right, 0, passes, endStyle != 0, outline);
-    for (const CBlock& block : outline.Blocks())
-        sides.AddRect({ block.start, -Margin, block.end, block.height + Margin });
+    sides.AddDrawing(*this, { .top = 32, .bottom = 32 });
 }
 
 void CEnding::Draw(CNotateDC& dc)

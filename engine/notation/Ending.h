@@ -23,7 +23,6 @@ public:
     int GetMeasureNumber() const override { return firstMeasure; }
     int GetEndMeasureNumber() const override { return lastMeasure; }
     CPoint GetOffset() const override;
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
     void DeleteModelObject() override;

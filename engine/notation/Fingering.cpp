@@ -64,12 +64,6 @@ std::optional<CFingering::Look> CFingering::GetLook(CNotateDC& dc) const
     return look;
 }
 
-CRect CFingering::GetRect(CNotateDC& dc, bool) const
-{
-    const std::optional<Look> look = GetLook(dc);
-    return look ? dc.GetFingeringRect(look->font, look->fingers, IsAbove(), look->y) : CRect{};
-}
-
 void CFingering::Draw(CNotateDC& dc)
 {
     if (const std::optional<Look> look = GetLook(dc))

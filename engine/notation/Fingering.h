@@ -19,7 +19,6 @@ public:
     bool IsAbove() const;
 
     std::string GetTypeName() const override { return "Fingering"; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
 
 private:

@@ -36,9 +36,7 @@ void CKeySig::SetKey(CUndoManager* undo, const CKeyDef& newKey, bool shows)
 
 void CKeySig::AccumulateSide(CAccumulateSide& sides) const
 {
-    CRect rect = sides.dc.GetKeySignatureRect(key, cancelledKey, GetMeasure()->GetStartClef());
-    rect.right += 32;
-    sides.AddRect(rect);
+    sides.AddDrawing(*this, { .right = 32 });
 }
 
 void CKeySig::Draw(CNotateDC& dc)

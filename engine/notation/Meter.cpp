@@ -17,8 +17,6 @@ CMeter::CMeter(CMeasure& measure, const CMeterDef& meter)
 }
 
 int CMeter::GetLineCount() const { return GetMeasure()->GetRow().GetLineCount(); }
-CRect CMeter::GetRect(CNotateDC& dc, bool) const { return dc.GetMeterRect(meter, GetLineCount()); }
-void CMeter::AccumulateSide(CAccumulateSide& sides) const { sides.AddRect(GetRect(sides.dc)); }
 
 // While adjustment barlines are shown, they have the meters that count.
 void CMeter::Draw(CNotateDC& dc)

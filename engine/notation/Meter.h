@@ -15,8 +15,6 @@ public:
     const CMeterDef meter;
 
     std::string GetTypeName() const override { return "Meter"; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
-    void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
     void DeleteModelObject() override; // not in the first measure
     bool GetKey(CNotationKey& key) const override;

@@ -102,19 +102,34 @@ CPoint CNotation::GetOffsetFromAncestor(const CNotation& ancestor) const
     return offset;
 }
 
+// Does any of what an object covers fulfil the condition? Curves are hit on their line only.
+template <class Condition>
+static bool AnyPart(const CNotation& object, CNotateDC& dc, bool hit, CPoint position,
+                    Condition fulfils)
+{
+    if (object.IsRectangular())
+        return fulfils(object.GetRect(dc, hit) + position);
+    std::vector<CRect> pieces;
+    MeasureDrawing(object, dc, &pieces);
+    return std::any_of(pieces.begin(), pieces.end(),
+                       [&](const CRect& piece) { return fulfils(piece + position); });
+}
+
 bool CNotation::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const
 {
-    CRect rect = GetRect(dc, true) + position;
-    rect.Inflate(tolerance.cx, tolerance.cy);
-    return rect.Contains(point);
+    return AnyPart(*this, dc, true, position, [&](CRect part) {
+        part.Inflate(tolerance.cx, tolerance.cy);
+        return part.Contains(point);
+    });
 }
 
 bool CNotation::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const
 {
-    return (GetRect(dc, hit) + position).Intersects(rect);
+    return AnyPart(*this, dc, hit, position,
+                   [&](const CRect& part) { return part.Intersects(rect); });
 }
 
-void CNotation::AccumulateSide(CAccumulateSide& sides) const { sides.AddRect(GetRect(sides.dc)); }
+void CNotation::AccumulateSide(CAccumulateSide& sides) const { sides.AddDrawing(*this); }
 
 // ---- The song behind it -------------------------------------------------------------------------
 

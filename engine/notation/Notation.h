@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/drawing/StateFlags.h"
 #include "platform/core/Object.h"
 #include "platform/graphics/Geometry.h"
 
@@ -89,8 +90,8 @@ public:
 
     // ---- Geometry -------------------------------------------------------------------------------
     virtual CPoint GetOffset() const { return {}; }
-    // `hit`: the rectangle for clicks, clipping and rubber bands instead of what is drawn. Classes
-    // override this or AccumulateSide; each is made of the other.
+    // What Draw and the children cover. `hit`: the rectangle for clicks, clipping and rubber bands
+    // instead.
     virtual CRect GetRect(CNotateDC& dc, bool hit = false) const;
     CPoint GetAbsolutePosition() const;
     CPoint GetParentAbsolutePosition() const;
@@ -108,7 +109,8 @@ public:
     // `position`: the object's absolute position, which walks know.
     virtual bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const;
     virtual bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const;
-    // Adds the outline of the object, without its children, to a profile (NotationWalk.h).
+    // Adds what Draw covers, without the children, to a profile (NotationWalk.h). Classes override
+    // it that need room beside their ink.
     virtual void AccumulateSide(CAccumulateSide& sides) const;
 
     // ---- Children -------------------------------------------------------------------------------
@@ -121,17 +123,7 @@ public:
     virtual void Draw(CNotateDC& dc) {}
     virtual bool DrawsAfterDescendents() const { return false; }
 
-    enum State : std::uint32_t {
-        Selected = 0x01,
-        HiddenByLayout = 0x04, // a staff that its system leaves out
-        HiddenByView = 0x08,   // while it is dragged or edited in place
-        Hidden = HiddenByLayout | HiddenByView,
-        HiddenRest = 0x10, // drawn grey
-        PlayedNote = 0x40,
-        PlayedLyric = 0x80,
-        Greyed = 0x200, // its page is about to be laid out again
-        WrittenOutOrnament = 0x1000,
-    };
+    using enum StateFlags::Flag;
     std::uint32_t GetStateFlags() const { return m_state; }
     bool IsHidden() const { return m_state & Hidden; }
     bool IsSelected() const { return m_state & Selected; }

@@ -215,6 +215,12 @@ void DrawObjectAndDescendents(CNotation& root, CNotateDC& dc, const CRect* clip)
 
 // ---- Outlines -----------------------------------------------------------------------------------
 
+CRect MeasureDrawing(const CNotation& object, CNotateDC& dc, std::vector<CRect>* pieces)
+{
+    // Drawing changes nothing in the object.
+    return dc.Measure([&](CNotateDC& ink) { const_cast<CNotation&>(object).Draw(ink); }, pieces);
+}
+
 // Widens the regions by what lies beyond the origin on their side.
 void CAccumulateSide::AddRect(const CRect& rect)
 {
@@ -231,17 +237,19 @@ void CAccumulateSide::AddRect(const CRect& rect)
     add(m_regions[3], r.left, r.right, r.bottom);
 }
 
-void CAccumulateSide::AddSlopedEdge(CPoint from, CPoint to)
+void CAccumulateSide::AddDrawing(const CNotation& object, const CRect& room)
 {
-    const int steps = std::max(1, std::abs(to.y - from.y) / 32);
-    auto point = [&](int i) {
-        return CPoint{ from.x + MulDiv(to.x - from.x, i, steps),
-                       from.y + MulDiv(to.y - from.y, i, steps) };
+    const auto add = [&](const CRect& ink) {
+        AddRect({ ink.left - room.left, ink.top - room.top, ink.right + room.right,
+                  ink.bottom + room.bottom });
     };
-    for (int i = 0; i < steps; ++i) {
-        const CPoint a = point(i), b = point(i + 1);
-        AddRect({ a.x, std::min(a.y, b.y), b.x, std::max(a.y, b.y) });
-    }
+    m_pieces.clear();
+    const bool outline = m_regions[0] || m_regions[1] || m_regions[2] || m_regions[3];
+    const CRect all = MeasureDrawing(object, dc, outline ? &m_pieces : nullptr);
+    if (!outline && !all.IsEmpty())
+        add(all);
+    for (const CRect& piece : m_pieces)
+        add(piece);
 }
 
 struct SideWalk

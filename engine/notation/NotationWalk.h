@@ -109,8 +109,12 @@ inline void HideObjectAndDescendents(CNotation& root, bool hide = true)
 void DrawObjectAndDescendents(CNotation& root, CNotateDC& dc, const CRect* clip = nullptr);
 
 // ---- Outlines -----------------------------------------------------------------------------------
+// What an object draws itself, without its children, in own coordinates; `pieces` as in
+// CNotateDC::Measure.
+CRect MeasureDrawing(const CNotation& object, CNotateDC& dc, std::vector<CRect>* pieces = nullptr);
+
 // The profile of a tree, seen from one or more sides: how far it reaches left, right, up and down
-// of the root's origin. Objects add their rectangles in AccumulateSide.
+// of the root's origin. Objects add themselves in AccumulateSide.
 class CAccumulateSide : public CListDescendentInfo
 {
 public:
@@ -121,8 +125,8 @@ public:
 
     // Relative to the object that adds it.
     void AddRect(const CRect& rect);
-    // A slanted line, as steps: the edge of a beam or hairpin.
-    void AddSlopedEdge(CPoint from, CPoint to);
+    // Every piece of ink that the object's Draw leaves, with room around it.
+    void AddDrawing(const CNotation& object, const CRect& room = {});
 
 private:
     friend struct SideWalk;
@@ -131,6 +135,7 @@ private:
     CPoint m_origin;                 // of the object that is asked, and what the caller adds
     CBlockRegion* m_regions[4] = {}; // Left, Right, Top, Bottom
     CRect m_bounds{ INT_MAX, INT_MAX, INT_MIN, INT_MIN };
+    std::vector<CRect> m_pieces; // of one drawing
 };
 
 // Distances from the root's origin, at least 0. The region is widened by the outline; `moved`

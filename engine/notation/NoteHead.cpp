@@ -133,27 +133,7 @@ CRect CNoteHead::GetGlyphRect(CNotateDC& dc) const
 
 CRect CNoteHead::GetRect(CNotateDC& dc, bool hit) const
 {
-    if (hit)
-        return GetGlyphRect(dc);
-    const CRect drawn = GetSubtreeBounds(*this, dc);
-    return dc.AttackDisplayMode ? drawn.Union(GetPerformedBox(dc).value_or(CRect{})) : drawn;
-}
-
-void CNoteHead::AccumulateSide(CAccumulateSide& sides) const
-{
-    if (suppressed)
-        return;
-    CNotateDC& dc = sides.dc;
-    sides.AddRect(GetGlyphRect(dc));
-    if (IsAccidentalCode(accidental) && accidentalOffset < 0)
-        sides.AddRect(dc.GetAccidentalRect(accidental, m_chord.IsGrace(), step, accidentalOffset));
-    if (m_chord.dots) {
-        constexpr int Margin = 6;
-        CRect dots = dc.GetDotRect(step, dotX, dotY);
-        dots.right += (m_chord.dots - 1) * dots.Width();
-        dots.Inflate(Margin, Margin);
-        sides.AddRect(dots);
-    }
+    return hit ? GetGlyphRect(dc) : MeasureDrawing(*this, dc);
 }
 
 void CNoteHead::Draw(CNotateDC& dc)

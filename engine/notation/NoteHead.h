@@ -64,7 +64,6 @@ public:
     std::string GetTypeName() const override { return "Note"; }
     CNotation* GetParent() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
-    void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice,

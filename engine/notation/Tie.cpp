@@ -159,13 +159,7 @@ void CTie::Layout(CNotateDC& dc)
 // Under another clef the second piece stands elsewhere.
 int CTie::GetStep() const { return (m_main ? m_to : m_from)->step; }
 
-CRect CTie::GetRect(CNotateDC& dc, bool) const
-{
-    const std::optional<Ends> ends = GetEnds();
-    const CTie& main = m_main ? *m_main : *this;
-    return ends ? dc.GetTieRect(ends->left, ends->right, GetStep(), curvature, main.yOffset)
-                : CRect{};
-}
+CRect CTie::GetRect(CNotateDC& dc, bool) const { return MeasureDrawing(*this, dc); }
 
 void CTie::Draw(CNotateDC& dc)
 {

@@ -104,7 +104,5 @@ CNotateDC::Tuplet CTuplet::GetLook() const
     };
 }
 
-CRect CTuplet::GetRect(CNotateDC& dc, bool) const { return dc.GetTupletRect(GetLook()); }
-
 void CTuplet::Draw(CNotateDC& dc) { dc.DrawTupletNumber(GetLook(), GetStateFlags()); }
 }

@@ -29,7 +29,6 @@ public:
     std::string GetTypeName() const override { return "Tuplet"; }
     CNotation* GetParent() const override;
     CMeasure* GetMeasure() const override { return &m_measure; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
 
 private:

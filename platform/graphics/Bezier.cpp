@@ -26,13 +26,10 @@ std::vector<Point> Flatten(std::span<const CPoint> points, int stepsPerCurve)
     return line;
 }
 
-}
-
 // Cuts the area into upright strips of equal width, or into lying ones when it is higher than
 // wide, and takes from each what the outline covers there.
-std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
+std::vector<CRect> OutlineRects(std::vector<Point> outline, int most)
 {
-    std::vector<Point> outline = Flatten(points, 4 * most);
     if (outline.empty())
         return {};
     auto box = [&](double Point::*axis) {
@@ -83,4 +80,19 @@ std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
                                 : CRect{ edge(k), low, edge(k + 1), high });
     }
     return rects;
+}
+
+}
+
+std::vector<CRect> BezierRects(std::span<const CPoint> points, int most)
+{
+    return OutlineRects(Flatten(points, 4 * most), most);
+}
+
+std::vector<CRect> PolygonRects(std::span<const CPoint> corners, int most)
+{
+    std::vector<Point> outline;
+    for (CPoint p : corners)
+        outline.push_back({ double(p.x), double(p.y) });
+    return OutlineRects(std::move(outline), most);
 }

@@ -9,6 +9,7 @@
 #include <QPainterPath>
 
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace {
@@ -222,6 +223,26 @@ void CDC::ApplyClip()
 
 // ---- Lines and areas ----------------------------------------------------------------------------
 
+// A level or upright area is one piece. What is slanted is cut so that each strip has at most this
+// many pixels more than the area is thick.
+void CDC::AddOutline(std::span<const CPoint> device)
+{
+    constexpr int StripRise = 8, Most = 16;
+    if (device.empty())
+        return;
+    CRect all = { device[0].x, device[0].y, device[0].x, device[0].y };
+    for (CPoint p : device)
+        all = { std::min(all.left, p.x), std::min(all.top, p.y), std::max(all.right, p.x),
+                std::max(all.bottom, p.y) };
+    const int strips = std::min({ all.Width(), all.Height(), StripRise * Most }) / StripRise;
+    if (!m_ink->pieces || strips < 2) {
+        m_ink->Add(all);
+        return;
+    }
+    for (const CRect& strip : PolygonRects(device, strips))
+        m_ink->Add(strip);
+}
+
 int CDC::PenWidth() const
 {
     return m_state.pen.width <= 1 ? 1 : std::max(1, Round(m_state.pen.width * ScaleX()));
@@ -231,9 +252,18 @@ void CDC::Line(CPoint from, CPoint to)
 {
     QPainter* painter = m_canvas->painter;
     const CPen& pen = m_state.pen;
-    if (!painter || pen.style == PS_NULL)
+    if ((!painter && !m_ink) || pen.style == PS_NULL)
         return;
     const int width = PenWidth(), before = (width - 1) / 2;
+    if (m_ink) {
+        from = LPtoDP(from) - CPoint{ before, before };
+        to = LPtoDP(to) - CPoint{ before, before };
+        const bool lies = std::abs(to.x - from.x) >= std::abs(to.y - from.y);
+        const CPoint thick = lies ? CPoint{ 0, width } : CPoint{ width, 0 };
+        const CPoint corners[] = { from, to, to + thick, from + thick };
+        AddOutline(corners);
+        return;
+    }
     const int dash = pen.dash ? std::max(1, Round(pen.dash * ScaleX()))
                               : std::max(6 * width, m_canvas->dpi / 16);
     const QColor color = ToQt(pen.color);
@@ -285,15 +315,26 @@ void CDC::Rectangle(const CRect& rect)
 
 void CDC::FillRect(const CRect& rect, COLORREF color)
 {
-    if (!m_canvas->painter)
+    if (!m_canvas->painter && !m_ink)
         return;
     CRect device = LPtoDP(rect);
     device.Normalize();
+    if (m_ink) {
+        m_ink->Add(device);
+        return;
+    }
     m_canvas->painter->fillRect(ToQt(device), ToQt(color));
 }
 
 void CDC::FillPolygon(std::span<const CPoint> points, COLORREF color)
 {
+    if (m_ink) {
+        std::vector<CPoint> device;
+        for (CPoint p : points)
+            device.push_back(LPtoDP(p));
+        AddOutline(device);
+        return;
+    }
     if (!m_canvas->painter)
         return;
     QPolygonF polygon;
@@ -339,17 +380,38 @@ QPainterPath CurvePath(const CDC& dc, std::span<const CPoint> points)
     return path;
 }
 
-QPen CurvePen(const CDC& dc)
+double CurvePenWidth(const CDC& dc)
 {
     const CPen& pen = dc.GetPen();
-    const double width = pen.width <= 1 ? 1 : std::max(1.0, pen.width * dc.ScaleX());
-    return QPen(ToQt(pen.color), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+    if (pen.style == PS_NULL)
+        return 0;
+    return pen.width <= 1 ? 1 : std::max(1.0, pen.width * dc.ScaleX());
+}
+
+QPen CurvePen(const CDC& dc)
+{
+    return QPen(ToQt(dc.GetPen().color), CurvePenWidth(dc), Qt::SolidLine, Qt::RoundCap,
+                Qt::RoundJoin);
+}
+
+// Curves are made of parts finer than a pixel: their strips are found before the mapping.
+void AddCurve(const CDC& dc, std::span<const CPoint> points)
+{
+    constexpr int Strips = 8;
+    const int half = static_cast<int>(std::ceil(CurvePenWidth(dc) / 2));
+    for (const CRect& strip : BezierRects(points, Strips)) {
+        CRect device = dc.LPtoDP(strip);
+        device.Inflate(half, half);
+        dc.GetInk()->Add(device);
+    }
 }
 
 }
 
 void CDC::PolyBezier(std::span<const CPoint> points)
 {
+    if (m_ink)
+        return AddCurve(*this, points);
     if (!m_canvas->painter || m_state.pen.style == PS_NULL)
         return;
     m_canvas->painter->strokePath(CurvePath(*this, points), CurvePen(*this));
@@ -357,6 +419,8 @@ void CDC::PolyBezier(std::span<const CPoint> points)
 
 void CDC::FillBezier(std::span<const CPoint> points)
 {
+    if (m_ink)
+        return AddCurve(*this, points);
     if (!m_canvas->painter)
         return;
     QPainterPath path = CurvePath(*this, points);
@@ -460,7 +524,7 @@ TEXTMETRIC CDC::GetTextMetrics() const
 void CDC::TextOut(int x, int y, std::string_view text)
 {
     QPainter* painter = m_canvas->painter;
-    if (!painter || text.empty())
+    if ((!painter && !m_ink) || text.empty())
         return;
     const CFont& font = m_state.font;
     const TEXTMETRIC metric = GetTextMetrics();
@@ -472,6 +536,19 @@ void CDC::TextOut(int x, int y, std::string_view text)
     // The text lies on a baseline through the origin, which then moves and turns as a whole.
     const CPoint start = LPtoDP(CPoint{ x, y });
     const bool turned = font.Escapement() != 0;
+    if (m_ink) {
+        const double angle = font.Escapement() * std::numbers::pi / 1800;
+        const auto corner = [&](int dx, int dy) {
+            const double px = dx * ScaleX(), py = dy * ScaleY();
+            return start + CPoint{ Round(px * std::cos(angle) + py * std::sin(angle)),
+                                   Round(py * std::cos(angle) - px * std::sin(angle)) };
+        };
+        const int bottom = top + metric.tmHeight;
+        const CPoint corners[] = { corner(left, top), corner(left + width, top),
+                                   corner(left + width, bottom), corner(left, bottom) };
+        AddOutline(corners);
+        return;
+    }
     if (turned) {
         painter->save();
         painter->translate(start.x, start.y);
@@ -510,9 +587,17 @@ void CDC::TextOut(int x, int y, std::string_view text)
 
 void CDC::DrawGlyph(int x, int y, char32_t code)
 {
-    if (!m_canvas->painter)
+    if (!m_canvas->painter && !m_ink)
         return;
     const CPoint at = LPtoDP(CPoint{ x, y });
+    if (m_ink) {
+        const GlyphShape ink = m_state.font.Glyph(code);
+        m_ink->Add({ at.x + static_cast<int>(std::floor(ink.left * ScaleX())),
+                     at.y + static_cast<int>(std::floor(ink.top * ScaleY())),
+                     at.x + static_cast<int>(std::ceil(ink.right * ScaleX())),
+                     at.y + static_cast<int>(std::ceil(ink.bottom * ScaleY())) });
+        return;
+    }
     const QPointF pen(at.x, at.y);
     const CTypeface& typeface = m_state.font.Typeface();
     const double em = m_state.font.EmSize() * ScaleY();

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // A device context: what is drawn goes through it to a picture, to paper, or nowhere when it only
@@ -55,6 +56,29 @@ inline constexpr CBrush HOLLOW_BRUSH = { 0, true };
 
 class CCanvas; // what is painted on; see QtDC.h
 
+// Where drawing would leave ink, in device pixels. While a context has one, it paints nothing and
+// adds to it, so the box of a sign comes from the code that draws it:
+//
+//     CInk ink;
+//     CInkScope scope(dc, ink);
+//     dc.FillRect(...);                 ink.bounds
+struct CInk
+{
+    CRect bounds = {};
+    // Also every stroke, glyph and text for itself, when somebody wants them; what is slanted or
+    // curved in strips that follow it.
+    std::vector<CRect>* pieces = nullptr;
+
+    void Add(const CRect& piece)
+    {
+        if (piece.IsEmpty())
+            return;
+        bounds = bounds.Union(piece);
+        if (pieces)
+            pieces->push_back(piece);
+    }
+};
+
 class CDC
 {
 public:
@@ -73,6 +97,7 @@ public:
     int GetDeviceCaps(DeviceCap cap) const;
     bool IsPrinting() const;      // paper or a file for it
     bool IsMeasuringOnly() const; // drawing does nothing
+    CInk* GetInk() const { return m_ink; }
 
     // The state, nested. SaveDC gives the level to return to; -1 means the last one.
     int SaveDC();
@@ -144,6 +169,8 @@ public:
     CCanvas& Canvas() { return *m_canvas; }
 
 private:
+    friend class CInkScope;
+
     struct State
     {
         int mapMode = MM_TEXT;
@@ -159,10 +186,12 @@ private:
 
     int PenWidth() const; // device pixels
     void ApplyClip();
+    void AddOutline(std::span<const CPoint> device); // to the ink
 
     std::unique_ptr<CCanvas> m_canvas;
     State m_state;
     std::vector<State> m_saved;
+    CInk* m_ink = nullptr;
 };
 
 // Saves the state and restores it at the end of the scope.
@@ -177,6 +206,20 @@ public:
 private:
     CDC& m_dc;
     int m_level;
+};
+
+// For its length the context adds to the ink what it would paint.
+class CInkScope
+{
+public:
+    CInkScope(CDC& dc, CInk& ink) : m_dc(dc), m_previous(std::exchange(dc.m_ink, &ink)) {}
+    ~CInkScope() { m_dc.m_ink = m_previous; }
+    CInkScope(const CInkScope&) = delete;
+    CInkScope& operator=(const CInkScope&) = delete;
+
+private:
+    CDC& m_dc;
+    CInk* m_previous;
 };
 
 // Selects a pen, brush or font and puts the previous one back at the end of the scope.
@@ -197,3 +240,5 @@ private:
 // The area inside a closed curve of 3n + 1 points as at most `most` rectangles, which together
 // cover it. For skylines and hit tests; needs no device.
 std::vector<CRect> BezierRects(std::span<const CPoint> points, int most = 32);
+// The same for an area with straight sides.
+std::vector<CRect> PolygonRects(std::span<const CPoint> corners, int most);

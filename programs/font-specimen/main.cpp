@@ -111,7 +111,8 @@ public:
 
     void Meter(const NE::CMeterDef& meter)
     {
-        Here(m_dc->GetMeterRect(meter, 5), [&] { m_dc->DrawMeter(meter, 5); });
+        Here(m_dc->Measure([&](CNotateDC& dc) { dc.DrawMeter(meter, 5); }),
+             [&] { m_dc->DrawMeter(meter, 5); });
     }
 
     void Rest(int valueClass, int dots = 0)

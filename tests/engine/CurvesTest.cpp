@@ -45,35 +45,25 @@ CRect Ink(const CPicture& picture)
 
 TEST(Curves, StayWithinWhatIsMeasured)
 {
-    struct Case
+    struct
     {
         const char* name;
         std::function<void(CNotateDC&)> draw;
-        std::function<CRect(CNotateDC&)> measure;
     } cases[] = {
-        { "tie above", [](auto& dc) { dc.DrawTie(0, 400, 4, -40, -76); },
-          [](auto& dc) { return dc.GetTieRect(0, 400, 4, -40, -76); } },
-        { "tie below", [](auto& dc) { dc.DrawTie(0, 400, 4, 40, 12); },
-          [](auto& dc) { return dc.GetTieRect(0, 400, 4, 40, 12); } },
-        { "trill", [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalSharp, 0, false, false); },
-          [](auto& dc) { return dc.GetTrillRect(0, 0, NE::AccidentalSharp, 0, false); } },
-        { "trill with line",
-          [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalFlat, 700, true, false); },
-          [](auto& dc) { return dc.GetTrillRect(0, 0, NE::AccidentalFlat, 700, true); } },
-        { "arpeggio", [](auto& dc) { dc.DrawArpeggio(0, 0, 300, false); },
-          [](auto& dc) {
-              return CRect{ 0, 0, dc.ArpeggioWidth, 300 };
-          } },
-        { "brace", [](auto& dc) { dc.DrawBrace(0, 600); },
-          [](auto& dc) { return dc.GetBraceRect(0, 600); } },
-        { "bracket", [](auto& dc) { dc.DrawBracket(0, 600); },
-          [](auto& dc) { return dc.GetBracketRect(0, 600); } },
+        { "tie above", [](auto& dc) { dc.DrawTie(0, 400, 4, -40, -76); } },
+        { "tie below", [](auto& dc) { dc.DrawTie(0, 400, 4, 40, 12); } },
+        { "trill", [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalSharp, 0, false, false); } },
+        { "long trill",
+          [](auto& dc) { dc.DrawTrill(0, 0, NE::AccidentalFlat, 700, true, false); } },
+        { "arpeggio", [](auto& dc) { dc.DrawArpeggio(0, 0, 300, false); } },
+        { "brace", [](auto& dc) { dc.DrawBrace(0, 600); } },
+        { "bracket", [](auto& dc) { dc.DrawBracket(0, 600); } },
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.name);
         CRect measured, ink = Ink(*Drawn([&](CNotateDC&dc) {
                             c.draw(dc);
-                            measured = dc.LogicalToDeviceRect(c.measure(dc));
+                            measured = dc.LogicalToDeviceRect(dc.Measure(c.draw));
                         }));
         ASSERT_FALSE(ink.IsEmpty());
         measured.Inflate(2, 2);
@@ -81,7 +71,7 @@ TEST(Curves, StayWithinWhatIsMeasured)
             << ink.left << ' ' << ink.top << ' ' << ink.right << ' ' << ink.bottom;
         // and what is measured is not much more than what is drawn
         EXPECT_GE(ink.Width(), measured.Width() * 3 / 4);
-        EXPECT_GE(ink.Height(), measured.Height() / 2);
+        EXPECT_GE(ink.Height(), measured.Height() * 3 / 4);
     }
 }
 
@@ -109,16 +99,26 @@ TEST(Curves, TaperTowardsTheirEnds)
     }
 }
 
-TEST(Curves, SlursAreHitOnTheirLineOnly)
+// The pieces of a curve's ink follow it: nothing stands out inside the bow.
+TEST(Curves, TheInkOfASlurFollowsItsLine)
 {
     CPicture picture(10, 10);
     CNotateDC dc(picture.DC(), 100, 256);
-    const CPoint a = { 0, 0 }, b = { 200, -200 }, c = { 600, -200 }, d = { 800, 0 };
-    EXPECT_TRUE(dc.HitTestSlur(a, b, c, d, { 400, -150 }));
-    EXPECT_TRUE(dc.HitTestSlur(a, b, c, d, { 2, 0 }));
-    EXPECT_FALSE(dc.HitTestSlur(a, b, c, d, { 400, -60 }));
-    EXPECT_FALSE(dc.HitTestSlur(a, b, c, d, { 400, -220 }));
-    EXPECT_LE(dc.GetSlurRects(a, b, c, d).size(), 32u);
+    std::vector<CRect> pieces;
+    const CRect all = dc.Measure(
+        [](CNotateDC& ink) {
+            ink.DrawSlur({ 0, 0 }, { 200, -200 }, { 600, -200 }, { 800, 0 });
+        },
+        &pieces);
+    const auto covers = [&](CPoint point) {
+        return std::any_of(pieces.begin(), pieces.end(),
+                           [&](const CRect& piece) { return piece.Contains(point); });
+    };
+    EXPECT_TRUE(covers({ 400, -148 }));
+    EXPECT_TRUE(covers({ 2, 0 }));
+    EXPECT_FALSE(covers({ 400, -60 }));
+    EXPECT_TRUE(all.Contains({ 400, -60 }));
+    EXPECT_FALSE(all.Contains({ 400, -220 }));
 }
 
 // Waves shorter than their sign or than a period, and of no length, draw what fits.
@@ -145,12 +145,18 @@ TEST(Curves, EndingsMakeRoomForTheirNumbersAndHooks)
     CNotateDC dc(picture.DC(), 100, 64);
     const int font =
         NE::CGlobalFontArray::FindOrAdd({ .face = "Arial", .size = 100, .weight = 400 });
-    NE::CBlockRegion open, closed;
-    dc.AddEndingBlocks(font, 0, 1000, 0, 0b101, true, open);
-    dc.AddEndingBlocks(font, 0, 1000, 0, 0b101, false, closed);
-    EXPECT_GT(open.GetHeightAt(10), 100);
-    EXPECT_EQ(open.GetHeightAt(999), dc.StemWidth);
-    EXPECT_EQ(closed.GetHeightAt(999), closed.GetHeightAt(10));
+    const auto depthAt = [&](int x, bool open) {
+        std::vector<CRect> pieces;
+        dc.Measure([&](CNotateDC& ink) { ink.DrawEnding(font, 0, 0, 1000, 0b101, open); }, &pieces);
+        int depth = 0;
+        for (const CRect& piece : pieces)
+            if (piece.left <= x && x < piece.right)
+                depth = std::max(depth, piece.bottom);
+        return depth;
+    };
+    EXPECT_GT(depthAt(60, true), 100);
+    EXPECT_LT(depthAt(990, true), 20);
+    EXPECT_GT(depthAt(995, false), 60);
 }
 
 }

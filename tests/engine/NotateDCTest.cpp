@@ -36,152 +36,69 @@ int TextFont()
     return CGlobalFontArray::FindOrAdd(font);
 }
 
-enum Fit {
-    Tight, // the rectangle ends with the ink on all sides
-    Loose, // and holds some room beside it
-};
-
-struct Primitive
+struct Sign
 {
     const char* name;
-    Fit fit;
     std::function<void(CNotateDC&)> draw;
-    std::function<CRect(const CNotateDC&)> rect;
+    // Letters are measured with the room over and under them.
+    bool isText = false;
 };
 
 using D = CNotateDC;
 
-const std::vector<Primitive> primitives = {
-    { "glyph", Tight, [](D& d) { d.DrawGlyph(-20, 70, 97); },
-      [](const D& d) { return d.GetGlyphRect(-20, 70, 97); } },
-    { "head", Tight, [](D& d) { d.DrawNoteHead(71, false, 3, 0, true, true); },
-      [](const D& d) { return d.GetNoteHeadRect(71, false, 3, 0, true, true); } },
-    { "cue head", Tight, [](D& d) { d.DrawNoteHead(71, true, 4, 0, false, false); },
-      [](const D& d) { return d.GetNoteHeadRect(71, true, 4, 0, false, false); } },
-    { "up stem", Tight, [](D& d) { d.DrawStem(true, false, false, 0, 0, 6, -30); },
-      [](const D& d) { return d.GetStemRect(true, false, 0, 6, -30); } },
-    { "cue down stem", Tight, [](D& d) { d.DrawStem(false, true, false, 0, 0, 2, 200); },
-      [](const D& d) { return d.GetStemRect(false, true, 0, 2, 200); } },
-    { "up flags", Tight, [](D& d) { d.DrawFlags(3, true, false, 0, -64); },
-      [](const D& d) { return d.GetFlagsRect(3, true, false, 0, -64); } },
-    { "cue down flags", Tight, [](D& d) { d.DrawFlags(2, false, true, 0, 100); },
-      [](const D& d) { return d.GetFlagsRect(2, false, true, 0, 100); } },
-    { "ledger line", Tight, [](D& d) { d.DrawLedgerLine(-2, false, 0, true, false); },
-      [](const D& d) { return d.GetLedgerLineRect(-2, false, 0, true, false); } },
-    { "dot", Tight, [](D& d) { d.DrawDots(1, 3, 40, 32); },
-      [](const D& d) { return d.GetDotRect(3, 40, 32); } },
-    { "whole rest", Loose, [](D& d) { d.DrawRest(-2, 3, 1); },
-      [](const D& d) { return d.GetRestRect(-2, 3, 1); } },
-    { "half rest", Loose, [](D& d) { d.DrawRest(-1, -3, 0); },
-      [](const D& d) { return d.GetRestRect(-1, -3, 0); } },
-    { "eighth rest", Loose, [](D& d) { d.DrawRest(1, 3, 2); },
-      [](const D& d) { return d.GetRestRect(1, 3, 2); } },
-    { "accidental", Tight, [](D& d) { d.DrawAccidental(AccidentalFlat, false, 2, true, 8); },
-      [](const D& d) { return d.GetAccidentalRect(AccidentalFlat, false, 2, 8); } },
-    { "marks above", Tight, [](D& d) { d.DrawArticulation(3, 0, true, 0, -50); },
-      [](const D& d) { return d.GetArticulationRect(3, 0, true, 0, -50); } },
-    { "mark below", Tight, [](D& d) { d.DrawArticulation(9, 99, false, 0, 30); },
-      [](const D& d) { return d.GetArticulationRect(9, 99, false, 0, 30); } },
-    { "turn", Loose, [](D& d) { d.DrawOrnamentSign(0, -50, 4, AccidentalSharp, AccidentalFlat); },
-      [](const D& d) {
-          return d.GetOrnamentSignRect(0, -50, 4, AccidentalSharp, AccidentalFlat);
-      } },
-    { "clef", Tight, [](D& d) { d.DrawClef(ClefBass, 5, false); },
-      [](const D& d) { return d.GetClefRect(ClefBass, 5, false); } },
-    { "small clef", Tight, [](D& d) { d.DrawClef(ClefTreble, 1, true); },
-      [](const D& d) { return d.GetClefRect(ClefTreble, 1, true); } },
-    { "key", Tight,
-      [](D& d) {
-          d.DrawKeySignature({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass);
-      },
-      [](const D& d) {
-          return d.GetKeySignatureRect({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass);
-      } },
-    { "meter", Loose,
-      [](D& d) {
-          d.DrawMeter({ 12, 8 }, 5);
-      },
-      [](const D& d) {
-          return d.GetMeterRect({ 12, 8 }, 5);
-      } },
-    { "repeat", Tight,
-      [](D& d) {
-          d.DrawBarline(
-              { .type = 4, .bottom = 256, .leftDots = true, .rightDots = true, .dotYs = { 128 } });
-      },
-      [](const D& d) {
-          return d.GetBarlineRect(
-              { .type = 4, .bottom = 256, .leftDots = true, .rightDots = true });
-      } },
-    { "end of a system", Tight,
-      [](D& d) { d.DrawBarline({ .type = 2, .x = 10, .bottom = 256, .toLeft = true }); },
-      [](const D& d) {
-          return d.GetBarlineRect({ .type = 2, .x = 10, .bottom = 256, .toLeft = true });
-      } },
-    { "tremolo", Loose, [](D& d) { d.DrawTremoloStrokes(3, false, false, 0, 0); },
-      [](const D& d) { return d.GetTremoloStrokesRect(3, false, false, 0, 0); } },
-    { "tuplet", Tight,
-      [](D& d) {
-          d.DrawTupletNumber({ { -200, 20 }, { 200, -60 }, 3 });
-      },
-      [](const D& d) {
-          return d.GetTupletRect({ { -200, 20 }, { 200, -60 }, 3 });
-      } },
-    { "note sign", Loose, [](D& d) { d.DrawNoteValueSymbol(2, 1, 3, 0); },
-      [](const D& d) { return d.GetNoteValueSymbolRect(2, 1, 3); } },
-    { "rest count", Loose, [](D& d) { d.DrawTextAtStep(0, -3, "12"); },
-      [](const D& d) { return d.GetTextAtStepRect(0, -3, "12"); } },
-    { "mixed text", Loose, [](D& d) { d.DrawMixedText("C\\076 or B\\079", 0, 0, TextFont(), 90); },
-      [](const D& d) { return d.GetMixedTextRect("C\\076 or B\\079", TextFont(), 90); } },
-    { "lines", Loose,
-      [](D& d) { d.DrawMultiLineText(-80, -100, "one\r\ntwo\nthree", TextFont(), 90); },
-      [](const D& d) {
-          const CRect rect = d.GetMultiLineTextRect(0, 0, "one\r\ntwo\nthree", TextFont(), 90);
-          return rect - rect.TopLeft() + CPoint{ -80, -100 };
-      } },
-    { "forte", Loose,
-      [](D& d) {
-          d.DrawDynamicMark(13, TextFont(), true, true, { 0, -20 });
-      },
-      [](const D& d) {
-          return d.GetDynamicMarkRect(13, TextFont(), true, true, { 0, -20 });
-      } },
-    { "cresc", Loose,
-      [](D& d) {
-          d.DrawDynamicMark(16, TextFont(), false, false, { 0, 20 });
-      },
-      [](const D& d) {
-          return d.GetDynamicMarkRect(16, TextFont(), false, false, { 0, 20 });
-      } },
-    { "fingering", Loose,
-      [](D& d) {
-          d.DrawFingering(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0);
-      },
-      [](const D& d) {
-          return d.GetFingeringRect(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0);
-      } },
-    { "sound change", Tight,
-      [](D& d) {
-          d.DrawSoundChangeSign({ 10, -90 });
-      },
-      [](const D& d) {
-          return d.GetSoundChangeSignRect({ 10, -90 });
-      } },
+// clang-format off
+const std::vector<Sign> signs = {
+    { "glyph",         [](D& d) { d.DrawGlyph(-20, 70, 97); } },
+    { "head",          [](D& d) { d.DrawNoteHead(71, false, 3, 0, true, true); } },
+    { "cue head",      [](D& d) { d.DrawNoteHead(71, true, 4, 0, false, false); } },
+    { "up stem",       [](D& d) { d.DrawStem(true, false, false, 0, 0, 6, -30); } },
+    { "slashed stem",  [](D& d) { d.DrawStem(false, true, true, 0, 0, 2, 200); } },
+    { "up flags",      [](D& d) { d.DrawFlags(3, true, false, 0, -64); } },
+    { "cue flags",     [](D& d) { d.DrawFlags(2, false, true, 0, 100); } },
+    { "ledger line",   [](D& d) { d.DrawLedgerLine(-2, false, 0, true, false); } },
+    { "dots",          [](D& d) { d.DrawDots(2, 3, 40, 32); } },
+    { "whole rest",    [](D& d) { d.DrawRest(-2, 3, 1); } },
+    { "half rest",     [](D& d) { d.DrawRest(-1, -3, 0); } },
+    { "eighth rest",   [](D& d) { d.DrawRest(1, 3, 2); } },
+    { "accidental",    [](D& d) { d.DrawAccidental(AccidentalFlat, false, 2, true, 8); } },
+    { "marks above",   [](D& d) { d.DrawArticulation(3, 0, true, 0, -50); } },
+    { "mark below",    [](D& d) { d.DrawArticulation(9, 99, false, 0, 30); } },
+    { "turn",          [](D& d) { d.DrawOrnamentSign(0, -50, 4, AccidentalSharp, AccidentalFlat); } },
+    { "clef",          [](D& d) { d.DrawClef(ClefBass, 5, false); } },
+    { "small clef",    [](D& d) { d.DrawClef(ClefTreble, 1, true); } },
+    { "key",           [](D& d) { d.DrawKeySignature({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass); } },
+    { "meter",         [](D& d) { d.DrawMeter({ 12, 8 }, 5); } },
+    { "repeat",        [](D& d) { d.DrawBarline({ .type = 4, .bottom = 256, .leftDots = true, .rightDots = true, .dotYs = { 128 } }); } },
+    { "end",           [](D& d) { d.DrawBarline({ .type = 2, .x = 10, .bottom = 256, .toLeft = true }); } },
+    { "beam",          [](D& d) { d.DrawBeam({ .level = 2, .from = { 0, 0 }, .to = { 60, 20 }, .xb = 60 }); } },
+    { "tremolo",       [](D& d) { d.DrawTremoloStrokes(3, false, false, 0, 0); } },
+    { "tuplet",        [](D& d) { d.DrawTupletNumber({ { -200, 20 }, { 200, -60 }, 3 }); } },
+    { "note sign",     [](D& d) { d.DrawNoteValueSymbol(2, 1, 3, 0); } },
+    { "rest count",    [](D& d) { d.DrawTextAtStep(0, -3, "12"); } },
+    { "sound change",  [](D& d) { d.DrawSoundChangeSign({ 10, -90 }); } },
+    { "forte",         [](D& d) { d.DrawDynamicMark(13, TextFont(), true, true, { 0, -20 }); } },
+    { "cresc",         [](D& d) { d.DrawDynamicMark(16, TextFont(), false, false, { 0, 20 }); }, true },
+    { "mixed text",    [](D& d) { d.DrawMixedText("C\\076 or B\\079", 0, 0, TextFont(), 90); }, true },
+    { "lines",         [](D& d) { d.DrawMultiLineText(-80, -100, "one\r\ntwo\nthree", TextFont(), 90); }, true },
+    { "fingering",     [](D& d) { d.DrawFingering(TextFont(), { { 1, 3 }, { 0, 2 } }, true, 0); }, true },
 };
+// clang-format on
 
 }
 
-// Layout keeps free what a twin says, and a click hits it: it must be what is drawn.
-TEST(NotateDC, EachPrimitiveCoversTheRectangleOfItsTwin)
+// Layout keeps free what is measured, and a click hits it: it must be what is drawn.
+TEST(NotateDC, WhatIsMeasuredIsWhatIsDrawn)
 {
     for (int zoom : { 64, 256 })
-        for (const Primitive& p : primitives) {
-            SCOPED_TRACE(testing::Message() << p.name << " at zoom " << zoom);
+        for (const Sign& sign : signs) {
+            SCOPED_TRACE(testing::Message() << sign.name << " at zoom " << zoom);
             CPicture picture(2 * zoom, 2 * zoom);
             picture.DC().SetViewportOrg({ zoom, zoom });
             CNotateDC dc(picture.DC(), 90, zoom);
-            p.draw(dc);
-            const CRect ink = Ink(picture), rect = p.rect(dc);
+            const CRect rect = dc.Measure(sign.draw);
+            ASSERT_TRUE(Ink(picture).IsEmpty()); // measuring paints nothing
+            sign.draw(dc);
+            const CRect ink = Ink(picture);
             ASSERT_FALSE(ink.IsEmpty());
             // By how many pixels the rectangle reaches farther than the ink.
             const double scale = dc.StaffSpacePx / 64.0;
@@ -190,7 +107,7 @@ TEST(NotateDC, EachPrimitiveCoversTheRectangleOfItsTwin)
                                     rect.bottom * scale - ink.bottom };
             for (double pixels : over) {
                 EXPECT_GE(pixels, -1.5); // rounding
-                EXPECT_LE(pixels, p.fit == Tight ? 2 : 2 * dc.StaffSpacePx);
+                EXPECT_LE(pixels, sign.isText ? dc.StaffSpacePx : 2);
             }
         }
 }
@@ -200,12 +117,12 @@ TEST(NotateDC, EightThreadsDrawAsOne)
 {
     auto draw = [](CPicture& picture) {
         for (int zoom : { 40, 64, 90 })
-            for (const Primitive& p : primitives) {
+            for (const Sign& sign : signs) {
                 CNotateDC dc(picture.DC(), 90, zoom);
                 picture.DC().SetViewportOrg({ 150, 150 });
-                const CRect rect = dc.LogicalToDeviceRect(p.rect(dc));
+                const CRect rect = dc.LogicalToDeviceRect(dc.Measure(sign.draw));
                 picture.DC().Rectangle(rect);
-                p.draw(dc);
+                sign.draw(dc);
             }
     };
     std::vector<std::unique_ptr<CPicture>> pictures;

@@ -199,6 +199,8 @@ TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
         voice->BuildArticulationNotation(&paper.score, paper.track, 0, CSlice(0));
         const CChord* chord = paper.score.FindChord(paper.track, 0, CSlice(0), 0);
         ASSERT_TRUE(chord->GetArticulation()) << c.note;
-        EXPECT_NEAR(chord->GetArticulation()->GetRect(paper.dc).Center().y, c.middle, 2) << c.note;
+        EXPECT_NEAR(chord->GetArticulation()->GetRect(paper.score.GetMeasuringDC()).Center().y,
+                    c.middle, 2)
+            << c.note;
     }
 }

@@ -1,6 +1,5 @@
 // Ties, slurs, wave lines, braces, staff brackets and endings: what no single sign of the music
 // font can hold.
-#include "engine/layout/BlockRegion.h"
 #include "engine/layout/drawing/NotateDC.h"
 
 #include <cmath>
@@ -172,54 +171,10 @@ void CNotateDC::DrawTie(int x1, int x2, int step, int height, int dy, int state,
     FillCurve(*this, points, state);
 }
 
-CRect CNotateDC::GetTieRect(int x1, int x2, int step, int height, int dy) const
-{
-    const int y = StepToLogicalY(step) + dy;
-    CRect rect = { x1, y, x2, y + height };
-    rect.Normalize();
-    rect.Inflate(8, 8);
-    return rect;
-}
-
 void CNotateDC::DrawSlur(CPoint start, CPoint control1, CPoint control2, CPoint end, int state)
 {
     if (!IsHidden(state))
         FillCurve(*this, SlurOutline(start, control1, control2, end), state);
-}
-
-bool CNotateDC::HitTestSlur(CPoint start, CPoint control1, CPoint control2, CPoint end,
-                            CPoint point) const
-{
-    auto pixels = [&](CPoint p) { return CPoint{ ToPixelsX(p.x), ToPixelsY(p.y) }; };
-    std::array<CPoint, 7> outline = SlurOutline(start, control1, control2, end);
-    for (CPoint& p : outline)
-        p = pixels(p);
-    for (CRect rect : BezierRects(outline)) {
-        rect.Inflate(4, 4);
-        if (rect.Contains(pixels(point)))
-            return true;
-    }
-    return false;
-}
-
-std::vector<CRect> CNotateDC::GetSlurRects(CPoint start, CPoint control1, CPoint control2,
-                                           CPoint end) const
-{
-    return BezierRects(SlurOutline(start, control1, control2, end));
-}
-
-std::vector<CRect> CNotateDC::GetLineRects(int x1, int y1, int x2, int y2, int size) const
-{
-    const int dx = x2 - x1, dy = y2 - y1;
-    size = std::max(1, size);
-    const int count = std::min(24, std::max(std::abs(dx), std::abs(dy)) / size) + 1;
-    const int width = std::max(dx / count, size), height = std::max(dy / count, size);
-    std::vector<CRect> rects;
-    for (int i = 0; i < count; i++) {
-        const int left = x1 + i * dx / count - width / 2, top = y1 + i * dy / count - height / 2;
-        rects.push_back({ left, top, left + 2 * width, top + 2 * height });
-    }
-    return rects;
 }
 
 // ---- Trills -------------------------------------------------------------------------------------
@@ -293,46 +248,6 @@ void CNotateDC::DrawTrill(int x, int y, AccidentalCode accidental, int length, b
     FillOutline(*this, wave, TrillUnit, state);
 }
 
-int CNotateDC::GetTrillWidth(AccidentalCode accidental, bool withLine) const
-{
-    int width = GlyphRects[TrillSign].Width();
-    if (withLine) {
-        width += MinTrillWave + NoteHeadThird;
-        if (IsAccidentalCode(accidental))
-            width += GlyphRects[static_cast<unsigned char>(GetAccidentalGlyph(accidental))].Width();
-    }
-    return width;
-}
-
-CRect CNotateDC::GetTrillLineRect(int x, int y, int length) const
-{
-    const int middle = y - GlyphRects[TrillSign].Height() / 2;
-    return { x, middle + TrillWaveHeight * 2 / 3, x + length, middle - TrillWaveHeight / 2 };
-}
-
-CRect CNotateDC::GetTrillRect(int x, int y, AccidentalCode accidental, int length,
-                              bool withLine) const
-{
-    const TrillLayout trill = LayOutTrill(*this, x, y, accidental, withLine, false);
-    CRect rect = trill.sign.Union(trill.accidentalRect);
-    return withLine ? rect.Union(GetTrillLineRect(x, y, length)) : rect;
-}
-
-void CNotateDC::AddTrillBlocks(CBlockRegion& region, int x, int y, AccidentalCode accidental,
-                               int length, bool withLine) const
-{
-    // A skyline counts upwards.
-    auto add = [&](const CRect& rect) {
-        if (!rect.IsEmpty())
-            region.MergeMax(CBlockRegion(rect.left, rect.right, -rect.top));
-    };
-    const TrillLayout trill = LayOutTrill(*this, x, y, accidental, withLine, false);
-    add(trill.sign);
-    add(trill.accidentalRect);
-    if (withLine)
-        add(GetTrillLineRect(x, y, length ? length : trill.lineStart - x + MinTrillWave));
-}
-
 // ---- Other waves --------------------------------------------------------------------------------
 
 void CNotateDC::DrawWavyLine(int x1, int y1, int x2, int y2, int state)
@@ -392,7 +307,10 @@ void CNotateDC::DrawBrace(int top, int bottom, int state)
     }
 }
 
-CRect CNotateDC::GetBraceRect(int top, int bottom) const { return { 0, top, BraceWidth, bottom }; }
+CRect CNotateDC::GetBraceRect(int top, int bottom) const
+{
+    return Measure([&](CNotateDC& dc) { dc.DrawBrace(top, bottom); });
+}
 
 void CNotateDC::DrawBracket(int top, int bottom, int state)
 {
@@ -408,8 +326,7 @@ void CNotateDC::DrawBracket(int top, int bottom, int state)
 
 CRect CNotateDC::GetBracketRect(int top, int bottom) const
 {
-    const CRect &upper = GlyphRects[BracketTopTip], &lower = GlyphRects[BracketBottomTip];
-    return { 0, top - upper.Height(), upper.Width(), bottom + lower.Height() };
+    return Measure([&](CNotateDC& dc) { dc.DrawBracket(top, bottom); });
 }
 
 // ---- Endings ------------------------------------------------------------------------------------
@@ -437,21 +354,6 @@ void CNotateDC::DrawEnding(int globalFontIndex, int top, int left, int right, in
         DC->FillRect({ x1, y, x1 + StemWidthPx, hookEnd }, color);
     if (!open)
         DC->FillRect({ x2 - StemWidthPx, y, x2, hookEnd }, color);
-}
-
-// Heights count downwards from the line here: the skyline of what stands below it.
-void CNotateDC::AddEndingBlocks(int globalFontIndex, int left, int right, int top, int mask,
-                                bool open, CBlockRegion& region) const
-{
-    const CFont font = GetTextFont(globalFontIndex);
-    const int hook = static_cast<int>(std::ceil(font.Ascent() + font.Descent())) + 32;
-    if (mask) {
-        const int width = static_cast<int>(std::ceil(font.TextWidth(EndingText(mask))));
-        region.MergeMax(CBlockRegion(left, left + width, hook));
-    }
-    region.MergeMax(CBlockRegion(left, right, StemWidth));
-    if (!open)
-        region.MergeMax(CBlockRegion(right - StemWidth, right, hook));
 }
 
 } // namespace NE

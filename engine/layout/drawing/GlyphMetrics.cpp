@@ -224,6 +224,8 @@ CGlyphMetrics BuildMetrics(const MetricsKey& key)
 
     m.GlyphRects = MeasureGlyphs(m.StaffSpacePx, m.MusicAscentPx);
     m.CueGlyphRects = MeasureGlyphs(cueSpace, m.CueMusicAscentPx);
+    m.InkPx = MeasureGlyphs(m.StaffSpacePx, 0);
+    m.CueInkPx = MeasureGlyphs(cueSpace, 0);
     MeasureLines(m);
     MeasureHeads(m);
     MeasureStemPoints(m);

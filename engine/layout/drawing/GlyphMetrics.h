@@ -27,6 +27,7 @@ struct CGlyphMetrics
 
     // The ink of every character, logical, from the top of its cell; at least 1 x 1.
     GlyphTable GlyphRects, CueGlyphRects;
+    GlyphTable InkPx, CueInkPx; // the same in pixels, from the baseline
 
     int StaffSpacePx, StaffSpaceXPx;
     int StaffSpace = 64, StaffSpaceX = 64, HalfStaffSpace = 32;

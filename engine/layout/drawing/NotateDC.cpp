@@ -136,11 +136,9 @@ struct ChoosableColor
     std::atomic<COLORREF> color;
 };
 ChoosableColor choosableColors[] = {
-    { CNotateDC::PlayedNote, RGB(255, 0, 255) },
-    { CNotateDC::PlayedLyric, RGB(255, 0, 0) },
-    { CNotateDC::Selected, RGB(0, 0, 255) },
-    { 0x02, RGB(255, 0, 128) },
-    { 0x100, RGB(0, 255, 0) },
+    { CNotateDC::PlayedNote, RGB(255, 0, 255) }, { CNotateDC::PlayedLyric, RGB(255, 0, 0) },
+    { CNotateDC::Selected, RGB(0, 0, 255) },     { CNotateDC::MarkedRed, RGB(255, 0, 128) },
+    { CNotateDC::MarkedGreen, RGB(0, 255, 0) },
 };
 
 }
@@ -149,7 +147,7 @@ COLORREF CNotateDC::GetStateColor(int state) const
 {
     if (!state)
         return RGB(0, 0, 0);
-    const bool dimmed = state & 0x10;
+    const bool dimmed = state & HiddenRest;
     for (const ChoosableColor& c : choosableColors)
         if (state & c.flag)
             return c.flag == Selected && dimmed ? RGB(64, 64, 255) : c.color.load();
@@ -157,7 +155,7 @@ COLORREF CNotateDC::GetStateColor(int state) const
         return RGB(128, 128, 128);
     if (state & Greyed)
         return RGB(192, 192, 192);
-    if (state & 0x1000)
+    if (state & WrittenOutOrnament)
         return RGB(192, 128, 192);
     if (state & Knockout)
         return RGB(255, 255, 255);
@@ -192,6 +190,11 @@ CRect CNotateDC::MovedGlyph(int code, bool cue, int x, int baseline) const
 
 void CNotateDC::PutGlyph(int xPx, int baselinePx, int code) const
 {
+    if (CInk* ink = DC->GetInk()) {
+        const GlyphTable& signs = DC->GetFont() == CueMusicFont ? CueInkPx : InkPx;
+        ink->Add(signs[code & 0xFF] + CPoint{ xPx, baselinePx } + DC->GetViewportOrg());
+        return;
+    }
     DC->DrawGlyph(xPx, baselinePx, static_cast<char32_t>(code));
 }
 
@@ -235,7 +238,14 @@ void CNotateDC::DrawMusicText(int xPx, int baselinePx, std::string_view text, in
     if (IsHidden(state))
         return;
     CPixelScope pixels(*this, GetStateColor(state));
-    DC->TextOut(xPx, baselinePx, text);
+    if (!DC->GetInk()) {
+        DC->TextOut(xPx, baselinePx, text);
+        return;
+    }
+    for (std::size_t i = 0; i < text.size();
+         i++) // the cells of this font are much higher than its signs
+        PutGlyph(xPx + DC->GetTextExtent(text.substr(0, i)).cx, baselinePx,
+                 static_cast<unsigned char>(text[i]));
 }
 
 CSize CNotateDC::GetMusicTextExtent(std::string_view text) const

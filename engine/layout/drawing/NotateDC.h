@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/layout/drawing/GlyphMetrics.h"
+#include "engine/layout/drawing/StateFlags.h"
 #include "engine/model/MusicDefinitions.h"
 
 #include <functional>
@@ -10,7 +11,6 @@
 
 namespace NE {
 
-class CBlockRegion;
 class CFontDescription;
 
 // The drawing context through which every object of a score draws, measures and is hit: a device
@@ -21,7 +21,8 @@ class CFontDescription;
 //     dc.DrawClef(ClefTreble, 5, false);
 //     CRect covered = dc.GetClefRect(ClefTreble, 5, false);
 //
-// Every drawing operation has a twin that gives the rectangle it covers, in logical units.
+// What a sign covers comes from its drawing: Measure runs any drawing and gives its box in logical
+// units. Get...Rect does that for a single sign.
 //
 // Staff steps count half spaces downwards from the top line, which is step 0 and lies at y 0.
 // Glyphs stand on a baseline half a space below their step: at (step + 1) x 32.
@@ -91,21 +92,19 @@ public:
     int LengthToLogical(int thousandths, bool horizontal) const;
 
     // ---- Colours --------------------------------------------------------------------------------
-    enum StateFlag {
-        Selected = 0x01,
-        Hidden = 0x04,
-        HiddenByLayout = 0x08,
-        PlayedNote = 0x40,
-        PlayedLyric = 0x80,
-        Greyed = 0x200,
-        Knockout = 0x400,     // white
-        CurrentColor = 0x800, // the text colour of the device context
-    };
+    using enum StateFlags::Flag;
     COLORREF GetStateColor(int state) const;
     COLORREF GetFlagColor(int flag) const;
-    // For the whole process: flag 0x01, 0x02, 0x40, 0x80 or 0x100.
+    // For the whole process: of what is selected, played or marked.
     static void SetStateColor(int flag, COLORREF color);
-    static bool IsHidden(int state) { return state & (Hidden | HiddenByLayout); }
+    // Is an object with that state to be left out?
+    bool IsHidden(int state) const { return state & Hidden && !DC->GetInk(); }
+
+    // ---- Measuring ------------------------------------------------------------------------------
+    // What draw(dc) would cover; nothing is painted, and what is hidden is measured too. `pieces`
+    // gets every stroke and glyph for itself, for outlines.
+    template <class Draw>
+    CRect Measure(Draw draw, std::vector<CRect>* pieces = nullptr) const;
 
     // ---- Distances that the notation asks for ---------------------------------------------------
     static constexpr int BeamSpacing = 48;             // from beam to beam
@@ -148,13 +147,10 @@ public:
     // From the head on `step` to endY (logical). `beams` places the slash of grace notes.
     void DrawStem(bool up, bool cue, bool slash, int beams, int xPx, int step, int endY,
                   int state = 0);
-    CRect GetStemRect(bool up, bool cue, int x, int step, int endY) const;
     // y: the stem's far end, logical.
     void DrawFlags(int count, bool up, bool cue, int xPx, int y, int state = 0);
-    CRect GetFlagsRect(int count, bool up, bool cue, int x, int y) const;
     // `otherSide`: for a head on the unusual side of its stem.
     void DrawLedgerLine(int step, bool cue, int xPx, bool up, bool otherSide, int state = 0);
-    CRect GetLedgerLineRect(int step, bool cue, int x, bool up, bool otherSide) const;
     void DrawDots(int count, int step, int x, int dy, int state = 0);
     CRect GetDotRect(int step, int x, int dy) const; // of one dot
 
@@ -178,8 +174,6 @@ public:
     // Turns and mordents, kinds 4 to 7.
     void DrawOrnamentSign(int x, int y, int kind, AccidentalCode above, AccidentalCode below,
                           int state = 0);
-    CRect GetOrnamentSignRect(int x, int y, int kind, AccidentalCode above,
-                              AccidentalCode below) const;
 
     // ---- Signatures -----------------------------------------------------------------------------
     void DrawClef(ClefCode clef, int lines, bool cue, int state = 0);
@@ -188,7 +182,6 @@ public:
     void DrawKeySignature(const CKeyDef& key, const CKeyDef& old, ClefCode clef, int state = 0);
     CRect GetKeySignatureRect(const CKeyDef& key, const CKeyDef& old, ClefCode clef) const;
     void DrawMeter(const CMeterDef& meter, int lines, int state = 0);
-    CRect GetMeterRect(const CMeterDef& meter, int lines) const;
 
     // ---- Lines ----------------------------------------------------------------------------------
     enum BarlineType {
@@ -230,7 +223,6 @@ public:
     };
     void DrawBeam(const Beam& beam, int state = 0);
     void DrawTremoloStrokes(int count, bool up, bool cue, int x, int centreY, int state = 0);
-    CRect GetTremoloStrokesRect(int count, bool up, bool cue, int x, int centreY) const;
 
     // The line of a tuplet, in logical units, with its number in the middle.
     struct Tuplet
@@ -242,12 +234,10 @@ public:
         bool hookDown = true;
     };
     void DrawTupletNumber(const Tuplet& tuplet, int state = 0);
-    CRect GetTupletRect(const Tuplet& tuplet) const;
     CRect GetMusicNumberRect(int number) const; // (0, 0, width, height)
 
     // A single note as a sign, for tempo marks and previews; its head at (0, 0).
     void DrawNoteValueSymbol(int durationClass, int dots, int tuplet, int state = 0);
-    CRect GetNoteValueSymbolRect(int durationClass, int dots, int tuplet) const;
 
     // ---- Curves and waves (Curves.cpp) ----------------------------------------------------------
     // Thickness, then six fractions n / d: three of the far edge, three of the near one.
@@ -255,22 +245,11 @@ public:
     static const TieProfile DefaultTieProfile;
     void DrawTie(int x1, int x2, int step, int height, int dy, int state = 0,
                  const TieProfile& profile = DefaultTieProfile);
-    CRect GetTieRect(int x1, int x2, int step, int height, int dy) const;
 
     void DrawSlur(CPoint start, CPoint control1, CPoint control2, CPoint end, int state = 0);
-    bool HitTestSlur(CPoint start, CPoint control1, CPoint control2, CPoint end,
-                     CPoint point) const;
-    std::vector<CRect> GetSlurRects(CPoint start, CPoint control1, CPoint control2,
-                                    CPoint end) const;
-    std::vector<CRect> GetLineRects(int x1, int y1, int x2, int y2, int size) const;
 
     void DrawTrill(int x, int y, AccidentalCode accidental, int length, bool withLine,
                    bool withoutSign, int state = 0);
-    int GetTrillWidth(AccidentalCode accidental, bool withLine) const;
-    CRect GetTrillLineRect(int x, int y, int length) const;
-    CRect GetTrillRect(int x, int y, AccidentalCode accidental, int length, bool withLine) const;
-    void AddTrillBlocks(CBlockRegion& region, int x, int y, AccidentalCode accidental, int length,
-                        bool withLine) const;
     void DrawWavyLine(int x1, int y1, int x2, int y2, int state = 0);
     void DrawArpeggio(int x, int y, int length, bool arrow, int state = 0);
 
@@ -281,8 +260,6 @@ public:
     // `mask`: the passes that the ending is played in, bit 0 for the first.
     void DrawEnding(int globalFontIndex, int top, int left, int right, int mask, bool open,
                     int state = 0);
-    void AddEndingBlocks(int globalFontIndex, int left, int right, int top, int mask, bool open,
-                         CBlockRegion& region) const;
 
     // ---- Texts (Texts.cpp) ----------------------------------------------------------------------
     // Mixed text: a backslash and three digits stand for the music symbol of that code. All in
@@ -358,6 +335,24 @@ private:
     int m_mode;
     CSavedDC m_saved;
 };
+
+template <class Draw>
+CRect CNotateDC::Measure(Draw draw, std::vector<CRect>* pieces) const
+{
+    // All is as it was afterwards.
+    CNotateDC& dc = const_cast<CNotateDC&>(*this);
+    CInk ink{ .pieces = pieces };
+    {
+        CDrawModeGuard guard(dc);
+        DC->SetViewportOrg({});
+        CInkScope scope(*DC, ink);
+        draw(dc);
+    }
+    if (pieces)
+        for (CRect& piece : *pieces)
+            piece = DeviceToLogicalRect(piece);
+    return ink.bounds.IsEmpty() ? CRect{} : DeviceToLogicalRect(ink.bounds);
+}
 
 // Previews in dialogs: a clef or other glyph, or a key signature, on a staff that fills the box.
 void DrawGlyphOnStaffInRect(CDC& dc, int code, int fontSize, const CRect& rect);

@@ -122,10 +122,8 @@ void CNotateDC::DrawNoteHead(int code, bool cue, int step, int xPx, bool up, boo
 CRect CNotateDC::GetNoteHeadRect(int code, bool cue, int step, int x, bool up,
                                  bool leftOfStem) const
 {
-    CRect rect = GetGlyphRectOnStaff(code, cue, GetNoteHeadLogicalX(up, cue, leftOfStem, x), step);
-    if (cue)
-        rect.Offset(0, CueUpStemShift.y);
-    return rect;
+    return Measure(
+        [&](CNotateDC& dc) { dc.DrawNoteHead(code, cue, step, dc.ToPixelsX(x), up, leftOfStem); });
 }
 
 // Where a stem ends at its head: a little above the middle for an up stem, below for a down stem.
@@ -168,16 +166,6 @@ void CNotateDC::DrawStem(bool up, bool cue, bool slash, int beams, int xPx, int 
         Stroke({ left, end - beyond - low }, { right, end - beyond - high }, width, color);
 }
 
-CRect CNotateDC::GetStemRect(bool up, bool cue, int x, int step, int endY) const
-{
-    const int left = GetNoteStemLogicalX(up, cue, x);
-    CRect rect = { left, endY, left + ToLogicalX(cue ? CueStemWidthPx : StemWidthPx),
-                   ToLogicalY(StemNearY(up, cue, step)) };
-    rect.right = std::max(rect.right, left + 1);
-    rect.Normalize();
-    return rect;
-}
-
 namespace {
 
 // The glyph of flag k of `count`, and how far it stands from the stem's end. The last one, nearest
@@ -208,17 +196,6 @@ void CNotateDC::DrawFlags(int count, bool up, bool cue, int xPx, int y, int stat
         const Flag flag = FlagAt(k, count, up, cue);
         PutGlyph(x, ToPixelsY(y + flag.offset), flag.glyph);
     }
-}
-
-CRect CNotateDC::GetFlagsRect(int count, bool up, bool cue, int x, int y) const
-{
-    CRect all;
-    for (int k = 0; k < count; k++) {
-        const Flag flag = FlagAt(k, count, up, cue);
-        all = all.Union(
-            MovedGlyph(flag.glyph, cue, GetNoteStemLogicalX(up, cue, x), y + flag.offset));
-    }
-    return all;
 }
 
 namespace {
@@ -252,13 +229,6 @@ void CNotateDC::DrawLedgerLine(int step, bool cue, int xPx, bool up, bool otherS
         { stem + ToPixelsX(reach.left), y, stem + ToPixelsX(reach.right), y + StaffLinePx }, color);
 }
 
-CRect CNotateDC::GetLedgerLineRect(int step, bool cue, int x, bool up, bool otherSide) const
-{
-    const Reach reach = LedgerReach(cue, up, otherSide);
-    const int stem = GetNoteStemLogicalX(up, cue, x);
-    return { stem + reach.left, step * 32, stem + reach.right, step * 32 + StaffLine };
-}
-
 void CNotateDC::DrawDots(int count, int step, int x, int dy, int state)
 {
     ENGINE_ASSERT(count <= 4, "notatedc");
@@ -268,7 +238,7 @@ void CNotateDC::DrawDots(int count, int step, int x, int dy, int state)
 
 CRect CNotateDC::GetDotRect(int step, int x, int dy) const
 {
-    return GetGlyphRect(x, StepToLogicalY(step) + dy, DotGlyph);
+    return Measure([&](CNotateDC& dc) { dc.DrawDots(1, step, x, dy); });
 }
 
 // ---- Rests --------------------------------------------------------------------------------------
@@ -311,17 +281,7 @@ void CNotateDC::DrawRest(int durationClass, int step, int dots, int xPx, int sta
 
 CRect CNotateDC::GetRestRect(int durationClass, int step, int dots) const
 {
-    const RestSign rest = RestSignOf(durationClass, step);
-    CRect rect = GetGlyphRectOnStaff(rest.glyph, m_smallFont, 0, rest.step);
-    if (dots > 0) {
-        // The dots of a whole rest stand beside it in the space below its line.
-        const int right = rect.right + rest.dotGap + GetMusicTextExtent(DotsOf(dots)).cx;
-        rect = rect.Union(GetGlyphRectOnStaff(DotGlyph, m_smallFont, 0, step));
-        rect.right = right;
-    }
-    rect.right += 2 * rest.shift * NoteHeadWidth;
-    rect.left = std::min(rect.left, -1);
-    return rect;
+    return Measure([&](CNotateDC& dc) { dc.DrawRest(durationClass, step, dots); });
 }
 
 int CNotateDC::GetRestExtent(int step, bool up, int durationClass, int margin) const
@@ -342,12 +302,14 @@ void CNotateDC::DrawAccidental(AccidentalCode code, bool small, int step, bool u
 
 CRect CNotateDC::GetAccidentalRect(AccidentalCode code, bool small, int step, int x) const
 {
-    if (code == AccidentalNone)
-        return {};
-    CRect rect = GetGlyphRectOnStaff(GetAccidentalGlyph(code), small, x, step);
-    if (small)
-        rect.Offset(0, CueUpStemShift.y);
-    return rect;
+    return Measure([&](CNotateDC& dc) {
+        const bool selected = dc.IsSmallFontActive();
+        if (small)
+            dc.BeginSmallFont();
+        dc.DrawAccidental(code, small, step, true, x);
+        if (!selected)
+            dc.EndSmallFont();
+    });
 }
 
 int CNotateDC::GetArticulationGlyph(int kind, bool above)
@@ -394,14 +356,7 @@ CRect CNotateDC::GetArticulationRect(int kind1, int kind2, bool above, int x, in
 {
     if (kind1 == NoArticulation)
         return { x, y, x, y };
-    int width = 0, height = -GetArticulationGap();
-    for (int kind : { kind1, kind2 })
-        if (const int glyph = GetArticulationGlyph(kind, above)) {
-            const CRect ink = MovedGlyph(glyph, m_smallFont, 0, 0);
-            width = std::max(width, ink.Width());
-            height += ink.Height() + GetArticulationGap();
-        }
-    return { x - width / 2, y, x + width - width / 2, y + height };
+    return Measure([&](CNotateDC& dc) { dc.DrawArticulation(kind1, kind2, above, x, y); });
 }
 
 int CNotateDC::SnapToSpaceMiddle(int y, bool up) const
@@ -454,22 +409,6 @@ void CNotateDC::DrawOrnamentSign(int x, int y, int kind, AccidentalCode above, A
         drawAccidental(above, y - sign.Height() - OrnamentAccidentalGap);
 }
 
-CRect CNotateDC::GetOrnamentSignRect(int x, int y, int kind, AccidentalCode above,
-                                     AccidentalCode below) const
-{
-    const int glyph = OrnamentGlyph(kind);
-    if (!glyph)
-        return { x, y, x, y };
-    const CRect sign = GetGlyphRect(0, 0, glyph);
-    int height = sign.Height();
-    for (AccidentalCode code : { above, below })
-        if (code != AccidentalNone)
-            height +=
-                MovedGlyph(GetAccidentalGlyph(code), true, 0, 0).Height() + OrnamentAccidentalGap;
-    const int left = x - sign.Width() / 3;
-    return { left, y - height, left + sign.Width(), y };
-}
-
 // ---- Signatures ---------------------------------------------------------------------------------
 
 namespace {
@@ -501,10 +440,7 @@ void CNotateDC::DrawClef(ClefCode clef, int lines, bool cue, int state)
 
 CRect CNotateDC::GetClefRect(ClefCode clef, int lines, bool cue) const
 {
-    if (clef == ClefNone)
-        return {};
-    return GetGlyphRectOnStaff(ClefGlyph(clef, cue), false, 0,
-                               GetClefGlyphStepOnStaff(clef, lines));
+    return Measure([&](CNotateDC& dc) { dc.DrawClef(clef, lines, cue); });
 }
 
 namespace {
@@ -579,11 +515,7 @@ void CNotateDC::DrawKeySignature(const CKeyDef& key, const CKeyDef& old, ClefCod
 
 CRect CNotateDC::GetKeySignatureRect(const CKeyDef& key, const CKeyDef& old, ClefCode clef) const
 {
-    CRect all;
-    ForEachKeyAccidental(key, old, clef, [&](int glyph, int step, int x) {
-        all = all.Union(GetGlyphRectOnStaff(glyph, false, x, step));
-    });
-    return all;
+    return Measure([&](CNotateDC& dc) { dc.DrawKeySignature(key, old, clef); });
 }
 
 namespace {
@@ -612,19 +544,6 @@ void CNotateDC::DrawMeter(const CMeterDef& meter, int lines, int state)
     const int width = std::max(aboveWidth, belowWidth);
     DrawMusicText(ToPixelsX((width - aboveWidth) / 2), StepToDeviceY(middle - 2), above, state);
     DrawMusicText(ToPixelsX((width - belowWidth) / 2), StepToDeviceY(middle + 2), below, state);
-}
-
-CRect CNotateDC::GetMeterRect(const CMeterDef& meter, int lines) const
-{
-    int width;
-    if (const int glyph = MeterGlyph(meter))
-        width = GlyphRects[glyph].right;
-    else
-        width = std::max(GetMusicTextExtent(meter.FormatNumerator()).cx,
-                         GetMusicTextExtent(std::to_string(meter.denominator)).cx);
-    if (lines == 1)
-        return { 0, -StaffHeight / 2, width, StaffHeight / 2 };
-    return { 0, 0, width, StaffHeight };
 }
 
 // ---- Lines --------------------------------------------------------------------------------------
@@ -700,9 +619,7 @@ void CNotateDC::DrawBarline(const Barline& barline, int state)
 
 CRect CNotateDC::GetBarlineRect(const Barline& barline) const
 {
-    const int width = ToLogicalX(LayOutBarline(*this, barline).width), x = ToLogicalX(barline.x);
-    const int left = barline.toLeft ? x - width : x;
-    return { left, barline.top, left + width, barline.bottom };
+    return Measure([&](CNotateDC& dc) { dc.DrawBarline(barline); });
 }
 
 void CNotateDC::DrawStaffLines(int x1, int x2, int count, int dx1, int dx2, int state)
@@ -770,16 +687,6 @@ void CNotateDC::DrawTremoloStrokes(int count, bool up, bool cue, int x, int cent
     }
 }
 
-CRect CNotateDC::GetTremoloStrokesRect(int count, bool up, bool cue, int x, int centreY) const
-{
-    const int stem = GetNoteStemLogicalX(up, cue, x);
-    const int top = centreY - (count * 64 - 64) / 2 - 32;
-    CRect rect = { stem - StrokeReach, top, stem + StrokeReach,
-                   top + (count - 1) * 64 + StrokeReach };
-    (up ? rect.bottom : rect.top) += up ? 32 : -32;
-    return rect;
-}
-
 // ---- Tuplets ------------------------------------------------------------------------------------
 
 CRect CNotateDC::GetMusicNumberRect(int number) const
@@ -818,20 +725,6 @@ void CNotateDC::DrawTupletNumber(const Tuplet& tuplet, int state)
     };
     drawHook(from.x, from.y);
     drawHook(to.x - line, to.y);
-}
-
-CRect CNotateDC::GetTupletRect(const Tuplet& tuplet) const
-{
-    const CRect number = GetMusicNumberRect(tuplet.number);
-    const CPoint middle = { (tuplet.from.x + tuplet.to.x) / 2, (tuplet.from.y + tuplet.to.y) / 2 };
-    const int left = middle.x - number.right / 2, top = middle.y - number.bottom / 2;
-    CRect rect = { left, top, left + number.right, top + number.bottom };
-    if (!tuplet.bracket)
-        return rect;
-    const auto [high, low] = std::minmax(tuplet.from.y, tuplet.to.y);
-    const int hook = std::abs(tuplet.hook), line = ToLogicalY(TupletLinePx);
-    return rect.Union({ tuplet.from.x, tuplet.hookDown ? high : high - hook, tuplet.to.x,
-                        low + line + (tuplet.hookDown ? hook : 0) });
 }
 
 // ---- A single note ------------------------------------------------------------------------------
@@ -877,24 +770,6 @@ void CNotateDC::DrawNoteValueSymbol(int durationClass, int dots, int tuplet, int
         DrawTupletNumber(
             TupletOver(NoteHeadWidth, GlyphRects[BlackHead].Height(), durationClass, tuplet),
             state);
-}
-
-CRect CNotateDC::GetNoteValueSymbolRect(int durationClass, int dots, int tuplet) const
-{
-    const int stem = StemHeight(durationClass);
-    CRect rect = GetNoteHeadRect(HeadGlyph(durationClass), false, SymbolStep, 0, true, true);
-    if (stem)
-        rect = rect.Union(GetStemRect(true, false, 0, SymbolStep, -stem));
-    rect = rect.Union(GetFlagsRect(durationClass, true, false, 0, -stem));
-    if (dots > 0) {
-        const int x = SymbolDotX(NoteHeadWidth, durationClass);
-        rect = rect.Union(GetDotRect(SymbolStep, x, 0));
-        rect.right = std::max(rect.right, x + GetMusicTextExtent(DotsOf(dots)).cx);
-    }
-    if (tuplet)
-        rect = rect.Union(GetTupletRect(
-            TupletOver(NoteHeadWidth, GlyphRects[BlackHead].Height(), durationClass, tuplet)));
-    return rect;
 }
 
 // ---- Previews -----------------------------------------------------------------------------------

@@ -288,10 +288,9 @@ void CNotateDC::DrawDynamicMark(int type, int globalFontIndex, bool above, bool 
 CRect CNotateDC::GetDynamicMarkRect(int type, int globalFontIndex, bool above, bool extraSpace,
                                     CPoint anchor) const
 {
-    const std::string text = GetDynamicMarkText(type);
-    const CRect ink = type < FirstDynamicWord ? GetMusicStringRect(text)
-                                              : WordRect(GetTextFont(globalFontIndex), text);
-    CRect rect = ink + PlaceMark(ink, above, extraSpace ? StaffSpace : 0, anchor);
+    CRect rect = Measure([&](CNotateDC& dc) {
+        dc.DrawDynamicMark(type, globalFontIndex, above, extraSpace, anchor);
+    });
     (above ? rect.bottom : rect.top) = anchor.y;
     return rect;
 }
@@ -376,8 +375,7 @@ void CNotateDC::DrawSoundChangeSign(CPoint anchor, int state)
 
 CRect CNotateDC::GetSoundChangeSignRect(CPoint anchor) const
 {
-    const CRect ink = GetGlyphRect(anchor.x, 0, SoundChangeGlyph);
-    return ink + CPoint{ 0, anchor.y - ink.top };
+    return Measure([&](CNotateDC& dc) { dc.DrawSoundChangeSign(anchor); });
 }
 
 }
