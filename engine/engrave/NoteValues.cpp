@@ -378,6 +378,23 @@ NotatedValue ToNotatedValue(const PlainValue& plain, int remainder)
     return { beams, beams, plain.dots, remainder };
 }
 
+// From the start of a group of beats on: as many whole groups as one value can hold.
+std::optional<NotatedValue> KeepGroupsInOneValue(int position, int length,
+                                                 const CMeterDef& grouping)
+{
+    std::optional<NotatedValue> longest;
+    int start = 0, end = 0;
+    for (int i = 0; i < grouping.GetNumeratorPartCount(); ++i) {
+        end += grouping.numeratorParts[i] * 256 / grouping.denominator;
+        if (start < position)
+            start = end;
+        else if (start == position && end - start <= length)
+            if (const auto value = FindPlainValue(end - start))
+                longest = ToNotatedValue(*value, length - (end - start));
+    }
+    return longest;
+}
+
 // Notes that are one value although they pass a beat, or stand between the beats.
 std::optional<NotatedValue> KeepInOneValue(int position, int length, const CMeterDef& meter)
 {
@@ -420,7 +437,9 @@ NotatedValue NotateInMeasure(bool isRest, int position, int length, const CMeter
 {
     const bool plainGroups = grouping.GetEqualPartCount() && grouping.numeratorParts[0] % 3;
     if (!isRest && meter.HasSinglePart())
-        if (const auto value = KeepInOneValue(position, length, meter))
+        if (const auto value = grouping.GetEqualPartCount()
+                                   ? KeepInOneValue(position, length, meter)
+                                   : KeepGroupsInOneValue(position, length, grouping))
             return *value;
     if (!meter.HasSinglePart() || !plainGroups)
         return NotateDuration(isRest, position, length, grouping);

@@ -196,6 +196,7 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Abort
         song.GetConductor()->ConvertChordNameEventsToChordNames(undo);
         for (CTrack* track : song.GetTracks())
             track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
+        GroupBeatsByAttacks(song);
         WriteKeySignatures(song);
         song.MarkAllMeasuresForRelayout(undo);
         return true;

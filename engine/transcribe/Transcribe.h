@@ -32,5 +32,7 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track);
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);
 void SetKeySignaturesFromEvents(CSong& song);
+// 7/8 and its like have the groups that the notes begin with: 2+2+3 or 3+2+2.
+void GroupBeatsByAttacks(CSong& song);
 
 }

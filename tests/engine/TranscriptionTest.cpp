@@ -123,6 +123,16 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
     }
 }
 
+TEST(Transcription, GroupsOfBeatsFollowTheAttacks)
+{
+    const char* shortFirst =
+        "72@0-240 74@240-480 76@480-720 72@720-960 74@960-1200 76@1200-1440 72@1440-1680";
+    Transcription music(
+        Performance({ shortFirst, "48@0-480 50@480-960 52@960-1680 48@1680-3360" }, 7, 8));
+    EXPECT_EQ(music.Measure(0), "4 C3 ^, 4 D3 v, 4. E3 v");
+    EXPECT_EQ(music.Measure(1), "2 C3~ ^, 4. C3 ^");
+}
+
 TEST(Transcription, ThePreludeBeginsWithARestNotWithAChord)
 {
     Transcription music(Performance({ "60@0-960 64@120-960 60@960-1920 64@1080-1920" }));
