@@ -1,6 +1,7 @@
 #include "engine/engrave/EngraveSong.h"
 
 #include "engine/engrave/MultiMeasureRests.h"
+#include "engine/engrave/PitchSpeller.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/layout/VerticalMeasureLayoutObject.h"
@@ -44,7 +45,7 @@ bool HoldsNotes(const CTrackMeasure* source)
 }
 
 void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveLines& octaveLines,
-                  const CEngravingFilter& filter, CNotateDC& dc)
+                  CPitchSpeller& speller, const CEngravingFilter& filter, CNotateDC& dc)
 {
     PopulateMeasure(measure, source);
     SetChordDurations(measure);
@@ -52,7 +53,7 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
     TieIntoNextMeasure(measure);
 
     AssignClefsToChords(measure);
-    SpellMeasurePitches(measure, octaveLines);
+    SpellMeasurePitches(measure, octaveLines, speller);
 
     HideRests(measure, source, filter);
     ComputeStemDirections(measure);
@@ -75,13 +76,15 @@ class CEngraveRun
 public:
     CEngraveRun(CScore& score, CNotateDC& dc, const EngraveRequest& request, int firstNewMeasure)
         : m_score(score), m_dc(dc), m_filter(request.filter), m_conductor(*score.GetConductor()),
-          m_firstNew(firstNewMeasure), m_touched(score.GetMeasureCount())
+          m_firstNew(firstNewMeasure), m_touched(score.GetMeasureCount()),
+          m_speller(*m_conductor.GetTrackList())
     {
     }
 
     void EngraveColumns();
     void PutRowInOrder(const CStaffRow& row, CUndoManager* undo);
     void EngraveRow(CStaffRow& row);
+    void RespellNeighbours();
     std::optional<int> Finish();
 
     std::vector<CTrack*> newTracks; // whose staves are new
@@ -90,9 +93,9 @@ private:
     std::vector<int> FindStaleMeasures(const CStaffRow& row) const;
     void EngraveColumn(CVerticalMeasure& column);
     void EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines);
-    static std::vector<int> FindRespelledNeighbours(const CStaffRow& row,
-                                                    const std::vector<int>& engraved,
-                                                    const COctaveLines& octaveLines);
+    std::vector<int> WithNeighbours(const std::vector<int>& measures) const;
+    void EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
+                         const COctaveLines& octaveLines);
     void FinishTies(CStaffRow& row, const std::vector<int>& measures);
     void ShowConductorMarks(int number);
     void FinishColumn(CVerticalMeasure& column);
@@ -104,6 +107,7 @@ private:
     CConductor& m_conductor;
     const int m_firstNew;
     std::vector<char> m_touched;
+    CPitchSpeller m_speller;
 };
 
 // Marked for the track or for the conductor, or not in the score before.
@@ -188,7 +192,7 @@ void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines&
     if (source && source->GetFirstClef())
         row.GetMeasure(number)->RebuildMidMeasureClefCells();
     if (HoldsNotes(source))
-        EngraveNotes(*row.GetMeasure(number), *source, octaveLines, m_filter, m_dc);
+        EngraveNotes(*row.GetMeasure(number), *source, octaveLines, m_speller, m_filter, m_dc);
     if (source)
         ShowMarks(m_score, row.GetStaffDescription(), *source, m_filter);
 }
@@ -213,33 +217,57 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
             }
 }
 
-// The spelling of a measure depends on the notes around it. Answers the neighbours of engraved
-// measures that are written otherwise now.
-std::vector<int> CEngraveRun::FindRespelledNeighbours(const CStaffRow& row,
-                                                      const std::vector<int>& engraved,
-                                                      const COctaveLines& octaveLines)
+void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
+                                  const COctaveLines& octaveLines)
 {
-    std::vector<int> respelled;
-    for (int number : engraved)
-        for (int n : { number - 1, number + 1 })
-            if (CMeasure* measure = row.FindMeasure(n);
-                measure && !std::binary_search(engraved.begin(), engraved.end(), n) &&
-                SpellMeasurePitches(*measure, octaveLines))
-                respelled.push_back(n);
-    return respelled;
+    for (int number : measures)
+        EngraveMeasure(row, number, octaveLines);
+    FinishTies(row, measures);
 }
 
 void CEngraveRun::EngraveRow(CStaffRow& row)
 {
-    std::vector<int> measures = FindStaleMeasures(row);
-    if (measures.empty())
-        return;
-    const COctaveLines octaveLines(row.GetTrack());
-    while (!measures.empty()) {
-        for (int number : measures)
-            EngraveMeasure(row, number, octaveLines);
-        FinishTies(row, measures);
-        measures = FindRespelledNeighbours(row, measures, octaveLines);
+    const std::vector<int> measures = FindStaleMeasures(row);
+    if (!measures.empty())
+        EngraveMeasures(row, measures, COctaveLines(row.GetTrack()));
+}
+
+std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures) const
+{
+    std::vector<int> near;
+    for (const int number : measures)
+        for (int n = number - 1; n <= number + 1; ++n)
+            if (n >= m_score.GetFirstMeasureNumber() && n <= m_score.GetLastMeasureNumber() &&
+                (near.empty() || n > near.back()))
+                near.push_back(n);
+    return near;
+}
+
+// Names of pitches depend on the notes around them, also in other staves, and tied notes take theirs
+// over the barline: what is written otherwise now is engraved as well.
+void CEngraveRun::RespellNeighbours()
+{
+    std::vector<int> touched;
+    for (std::size_t i = 0; i < m_touched.size(); ++i)
+        if (m_touched[i])
+            touched.push_back(m_score.GetFirstMeasureNumber() + static_cast<int>(i));
+    for (auto& row : m_score.GetRows()) {
+        std::vector<int> done = FindStaleMeasures(*row);
+        std::vector<int> near = WithNeighbours(touched);
+        if (row->IsConductor() || done.size() == near.size())
+            continue;
+        const COctaveLines octaveLines(row->GetTrack());
+        while (!near.empty()) {
+            std::vector<int> respelled;
+            for (int n : near)
+                if (CMeasure* measure = row->FindMeasure(n);
+                    measure && !std::binary_search(done.begin(), done.end(), n) &&
+                    SpellMeasurePitches(*measure, octaveLines, m_speller))
+                    respelled.push_back(n);
+            EngraveMeasures(*row, respelled, octaveLines);
+            done = respelled;
+            near = WithNeighbours(respelled);
+        }
     }
 }
 
@@ -307,6 +335,7 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         run.EngraveColumns();
         for (auto& row : score.GetRows())
             run.EngraveRow(*row);
+        run.RespellNeighbours();
         return run.Finish();
     } catch (...) {
         score.SetMeasureRange(first, first - 1);

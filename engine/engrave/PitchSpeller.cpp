@@ -1,75 +1,269 @@
 #include "engine/engrave/PitchSpeller.h"
 
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasureSlice.h"
+
+#include <algorithm>
 #include <cstdlib>
-#include <numeric>
+#include <optional>
 
 namespace NE {
 namespace {
 
-constexpr int Letters = 7;
-constexpr int LetterPitches[] = { 0, 2, 4, 5, 7, 9, 11 };
-// From a note up, by semitones.
-constexpr int LettersAbove[] = { 0, 1, 1, 2, 2, 3, 3, 4, 5, 5, 6, 6 };
+// How far the middle of the twelve may be from that of the key.
+constexpr int FarthestCenter = 9;
+constexpr int Centers = 2 * FarthestCenter + 1;
 
-int GetInterval(int from, int to) { return (to - from + 12) % 12; }
+// What it costs, in thousandths: to move the middle by a fifth, and to be that far from the key's.
+constexpr int Move = 200, FromKey = 50;
+// A note that far from the middle, by what it sounds of the beat.
+constexpr int Distance[] = { 0, 0, 0, 0, 350, 1000, 2200 };
+// A white key under an accidental, or two: Fb for E. Unless the key has it.
+constexpr int Disguised = 250;
+// Two notes of a beat that far from each other: seven fifths are a chromatic semitone.
+constexpr int Apart[] = { 0, 0, 0, 0, 0, 0, 0, 2000, 1000, 600, 1000, 3000 };
+// A semitone to the next note on one letter.
+constexpr int SameLetter = 600, FewestMotions = 3;
+constexpr int ChromaticSemitone = 7, DiatonicSemitone = 5;
 
-// What the votes weigh. Together the surroundings have theirs.
-constexpr int OfSurroundings = 60, OfKey = 12, OfScale = 35, OfChord = 20;
-constexpr int OfNextAbove = 24, OfNext = 4, OfPrevious = 2;
+// The keys' middle is two fifths above the major tonic: D for C major and A minor.
+int GetCenter(int keyFifths) { return keyFifths + 2; }
 
-constexpr bool IsInScale(int interval)
+// Of the twelve from five below the middle to six above it.
+int GetFifth(int pitchClass, int center)
 {
-    return 0b101010110101 >> interval & 1; // C D E F G A B
+    const int lowest = center - 5;
+    return lowest + ((pitchClass * 7 - lowest) % 12 + 12) % 12;
 }
 
-int GetAlteration(int pitchClass, int letter) // -6 to 5
+bool IsDisguised(int fifth) { return fifth <= -7 || fifth >= 11; }
+
+bool IsInScale(int pitchClass, int keyCenter)
 {
-    return GetInterval(LetterPitches[letter], pitchClass + 6) - 6;
+    return std::abs(GetFifth(pitchClass, keyCenter) - keyCenter) <= 3;
 }
 }
 
-CPitchSpeller::CPitchSpeller(const CKeyDef& key)
-    : m_keyPitch(key.GetTonicPitchClass()), m_keyLetter(key.GetTonicLetter())
+struct CPitchSpeller::Beat
 {
-}
+    struct Motion
+    {
+        int from, to; // pitch classes
+    };
+    std::array<int, 12> sounding{}; // ticks
+    std::vector<Motion> motions;
+    // Pitch classes that only stand below the same note before and after: 1 is the note above.
+    unsigned neighbours = 0, others = 0;
+    std::array<int, Centers> costs{};
+    Names names{};
 
-void CPitchSpeller::Settle()
-{
-    const int sum = std::accumulate(m_surrounding.begin(), m_surrounding.end(), 0);
-    for (int& weight : m_surrounding)
-        weight = sum ? weight * OfSurroundings / sum : 0;
-}
-
-CPitchSpeller::Spelling CPitchSpeller::Spell(int pitch, const Place& place) const
-{
-    int votes[Letters] = {};
-    const int degree = GetInterval(m_keyPitch, pitch);
-    if (IsInScale(degree))
-        votes[(m_keyLetter + LettersAbove[degree]) % Letters] += OfScale;
-    for (int other = 0; other < 12; ++other) {
-        if (other == pitch)
-            continue;
-        const unsigned bit = 1u << other;
-        int weight = m_surrounding[other];
-        const int interval = GetInterval(other, pitch);
-        if (interval == 1)
-            weight /= 8; // may as well be the same letter raised
-        weight += other == m_keyPitch ? OfKey : 0;
-        weight += place.chord & bit ? OfChord : 0;
-        weight += place.before & bit ? OfPrevious : 0;
-        if (place.after & bit)
-            weight += GetInterval(pitch, other) == 1 ? OfNextAbove : OfNext;
-        const int otherDegree = GetInterval(m_keyPitch, other);
-        if (!IsInScale(otherDegree))
-            weight /= 2; // its own name is not sure
-        const int letter = m_keyLetter + LettersAbove[otherDegree];
-        votes[(letter + LettersAbove[interval]) % Letters] += weight;
+    bool IsSilent() const
+    {
+        return std::none_of(sounding.begin(), sounding.end(), [](int ticks) { return ticks; });
     }
-    int best = -1;
-    for (int letter = 0; letter < Letters; ++letter)
-        if (std::abs(GetAlteration(pitch, letter)) <= 2 &&
-            (best < 0 || votes[letter] > votes[best]))
-            best = letter;
-    return { best, GetAlteration(pitch, best) };
+    void ComputeCosts(int keyCenter);
+    void SetNames(int center);
+};
+
+struct CPitchSpeller::Measure
+{
+    int beatLength = 480;
+    int keyCenter = 2;
+    bool named = false;
+    std::vector<Beat> beats{ 1 }; // at least one, also where there are only drums
+};
+
+CPitchSpeller::CPitchSpeller(const CTrackList& tracks) : m_tracks(tracks) {}
+
+CPitchSpeller::~CPitchSpeller() = default;
+
+void CPitchSpeller::Beat::ComputeCosts(int keyCenter)
+{
+    std::int64_t sum = 0;
+    for (const int ticks : sounding)
+        sum += ticks;
+    if (!sum)
+        return;
+    for (int i = 0; i < Centers; ++i) {
+        const int center = keyCenter - FarthestCenter + i;
+        std::int64_t distance = 0, apart = 0;
+        for (int a = 0; a < 12; ++a) {
+            if (!sounding[a])
+                continue;
+            const int fifth = GetFifth(a, center);
+            distance += std::int64_t{ sounding[a] } *
+                        (Distance[std::abs(fifth - center)] +
+                         (IsDisguised(fifth) && !IsInScale(a, keyCenter) ? Disguised : 0));
+            for (int b = 0; b < a; ++b)
+                if (sounding[b])
+                    apart += std::int64_t{ sounding[a] } * sounding[b] *
+                             Apart[std::abs(fifth - GetFifth(b, center))];
+        }
+        const auto chromatic = std::count_if(motions.begin(), motions.end(), [&](const Motion& m) {
+            return std::abs(GetFifth(m.from, center) - GetFifth(m.to, center)) == ChromaticSemitone;
+        });
+        costs[i] = static_cast<int>(distance / sum + apart * 2 / (sum * sum)) +
+                   FromKey * std::abs(center - keyCenter) +
+                   SameLetter * static_cast<int>(chromatic) /
+                       std::max(static_cast<int>(motions.size()), FewestMotions);
+    }
+}
+
+void CPitchSpeller::Beat::SetNames(int center)
+{
+    for (int i = 0; i < 12; ++i)
+        names[i] = static_cast<std::int8_t>(GetFifth(i, center));
+    for (int i = 0; i < 12; ++i)
+        if ((neighbours & ~others) >> i & 1)
+            names[i] = static_cast<std::int8_t>(GetFifth((i + 1) % 12, center) + DiatonicSemitone);
+}
+
+// ---- What sounds --------------------------------------------------------------------------------
+
+void CPitchSpeller::ReadTrack(Measure& harmony, const CTrack& track, int index) const
+{
+    std::vector<Beat>& beats = harmony.beats;
+    const int beatLength = harmony.beatLength, keyCenter = harmony.keyCenter;
+    const CTrackMeasure* measure = track.FindTrackMeasure(index);
+    const int length = static_cast<int>(beats.size()) * beatLength;
+    const CTrackMeasureSlice* before = nullptr; // with attacks
+    for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+         slice = slice->GetNext()) {
+        if (!slice->GetFirstNote())
+            continue;
+        const CTrackMeasureSlice* after = slice->GetNext();
+        while (after && !after->HasNoteInVoice(AnyVoice, true))
+            after = after->GetNext();
+        const int start = std::min(slice->GetPosition().ToUnits(), length - 1);
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            const int pitch = note->GetPitch(), pitchClass = pitch % 12;
+            const int end = std::min(start + std::max(note->GetPieceLength(), 1), length);
+            for (int at = start; at < end;) {
+                const int beat = at / beatLength;
+                const int until = std::min(end, (beat + 1) * beatLength);
+                beats[beat].sounding[pitchClass] += until - at;
+                at = until;
+            }
+            Beat& beat = beats[start / beatLength];
+            const auto strikes = [&](const CTrackMeasureSlice* other, int p) {
+                const CEngraveNote* found = other ? other->FindNote(p, AnyVoice) : nullptr;
+                return found && found->IsAttack();
+            };
+            // Where a note of the scale goes does not matter.
+            if (IsInScale(pitchClass, keyCenter))
+                continue;
+            const bool below = strikes(before, pitch + 1) && strikes(after, pitch + 1);
+            (below ? beat.neighbours : beat.others) |= 1u << pitchClass;
+            if (!strikes(after, pitch))
+                for (const int step : { 1, -1 })
+                    if (strikes(after, pitch + step))
+                        beat.motions.push_back({ pitchClass, (pitch + step) % 12 });
+        }
+        if (slice->HasNoteInVoice(AnyVoice, true))
+            before = slice;
+    }
+}
+
+void CPitchSpeller::ReadMeasure(Measure& measure, int index) const
+{
+    const CTrack* keeper = nullptr; // of the key
+    for (const CTrack* track : m_tracks) {
+        if (track->IsConductor() || track->IsPercussion())
+            continue;
+        if (!keeper) {
+            keeper = track;
+            const CMeterDef& meter = track->GetConductor()->GetMeter(index);
+            measure.beatLength = std::max(meter.GetGroupLengthOrQuarter(), 1);
+            measure.keyCenter =
+                GetCenter(track->GetMeasureStart(index).GetConcertKey().GetFifths());
+            measure.beats.resize(static_cast<std::size_t>(std::max(
+                (meter.GetMeasureLength() + measure.beatLength - 1) / measure.beatLength, 1)));
+        }
+        ReadTrack(measure, *track, index);
+    }
+    for (Beat& beat : measure.beats)
+        beat.ComputeCosts(measure.keyCenter);
+}
+
+const CPitchSpeller::Measure& CPitchSpeller::GetMeasure(int index)
+{
+    std::unique_ptr<Measure>& measure = m_measures[index];
+    if (!measure) {
+        measure = std::make_unique<Measure>();
+        ReadMeasure(*measure, index);
+    }
+    return *measure;
+}
+
+// ---- The cheapest way through three measures ----------------------------------------------------
+
+void CPitchSpeller::ChooseNames(int index)
+{
+    struct Step
+    {
+        Beat* beat;
+        bool own; // of the measure that is asked for
+        int keyCenter;
+        std::array<std::int8_t, Centers> from;
+    };
+    std::vector<Step> steps;
+    for (int i = std::max(index - 1, 0); i <= index + 1; ++i) {
+        GetMeasure(i);
+        Measure& measure = *m_measures[i];
+        for (Beat& beat : measure.beats)
+            if (!beat.IsSilent() || i == index)
+                steps.push_back({ &beat, i == index, measure.keyCenter, {} });
+    }
+    // Centers are counted from the key's, which may change at a barline.
+    std::array<int, Centers> total{};
+    for (std::size_t s = 0; s < steps.size(); ++s) {
+        const int shift = s ? steps[s].keyCenter - steps[s - 1].keyCenter : 0;
+        std::array<int, Centers> next;
+        for (int to = 0; to < Centers; ++to) {
+            int best = 0, bestCost = INT32_MAX;
+            for (int from = 0; from < Centers; ++from) {
+                const int cost = total[from] + Move * std::abs(to + shift - from);
+                if (cost < bestCost) {
+                    best = from;
+                    bestCost = cost;
+                }
+            }
+            next[to] = (s ? bestCost : 0) + steps[s].beat->costs[to];
+            steps[s].from[to] = static_cast<std::int8_t>(best);
+        }
+        total = next;
+    }
+    auto center = std::min_element(total.begin(), total.end()) - total.begin();
+    for (std::size_t s = steps.size(); s-- > 0;) {
+        if (steps[s].own)
+            steps[s].beat->SetNames(steps[s].keyCenter - FarthestCenter + static_cast<int>(center));
+        center = steps[s].from[static_cast<std::size_t>(center)];
+    }
+    m_measures[index]->named = true;
+}
+
+const CPitchSpeller::Names& CPitchSpeller::GetNames(int index, int position)
+{
+    if (!GetMeasure(index).named)
+        ChooseNames(index);
+    const Measure& measure = GetMeasure(index);
+    const int beat =
+        std::clamp(position / measure.beatLength, 0, static_cast<int>(measure.beats.size()) - 1);
+    return measure.beats[static_cast<std::size_t>(beat)].names;
+}
+
+CSpelledName ToSpelledName(int fifth)
+{
+    constexpr int F = -1; // seven letters from there have no accidental
+    while (fifth < F - 14)
+        fifth += 12;
+    while (fifth >= F + 21)
+        fifth -= 12;
+    const int fromF = fifth - F + 14;
+    constexpr int Letters[] = { 3, 0, 4, 1, 5, 2, 6 }; // F C G D A E B
+    return { Letters[fromF % 7], fromF / 7 - 2 };
 }
 }

@@ -2,36 +2,49 @@
 #include "engine/model/MusicDefinitions.h"
 
 #include <array>
+#include <memory>
+#include <unordered_map>
+#include <vector>
 
 namespace NE {
+class CTrack;
+class CTrackList;
 
-// Chooses the letter that a pitch is written with. The notes around it vote: seen from each of
-// them, pitches have their usual names (C Db D Eb E F F# G Ab A Bb B from C), so chords are written
-// in thirds and keys as their scales. What sounds with the note counts more than what is some beats
-// away, and most of all counts a following note a semitone above, which the note leads to.
+// The name of each pitch, beat by beat, the same for all staves: one pitch has one name within a
+// harmony. Names are places on the line of fifths: ... -1 F, 0 C, 1 G ... 5 B, 6 F#.
+//
+// Twelve neighbours on that line name all pitches. For each beat the twelve are chosen that keep what
+// sounds close together, so that chords are built of thirds; they follow the music slowly, stay near
+// the key, and let notes that lead on by a semitone have the next letter.
 class CPitchSpeller
 {
 public:
-    explicit CPitchSpeller(const CKeyDef& key);
+    // Of all tracks but drums, as they sound.
+    explicit CPitchSpeller(const CTrackList& tracks);
+    ~CPitchSpeller();
 
-    // Everything in the neighbourhood, as often as it sounds.
-    void AddSurrounding(int pitchClass, int weight) { m_surrounding[pitchClass] += weight; }
-    void Settle();
-
-    // Pitch classes as sets, one bit each.
-    struct Place
-    {
-        unsigned chord, before, after;
-    };
-    struct Spelling
-    {
-        int letter;     // 0 is C, 6 is B
-        int alteration; // semitones, -2 to 2
-    };
-    Spelling Spell(int pitchClass, const Place& place) const;
+    using Names = std::array<std::int8_t, 12>; // by pitch class
+    // Depends on what is written in the measure and its two neighbours, and on nothing else.
+    const Names& GetNames(int measure, int position);
 
 private:
-    int m_keyPitch, m_keyLetter;
-    std::array<int, 12> m_surrounding{};
+    struct Note;
+    struct Beat;
+    struct Measure;
+    const Measure& GetMeasure(int index);
+    void ReadMeasure(Measure& measure, int index) const;
+    void ReadTrack(Measure& measure, const CTrack& track, int index) const;
+    void ChooseNames(int index);
+
+    const CTrackList& m_tracks;
+    std::unordered_map<int, std::unique_ptr<Measure>> m_measures;
 };
+
+struct CSpelledName
+{
+    int letter;     // 0 is C, 6 is B
+    int alteration; // semitones, -2 to 2
+};
+// A place on the line of fifths. What would need three accidentals gets the simpler name.
+CSpelledName ToSpelledName(int fifth);
 }

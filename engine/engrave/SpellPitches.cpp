@@ -93,6 +93,24 @@ void ApplyChoice(CNoteHead& head, int choice, const CKeyDef& key)
         Write(head, letter, alteration);
 }
 
+// From what sounds to what the part shows.
+struct Transposition
+{
+    int semitones, fifths;
+};
+Transposition GetShownTransposition(const CMeasure& measure)
+{
+    const CTrack& track = measure.GetRow().GetTrack();
+    if (!measure.GetScore()->ShowsTransposedPitches())
+        return {};
+    const CKeyDef sounding = track.GetMeasureStart(measure.GetNumber()).GetConcertKey();
+    const int semitones = -track.GetTransposition();
+    // Twelve fifths more or less are the same pitch: the key tells which.
+    const int fifths = measure.GetShownKey().GetFifths() - sounding.GetFifths();
+    const bool agree = (fifths * 7 - semitones) % 12 == 0;
+    return { semitones, agree ? fifths : semitones * 7 % 12 };
+}
+
 template <class Function>
 void ForEachHead(const CChordCell& cell, Function function)
 {
@@ -102,7 +120,7 @@ void ForEachHead(const CChordCell& cell, Function function)
                 function(*head);
 }
 
-void SpellHead(CNoteHead& head, const CPitchSpeller& speller, const CPitchSpeller::Place& place,
+void SpellHead(CNoteHead& head, const CPitchSpeller::Names& names, const Transposition& shown,
                const CKeyDef& key)
 {
     if (const CNoteHead* before = head.GetPreviousTiedNoteHead();
@@ -111,72 +129,14 @@ void SpellHead(CNoteHead& head, const CPitchSpeller& speller, const CPitchSpelle
         head.accidental = static_cast<std::int16_t>(GetAccidentalBaseCode(before->accidental));
         return;
     }
-    const auto [letter, alteration] = speller.Spell(head.GetDisplayedPitch() % 12, place);
+    const int pitchClass = (head.GetDisplayedPitch() + 24 - shown.semitones) % 12;
+    const auto [letter, alteration] =
+        ToSpelledName(names[static_cast<std::size_t>(pitchClass)] + shown.fifths);
     Write(head, letter, alteration);
     const CEngraveNote* note = head.GetEngraveNote();
     if (const auto choice = note ? note->GetSpellingChoice() : std::nullopt)
         ApplyChoice(head, choice->choice, key);
 }
-
-// ---- What stands around -------------------------------------------------------------------------
-
-// The chords of a measure and its neighbours, as sets of pitch classes, in order of time.
-class CChordsAround
-{
-public:
-    explicit CChordsAround(const CMeasure& measure) : m_speller(measure.GetShownKey())
-    {
-        const CTrack& track = measure.GetRow().GetTrack();
-        m_transposition =
-            measure.GetScore()->ShowsTransposedPitches() ? track.GetTransposition() : 0;
-        const int number = measure.GetNumber();
-        Add(track.FindTrackMeasure(number - 1), 1);
-        m_current = m_chords.size();
-        Add(track.FindTrackMeasure(number), 2);
-        Add(track.FindTrackMeasure(number + 1), 1);
-        m_speller.Settle();
-    }
-    const CPitchSpeller& GetSpeller() const { return m_speller; }
-
-    // Asked for one position of the measure after the other.
-    CPitchSpeller::Place FindPlace(const CSlice& position)
-    {
-        while (m_current + 1 < m_chords.size() && m_chords[m_current + 1].weight == 2 &&
-               m_chords[m_current + 1].position <= position)
-            ++m_current;
-        const auto at = [&](std::size_t i) {
-            return i < m_chords.size() ? m_chords[i].pitches : 0;
-        };
-        return { at(m_current), at(m_current - 1), at(m_current + 1) };
-    }
-
-private:
-    struct Chord
-    {
-        CSlice position;
-        int weight;
-        unsigned pitches;
-    };
-    void Add(const CTrackMeasure* source, int weight)
-    {
-        for (auto* slice = source ? source->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            unsigned pitches = 0;
-            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-                const int pitchClass = (note->GetPitch() + 24 - m_transposition) % 12;
-                pitches |= 1u << pitchClass;
-                m_speller.AddSurrounding(pitchClass, weight);
-            }
-            if (pitches)
-                m_chords.push_back({ slice->GetPosition(), weight, pitches });
-        }
-    }
-
-    CPitchSpeller m_speller;
-    int m_transposition;
-    std::vector<Chord> m_chords;
-    std::size_t m_current = 0;
-};
 
 // ---- Which accidentals are written --------------------------------------------------------------
 
@@ -250,23 +210,24 @@ bool HasPitches(const CMeasure& measure)
 }
 }
 
-bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines)
+bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPitchSpeller& speller)
 {
     if (!HasPitches(measure))
         return false;
     const CKeyDef key = measure.GetShownKey();
-    CChordsAround around(measure);
+    const Transposition shown = GetShownTransposition(measure);
     CAccidentalsInForce inForce(key);
     bool changed = false;
     const bool drums = measure.GetRow().GetTrack().IsPercussion();
     const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
     for (CChordCell* cell : ChordCells(measure)) {
-        const CPitchSpeller::Place place = around.FindPlace(cell->GetSlicePosition());
+        const CPitchSpeller::Names& names =
+            speller.GetNames(measure.GetNumber(), cell->GetSlicePosition().ToUnits());
         const int octaves = octaveLines.GetWrittenShift(cell->GetLocation());
         ForEachHead(*cell, [&](CNoteHead& head) {
             const int step = head.step, accidental = head.accidental;
             head.displayPitchOffset = static_cast<std::int8_t>(octaves);
-            SpellHead(head, around.GetSpeller(), place, key);
+            SpellHead(head, names, shown, key);
             if (drums) // have places, not pitches
                 head.accidental = AccidentalNone;
             else

@@ -9,6 +9,7 @@ class CConductorMeasure;
 class CEngraveOctave;
 class CEngravingFilter;
 class CNotateDC;
+class CPitchSpeller;
 class CScore;
 class CStaffDescription;
 
@@ -45,7 +46,8 @@ private:
 
 void AssignClefsToChords(CMeasure& measure);
 // Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
-bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines);
+bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines,
+                         CPitchSpeller& speller);
 
 // ---- Stems, rests, heads ------------------------------------------------------------------------
 // Directions, by beam or chord (Stems.cpp).

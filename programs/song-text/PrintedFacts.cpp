@@ -68,6 +68,15 @@ std::string ValueOf(const CChord& chord)
     return std::to_string(value) + std::string(chord.dots, '.');
 }
 
+// "F#", "Bb", "C"
+std::string NameOf(const CNoteHead& head)
+{
+    static constexpr const char* Signs[] = { "", "#", "x", "", "b", "bb" };
+    const CNoteHead::Name name = head.GetNoteName();
+    const auto sign = static_cast<std::size_t>(GetAccidentalBaseCode(name.accidental));
+    return std::string(1, name.letter) + (sign < std::size(Signs) ? Signs[sign] : "");
+}
+
 void PrintStaff(const CStaffRow& row, int staff)
 {
     const CTrack& track = row.GetTrack();
@@ -95,9 +104,9 @@ void PrintChord(const CChord& chord, const std::string& onset, int staff)
     if (chord.IsRest())
         std::printf("rest %s %d %s\n", onset.c_str(), staff, value.c_str());
     for (const CNoteHead* head : CChain(chord.GetFirstNoteHead()))
-        std::printf("%s %s %d %s %c %d %d\n", chord.IsGrace() ? "grace" : "note", onset.c_str(),
+        std::printf("%s %s %d %s %c %d %d %s\n", chord.IsGrace() ? "grace" : "note", onset.c_str(),
                     head->GetPitch(), value.c_str(), head->GetOutgoingTie() ? '~' : '.', staff,
-                    std::max(chord.GetVoice(), 1));
+                    std::max(chord.GetVoice(), 1), NameOf(*head).c_str());
     const CArticulation* marks = chord.GetArticulation();
     const CEngraveArticulation* engrave = marks ? marks->GetEngraveArticulation() : nullptr;
     if (!engrave)

@@ -14,7 +14,7 @@ class CScore;
 //     lyric ONSET STAFF SYLLABLE
 //     mark ONSET STAFF staccato             articulations and dynamics
 //     rest ONSET STAFF 4.
-//     note ONSET PITCH 8. ~ STAFF VOICE     ~ tied on, else a dot
+//     note ONSET PITCH 8. ~ STAFF VOICE F#  ~ tied on, else a dot
 //     grace ...                             as note
 void PrintFacts(const CScore& score);
 }

@@ -118,7 +118,11 @@ TEST(Engraving, SpellsPitchesByTheirSurroundings)
         { 0, "4c 4d 4e 4f#", "4 C4 ^, 4 D4 ^, 4 E4 ^, 4 F4# ^" },
         { 0, "8e' 8d#' 8e' 8d#' 8e' 8b 8d' 8c'",
           "8 E5 v[, 8 D5# v], 8 E5 v[, 8 D5 v], 8 E5 v[, 8 B4 v], 8 D5n v[, 8 C5 v]" },
-        { 0, "4c 4c# 4d 4d#", "4 C4 ^, 4 C4# ^, 4 D4 ^, 4 E4b ^" },
+        { 0, "4c 4c# 4d 4d#", "4 C4 ^, 4 C4# ^, 4 D4 ^, 4 D4# ^" },
+        // also far from the key: C sharp minor in two flats
+        { -2, "4c#+e+g#+c#' 4c#+e+a 2e+g#+b", "4 C4# E4n G4# C5# ^, 4 C4 E4 A4 ^, 2 E4 G4 B4n ^" },
+        // a natural where a natural is meant
+        { 1, "4f# 4f# 4f 4f#'", "4 F4 ^, 4 F4 ^, 4 F4n ^, 4 F5 v" },
         { 0, "4g 4gb 4f 4e", "4 G4 ^, 4 F4# ^, 4 F4n ^, 4 E4 ^" },
         { 0, "4c+eb+g 4d+f+ab+b 4c+eb+g 4c",
           "4 C4 E4b G4 ^, 4 D4 F4 A4b B4 ^, 4 C4 E4 G4 ^, 4 C4 ^" },

@@ -133,6 +133,16 @@ TEST(Transcription, GroupsOfBeatsFollowTheAttacks)
     EXPECT_EQ(music.Measure(1), "2 C3~ ^, 4. C3 ^");
 }
 
+TEST(Transcription, BothHandsHaveTheSameNamesForPitches)
+{
+    // in C: alone an E flat, over B major a D sharp, also after the key has said otherwise
+    const char* melody = "75@0-960 75@960-1920";
+    Transcription alone(Performance({ melody }, 4, 4, 1));
+    EXPECT_EQ(alone.Measure(0), "2 E5b v, 2 E5 v");
+    Transcription together(Performance({ "47@0-1920 54@0-1920", melody }, 4, 4, 1));
+    EXPECT_EQ(together.Measure(0), "2 D5# v, 2 D5 v");
+}
+
 TEST(Transcription, ThePreludeBeginsWithARestNotWithAChord)
 {
     Transcription music(Performance({ "60@0-960 64@120-960 60@960-1920 64@1080-1920" }));
