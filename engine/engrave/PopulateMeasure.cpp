@@ -34,7 +34,7 @@ void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note)
 // into two voices, or they come together, it is a rest of what follows.
 void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note)
 {
-    const CLocation end = note.GetEndInSameVoice();
+    const CLocation end = note.GetEndInSameVoice(CLocation(source.GetMeasureIndex() + 1));
     if (end.measure != source.GetMeasureIndex() || end.slice >= source.GetLength())
         return;
     const auto rest = [&](int voice) {

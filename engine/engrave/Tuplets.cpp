@@ -542,7 +542,7 @@ bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo, bool checkOccupied)
     });
     ForEachNote(*this, [&](const CEngraveNote& note) {
         used |= BeginsInVoice(note) && note.GetSlice()->GetPosition() > m_start;
-        const CLocation end = note.GetEndInSameVoice();
+        const CLocation end = note.GetEndInSameVoice(zoneEnd);
         used |= end < zoneEnd && end > measure->GetLocation(m_start);
     });
     if (used)

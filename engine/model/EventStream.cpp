@@ -98,7 +98,8 @@ CEvent* CEventStream::FindAt(int tick) const
         return std::llabs(std::int64_t{ event->m_tick } - tick);
     };
     CEvent* event = distance(m_first) < distance(m_last) ? m_first : m_last;
-    if (m_found && distance(m_found) < distance(event))
+    // Also when it is as near: thousands of events may have one tick.
+    if (m_found && distance(m_found) <= distance(event))
         event = m_found;
 
     while (event->m_tick < tick && event->m_next)

@@ -11,6 +11,7 @@
 #include "engine/model/EventSysEx.h"
 #include "engine/model/EventTempo.h"
 #include "engine/model/Track.h"
+#include "platform/core/Encoding.h"
 
 #include <algorithm>
 
@@ -19,6 +20,8 @@ namespace NE {
 namespace {
 
 constexpr int RetriggerReleaseVelocity = 96;
+// What is longer is no word that anybody sings on one note.
+constexpr std::size_t LongestLyric = 1000;
 
 // The controller whose low half this one is, or -1.
 int HighPartOf(int controller)
@@ -30,18 +33,6 @@ int HighPartOf(int controller)
         return C::Nrpn;
     const int high = controller - 32;
     return high >= 0 && high < 32 && C::HasLowPart(high) ? high : -1;
-}
-
-// The event of that class at the tick that came in last and fits, or null.
-template <class T, class Fits>
-T* FindLatestAt(const CEventStream& stream, int tick, Fits fits)
-{
-    for (CEvent* event = stream.GetLast(); event && event->GetTick() >= tick;
-         event = event->GetPrevious()) {
-        if (T* found = As<T>(event); found && event->GetTick() == tick && fits(*found))
-            return found;
-    }
-    return nullptr;
 }
 
 }
@@ -75,7 +66,7 @@ void CRecordingContext::NoteOn(int tick, int pitch, int velocity)
     if (pitch < 0 || pitch > 127)
         return;
 
-    // Struck again while it sounds: the earlier note ends just before. One that would have no length
+    // Struck again while it sounds: the earlier note ends just before. One that had no time to sound
     // was never heard.
     OpenNote& open = m_open[static_cast<std::size_t>(pitch)];
     ++open.pending;
@@ -84,7 +75,10 @@ void CRecordingContext::NoteOn(int tick, int pitch, int velocity)
     } else if (open.note) {
         open.note->Delete(nullptr);
         --open.pending;
+    } else if (open.ended && open.ended->GetStartTime() == tick) {
+        open.ended->Delete(nullptr);
     }
+    open.ended = nullptr;
     open.note = new CEventNoteOn(nullptr, &Stream(), nullptr, m_track, pitch, tick, velocity);
 }
 
@@ -97,10 +91,12 @@ void CRecordingContext::NoteOff(int tick, int pitch, int releaseVelocity)
     // has ended already.
     if (open.pending == 0 || --open.pending > 0 || !open.note)
         return;
-    if (tick < open.note->GetStartTime())
+    if (tick < open.note->GetStartTime()) {
         open.note->Delete(nullptr);
-    else
+    } else {
         EndNote(*open.note, std::max(tick, open.note->GetStartTime() + 1), releaseVelocity);
+        open.ended = open.note;
+    }
     open.note = nullptr;
 }
 
@@ -125,17 +121,18 @@ void CRecordingContext::ControlChange(int tick, int controller, int value)
         }
     }
     if (const int high = HighPartOf(controller); high >= 0) {
-        auto* partner = FindLatestAt<C>(
-            Stream(), tick, [&](const C& event) { return event.GetController() == high; });
-        if (partner) {
+        C* partner = m_controllers[static_cast<std::size_t>(high)];
+        if (partner && partner->GetTick() == tick) {
             partner->SetControllerValue(nullptr, (partner->GetControllerValue() & ~0x7F) | value);
             return;
         }
     }
+    C*& latest = m_controllers[static_cast<std::size_t>(controller & 127)];
     if (controller == C::Rpn || controller == C::Nrpn)
-        new CEventRPNorNRPN(nullptr, &Stream(), tick, controller, value << 7, 0);
+        latest = new CEventRPNorNRPN(nullptr, &Stream(), tick, controller, value << 7, 0);
     else
-        new C(nullptr, &Stream(), tick, controller, C::HasLowPart(controller) ? value << 7 : value);
+        latest = new C(nullptr, &Stream(), tick, controller,
+                       C::HasLowPart(controller) ? value << 7 : value);
 }
 
 void CRecordingContext::ProgramChange(int tick, int program)
@@ -179,13 +176,14 @@ void CRecordingContext::AddLyric(int tick, std::string text)
         ++m_continuedSyllables;
         break;
     }
-    auto* earlier =
-        FindLatestAt<CEventLyric>(Stream(), tick, [](const CEventLyric&) { return true; });
-    if (earlier) {
-        text = earlier->GetText() + text;
-        earlier->Delete(nullptr);
+    if (m_lyric && m_lyric->GetTick() == tick) {
+        if (m_lyric->GetText().size() > LongestLyric)
+            return;
+        text = m_lyric->GetText() + text;
+        m_lyric->Delete(nullptr);
     }
-    new CEventLyric(nullptr, &Stream(), tick, std::move(text));
+    m_lyric =
+        new CEventLyric(nullptr, &Stream(), tick, std::string(FirstCharacters(text, LongestLyric)));
 }
 
 bool CRecordingContext::LyricsAreSyllables() const

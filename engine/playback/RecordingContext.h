@@ -8,6 +8,8 @@ namespace NE {
 
 class CConductor;
 class CEvent;
+class CEventControlChange;
+class CEventLyric;
 class CEventNoteOn;
 class CEventStream;
 class CTrack;
@@ -47,7 +49,8 @@ private:
     struct OpenNote
     {
         CEventNoteOn* note = nullptr;
-        int pending = 0; // attacks on the key whose releases have not come yet
+        CEventNoteOn* ended = nullptr; // the one before
+        int pending = 0;               // attacks on the key whose releases have not come yet
     };
 
     void EndNote(CEventNoteOn& note, int tick, int releaseVelocity);
@@ -56,6 +59,9 @@ private:
 
     CTrack* m_track;
     std::array<OpenNote, 128> m_open;
+    // The latest of each kind: what belongs to them comes at the same tick.
+    std::array<CEventControlChange*, 128> m_controllers{};
+    CEventLyric* m_lyric = nullptr;
     int m_wordEnds = 0;
     int m_continuedSyllables = 0;
 };

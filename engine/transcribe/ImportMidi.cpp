@@ -35,9 +35,25 @@ constexpr int Flats = 4;
 constexpr int DrumChannel = 9;
 
 // More than any piece of music has, and few enough that a file of some bytes cannot take all memory:
-// each track has a place for each measure.
+// each track has a place for each measure, and a note is written in each measure in which it sounds.
+constexpr std::size_t MostTracks = 4000;
 constexpr std::int64_t MostMeasures = 32000;
 constexpr std::int64_t MostTrackMeasures = 20000000;
+constexpr std::int64_t MostWrittenNotes = 4000000;
+
+// Longer ones are no names and no notices; on paper they would take minutes.
+constexpr std::size_t LongestName = 200;
+constexpr std::size_t LongestNotice = 2000;
+
+[[noreturn]] void RefuseAsTooLong()
+{
+    RaiseMidiFileError(919, "This MIDI file is too long to be written as music");
+}
+
+std::string ReadText(const MidiEvent& event, std::size_t longest)
+{
+    return std::string(FirstCharacters(FromBytes(event.GetText()), longest));
+}
 
 // The suffixes of chord types 0 to 34 as keyboards write them into their files.
 constexpr const char* ChordSuffixes[] = {
@@ -112,6 +128,7 @@ private:
     void KeepMetaEvent(CTrack& track, MidiEvent& event);
     std::map<int, CMeterDef> CollectMeters() const;
     void MakeMeasures();
+    void CheckLength() const;
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
@@ -132,6 +149,7 @@ private:
 
     std::int64_t m_measuredUpTo = 0;
     std::int64_t m_measureCount = 0;
+    int m_shortestMeasure = CSlice::Whole;
 };
 
 CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
@@ -152,10 +170,30 @@ void CImportMidiFile::Import()
     for (auto& part : m_parts)
         FinishPart(*part);
     MakeMeasures();
+    CheckLength();
+}
+
+// A key held down through the whole piece is written once for each measure.
+void CImportMidiFile::CheckLength() const
+{
+    std::int64_t written = 0;
+    for (const CTrack* track : m_song.GetTracks()) {
+        for (auto* note = track->GetEventStream()->GetFirstOf<CEventNoteOn>(); note;
+             note = note->GetNextOf<CEventNoteOn>()) {
+            ++written;
+            if (note->GetEndTime() - note->GetTick() > m_shortestMeasure)
+                written += m_conductor.TicksToLocation(note->GetEndTime()).measure -
+                           m_conductor.TicksToLocation(note->GetTick()).measure;
+        }
+    }
+    if (written > MostWrittenNotes)
+        RefuseAsTooLong();
 }
 
 void CImportMidiFile::ImportTrack(MidiTrack& track)
 {
+    if (track.empty())
+        return;
     if (!m_file.oneTrackForAll) {
         m_current = &AddPart(InstrumentSettings::AutomaticChannel);
         m_channels = {};
@@ -185,12 +223,13 @@ void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
     case MidiEvent::Text:
     case MidiEvent::Lyric: AddLyricOrHeader(event); break;
     case MidiEvent::Copyright:
-        m_song.SetText(nullptr, SongText::Copyright, FromBytes(event.GetText()));
+        m_song.SetText(nullptr, SongText::Copyright, ReadText(event, LongestNotice));
         break;
     case MidiEvent::TrackName:
-    case MidiEvent::InstrumentName: NameTrack(TrimmedRight(FromBytes(event.GetText()))); break;
+    case MidiEvent::InstrumentName: NameTrack(TrimmedRight(ReadText(event, LongestName))); break;
     case MidiEvent::Marker:
-        new CEventMarker(nullptr, m_conductor.GetEventStream(), tick, FromBytes(event.GetText()));
+        new CEventMarker(nullptr, m_conductor.GetEventStream(), tick,
+                         ReadText(event, LongestNotice));
         break;
     case MidiEvent::Tempo:
         if (const int tempo = data[0] << 16 | data[1] << 8 | data[2])
@@ -215,6 +254,8 @@ void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
 
 CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
 {
+    if (m_parts.size() >= MostTracks)
+        RaiseMidiFileError(920, "This MIDI file has too many tracks to be written as music");
     auto part = std::make_unique<Part>();
     part->track =
         m_song.GetTracks().AddTrack(nullptr, true, m_song.GetTracks().GetLastTrack(), false);
@@ -383,7 +424,8 @@ void CImportMidiFile::AppendMeasures(std::int64_t count, const CMeterDef& meter,
     m_measureCount += count;
     if (m_measureCount > MostMeasures ||
         m_measureCount * m_song.GetTracks().Size() > MostTrackMeasures)
-        RaiseMidiFileError(919, "This MIDI file is too long to be written as music");
+        RefuseAsTooLong();
+    m_shortestMeasure = std::min(m_shortestMeasure, meter.GetMeasureLength());
     m_measuredUpTo += count * meter.GetMeasureLength();
     m_conductor.AppendMeasuresRaw(nullptr, meter, meter.GetBeamGroupingMeter(),
                                   static_cast<int>(m_measureCount), finalBarline);

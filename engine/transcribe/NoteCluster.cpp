@@ -10,6 +10,9 @@
 #include "engine/transcribe/SpreadChords.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <utility>
 
 namespace NE {
 
@@ -143,9 +146,10 @@ void CNoteClusterArray::SetClusterTimes()
 
 void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
 {
+    ChooseWrittenStrokes();
     for (const CNoteCluster& cluster : m_clusters) {
         for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i) {
-            if (MergeIntoNoteAt(undo, m_notes[i], cluster.location))
+            if (!m_notes[i].event)
                 continue;
             CTrackMeasureSlice* slice =
                 m_track->GetSliceAtLocation(cluster.location, undo, true, false);
@@ -156,27 +160,31 @@ void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
     }
 }
 
-// One place has one note of a pitch: it lasts as long as the longer of the two.
-bool CNoteClusterArray::MergeIntoNoteAt(CUndoManager* undo, Note& note, const CLocation& location)
+// One place has one note of a pitch. Of several strokes, as in a flam, the one nearest to the place
+// is written, as long as the longest; the others are only played.
+void CNoteClusterArray::ChooseWrittenStrokes()
 {
-    const CTrackMeasureSlice* slice = m_track->GetSliceAtLocation(location);
-    CEngraveNote* present = slice ? slice->FindNote(note.event->GetPitch(), 3) : nullptr;
-    if (!present)
-        return false;
-    CEventNoteOn* event = present->GetEventNoteOn();
-    if (note.event->GetNoteOff() && event->GetNoteOff() &&
-        note.event->GetEndTime() > event->GetEndTime())
-        event->SetNoteOffTime(undo, note.event->GetEndTime());
-    // The two were struck one shortly after the other, so the note is found near by.
-    for (Note* other = &note; other-- != m_notes.data();) {
-        if (other->event == event) {
-            other->end = std::max(other->end, note.end);
-            break;
+    struct Stroke
+    {
+        Note* note = nullptr;
+        CLocation location;
+        int distance = 0;
+    };
+    std::array<Stroke, 128> latest;
+    for (const CNoteCluster& cluster : m_clusters) {
+        const int place = m_conductor.LocationToTicks(cluster.location);
+        for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i) {
+            Stroke stroke{ &m_notes[i], cluster.location, std::abs(m_notes[i].tick - place) };
+            Stroke& before = latest[static_cast<std::size_t>(m_notes[i].event->GetPitch())];
+            if (before.note && before.location == cluster.location) {
+                if (stroke.distance >= before.distance)
+                    std::swap(stroke, before);
+                stroke.note->end = std::max(stroke.note->end, before.note->end);
+                before.note->event = nullptr;
+            }
+            before = stroke;
         }
     }
-    note.event->Delete(undo);
-    note.event = nullptr;
-    return true;
 }
 
 }

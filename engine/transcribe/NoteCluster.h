@@ -60,7 +60,7 @@ public:
 private:
     struct Note
     {
-        CEventNoteOn* event; // null once it was merged into another note of the same pitch
+        CEventNoteOn* event; // null when another stroke is written for it
         int tick;            // of the whole chord when it is rolled
         int start, end;      // milliseconds
     };
@@ -69,7 +69,7 @@ private:
     void AddCluster(int first, int last);
     void SplitClusterGroup(int first, int last);
     void ComputeClusterGaps();
-    bool MergeIntoNoteAt(CUndoManager* undo, Note& note, const CLocation& location);
+    void ChooseWrittenStrokes();
 
     // ---- ExactRhythm.cpp ------------------------------------------------------------------------
     void PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,

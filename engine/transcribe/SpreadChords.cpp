@@ -15,6 +15,7 @@ namespace NE {
 namespace {
 
 constexpr int WidestSpread = 240; // ticks
+constexpr int MostNotes = 64;     // that two players strike within the spread
 
 struct Roll
 {
@@ -121,6 +122,8 @@ std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& trac
             // Other notes may lead up to the chord.
             while (end[-1].tick - first->tick > WidestSpread)
                 ++first;
+            if (end - first > MostNotes)
+                first = end;
             for (; end - first >= roll.fewestAttacks; ++first) {
                 const Notes chord = FindChord(roll, first, end);
                 if (chord.empty())

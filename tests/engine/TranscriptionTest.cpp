@@ -284,6 +284,32 @@ TEST(MidiFile, PlaysTheSameAfterItWasOpenedAndSaved)
     EXPECT_EQ(second.Measure(0), first.Measure(0));
 }
 
+TEST(MidiFile, EveryStrokeIsKeptWhereOneNoteIsWritten)
+{
+    const char* flams = "38@456-472 38@480-540 38@936-952 38@960-1020";
+    Transcription music(Performance({ flams }));
+    EXPECT_EQ(music.Measure(0), "4 r, 8 D2 ^, 8 r, 8 D2 ^, 8 r, 4 r");
+    bool tooMany = false;
+    std::string played;
+    for (const MidiEvent& event :
+         ReadMidiTracks(SaveSongAsMidiFile(music.song, tooMany)).tracks.back()) {
+        if (event.status == MidiEvent::NoteOn)
+            played += std::to_string(event.tick) + ' ';
+    }
+    EXPECT_EQ(played, "456 480 936 960 ");
+}
+
+TEST(MidiFile, KeysHeldForHoursAreRefused)
+{
+    std::string held;
+    for (int key = 0; key < 128; ++key)
+        held += std::to_string(key) + "@0-60000000 ";
+    CSong song({}, nullptr);
+    bool karaoke = false;
+    EXPECT_FALSE(ImportMidiFile(Performance({ held, held }).File(), song, nullptr, karaoke));
+    EXPECT_EQ(GetLastWarning().text, "This MIDI file is too long to be written as music");
+}
+
 TEST(MidiFile, MetersHoldWhateverTrackTellsThemAgain)
 {
     const MidiTrack first{ MidiTimeSignature(0, 3, 4), MidiTimeSignature(2880, 4, 4) };

@@ -408,11 +408,13 @@ void CEngraveNote::ExtendTo(CUndoManager* undo, const CLocation& end)
     }
 }
 
-CLocation CEngraveNote::GetEndInSameVoice() const
+CLocation CEngraveNote::GetEndInSameVoice(const CLocation& limit) const
 {
-    for (CEngraveNote* piece = GetNextPiece(); piece; piece = piece->GetNextPiece())
-        if (piece->m_voice != m_voice)
-            return piece->GetLocation();
+    for (CEngraveNote* piece = GetNextPiece(); piece; piece = piece->GetNextPiece()) {
+        const CLocation location = piece->GetLocation();
+        if (piece->m_voice != m_voice || location >= limit)
+            return location;
+    }
     return m_notatedEnd;
 }
 

@@ -95,8 +95,9 @@ public:
                        std::vector<CEngraveNote*>* deleted = nullptr);
     // Only notes the end, on this piece: for callers that see to the others.
     void SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end);
-    // To the first later piece in another voice, else to the end.
-    CLocation GetEndInSameVoice() const;
+    // Where the first later piece in another voice begins, else the note's end. Some place at or after
+    // the limit when it sounds on beyond: long notes have thousands of pieces.
+    CLocation GetEndInSameVoice(const CLocation& limit) const;
     int GetNotatedDurationTicks(bool fromThisPiece) const;
     int GetPieceLength() const; // units, at most to the end of its measure
     enum class Release { Keep, FollowUnlessAsPerformed, Follow };
