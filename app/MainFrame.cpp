@@ -8,6 +8,11 @@
 #include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
+#include "tools/CommandPicture.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteBar.h"
+#include "tools/PaletteMgr.h"
+#include "tools/ToolMgr.h"
 #include "view/BVView.h"
 
 #include <QApplication>
@@ -77,7 +82,12 @@ static const CCommands commands = {
 
 // ---------------------------------------------------------------------------------------------
 
-CMainFrame::CMainFrame() : m_karaokeLineBreaks(Setting::ShowKaraokeLineBreaks) {}
+CMainFrame::CMainFrame()
+    : m_mouseMode(std::make_unique<CMouseModeMgr>(*this)),
+      m_tools(std::make_unique<CToolMgr>(*this)),
+      m_karaokeLineBreaks(Setting::ShowKaraokeLineBreaks)
+{
+}
 
 CMainFrame::~CMainFrame() { Setting::ShowKaraokeLineBreaks.Set(m_karaokeLineBreaks); }
 
@@ -88,6 +98,9 @@ bool CMainFrame::OnCreate()
     bar->SetPrompt(GetIdleMessage());
     bar->setVisible(Setting::StatusBar);
     CreateStartPage();
+    ChooseIconTheme();
+    m_palettes = std::make_unique<CPaletteMgr>(*this);
+    addToolBar(Qt::RightToolBarArea, &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
     OnActivateChild(nullptr);
@@ -207,6 +220,7 @@ void CMainFrame::SetTypedLetters(const std::string& letters)
 {
     m_typedLetters = letters;
     GetStatusBar()->SetTypedLetters(letters);
+    m_palettes->GetBar().MarkTypedLetters(letters);
 }
 
 bool CMainFrame::AddQuickCommandLetter(char32_t letter)
@@ -232,6 +246,97 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
         return true;
     return message.isChar && !message.control && !message.alt && !IsTypingText() &&
            AddQuickCommandLetter(message.character);
+}
+
+// -- Tools ------------------------------------------------------------------------------------
+
+bool CMainFrame::OnCmdMsg(const CCommand& command)
+{
+    return m_mouseMode->OnCmdMsg(command) || CMDIFrameWnd::OnCmdMsg(command) ||
+           (m_palettes && m_palettes->OnCmdMsg(command)) ||
+           m_tools->GetCurrentTool().OnCmdMsg(command);
+}
+
+void CMainFrame::RefreshTool()
+{
+    m_tools->Refresh();
+    m_palettes->Refresh();
+    if (QMenu* menu = FindToolMenu(); menu && m_toolOfMenu != &m_tools->GetCurrentTool()) {
+        const CToolDescription& tool = m_tools->GetCurrentTool().GetDescription();
+        m_toolOfMenu = &m_tools->GetCurrentTool();
+        menu->clear();
+        menu->setTitle(tool.name);
+        for (const std::string name : tool.menu) {
+            if (name == "-")
+                menu->addSeparator();
+            else if (const CCommandRow* row = FindCommand(name))
+                menu->addAction(NewAction(row->id, menu));
+        }
+        menu->menuAction()->setVisible(true);
+    }
+}
+
+// The menu that stands beside "Region" belongs to the current tool.
+QMenu* CMainFrame::FindToolMenu() const
+{
+    const QList<QAction*> menus = menuBar()->actions();
+    const auto region = std::find_if(menus.begin(), menus.end(),
+                                     [](QAction* menu) { return menu->text() == "&Region"; });
+    return region == menus.end() || region + 1 == menus.end() ? nullptr : region[1]->menu();
+}
+
+void CMainFrame::PopUpToolMenu(const QPoint& screen)
+{
+    if (QMenu* menu = FindToolMenu())
+        menu->popup(screen);
+}
+
+bool CMainFrame::OnViewKeyDown(const CKeyMessage& message)
+{
+    if (m_tools->GetCurrentTool().OnKeyDown(message))
+        return true;
+    const bool leaves = message.key == VK_ESCAPE;
+    if (!leaves && (message.key != VK_RETURN || message.shift || message.control))
+        return false;
+    CBVView* view = GetActiveScoreView();
+    if (leaves && view && !m_mouseMode->IsAddMode() &&
+        (view->GetRegion() || !view->GetScore()->GetSelection().IsEmpty())) {
+        view->GetRegion().Clear();
+        view->ClearSelection();
+        return true;
+    }
+    m_mouseMode->ToggleMode();
+    return true;
+}
+
+// The current tool's letters first, then those that lead to palettes.
+bool CMainFrame::OnViewChar(const CKeyMessage& message)
+{
+    constexpr char32_t Backspace = 8;
+    if (message.control || message.alt)
+        return false;
+    if (message.character == Backspace && !m_typedLetters.empty()) {
+        SetTypedLetters(m_typedLetters.substr(0, m_typedLetters.size() - 1));
+        return true;
+    }
+    return message.character > ' ' && message.character < 127 &&
+           (TypeForTool(char(message.character)) || m_palettes->OnPaletteChar(message));
+}
+
+bool CMainFrame::TypeForTool(char letter)
+{
+    CTool& tool = m_tools->GetCurrentTool();
+    const auto isOfTool = [&](const CCommandRow& row) { return row.run.Fits(tool); };
+    // What leads nowhere together may do so alone.
+    for (const std::string& typed : { m_typedLetters + letter, std::string(1, letter) }) {
+        const CTypedLetters found(typed, isOfTool);
+        SetTypedLetters(found.goOn ? typed : "");
+        if (found.command)
+            SendCommand(found.command->id);
+        if (found.command || found.goOn)
+            return true;
+    }
+    return false;
 }
 
 // -- Menus and bars ---------------------------------------------------------------------------
@@ -285,6 +390,9 @@ void CMainFrame::OnActivateChild(CMDIChildWnd* child)
 {
     CMDIFrameWnd::OnActivateChild(child);
     ShowStartPage(!child);
+    m_palettes->ShowBar(Setting::DetailPalette);
+    m_toolOfMenu = nullptr;
+    RefreshTool();
     for (QAction* action : menuBar()->actions())
         action->setVisible(HideWhatNobodyAnswers(*action->menu()));
 }
@@ -301,6 +409,7 @@ void CMainFrame::OnIdleUpdateCmdUI()
 {
     CMDIFrameWnd::OnIdleUpdateCmdUI();
     GetStatusBar()->SetPageButtons(GetActiveScoreView());
+    m_palettes->GetBar().UpdateButtons();
 }
 
 void CMainFrame::ShowKaraokeLineBreaks(bool show)

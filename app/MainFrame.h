@@ -4,6 +4,10 @@
 
 class CBVDoc;
 class CBVView;
+class CMouseModeMgr;
+class CPaletteMgr;
+class CTool;
+class CToolMgr;
 class QLabel;
 
 // Messages that other threads and other windows post to the main frame.
@@ -28,11 +32,25 @@ public:
     void OnActivateChild(CMDIChildWnd* child) override;
     void OnIdleUpdateCmdUI() override;
     bool PreTranslateMessage(const CKeyMessage& message) override;
+    bool OnCmdMsg(const CCommand& command) override;
 
     CBVDoc* GetActiveSongDocument() const;
     CBVView* GetActiveScoreView() const;
     int CountScoreViews() const;
     CCustomStatusBar* GetStatusBar() const;
+
+    // ---- The tools ------------------------------------------------------------------------------
+    CToolMgr& GetToolMgr() const { return *m_tools; }
+    CMouseModeMgr& GetMouseModeMgr() const { return *m_mouseMode; }
+    CPaletteMgr& GetPaletteMgr() const { return *m_palettes; }
+    // After each change of selection, mouse mode or palette: which tool is current now, its menu and
+    // its palette.
+    void RefreshTool();
+    void PopUpToolMenu(const QPoint& screen);
+    // Keys of a score view. True when somebody took them.
+    bool OnViewKeyDown(const CKeyMessage& message);
+    bool OnViewChar(const CKeyMessage& message);
+    void SetTypedLetters(const std::string& letters);
 
     // The engine's last warning stays in the status bar until something else happens; without one
     // the prompt returns.
@@ -47,9 +65,14 @@ private:
     bool AddQuickCommandLetter(char32_t letter);
     void CreateStartPage();
     void ShowStartPage(bool show);
-    void SetTypedLetters(const std::string& letters);
+    bool TypeForTool(char letter);
+    QMenu* FindToolMenu() const;
     bool HideWhatNobodyAnswers(QMenu& menu);
 
+    std::unique_ptr<CMouseModeMgr> m_mouseMode;
+    std::unique_ptr<CToolMgr> m_tools;
+    std::unique_ptr<CPaletteMgr> m_palettes;
+    const CTool* m_toolOfMenu = nullptr;
     QLabel* m_startPage = nullptr; // while no song is open
     std::string m_typedLetters;    // of a quick command, as "qpv"
     bool m_karaokeLineBreaks;

@@ -28,7 +28,11 @@ CBVView::CBVView() : CView(this), m_zoomPercent(std::clamp<int>(Setting::ZoomPer
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
 }
 
-CBVView::~CBVView() = default;
+CBVView::~CBVView()
+{
+    if (GetDocument() && GetSongDocument()->GetUndoManager().GetOwner() == &m_undoState)
+        GetSongDocument()->GetUndoManager().SetOwner(nullptr);
+}
 
 CBVDoc* CBVView::GetSongDocument() const { return static_cast<CBVDoc*>(GetDocument()); }
 
@@ -63,6 +67,7 @@ void CBVView::OnInitialUpdate()
     if (GetSongDocument()->isImportedFromMidi)
         GetSong()->SetHideEmptyStaves(nullptr, Setting::HideEmptyStaves);
     LayOutScore();
+    GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
 }
 
 void CBVView::OnUpdate(CView*, long hint, CObject*)
@@ -74,7 +79,10 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintTracks:
     case HintTrackSetup:
     case HintUndo:
-    case HintRedo: LayOutScore(); break;
+    case HintRedo:
+        LayOutScore();
+        GetApp()->GetMainFrame()->RefreshTool();
+        break;
     case HintLayout:
     case HintPageTexts: ReLayOutPages(); break;
     default: InvalidateScore();
@@ -110,6 +118,9 @@ void CBVView::LayOutScore()
     if (m_score->GetMeasureCount() > 0)
         m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
                                       m_score->GetLastMeasureNumber());
+    m_score->GetSelection().RefreshHighlights();
+    if (m_region.GetTracks().empty())
+        m_region.Clear(); // a staff of it is gone
     // The marks serve all views of the song.
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();

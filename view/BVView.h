@@ -2,6 +2,8 @@
 #include "engine/model/Song.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
+#include "view/RangeSelection.h"
+#include "view/ViewUndoState.h"
 
 #include <QAbstractScrollArea>
 #include <QImage>
@@ -46,11 +48,22 @@ public:
     void GoToMeasure(int measure);
     void PointOut(int measure); // goes there and colours it for a moment
     int GetCurrentMeasure() const { return m_currentMeasure; }
+    void SetCurrentMeasure(int measure) { m_currentMeasure = measure; } // before a layout
     bool IsPageView() const { return m_pageView; }
     void SetPageView(bool pageView);
     int GetZoom() const { return m_zoomPercent; }
     void SetZoom(int percent);
     static constexpr int SmallestZoom = 12, LargestZoom = 800;
+
+    // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
+    // What is selected stands in the score's list. Who changes the list says so here.
+    void OnSelectionChanged();
+    void ClearSelection();
+    // What a click there selects, or with toggle, Shift and a click.
+    void SelectAt(CPoint point, bool toggle = false);
+    CRangeSelection& GetRegion() { return m_region; }
+    // Where the object is drawn, as mouse events have it.
+    QRect GetRectInWindow(const NE::CNotation& object) const;
 
     // ---- Changing the song ----------------------------------------------------------------------
     // Runs the work as one edit of that name. False when the song refused it: then nothing has
@@ -82,11 +95,15 @@ public:
 
 protected:
     bool OnKeyDown(const CKeyMessage& message) override;
+    bool OnChar(const CKeyMessage& message) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void OnTimer(int id) override;
     void scrollContentsBy(int dx, int dy) override;
     void wheelEvent(QWheelEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
 
@@ -104,6 +121,8 @@ private:
     void PaintPart(const QRect& part);
     void PaintSheet(QPainter& painter) const;
     void PaintPointedOut(QPainter& painter) const;
+    void PaintRegion(QPainter& painter) const;
+    void PaintFeedback(QPainter& painter);
     QSize GetViewportSize() const; // pixels
     CSize GetPageSize() const;     // logical units
     QSize GetPagePixels() const;
@@ -119,7 +138,17 @@ private:
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
 
+    // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
+    QPoint ToPixel(const QMouseEvent& event) const;
+    bool ToggleAt(CPoint point);
+    void SelectIn(const CRect& rect, CPoint point);
+    void SelectBandTo(QPoint pixel, bool toggle);
+
     std::unique_ptr<NE::CScore> m_score;
+    CRangeSelection m_region{ *this };
+    CViewUndoState m_undoState{ *this };
+    QPoint m_press;     // where the button went down, or the last drag ended
+    CPoint m_bandStart; // the same on the page, for the rubber band
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;

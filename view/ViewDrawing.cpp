@@ -1,5 +1,6 @@
 #include "view/BVView.h"
 
+#include "app/MainFrame.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -7,6 +8,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/VerticalMeasure.h"
 #include "platform/graphics/QtDC.h"
+#include "tools/ToolMgr.h"
 
 #include <QPainter>
 #include <QScrollBar>
@@ -17,6 +19,7 @@
 static constexpr QRgb Surroundings = qRgb(200, 200, 200);
 static constexpr QRgb SheetEdge = qRgb(130, 130, 130);
 static constexpr QRgb SheetShadow = qRgb(172, 172, 172);
+static constexpr QRgb RegionShade = qRgb(224, 224, 224);
 static constexpr int ShadowWidth = 3;
 static constexpr int RoomAroundSheet = 14;
 
@@ -159,6 +162,36 @@ void CBVView::PaintPointedOut(QPainter& painter) const
     painter.fillRect(pixels.translated(GetPageOrigin()), QColor(255, 210, 0, 70));
 }
 
+// Grey, as if it lay behind the music.
+void CBVView::PaintRegion(QPainter& painter) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const auto [first, last, from, to] = m_region.Get();
+    painter.save();
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+    for (const CRect& rect :
+         GetCurrentPage()->GetRangeSelectionRects(*dc, { first, last, from, to })) {
+        const QRect pixels(QPoint(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
+                           QPoint(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
+        painter.fillRect(pixels.translated(GetPageOrigin()), QColor(RegionShade));
+    }
+    painter.restore();
+}
+
+void CBVView::PaintFeedback(QPainter& painter)
+{
+    CTool& tool = GetApp()->GetMainFrame()->GetToolMgr().GetCurrentTool();
+    if (m_mouse.x() < 0 || !tool.IsAddMode() || !tool.HasFeedback() || !NotWhilePlaying())
+        return;
+    if (const auto place = CPlace::At(*this, ToPage(m_mouse))) {
+        painter.save();
+        painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+        tool.DrawFeedback(*CreateNotateDC(&painter), *place);
+        painter.restore();
+    }
+}
+
 void CBVView::paintEvent(QPaintEvent*)
 {
     QPainter painter(viewport());
@@ -170,4 +203,7 @@ void CBVView::paintEvent(QPaintEvent*)
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
     if (m_pointedOut >= 0)
         PaintPointedOut(painter);
+    if (m_region && GetCurrentPage())
+        PaintRegion(painter);
+    PaintFeedback(painter);
 }

@@ -208,6 +208,8 @@ void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
+    if (GetApp()->GetMainFrame()->OnViewKeyDown(message))
+        return true;
     const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
         bar->triggerAction(action);
         return true;
@@ -221,6 +223,11 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
     case VK_DOWN: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
     }
     return CView::OnKeyDown(message);
+}
+
+bool CBVView::OnChar(const CKeyMessage& message)
+{
+    return GetApp()->GetMainFrame()->OnViewChar(message) || CView::OnChar(message);
 }
 
 // At the edge of a page the wheel turns it, after a little resistance. With Ctrl it zooms.
@@ -247,13 +254,6 @@ void CBVView::wheelEvent(QWheelEvent* event)
     TurnPage(m_wheel < 0 ? 1 : -1, m_wheel < 0 ? Top : Bottom);
     m_wheel = 0;
 }
-
-void CBVView::mouseMoveEvent(QMouseEvent* event)
-{
-    m_mouse = (event->position() * devicePixelRatioF()).toPoint();
-}
-
-void CBVView::leaveEvent(QEvent*) { m_mouse = { -1, -1 }; }
 
 // -- Commands ---------------------------------------------------------------------------------
 

@@ -187,6 +187,7 @@ void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
         if (ui.check) {
             action->setCheckable(true);
             action->setChecked(*ui.check != 0);
+            action->setProperty("undecided", *ui.check == 2);
         }
         if (ui.text) {
             const CCommandRow& row = *FindCommand(id);

@@ -1,6 +1,8 @@
 #include "platform/ui/Command.h"
 #include "platform/ui/Resources.h"
 #include "tests/ui/Shell.h"
+#include "tools/PaletteMgr.h"
+#include "tools/ToolMgr.h"
 
 #include <QFile>
 #include <QRegularExpression>
@@ -24,16 +26,10 @@ TEST_F(Shell, MenusNameCommands)
     }
 }
 
-// Letters that others begin with would run their command before those are typed.
-TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
+// What can be reached at the same time. Letters that others begin with would run their command before
+// those are typed.
+static void ExpectOwnWays(const std::vector<const CCommandRow*>& rows)
 {
-    app->OnFileNew();
-    std::vector<const CCommandRow*> rows;
-    for (const CCommandRow* row : GetCommandRows()) {
-        if (app->GetMainFrame()->OnCmdMsg({ row->id, CCommand::Find }))
-            rows.push_back(row);
-    }
-    EXPECT_GT(rows.size(), 40u);
     for (const CCommandRow* a : rows) {
         for (const CCommandRow* b : rows) {
             if (a->id == b->id)
@@ -44,6 +40,35 @@ TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
                     EXPECT_FALSE(others.starts_with(letters)) << a->name << ' ' << b->name;
             }
         }
+    }
+}
+
+TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
+{
+    app->OnFileNew();
+    const auto select = [](auto isReached) {
+        std::vector<const CCommandRow*> rows;
+        std::copy_if(GetCommandRows().begin(), GetCommandRows().end(), std::back_inserter(rows),
+                     [&](const CCommandRow* row) { return isReached(*row); });
+        return rows;
+    };
+    ExpectOwnWays(select([&](const CCommandRow& row) {
+        return app->GetMainFrame()->OnCmdMsg({ row.id, CCommand::Find });
+    }));
+    for (const auto& tool : app->GetMainFrame()->GetToolMgr().GetTools())
+        ExpectOwnWays(select([&](const CCommandRow& row) { return row.run.Fits(*tool); }));
+}
+
+// Menus and palettes of the tools name commands too, and the palette table names the tools' own.
+TEST_F(Shell, ToolsNameCommands)
+{
+    const CToolMgr& tools = app->GetMainFrame()->GetToolMgr();
+    for (const auto& tool : tools.GetTools()) {
+        const CToolDescription& description = tool->GetDescription();
+        EXPECT_EQ(&tools.FindToolByCommand(description.command), tool.get()) << description.name;
+        EXPECT_TRUE(CPaletteMgr::Works(description.command)) << description.name;
+        for (const std::string name : description.menu)
+            EXPECT_TRUE(name == "-" || FindCommand(name)) << name;
     }
 }
 

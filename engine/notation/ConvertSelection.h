@@ -1,0 +1,22 @@
+#pragma once
+#include "engine/notation/SelectedNotationList.h"
+
+#include <vector>
+
+namespace NE {
+class CBeam;
+class CChord;
+
+// What each selected object means to another tool: its note, its chord, or the sign on it.
+enum class SelectionOf { NoteHeads, Chords, Articulations, Beams, Ties };
+
+// Chords without an articulation stay as chords; of beams and ties only those that exist are
+// selected, and where there is none nothing happens. False when nothing changed.
+bool ConvertSelection(CSelectedNotationList& selection, SelectionOf wanted);
+
+// The chords that a note head, chord, articulation, beam or tie belongs to; none for other objects.
+std::vector<CChord*> GetChordsOf(CNotation& object);
+// Of all that is selected, each once; rests too when asked for.
+std::vector<CChord*> GetSelectedChords(const CSelectedNotationList& selection,
+                                       bool withRests = false);
+}

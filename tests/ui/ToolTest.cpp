@@ -1,0 +1,170 @@
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/layout/Page.h"
+#include "engine/notation/Articulation.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "tests/engine/Performance.h"
+#include "tests/ui/Shell.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteMgr.h"
+#include "tools/ToolMgr.h"
+
+#include <QTest>
+
+namespace {
+
+// A song in a window, worked on with mouse and keys alone.
+class Tools : public Shell
+{
+protected:
+    Tools()
+    {
+        const auto file =
+            Performance({ "60@0-480 62@480-960 64@960-1440 65@1440-1920 67@1920-2400" }).File();
+        WriteFile(Path("tune.mid"), file.data(), file.size());
+        frame().resize(1000, 700);
+        frame().show();
+        Open(Path("tune.mid"));
+        view().setFocus();
+    }
+
+    CMainFrame& frame() { return *app->GetMainFrame(); }
+    CBVView& view() { return *app->GetActiveScoreView(); }
+
+    std::vector<NE::CChord*> Chords()
+    {
+        std::vector<NE::CChord*> chords;
+        for (NE::CChord* chord : NE::CollectDescendents<NE::CChord>(*view().GetCurrentPage())) {
+            if (!chord->IsRest())
+                chords.push_back(chord);
+        }
+        return chords;
+    }
+    QPoint Where(const NE::CNotation& object) { return view().GetRectInWindow(object).center(); }
+    void Click(const NE::CNotation& object, Qt::KeyboardModifiers with = Qt::NoModifier)
+    {
+        QTest::mouseClick(view().viewport(), Qt::LeftButton, with, Where(object));
+    }
+    void Type(const char* keys)
+    {
+        QTest::keyClicks(&view(), keys);
+        QCoreApplication::processEvents();
+    }
+    // The signs of each note, as ". > - ".
+    std::string Signs()
+    {
+        std::string signs;
+        for (NE::CChord* chord : Chords()) {
+            const auto* articulation = chord->GetArticulation();
+            const auto* engrave = articulation ? articulation->GetEngraveArticulation() : nullptr;
+            signs += !engrave ? "-" : std::to_string(engrave->GetFirstKind());
+            if (engrave && engrave->GetSecondKind() != NE::CEngraveArticulation::None)
+                signs += "+" + std::to_string(engrave->GetSecondKind());
+            signs += ' ';
+        }
+        return signs;
+    }
+};
+
+TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
+{
+    Type("A"); // nothing is selected, so the next click adds
+    EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+    Click(*Chords()[1]);
+    EXPECT_EQ(Signs(), "- 3 - - - ");
+    Type(".");
+    Click(*Chords()[2]);
+    EXPECT_EQ(Signs(), "- 3 3+0 - - ");
+    view().SendCommand("Undo");
+    EXPECT_EQ(Signs(), "- 3 - - - ");
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation())
+        << "what was selected before the edit";
+    view().SendCommand("Undo");
+    EXPECT_EQ(Signs(), "- - - - - ");
+    view().SendCommand("Redo");
+    EXPECT_EQ(Signs(), "- 3 - - - ");
+}
+
+TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
+{
+    Type("A");
+    QTest::keyClick(&view(), Qt::Key_Escape); // back to selecting
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+    Click(*Chords()[0]);
+    Click(*Chords()[1], Qt::ShiftModifier);
+    Click(*Chords()[3], Qt::ShiftModifier);
+    Click(*Chords()[1], Qt::ShiftModifier); // taken out again
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 2);
+
+    struct
+    {
+        const char *letters, *signs, *edit;
+    } steps[] = {
+        { "f", "9 - - 9 - ", "Add Fermata" },
+        { "d", "9 - - 9 - ", "Add Fermata" },
+        { "b", "9+7 - - 9+7 - ", "Add Accent" },
+        { "dv", "9+1 - - 9+1 - ", "Add Accent" }, // "dv" is nothing, "v" is
+        { "f", "1 - - 1 - ", "Remove Accent or Fermata" },
+        { "n", "1 - - 1 - ", "Place accent at notehead" },
+    };
+    for (const auto& step : steps) {
+        Type(step.letters);
+        EXPECT_EQ(Signs(), step.signs) << step.letters;
+        EXPECT_EQ(view().GetSong()->GetUndoManager()->GetUndoCandidate()->GetDescription(),
+                  step.edit);
+    }
+    EXPECT_EQ(view().QueryCommand("Undo").enabled, true);
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_EQ(Signs(), "- - - - - ");
+}
+
+TEST_F(Tools, PaletteLettersLeadThroughTheTree)
+{
+    const CPaletteMgr& palettes = frame().GetPaletteMgr();
+    struct
+    {
+        const char* keys;
+        unsigned palette;
+    } steps[] = { { "A", 305 }, { "U", 1722 }, { "A", 305 }, { "Z", CPaletteMgr::MainPalette } };
+    for (const auto& step : steps) {
+        Type(step.keys);
+        EXPECT_EQ(palettes.GetCurrentPalette(), step.palette) << step.keys;
+    }
+}
+
+TEST_F(Tools, RegionsGrowForwardOverStavesAndTime)
+{
+    const auto drag = [&](int from, int to, Qt::KeyboardModifiers with) {
+        QTest::mousePress(view().viewport(), Qt::LeftButton, with, Where(*Chords()[from]));
+        QTest::mouseMove(view().viewport(), Where(*Chords()[to]));
+        QTest::mouseRelease(view().viewport(), Qt::LeftButton, with, Where(*Chords()[to]));
+    };
+    drag(1, 3, Qt::ControlModifier);
+    const CRangeSelection::Region& region = view().GetRegion().Get();
+    EXPECT_EQ(region.from, NE::CLocation(0, 480));
+    EXPECT_EQ(region.to, NE::CLocation(1));
+    Click(*Chords()[4], Qt::ShiftModifier);
+    EXPECT_EQ(region.from, NE::CLocation(0, 480));
+    EXPECT_GT(region.to, NE::CLocation(1));
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    EXPECT_FALSE(view().GetRegion());
+}
+
+TEST_F(Tools, RubberBandSelectsWhatItPasses)
+{
+    Type("A");
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    const QPoint above(0, -60);
+    QTest::mousePress(view().viewport(), Qt::LeftButton, {}, Where(*Chords()[0]) + above);
+    for (int i : { 1, 2 }) {
+        QMouseEvent move(QEvent::MouseMove, Where(*Chords()[i]), QPointF(), Qt::NoButton,
+                         Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(view().viewport(), &move);
+    }
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, Where(*Chords()[2]));
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+}
+
+}

@@ -1,0 +1,294 @@
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/notation/Articulation.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
+#include "engine/notation/Score.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/Tool.h"
+#include "tools/ToolMgr.h"
+
+#include <climits>
+
+// The accent tool: staccato, accents, fermatas and the like. In add mode one picks one or two of them
+// and clicks chords; in select mode they are added to the selected chords, or taken away from them.
+
+namespace {
+
+constexpr int NoKind = NE::CEngraveArticulation::None;
+constexpr int Staccato = 0;
+constexpr int MediumAccent = 3;
+constexpr int Fermata = 9;
+
+enum Placement { AtStem = 0, AtNoteHead = 1 };
+
+class CAccentTool : public CTool
+{
+public:
+    CAccentTool()
+        : CTool({ .place = 9,
+                  .name = "&Accent",
+                  .command = "Accents",
+                  .palette = 305,
+                  .picks = { &NE::CArticulation::Class },
+                  .menu = { "Staccato", "Tenuto", "LightAccent", "MediumAccent", "StrongAccent",
+                            "-", "SnapPizzicato", "DownBow", "UpBow", "-", "Fermata",
+                            "SquareFermata", "-", "AccentAtNoteHead", "AccentAtStem", "-",
+                            "RestToStaccato", "-", "DeleteSelection" } })
+    {
+    }
+
+    std::vector<const CRuntimeClass*> GetSelectableClasses() const override;
+    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool Add(const CPlace& place) override;
+    void DeleteSelection() override;
+
+    // In add mode, what a click adds; in select mode, what is selected.
+    void ChooseKind(int kind);
+    int GetStateOfKind(int kind) const;
+    void ChoosePlacement(Placement placement);
+    int GetStateOfPlacement(Placement placement) const;
+    void ReplaceRestsWithStaccato();
+
+private:
+    std::vector<NE::CChord*> GetChords() const { return NE::GetSelectedChords(GetSelection()); }
+    std::vector<NE::CEngraveArticulation*> GetArticulations() const;
+
+    int m_first = MediumAccent, m_second = NoKind;
+    Placement m_placement = AtNoteHead;
+};
+
+const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
+
+// -- Commands ---------------------------------------------------------------------------------
+
+CCommandRow Kind(int kind, const char* name, const char* text, const char* letters,
+                 const char* picture, const char* tip)
+{
+    constexpr unsigned FirstKind = 9100;
+    return { .name = name,
+             .id = FirstKind + kind,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [kind](CAccentTool& tool) { tool.ChooseKind(kind); },
+             .checked = [kind](CAccentTool& tool) { return tool.GetStateOfKind(kind); } };
+}
+
+CCommandRow Place(Placement placement, const char* name, unsigned id, const char* text,
+                  const char* letters, const char* picture, const char* tip)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [placement](CAccentTool& tool) { tool.ChoosePlacement(placement); },
+             .checked =
+                 [placement](CAccentTool& tool) { return tool.GetStateOfPlacement(placement); } };
+}
+
+// clang-format off
+const CCommands commands = {
+    //   kind name             text                letters picture tip
+    Kind(0,  "Staccato",      "&Staccato",         ".",   "#163", "staccato (dot . )"),
+    Kind(1,  "LightAccent",   "&Light accent",     "v",   "#170", "light accent ( v )"),
+    Kind(2,  "Tenuto",        "&Tenuto",           "-",   "#164", "tenuto (dash - )"),
+    Kind(3,  "MediumAccent",  "&Medium accent",    ">",   "#169", "medium accent ( > )"),
+    Kind(4,  "StrongAccent",  "St&rong accent",    "^",   "#167", "strong accent ( ^ )"),
+    Kind(5,  "Harmonic",      "&Harmonic",         "",    "#172", "harmonic"),
+    Kind(6,  "SnapPizzicato", "Snap &pizzicato",   "+",   "#174", "snap pizzicato ( + )"),
+    Kind(7,  "DownBow",       "&Down bow",         "db",  "#175", "down bow (db)"),
+    Kind(8,  "UpBow",         "&Up bow",           "ub",  "#176", "up bow (ub)"),
+    Kind(9,  "Fermata",       "&Fermata",          "f",   "#165", "fermata (f)"),
+    Kind(10, "SquareFermata", "S&quare fermata",   "[ ]", "#177", "square fermata ( [ or ] )"),
+
+    Place(AtNoteHead, "AccentAtNoteHead", 41004, "Place at &notehead", "n",
+          "#71,11,19 -21.6,3,21.6,17 #163,14,25", "Place accent at notehead (n)"),
+    Place(AtStem, "AccentAtStem", 41005, "Place accent at &stem", "s",
+          "#71,11,24 -21.6,8,21.6,22 #163,19,5", "Place accent at stem end (s)"),
+
+    { .name = "RestToStaccato",
+      .id = 42823,
+      .text = "Replace note and rest with staccato",
+      .letters = "r.",
+      .picture = "#213,3,20 #90,14,20 #163,26,24",
+      .tip = "Change note and rest to staccato note (r.)",
+      .run = &CAccentTool::ReplaceRestsWithStaccato },
+};
+
+const CPalette palette(305, {
+    "NoteValues", "-",
+    "Staccato", "LightAccent", "Tenuto", "MediumAccent", "StrongAccent", "Harmonic",
+    "SnapPizzicato", "DownBow", "UpBow", "Fermata", "SquareFermata", "-",
+    "AccentAtNoteHead", "AccentAtStem", "-",
+    "RestToStaccato" });
+// clang-format on
+
+// -- What is picked ---------------------------------------------------------------------------
+
+// With the accents in the palette, a click on a note means its chord.
+std::vector<const CRuntimeClass*> CAccentTool::GetSelectableClasses() const
+{
+    if (GetToolMgr().selectionMode == CToolMgr::Accents)
+        return { &NE::CChord::Class, &NE::CRest::Class, &NE::CArticulation::Class };
+    return { &NE::CArticulation::Class };
+}
+
+bool CAccentTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    return CTool::Edits(selection) || (GetToolMgr().selectionMode == CToolMgr::Accents &&
+                                       !NE::GetSelectedChords(selection, true).empty());
+}
+
+// -- Changes ----------------------------------------------------------------------------------
+
+NE::CEngraveArticulation* FindArticulation(const NE::CChord& chord)
+{
+    NE::CTrackMeasureSlice* slice = chord.GetTrackSlice();
+    NE::CTrackMeasureSliceVoice* voice = slice ? slice->GetVoice(chord.GetVoice()) : nullptr;
+    return voice ? voice->GetArticulation() : nullptr;
+}
+
+void AddKind(CUndoManager* undo, const NE::CChord& chord, int kind, int placement)
+{
+    chord.GetTrack()
+        ->GetSliceAtLocation(chord.GetLocation(), undo, true)
+        ->GetVoice(chord.GetVoice(), undo, true)
+        ->MakeArticulation(undo)
+        ->AddKind(undo, kind, placement);
+}
+
+std::string NameOfAdding(int kind) { return kind == Fermata ? "Add Fermata" : "Add Accent"; }
+
+// A click adds up to two kinds. Of three, the one that does not fit into the order goes.
+void ChooseForAdding(int kind, int& first, int& second)
+{
+    if (first == NoKind) {
+        first = kind;
+    } else if (first == kind) {
+        first = std::exchange(second, NoKind);
+    } else if (second == kind) {
+        second = NoKind;
+    } else if (second == NoKind || kind >= first) {
+        second = kind;
+    } else {
+        second = std::exchange(first, kind);
+    }
+}
+
+bool CAccentTool::Add(const CPlace& place)
+{
+    if (m_first == NoKind) {
+        AfxMessageBox("Select one or two accents that will be added to chords where you click the "
+                      "mouse.");
+        return false;
+    }
+    NE::CChord* chord = place.FindChord();
+    if (!chord)
+        return false;
+    if (chord->IsRest() && (m_first != Fermata || m_second != NoKind)) {
+        ShowStatus("Cannot add accent to rest");
+        return false;
+    }
+    const NE::CNotationPtr handle(*chord);
+    const bool added = Edit(NameOfAdding(m_first), [&](CUndoManager* undo) {
+        for (int kind : { m_first, m_second }) {
+            if (kind != NoKind)
+                AddKind(undo, *chord, kind, m_placement);
+        }
+    });
+    if (NE::CChord* now = added ? handle.Get<NE::CChord>() : nullptr; now && now->GetArticulation())
+        Select({ now->GetArticulation() });
+    return true;
+}
+
+void CAccentTool::ChooseKind(int kind)
+{
+    if (IsAddMode()) {
+        ChooseForAdding(kind, m_first, m_second);
+        return;
+    }
+    const bool remove = GetStateOfKind(kind) == 1;
+    Edit(remove ? "Remove Accent or Fermata" : NameOfAdding(kind), [&](CUndoManager* undo) {
+        for (NE::CChord* chord : GetChords()) {
+            NE::CEngraveArticulation* present = FindArticulation(*chord);
+            if (remove)
+                present->RemoveKind(undo, kind);
+            else
+                AddKind(undo, *chord, kind, present ? present->GetPlacement() : m_placement);
+        }
+    });
+}
+
+std::vector<NE::CEngraveArticulation*> CAccentTool::GetArticulations() const
+{
+    std::vector<NE::CEngraveArticulation*> found;
+    for (const NE::CChord* chord : GetChords()) {
+        if (NE::CEngraveArticulation* articulation = FindArticulation(*chord))
+            found.push_back(articulation);
+    }
+    return found;
+}
+
+int CAccentTool::GetStateOfKind(int kind) const
+{
+    if (IsAddMode())
+        return kind == m_first || kind == m_second;
+    return CheckStateOf(GetArticulations(), [kind](const auto* one) { return one->HasKind(kind); });
+}
+
+void CAccentTool::ChoosePlacement(Placement placement)
+{
+    if (IsAddMode()) {
+        m_placement = placement;
+        return;
+    }
+    Edit(placement == AtNoteHead ? "Place accent at notehead" : "Place accent at stem end",
+         [&](CUndoManager* undo) {
+             for (NE::CEngraveArticulation* articulation : GetArticulations())
+                 articulation->SetPlacement(undo, placement);
+         });
+}
+
+int CAccentTool::GetStateOfPlacement(Placement placement) const
+{
+    if (IsAddMode())
+        return m_placement == placement;
+    return CheckStateOf(GetArticulations(),
+                        [&](const auto* one) { return one->GetPlacement() == placement; });
+}
+
+void CAccentTool::DeleteSelection()
+{
+    Edit("Delete Accent or Fermata", [&](CUndoManager*) {
+        for (NE::CChord* chord : GetChords()) {
+            if (chord->GetArticulation())
+                chord->GetArticulation()->DeleteModelObject();
+        }
+    });
+}
+
+// The note is written as long as the rests behind it allow, and short by its dot.
+void CAccentTool::ReplaceRestsWithStaccato()
+{
+    Edit("Change Note and Rest to Staccato Note", [&](CUndoManager* undo) {
+        for (NE::CChord* chord : GetChords()) {
+            NE::CChord* last = nullptr;
+            for (NE::CChord* rest = chord; (rest = rest->GetFollowingRest());)
+                last = rest;
+            if (!last)
+                continue;
+            const NE::CLocation start = chord->GetLocation(), end = last->GetEndLocation();
+            AddKind(undo, *chord, Staccato, m_placement);
+            chord->GetTrack()->AdjustNotatedLengthsInRange(undo, start, end, chord->GetVoice(),
+                                                           true, false, INT_MAX);
+        }
+    });
+}
+
+}

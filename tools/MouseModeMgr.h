@@ -1,0 +1,24 @@
+#pragma once
+#include "platform/ui/CmdTarget.h"
+
+#include <QCursor>
+
+class CMainFrame;
+
+// Whether a click in the score selects or adds.
+class CMouseModeMgr : public CCmdTarget
+{
+public:
+    explicit CMouseModeMgr(CMainFrame& frame) : m_frame(frame) {}
+
+    enum Mode { Select, Add, AddNotes }; // AddNotes: with the note values in the palette
+    Mode GetMode() const { return m_mode; }
+    bool IsAddMode() const { return m_mode != Select; }
+    void SetMode(Mode mode);
+    void ToggleMode() { SetMode(IsAddMode() ? Select : Add); }
+    QCursor GetCursor() const;
+
+private:
+    CMainFrame& m_frame;
+    Mode m_mode = Select;
+};

@@ -1,0 +1,35 @@
+#pragma once
+#include <QAction>
+#include <QToolBar>
+
+#include <string>
+
+class CMainFrame;
+
+// The bar beside the score with the buttons of one palette: pictures with the letters that can be
+// typed instead of them. Palettes that lead to others show rows with names. It keeps its width, since
+// the music is laid out beside it.
+class CPaletteBar : public QToolBar
+{
+public:
+    explicit CPaletteBar(CMainFrame& frame);
+
+    void ShowPalette(unsigned palette, const std::string& name, bool asRows);
+    void UpdateButtons();                            // to how their commands look now
+    void MarkTypedLetters(const std::string& typed); // where the letters begin so
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void Build();
+    QWidget* MakeHead();
+    QWidget* MakeButtons();
+
+    CMainFrame& m_frame;
+    unsigned m_palette = 0;
+    std::string m_name;
+    bool m_asRows = false;
+    QAction* m_content = nullptr;
+    QList<QAction*> m_actions;
+};

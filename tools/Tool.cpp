@@ -1,0 +1,145 @@
+#include "tools/Tool.h"
+
+#include "app/MainFrame.h"
+#include "engine/layout/FindLocationAtPoint.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Score.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/ToolMgr.h"
+
+#include <algorithm>
+
+// -- Commands of all tools --------------------------------------------------------------------
+
+static bool HasSelection(CTool& tool) { return !tool.GetSelection().IsEmpty(); }
+
+static const CCommands commands = {
+    { .name = "DeleteSelection",
+      .id = 35055,
+      .text = "&Delete",
+      .keys = "Del",
+      .status = "Delete selected object(s) (Del)",
+      .run = &CTool::DeleteSelection,
+      .enabled = HasSelection },
+    { .name = "EditSelection",
+      .id = 34148,
+      .text = "&Edit object",
+      .keys = "Shift+Enter",
+      .status = "Click an object to select it and then edit it",
+      .run = &CTool::EditSelection },
+};
+
+// -- The tool's surroundings ------------------------------------------------------------------
+
+std::string CTool::GetName() const
+{
+    std::string name = m_description.name;
+    std::erase(name, '&');
+    return name;
+}
+
+CMainFrame& CTool::GetFrame() const { return *GetApp()->GetMainFrame(); }
+
+CToolMgr& CTool::GetToolMgr() const { return GetFrame().GetToolMgr(); }
+
+CBVView* CTool::GetView() const
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    return view && view->GetScore() ? view : nullptr;
+}
+
+NE::CSelectedNotationList& CTool::GetSelection() const
+{
+    return GetView()->GetScore()->GetSelection();
+}
+
+bool CTool::IsAddMode() const { return GetFrame().GetMouseModeMgr().IsAddMode(); }
+
+bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work) const
+{
+    return GetView()->Edit(name, work);
+}
+
+void CTool::Select(const std::vector<NE::CNotation*>& objects) const
+{
+    GetSelection().Clear();
+    for (NE::CNotation* object : objects)
+        GetSelection().Add(*object);
+    GetView()->OnSelectionChanged();
+}
+
+// -- What tools do unless they do better ------------------------------------------------------
+
+std::vector<const CRuntimeClass*> CTool::GetSelectableClasses() const
+{
+    return m_description.picks;
+}
+
+bool CTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    const auto& picks = m_description.picks;
+    return std::any_of(selection.GetPtrs().begin(), selection.GetPtrs().end(),
+                       [&](const NE::CNotationPtr& object) {
+                           return std::find(picks.begin(), picks.end(),
+                                            object.GetNotationClass()) != picks.end();
+                       });
+}
+
+void CTool::DeleteSelection()
+{
+    const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    const bool done = Edit("Delete " + GetName(), [&](CUndoManager*) {
+        // One by one: with the first, others may have gone.
+        for (const NE::CNotationPtr& handle : selected) {
+            if (NE::CNotation* object = handle.GetNotation())
+                object->DeleteModelObject();
+        }
+    });
+    if (done)
+        Select({});
+}
+
+void CTool::EditSelection()
+{
+    const NE::CNotation* object = GetSelection().GetFirst();
+    if (!object || object->GetPage() != GetView()->GetCurrentPage())
+        return;
+    const QRect rect = GetView()->GetRectInWindow(*object);
+    const QPoint beside(rect.right(), rect.center().y());
+    GetFrame().PopUpToolMenu(GetView()->viewport()->mapToGlobal(beside));
+}
+
+// -- Places -----------------------------------------------------------------------------------
+
+std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
+{
+    NE::CPage* page = view.GetCurrentPage();
+    if (!page)
+        return {};
+    NE::CFindLocationAtPoint under(*page, point, view.GetScore()->GetMeasuringDC());
+    if (!under.Find())
+        return {};
+    return CPlace{ view, point, *under.track, *under.staff, under.location, under.step };
+}
+
+NE::CChord* CPlace::FindChord() const
+{
+    enum Voice { Single, Upper, Lower };
+    NE::CScore& score = *view.GetScore();
+    const auto find = [&](int voice) {
+        return score.FindChord(&track, location.measure, location.slice, voice);
+    };
+    if (NE::CChord* chord = find(Single))
+        return chord;
+    NE::CChord* upper = find(Upper);
+    NE::CChord* lower = find(Lower);
+    if (!upper || !lower)
+        return upper ? upper : lower;
+    NE::CNotateDC& dc = score.GetMeasuringDC();
+    const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
+    const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);
+    return toUpper < toLower ? upper : lower;
+}

@@ -1,0 +1,169 @@
+#pragma once
+#include "app/BVApp.h"
+#include "app/CustomStatusBar.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/notation/SelectedNotationList.h"
+#include "platform/ui/Command.h"
+#include "tools/Palette.h"
+#include "view/BVView.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+class CMainFrame;
+class CToolMgr;
+struct CPlace;
+
+namespace NE {
+class CChord;
+class CStaff;
+}
+
+// A tool edits one kind of sign: accents, slurs, barlines. AccentTool.cpp is a whole one to start
+// from. A new tool is one source file that no other includes, with
+//
+//  1. its commands: rows (Command.h) whose handlers take the tool. They work only while it is the
+//     current one, so their letters are free for other tools.
+//
+//         static const CCommands commands = {
+//             { .name = "Staccato",
+//               .text = "&Staccato",
+//               .letters = ".",                      typed in the score
+//               .picture = "#163",                   see CommandPicture.h
+//               .tip = "staccato (dot . )",
+//               .run = [](CAccentTool& tool) { tool.Choose(Staccato); },
+//               .checked = [](CAccentTool& tool) { return tool.GetState(Staccato); } }, ...
+//
+//  2. its palette: the names of the commands that it shows, "-" between groups
+//
+//         static const CPalette palette(305, { "NoteValues", "-", "Staccato", "Tenuto" });
+//
+//  3. its class, with what a CToolDescription tells about it, and what a click does:
+//
+//         class CAccentTool : public CTool
+//         {
+//             CAccentTool() : CTool({ .place = 9, .name = "&Accent", ... }) {}
+//             bool Add(const CPlace& place) override;
+//         };
+//         static const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
+//
+// The rest comes from here: which tool is current, selecting by click, Shift and rubber band,
+// typed letters, the menu beside "Region", the palette with what is on, Delete and its undo.
+// Everything that changes the song goes through Edit, which tells the user when the song refuses.
+
+struct CToolDescription
+{
+    // Tools are asked in this order who edits what is selected, and the first who does gets it.
+    int place = 0;
+    const char* name;    // "&Accent": title of its menu, and in "Delete Accent"
+    const char* command; // which chooses the tool: a name of the table in PaletteMgr.cpp
+    unsigned palette = 0;
+    // The objects that it edits. A click selects them, and their selection makes the tool current.
+    std::vector<const CRuntimeClass*> picks = {};
+    std::vector<const char*> menu = {}; // names of commands, "-" between groups
+};
+
+class CTool : public CCmdTarget
+{
+public:
+    explicit CTool(CToolDescription description) : m_description(std::move(description)) {}
+
+    const CToolDescription& GetDescription() const { return m_description; }
+    std::string GetName() const; // without "&"
+
+    // ---- Where the tool is ----------------------------------------------------------------------
+    CMainFrame& GetFrame() const;
+    CToolMgr& GetToolMgr() const;
+    CBVView* GetView() const;                        // the active score view; null without one
+    NE::CSelectedNotationList& GetSelection() const; // only with a view
+    bool IsAddMode() const;
+
+    // ---- What happens ---------------------------------------------------------------------------
+    // A click in add mode. False: there is nothing here that it could be added to.
+    virtual bool Add(const CPlace& place) { return false; }
+    // Deletes what is selected, the user's way. Override it where that is more than one object each.
+    virtual void DeleteSelection();
+    // Shift + Enter and a double click: shows the tool's menu at the selected object.
+    virtual void EditSelection();
+    // Keys without a character, as arrows. Single letters and combinations belong into the rows.
+    virtual bool OnKeyDown(const CKeyMessage& message) { return false; }
+    // Under the mouse in add mode: what a click would do. Draws over the page, which stays as it is.
+    virtual bool HasFeedback() const { return false; }
+    virtual void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) {}
+
+    // ---- When it is current ---------------------------------------------------------------------
+    // What a click selects, when that depends on what the user chose before: see
+    // CToolMgr::selectionMode.
+    virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
+    // Whether it edits the selection: by default when one of its picks is there.
+    virtual bool Edits(const NE::CSelectedNotationList& selection) const;
+    virtual unsigned GetPaletteId() const { return m_description.palette; }
+    // A command of the palette table chose the tool. False: it refuses.
+    // `key` is what was typed for it, as '{' or '['.
+    virtual bool OnChosen(const std::string& command, char key) { return true; }
+    virtual void Activate() {}
+    virtual void Deactivate() {}
+
+protected:
+    // One edit in the active view. False when the song refused it; the user then knows why.
+    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work) const;
+    // Shows these as selected from now on.
+    void Select(const std::vector<NE::CNotation*>& objects) const;
+
+private:
+    const CToolDescription m_description;
+};
+
+// A place in the score that the user points at.
+struct CPlace
+{
+    static std::optional<CPlace> At(CBVView& view, CPoint point); // logical units of the page
+
+    // The notes or the rest there; of two voices the nearer one. Null when there is neither.
+    NE::CChord* FindChord() const;
+
+    CBVView& view;
+    CPoint point;
+    NE::CTrack& track;
+    NE::CStaff& staff;
+    NE::CLocation location;
+    int step; // half staff spaces below the top line
+};
+
+// Makes a tool known. The tool manager makes it when the program starts.
+class CToolEntry
+{
+public:
+    explicit CToolEntry(std::function<std::unique_ptr<CTool>()> make);
+};
+
+// How many of the things that count are so: 0 none, 1 all, 2 some. For `checked`.
+template <class Things, class IsSo>
+int CheckStateOf(const Things& things, IsSo isSo)
+{
+    bool some = false, all = true;
+    for (const auto& thing : things) {
+        const bool is = isSo(thing);
+        some |= is;
+        all &= is;
+    }
+    return !some ? 0 : all ? 1 : 2;
+}
+
+// Commands of a tool work while music shows and none plays.
+template <class T>
+requires std::derived_from<T, CTool>
+struct CCommandArgument<T>
+{
+    static bool Fits(CCmdTarget& target) { return dynamic_cast<T*>(&target); }
+    static bool IsEnabled(CCmdTarget& target)
+    {
+        return dynamic_cast<T&>(target).GetView() && NotWhilePlaying();
+    }
+    template <class Work>
+    static auto With(CCmdTarget& target, const CCommandRow&, const Work& work)
+    {
+        return work(dynamic_cast<T&>(target));
+    }
+};

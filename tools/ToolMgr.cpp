@@ -1,0 +1,131 @@
+#include "tools/ToolMgr.h"
+
+#include "app/MainFrame.h"
+#include "engine/notation/ConvertSelection.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteMgr.h"
+
+#include <algorithm>
+
+static std::vector<std::function<std::unique_ptr<CTool>()>>& Entries()
+{
+    static std::vector<std::function<std::unique_ptr<CTool>()>> entries;
+    return entries;
+}
+
+CToolEntry::CToolEntry(std::function<std::unique_ptr<CTool>()> make)
+{
+    Entries().push_back(std::move(make));
+}
+
+namespace {
+
+// Current while nothing is selected that a tool edits.
+class CNoObjectSelectedTool : public CTool
+{
+public:
+    CNoObjectSelectedTool()
+        : CTool(
+              { .name = "&Object",
+                .command = "",
+                .palette = CPaletteMgr::MainPalette,
+                .menu = { "SelectMode", "AddMode", "-", "EditSelection", "-", "DeleteSelection" } })
+    {
+    }
+    void EditSelection() override
+    {
+        AfxMessageBox(
+            "First select an object with the mouse before using this button to update the "
+            "object properties.");
+    }
+};
+
+}
+
+CToolMgr::CToolMgr(CMainFrame& frame)
+    : m_frame(frame), m_standBy(std::make_unique<CNoObjectSelectedTool>())
+{
+    for (const auto& make : Entries())
+        m_tools.push_back(make());
+    std::sort(m_tools.begin(), m_tools.end(), [](const auto& a, const auto& b) {
+        return a->GetDescription().place < b->GetDescription().place;
+    });
+    m_current = m_standBy.get();
+    m_chosen = m_standBy.get();
+}
+
+CToolMgr::~CToolMgr() = default;
+
+// -- The current tool -------------------------------------------------------------------------
+
+CTool& CToolMgr::FindToolForSelection() const
+{
+    CBVView* view = m_standBy->GetView();
+    if (view && !m_standBy->GetSelection().IsEmpty()) {
+        for (const auto& tool : m_tools) {
+            if (tool->Edits(m_standBy->GetSelection()))
+                return *tool;
+        }
+    }
+    return *m_standBy;
+}
+
+CTool& CToolMgr::FindToolByCommand(const std::string& command) const
+{
+    for (const auto& tool : m_tools) {
+        if (command == tool->GetDescription().command)
+            return *tool;
+    }
+    return *m_standBy;
+}
+
+CTool& CToolMgr::Choose() const
+{
+    return m_frame.GetMouseModeMgr().IsAddMode() ? *m_chosen : FindToolForSelection();
+}
+
+void CToolMgr::Refresh()
+{
+    CTool& tool = Choose();
+    if (&tool == m_current)
+        return;
+    m_current->Deactivate();
+    m_current = &tool;
+    m_current->Activate();
+    // What the user edits is also what he adds next.
+    if (!IsStandBy(tool))
+        m_chosen = &tool;
+}
+
+void CToolMgr::ChooseTool(CTool& tool)
+{
+    if (!IsStandBy(tool))
+        m_chosen = &tool;
+}
+
+// -- What a click selects ---------------------------------------------------------------------
+
+std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
+{
+    std::vector<const CRuntimeClass*> classes;
+    for (const auto& tool : m_tools) {
+        for (const CRuntimeClass* picked : tool->GetSelectableClasses())
+            classes.push_back(picked);
+    }
+    return classes;
+}
+
+bool CToolMgr::ConvertSelection(SelectionMode mode)
+{
+    if (!m_standBy->GetView())
+        return false;
+    NE::CSelectedNotationList& selection = m_standBy->GetSelection();
+    switch (mode) {
+    case Anything: return false;
+    case Beams: return NE::ConvertSelection(selection, NE::SelectionOf::Beams);
+    case Accents: return NE::ConvertSelection(selection, NE::SelectionOf::Articulations);
+    case Ties: return NE::ConvertSelection(selection, NE::SelectionOf::Ties);
+    default: return NE::ConvertSelection(selection, NE::SelectionOf::NoteHeads);
+    }
+}

@@ -1,0 +1,107 @@
+#include "view/RangeSelection.h"
+
+#include "engine/layout/FindLocationAtPoint.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/VerticalMeasure.h"
+#include "view/BVView.h"
+
+#include <algorithm>
+
+void CRangeSelection::Set(const Region& region)
+{
+    if (m_region == region)
+        return;
+    m_region = region;
+    m_view.viewport()->update();
+}
+
+std::vector<NE::CTrack*> CRangeSelection::GetStavesOfPart() const
+{
+    std::vector<NE::CTrack*> tracks;
+    const NE::CStaffArrangement& part = *m_view.GetStaffArrangement();
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
+        if (!staff->IsConductor())
+            tracks.push_back(staff->GetTrack());
+    }
+    return tracks;
+}
+
+std::vector<NE::CTrack*> CRangeSelection::GetTracks() const
+{
+    const std::vector<NE::CTrack*> all = GetStavesOfPart();
+    const auto first = std::find(all.begin(), all.end(), m_region.firstTrack);
+    const auto last = std::find(first, all.end(), m_region.lastTrack);
+    return last == all.end() ? std::vector<NE::CTrack*>() : std::vector(first, last + 1);
+}
+
+bool CRangeSelection::ContainsStaff(const NE::CTrack& track) const
+{
+    const std::vector<NE::CTrack*> tracks = GetTracks();
+    return std::find(tracks.begin(), tracks.end(), &track) != tracks.end();
+}
+
+void CRangeSelection::SetStaves(NE::CTrack& first, NE::CTrack& last)
+{
+    const NE::CConductor& conductor = *m_view.GetSong()->GetConductor();
+    Set({ &first, &last, NE::CLocation(m_view.GetScore()->GetFirstMeasureNumber()),
+          NE::CLocation(conductor.GetMeasureCount()) });
+}
+
+void CRangeSelection::SelectStaff(NE::CTrack& track, bool extend)
+{
+    if (&track == m_region.firstTrack || &track == m_region.lastTrack)
+        return Clear();
+    if (!extend || !m_region)
+        return SetStaves(track, track);
+    if (m_view.GetStaffArrangement()->IsTrackAbove(&track, m_region.firstTrack))
+        SetStaves(track, *m_region.lastTrack);
+    else
+        SetStaves(*m_region.firstTrack, track);
+}
+
+// -- With the mouse ---------------------------------------------------------------------------
+
+// The position after the one that was found, so that what stands there is inside.
+static NE::CLocation EndOf(const NE::CFindLocationAtPoint& found)
+{
+    const NE::CVerticalSlice* next =
+        found.column->FindSliceAfter(found.location.slice, true, false);
+    return next ? next->GetLocation() : NE::CLocation(found.location.measure + 1);
+}
+
+void CRangeSelection::Begin(CPoint point, bool allStaves)
+{
+    Clear();
+    m_dragging = true;
+    m_allStaves = allStaves;
+    DragTo(point);
+}
+
+void CRangeSelection::DragTo(CPoint point)
+{
+    NE::CPage* page = m_view.GetCurrentPage();
+    const std::vector<NE::CTrack*> staves = GetStavesOfPart();
+    if (!page || staves.empty())
+        return;
+    m_dragging = true;
+    NE::CFindLocationAtPoint under(*page, point, m_view.GetScore()->GetMeasuringDC());
+    if (!under.Find())
+        return;
+    Region region = m_region;
+    if (!region)
+        region = { under.track, under.track, under.location, EndOf(under) };
+    region.lastTrack = under.track;
+    if (m_allStaves) {
+        region.firstTrack = staves.front();
+        region.lastTrack = staves.back();
+    } else if (m_view.GetStaffArrangement()->IsTrackAbove(under.track, region.firstTrack))
+        region.lastTrack = region.firstTrack;
+    if (const NE::CLocation end = EndOf(under); region.from < end)
+        region.to = end;
+    Set(region);
+}
+
+void CRangeSelection::End() { m_dragging = false; }

@@ -1,0 +1,55 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "platform/graphics/Geometry.h"
+
+#include <vector>
+
+class CBVView;
+
+namespace NE {
+class CTrack;
+}
+
+// The region of a score view: staves from a first to a last one, in the order of the part, over a
+// stretch of time. The user draws it with Ctrl + drag (Alt: over all staves), widens it with Shift +
+// click, or picks a whole staff; commands then work on what lies in it.
+class CRangeSelection
+{
+public:
+    explicit CRangeSelection(CBVView& view) : m_view(view) {}
+
+    // A plain value: what undo brings back.
+    struct Region
+    {
+        NE::CTrack *firstTrack = nullptr, *lastTrack = nullptr;
+        NE::CLocation from, to; // `to` is exclusive
+
+        explicit operator bool() const { return firstTrack != nullptr; }
+        bool operator==(const Region&) const = default;
+    };
+    const Region& Get() const { return m_region; }
+    explicit operator bool() const { return bool(m_region); }
+    void Set(const Region& region);
+    void Clear() { Set({}); }
+    // From the first measure shown to the end of the song.
+    void SetStaves(NE::CTrack& first, NE::CTrack& last);
+    // The staff as a whole; extended to it, or given up when it was the first or last one.
+    void SelectStaff(NE::CTrack& track, bool extend);
+
+    // ---- With the mouse; points are logical units of the page -----------------------------------
+    void Begin(CPoint point, bool allStaves);
+    void DragTo(CPoint point); // it only grows forward from where it began
+    void End();
+    bool IsDragging() const { return m_dragging; }
+
+    bool ContainsStaff(const NE::CTrack& track) const;
+    // The staves of the part that lie in it, from the top, without hidden ones and the conductor.
+    std::vector<NE::CTrack*> GetTracks() const;
+
+private:
+    std::vector<NE::CTrack*> GetStavesOfPart() const;
+
+    CBVView& m_view;
+    Region m_region;
+    bool m_dragging = false, m_allStaves = false;
+};

@@ -1,0 +1,178 @@
+#include "app/MainFrame.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/ToolMgr.h"
+#include "view/BVView.h"
+
+#include <QMouseEvent>
+
+// What the mouse does to the score: it draws regions, lets the current tool add, and selects.
+
+static constexpr int Tolerance = 1;             // logical units around a click
+static constexpr QSize SmallestBand = { 5, 4 }; // pixels, before a press becomes a drag
+
+static CMainFrame& Frame() { return *GetApp()->GetMainFrame(); }
+
+static CTool& CurrentTool() { return Frame().GetToolMgr().GetCurrentTool(); }
+
+QPoint CBVView::ToPixel(const QMouseEvent& event) const
+{
+    return (event.position() * devicePixelRatioF()).toPoint();
+}
+
+void CBVView::mousePressEvent(QMouseEvent* event)
+{
+    const QPoint pixel = ToPixel(*event);
+    if (!GetCurrentPage())
+        return;
+    if (event->button() == Qt::RightButton)
+        return Frame().GetMouseModeMgr().ToggleMode();
+    if (event->button() != Qt::LeftButton)
+        return;
+    const CPoint point = ToPage(pixel);
+    const bool shift = event->modifiers() & Qt::ShiftModifier;
+    m_press = pixel;
+    m_bandStart = point;
+    if (m_region && shift)
+        return m_region.DragTo(point);
+    if (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
+        ClearSelection();
+        return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
+    }
+    if (Frame().GetMouseModeMgr().IsAddMode()) {
+        const auto place = CPlace::At(*this, point);
+        if (place && NotWhilePlaying())
+            CurrentTool().Add(*place);
+        return;
+    }
+    m_region.Clear();
+    SelectAt(point, shift);
+}
+
+void CBVView::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() == Qt::LeftButton && m_region.IsDragging()) {
+        m_region.End();
+        Frame().RefreshTool();
+    }
+}
+
+void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton)
+        return mousePressEvent(event);
+    if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
+        !Frame().GetToolMgr().IsStandBy(CurrentTool()))
+        CurrentTool().EditSelection();
+}
+
+void CBVView::mouseMoveEvent(QMouseEvent* event)
+{
+    m_mouse = ToPixel(*event);
+    if (!GetCurrentPage())
+        return;
+    if (m_region.IsDragging())
+        m_region.DragTo(ToPage(m_mouse));
+    else if (event->buttons() & Qt::LeftButton && !Frame().GetMouseModeMgr().IsAddMode())
+        SelectBandTo(m_mouse, event->modifiers() & Qt::ShiftModifier);
+    else if (CurrentTool().HasFeedback())
+        viewport()->update();
+}
+
+void CBVView::leaveEvent(QEvent*)
+{
+    m_mouse = { -1, -1 };
+    viewport()->update();
+}
+
+// -- Selecting --------------------------------------------------------------------------------
+
+void CBVView::ClearSelection()
+{
+    if (!m_score || m_score->GetSelection().IsEmpty())
+        return;
+    m_score->GetSelection().Clear();
+    OnSelectionChanged();
+}
+
+void CBVView::OnSelectionChanged()
+{
+    InvalidateScore();
+    Frame().RefreshTool();
+}
+
+// With Shift, an object like those that are selected is added or taken away; rests go with notes.
+bool CBVView::ToggleAt(CPoint point)
+{
+    NE::CSelectedNotationList& selection = m_score->GetSelection();
+    const NE::CNotation* first = selection.GetFirst();
+    if (!first)
+        return false;
+    const auto find = [&](const CRuntimeClass& wanted) {
+        return FindNotationAtAbsPoint(*GetCurrentPage(), m_score->GetMeasuringDC(), point,
+                                      { Tolerance, Tolerance }, &wanted);
+    };
+    const CRuntimeClass& wanted = first->GetRuntimeClass();
+    NE::CNotation* found = find(wanted);
+    if (!found && wanted == NE::CNoteHead::Class)
+        found = find(NE::CRest::Class);
+    else if (!found && wanted == NE::CRest::Class)
+        found = find(NE::CNoteHead::Class);
+    if (!found)
+        return false;
+    if (!selection.Remove(*found))
+        selection.Add(*found);
+    OnSelectionChanged();
+    return true;
+}
+
+void CBVView::SelectAt(CPoint point, bool toggle)
+{
+    if (toggle && ToggleAt(point))
+        return;
+    if (!toggle)
+        m_score->GetSelection().Clear();
+    SelectIn({ point.x - Tolerance, point.y - Tolerance, point.x + Tolerance, point.y + Tolerance },
+             point);
+}
+
+void CBVView::SelectIn(const CRect& rect, CPoint point)
+{
+    const auto classes = Frame().GetToolMgr().GetSelectableClasses();
+    NE::CBandSelection band{ .classes = classes, .sameClassOnly = true, .restsWithNotes = true };
+    band.mode = NE::CBandSelection::Selecting;
+    SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), rect, point, band);
+    Frame().GetToolMgr().ConvertSelection(Frame().GetToolMgr().selectionMode);
+    OnSelectionChanged();
+}
+
+// Each move selects what lies between the last one and this one.
+void CBVView::SelectBandTo(QPoint pixel, bool)
+{
+    const QPoint moved = pixel - m_press;
+    if (std::abs(moved.x()) < SmallestBand.width() && std::abs(moved.y()) < SmallestBand.height())
+        return;
+    m_press = pixel;
+    const CPoint point = ToPage(pixel);
+    CRect band(std::min(m_bandStart.x, point.x), std::min(m_bandStart.y, point.y),
+               std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
+    band.Inflate(Tolerance, Tolerance);
+    m_bandStart.x = point.x;
+    SelectIn(band, point);
+}
+
+QRect CBVView::GetRectInWindow(const NE::CNotation& object) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = object.GetAbsoluteRect(*dc);
+    const QRectF pixels(QPointF(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
+                        QPointF(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
+    const QRectF shown = pixels.translated(GetPageOrigin());
+    return QRectF(shown.topLeft() / devicePixelRatioF(), shown.size() / devicePixelRatioF())
+        .toAlignedRect();
+}
