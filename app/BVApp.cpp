@@ -5,6 +5,7 @@
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
 #include "app/Settings.h"
+#include "app/Style.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/StaffArrangement.h"
@@ -32,6 +33,8 @@ CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
 
 bool CBVApp::InitInstance()
 {
+    QApplication::setStyle(new CStyle);
+    FollowDesktopColours();
     QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
     CCommandLineInfo info;
     ParseCommandLine(info);

@@ -2,13 +2,13 @@
 
 #include "app/BVApp.h"
 #include "app/BVDoc.h"
+#include "app/MainToolBar.h"
 #include "app/Settings.h"
 #include "engine/model/Error.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
-#include "tools/CommandPicture.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/PaletteBar.h"
 #include "tools/PaletteMgr.h"
@@ -56,6 +56,17 @@ static const CCommands commands = {
       .status = "Let this song fill the window",
       .run = [](CMainFrame& frame) { frame.MDIMaximize(frame.MDIGetActive()); },
       .enabled = NeedsWindow },
+    { .name = "ShowMainToolbar",
+      .id = 32775,
+      .text = "Show main &toolbar",
+      .letters = "qstb",
+      .status = "Show or hide the buttons above the score",
+      .run =
+          [](CMainFrame& frame) {
+              Setting::PlayToolBar.Set(!Setting::PlayToolBar);
+              frame.findChild<CMainToolBar*>()->setVisible(Setting::PlayToolBar);
+          },
+      .checked = [] { return int(Setting::PlayToolBar); } },
     { .name = "ShowStatusBar",
       .id = 42277,
       .text = "Show &status bar",
@@ -98,7 +109,9 @@ bool CMainFrame::OnCreate()
     bar->SetPrompt(GetIdleMessage());
     bar->setVisible(Setting::StatusBar);
     CreateStartPage();
-    ChooseIconTheme();
+    auto* toolBar = new CMainToolBar(*this);
+    toolBar->setVisible(Setting::PlayToolBar);
+    addToolBar(toolBar);
     m_palettes = std::make_unique<CPaletteMgr>(*this);
     addToolBar(Qt::RightToolBarArea, &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));

@@ -1,5 +1,6 @@
 #include "tools/CommandPicture.h"
 
+#include "app/Style.h"
 #include "engine/layout/drawing/GlyphMetrics.h"
 #include "platform/graphics/Typeface.h"
 
@@ -16,7 +17,6 @@
 
 static constexpr QSizeF Box(34, 29);
 static constexpr double StaffSpace = 5.6;
-static constexpr double DisabledOpacity = 0.38;
 
 namespace {
 
@@ -118,6 +118,11 @@ void Draw(QPainter& painter, const CStroke& stroke, const QColor& colour)
         painter.setPen(QPen(colour, stroke.At(4, 1.2), Qt::SolidLine, Qt::FlatCap));
         painter.drawLine(from, to);
         break;
+    case 'o':
+        painter.setPen(QPen(colour, stroke.At(3, 1.2)));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawEllipse(from, stroke.At(2, 0), stroke.At(2, 0));
+        break;
     case '~': {
         const QPointF up(0, stroke.At(4, -6) * 4 / 3), thick(0, 1.6);
         const QPointF third = (to - from) / 4;
@@ -150,7 +155,7 @@ public:
         painter->translate(-Box.width() / 2, -Box.height() / 2);
         QColor colour = QApplication::palette().color(QPalette::Active, QPalette::WindowText);
         if (mode == QIcon::Disabled)
-            colour.setAlphaF(DisabledOpacity);
+            colour.setAlphaF(CStyle::DisabledOpacity);
         for (const CStroke& stroke : m_strokes)
             Draw(*painter, stroke, colour);
         painter->restore();
@@ -205,10 +210,4 @@ QIcon MakeCommandPicture(const std::string& drawing)
     const QString name = QString::fromStdString(drawing.substr(1));
     const QIcon icon = QIcon::fromTheme(name);
     return icon.isNull() ? StandardIcon(name) : icon;
-}
-
-void ChooseIconTheme()
-{
-    const bool dark = QApplication::palette().color(QPalette::Window).lightness() < 128;
-    QIcon::setThemeName(dark ? "breeze-dark" : "breeze");
 }

@@ -11,10 +11,8 @@
 //     'mf'                words, in the middle; 'A',17,20 with their foot there
 //     -4,10,30,10         a line from there to there; with a fifth number, so thick
 //     ~4,20,30,20,-8      a bow over the same, so high; negative: upwards
+//     o14,12,8            a circle around that place, so wide from its middle; and so thick
 //
 // Several of them, with blanks between, are drawn together: "#213,12,22 -2,24,30,4" is a note
 // struck out.
 QIcon MakeCommandPicture(const std::string& drawing);
-
-// Once, and when the desktop turns light or dark: icons of the theme follow.
-void ChooseIconTheme();

@@ -1,6 +1,7 @@
 #include "tools/PaletteBar.h"
 
 #include "app/MainFrame.h"
+#include "app/Style.h"
 #include "platform/ui/Command.h"
 #include "tools/CommandPicture.h"
 #include "tools/Palette.h"
@@ -21,12 +22,6 @@ static constexpr int Columns = 4;
 static constexpr int Margin = 5;
 
 namespace {
-
-QColor Mixed(QColor colour, double strength)
-{
-    colour.setAlphaF(colour.alphaF() * strength);
-    return colour;
-}
 
 // A picture with its letters below it, or in a row with its name.
 class CPaletteButton : public QToolButton
@@ -53,20 +48,12 @@ protected:
     void paintEvent(QPaintEvent*) override
     {
         QPainter painter(this);
-        painter.setRenderHint(QPainter::Antialiasing);
         const QColor text = palette().color(QPalette::WindowText);
-        const QColor on = palette().color(QPalette::Highlight);
-        const bool undecided = defaultAction()->property("undecided").toBool();
-        const QRectF frame = QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5);
-        if (isChecked() || isDown()) {
-            painter.setPen(QPen(Mixed(on, 0.75), 1, undecided ? Qt::DashLine : Qt::SolidLine));
-            painter.setBrush(undecided ? QBrush() : QBrush(Mixed(on, 0.22)));
-            painter.drawRoundedRect(frame, 5, 5);
-        } else if (underMouse() && isEnabled()) {
-            painter.setPen(Qt::NoPen);
-            painter.setBrush(Mixed(text, 0.08));
-            painter.drawRoundedRect(frame, 5, 5);
-        }
+        QStyleOptionToolButton panel;
+        initStyleOption(&panel);
+        if (defaultAction()->property("undecided").toBool())
+            panel.state |= QStyle::State_NoChange;
+        style()->drawPrimitive(QStyle::PE_PanelButtonTool, &panel, &painter, this);
 
         QRect picture({}, m_isRow ? PictureSize * 0.8 : PictureSize);
         if (m_isRow)
@@ -78,14 +65,15 @@ protected:
 
         QFont small = font();
         small.setPointSizeF(small.pointSizeF() * 0.8);
-        const QColor quiet = Mixed(text, isEnabled() ? 0.65 : 0.38);
+        const QColor quiet = isEnabled() ? palette().color(QPalette::PlaceholderText)
+                                         : CStyle::Mixed(text, CStyle::DisabledOpacity);
         if (m_isRow) {
             painter.setPen(isEnabled() ? text : quiet);
             const QRect room = rect().adjusted(picture.right() + 8, 0, -24, 0);
             painter.drawText(room, Qt::AlignVCenter | Qt::TextWordWrap, m_name);
         }
         painter.setFont(small);
-        painter.setPen(m_begins ? on : quiet);
+        painter.setPen(m_begins ? palette().color(QPalette::Highlight) : quiet);
         painter.drawText(m_isRow ? rect().adjusted(0, 0, -8, 0) : rect().adjusted(0, 0, 0, -3),
                          m_isRow ? Qt::AlignRight | Qt::AlignVCenter
                                  : Qt::AlignHCenter | Qt::AlignBottom,
@@ -108,8 +96,7 @@ protected:
     void paintEvent(QPaintEvent*) override
     {
         QPainter painter(this);
-        painter.fillRect(4, height() / 2, width() - 8, 1,
-                         Mixed(palette().color(QPalette::WindowText), 0.18));
+        painter.fillRect(4, height() / 2, width() - 8, 1, CStyle::LineColour(palette()));
     }
 };
 
@@ -209,16 +196,6 @@ void CPaletteBar::Build()
         content->setFixedWidth(Width);
     m_content = addWidget(content);
     UpdateButtons();
-}
-
-// Flat, with a thin line towards the score.
-void CPaletteBar::paintEvent(QPaintEvent*)
-{
-    QPainter painter(this);
-    const QRect edge = orientation() == Qt::Vertical ? QRect(0, 0, 1, height())
-                                                     : QRect(0, height() - 1, width(), 1);
-    painter.fillRect(rect(), palette().color(QPalette::Window));
-    painter.fillRect(edge, Mixed(palette().color(QPalette::WindowText), 0.18));
 }
 
 void CPaletteBar::UpdateButtons() { m_frame.UpdateActions(m_actions); }

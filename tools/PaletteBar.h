@@ -18,9 +18,6 @@ public:
     void UpdateButtons();                            // to how their commands look now
     void MarkTypedLetters(const std::string& typed); // where the letters begin so
 
-protected:
-    void paintEvent(QPaintEvent* event) override;
-
 private:
     void Build();
     QWidget* MakeHead();

@@ -14,8 +14,9 @@ CCommandId::CCommandId(const char* name)
 
 static bool Update(const CCommandRow& row, CCmdTarget& target, unsigned place, CCmdUI& ui)
 {
-    const bool runs = row.run.Fits(target);
-    if (!runs && !row.label.Fits(target) && !row.checked.Fits(target))
+    // Panes only show a text.
+    const bool runs = row.run.call != nullptr;
+    if (runs ? !row.run.Fits(target) : !row.label.Fits(target))
         return false;
     ui.enabled = runs && row.run.isEnabled(target) &&
                  (!row.enabled.Fits(target) || row.enabled.call(target, row, place));

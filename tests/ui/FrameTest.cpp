@@ -133,6 +133,7 @@ const CCommands commands = {
       .text = "&View",
       .keys = "Ctrl+K",
       .run = [](CPaperView&) { heard += 'V'; } },
+    { .name = "Marked", .run = [](CTestFrame&) { heard += 'F'; }, .checked = [] { return true; } },
     { .name = "TellView", .run = [](CPaper&) { heard += 'D'; } },
     { .name = "TellView", .run = [](CTestApp&) { heard += 'A'; } },
     { .name = "TellView", .run = [](CTestFrame&) { heard += 'F'; } },
@@ -198,6 +199,7 @@ TEST_F(Frames, CommandsGoFromTheViewOutwards)
         frame.SendCommand(id);
         EXPECT_EQ(Heard(), first) << id;
     }
+    EXPECT_TRUE(frame.QueryCommand("Marked").enabled) << "whoever could say whether it is on";
     View()->SendCommand("TellFrame"); // a command to the view stays in view and document
     EXPECT_EQ(Heard(), "");
 }

@@ -1,0 +1,27 @@
+#pragma once
+#include <QToolBar>
+
+#include <vector>
+
+class CMainFrame;
+
+// The bar above the score: listening at the left, editing at the right. Its groups are names of
+// commands, and a button stands there as soon as its command exists. In a narrow window whole groups
+// give way, the least needed first.
+class CMainToolBar : public QToolBar
+{
+public:
+    explicit CMainToolBar(CMainFrame& frame);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    struct Group
+    {
+        QList<QAction*> actions;
+        int givesWay; // 0: never; else the lowest first
+        int width = 0;
+    };
+    std::vector<Group> m_groups;
+};
