@@ -1,45 +1,86 @@
 #include "view/ScoreEdit.h"
 
 #include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
-#include "engine/notation/SelectedNotationList.h"
+#include "engine/notation/Score.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 bool NeedsPages(const CBVView& view) { return view.GetScore() && NotWhilePlaying(); }
 
+// -- Notes ------------------------------------------------------------------------------------
+
 // A selected chord stands for all its notes.
-static std::vector<NE::CEngraveNote*> SelectedNotes(const CBVView& view)
+static std::vector<NE::CEngraveNote*> CollectNotes(const CBVView& view)
 {
     std::vector<NE::CEngraveNote*> notes;
+    std::unordered_set<NE::CEngraveNote*> known;
     const auto add = [&](const NE::CNoteHead& head) {
         NE::CEngraveNote* note = head.GetEngraveNote();
         note = note ? note->GetFirstPieceOfEvent() : nullptr;
-        if (note && std::find(notes.begin(), notes.end(), note) == notes.end())
+        if (note && known.insert(note).second)
             notes.push_back(note);
     };
     for (NE::CNotation* object : view.GetScore()->GetSelection().Collect<NE::CNotation>()) {
-        if (const auto* head = As<NE::CNoteHead>(object))
+        if (const auto* head = As<NE::CNoteHead>(object)) {
             add(*head);
-        else if (const auto* chord = As<NE::CChord>(object))
-            for (auto* head = chord->GetFirstNoteHead(); head; head = head->GetNext())
+            continue;
+        }
+        for (NE::CChord* chord : NE::GetChordsOf(*object)) {
+            for (NE::CNoteHead* head : NE::CChain(chord->GetFirstNoteHead()))
                 add(*head);
+        }
     }
     return notes;
 }
 
 CNotesEdit::CNotesEdit(CBVView& view, CUndoManager* undo)
-    : CScoreEdit(view, undo), notes(SelectedNotes(view))
+    : CScoreEdit(view, undo), notes(CollectNotes(view))
 {
 }
 
-bool HasSelectedNotes(const CBVView& view)
+std::string CNotesEdit::FindMissing(CBVView& view)
 {
-    if (!SelectedNotes(view).empty())
-        return true;
-    ShowStatus("Select notes first.");
-    return false;
+    return CollectNotes(view).empty() ? "Select notes first." : "";
+}
+
+// -- Stretches --------------------------------------------------------------------------------
+
+std::vector<CStretchesEdit::Stretch> CStretchesEdit::Collect(CBVView& view)
+{
+    std::vector<Stretch> stretches;
+    const CRangeSelection::Region& region = view.GetRegion().Get();
+    for (NE::CTrack* track : view.GetRegion().GetTracks())
+        stretches.push_back({ track, region.from, region.to });
+    if (region)
+        return stretches;
+    for (const NE::CChord* chord : NE::GetSelectedChords(view.GetScore()->GetSelection(), true))
+        stretches.push_back({ chord->GetTrack(), chord->GetLocation(), chord->GetEndLocation() });
+    std::sort(stretches.begin(), stretches.end(), [](const Stretch& a, const Stretch& b) {
+        return a.track != b.track ? std::less<>()(a.track, b.track) : a.from < b.from;
+    });
+    std::vector<Stretch> joined;
+    for (const Stretch& next : stretches) {
+        if (!joined.empty() && joined.back().track == next.track && next.from <= joined.back().to)
+            joined.back().to = std::max(joined.back().to, next.to);
+        else
+            joined.push_back(next);
+    }
+    return joined;
+}
+
+CStretchesEdit::CStretchesEdit(CBVView& view, CUndoManager* undo)
+    : CScoreEdit(view, undo), stretches(Collect(view))
+{
+}
+
+std::string CStretchesEdit::FindMissing(CBVView& view)
+{
+    return Collect(view).empty()
+               ? "Select a region, or select notes and rests, before using this command."
+               : "";
 }

@@ -1,7 +1,10 @@
 #pragma once
+#include "app/CustomStatusBar.h"
 #include "platform/ui/Command.h"
 #include "view/BVView.h"
 
+#include <concepts>
+#include <string>
 #include <vector>
 
 namespace NE {
@@ -20,6 +23,9 @@ struct CScoreEdit
     {
     }
 
+    // What the user must do first, as a sentence; nothing when all is there.
+    static std::string FindMissing(CBVView&) { return {}; }
+
     CBVView& view;
     NE::CSong& song;
     NE::CStaffArrangement& part;
@@ -30,8 +36,25 @@ struct CScoreEdit
 struct CNotesEdit : CScoreEdit
 {
     CNotesEdit(CBVView& view, CUndoManager* undo);
+    static std::string FindMissing(CBVView& view);
 
     std::vector<NE::CEngraveNote*> notes; // the selected ones, each once however it is tied
+};
+
+// For commands that work on stretches of staves: those of the region, or else of what is selected.
+struct CStretchesEdit : CScoreEdit
+{
+    struct Stretch
+    {
+        NE::CTrack* track;
+        NE::CLocation from, to; // `to` is exclusive
+    };
+
+    CStretchesEdit(CBVView& view, CUndoManager* undo);
+    static std::string FindMissing(CBVView& view);
+    static std::vector<Stretch> Collect(CBVView& view);
+
+    std::vector<Stretch> stretches; // of one staff they do not touch
 };
 
 // The rule of commands that need music on the screen, and silence.
@@ -39,11 +62,9 @@ bool NeedsPages(const CBVView& view);
 
 // -- How the commands get them ----------------------------------------------------------------
 
-// Says what is missing, and returns false.
-bool HasSelectedNotes(const CBVView& view);
-
 template <class Edit>
-struct CEditArgument
+requires std::derived_from<Edit, CScoreEdit>
+struct CCommandArgument<Edit>
 {
     static bool Fits(CCmdTarget& target) { return dynamic_cast<CBVView*>(&target); }
     static bool IsEnabled(CCmdTarget& target) { return NeedsPages(dynamic_cast<CBVView&>(target)); }
@@ -51,19 +72,11 @@ struct CEditArgument
     static void With(CCmdTarget& target, const CCommandRow& row, const Work& work)
     {
         auto& view = dynamic_cast<CBVView&>(target);
-        if (std::is_same_v<Edit, CNotesEdit> && !HasSelectedNotes(view))
-            return;
+        if (const std::string missing = Edit::FindMissing(view); !missing.empty())
+            return ShowRefusal(missing);
         view.Edit(*row.edit ? row.edit : row.GetTitle(), [&](CUndoManager* undo) {
             Edit edit(view, undo);
             work(edit);
         });
     }
-};
-template <>
-struct CCommandArgument<CScoreEdit> : CEditArgument<CScoreEdit>
-{
-};
-template <>
-struct CCommandArgument<CNotesEdit> : CEditArgument<CNotesEdit>
-{
 };

@@ -152,6 +152,29 @@ TEST_F(Tools, RegionsGrowForwardOverStavesAndTime)
     EXPECT_FALSE(view().GetRegion());
 }
 
+TEST_F(Tools, RegionCommandsWorkOnTheRegionOrSayWhatIsMissing)
+{
+    Type("qro");
+    EXPECT_EQ(Status(), "Select a region, or select notes and rests, before using this command.");
+    EXPECT_EQ(view().GetSong()->GetUndoManager()->GetCount(), 0u);
+
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    view().GetRegion().Set({ &track, &track, NE::CLocation(0, 480), NE::CLocation(1) });
+    view().SendCommand("RegionToNotes");
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+    EXPECT_FALSE(view().GetRegion());
+
+    // The last note is followed by rests, which it can fill.
+    const auto length = [&] { return Chords()[4]->duration; };
+    const int before = length();
+    view().GetRegion().SetStaves(track, track);
+    view().SendCommand("RemoveRests");
+    EXPECT_GT(length(), before);
+    view().SendCommand("Undo");
+    EXPECT_EQ(length(), before);
+    EXPECT_TRUE(view().GetRegion()) << "as before the edit";
+}
+
 TEST_F(Tools, RubberBandSelectsWhatItPasses)
 {
     Type("A");
