@@ -236,21 +236,36 @@ void CMainFrame::SetTypedLetters(const std::string& letters)
     m_palettes->GetBar().MarkTypedLetters(letters);
 }
 
-bool CMainFrame::AddQuickCommandLetter(char32_t letter)
+// A typed command that cannot be used now must not fail in silence.
+void CMainFrame::RunTyped(const CCommandRow& row)
 {
-    if (letter == 'q') {
-        SetTypedLetters("q"); // also begins anew
+    SetTypedLetters("");
+    if (QueryCommand(row.id).enabled)
+        SendCommand(row.id);
+    else
+        ShowStatus("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used now.");
+}
+
+// Letters that begin with q name a command of the menus, whatever the current tool is.
+bool CMainFrame::AddQuickCommandLetter(char letter)
+{
+    if (letter == 'Q') {
+        AfxMessageBox("All Quick (Q) commands should be typed without use of the Shift key or Caps "
+                      "Lock.");
         return true;
     }
-    if (m_typedLetters.empty())
-        return false;
-    const bool plain = letter > ' ' && letter < 127;
-    const std::string typed = m_typedLetters + (plain ? char(letter) : ' ');
-    const CTypedLetters found(typed, [](const CCommandRow&) { return true; });
-    SetTypedLetters(found.goOn ? typed : "");
-    if (found.command)
-        PostCommand(found.command->id);
-    return found.goOn || found.command;
+    if (m_typedLetters.starts_with('q')) {
+        const std::string typed = m_typedLetters + letter;
+        const CTypedLetters found(typed, [](const CCommandRow&) { return true; });
+        SetTypedLetters(found.goOn ? typed : "");
+        if (found.command)
+            RunTyped(*found.command);
+        if (found.goOn || found.command)
+            return true;
+    }
+    if (letter == 'q')
+        SetTypedLetters("q"); // also begins anew
+    return letter == 'q';
 }
 
 bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
@@ -258,7 +273,8 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
     if (CMDIFrameWnd::PreTranslateMessage(message))
         return true;
     return message.isChar && !message.control && !message.alt && !IsTypingText() &&
-           AddQuickCommandLetter(message.character);
+           message.character > ' ' && message.character < 127 &&
+           AddQuickCommandLetter(char(message.character));
 }
 
 // -- Tools ------------------------------------------------------------------------------------
@@ -345,7 +361,7 @@ bool CMainFrame::TypeForTool(char letter)
         const CTypedLetters found(typed, isOfTool);
         SetTypedLetters(found.goOn ? typed : "");
         if (found.command)
-            SendCommand(found.command->id);
+            RunTyped(*found.command);
         if (found.command || found.goOn)
             return true;
     }

@@ -8,6 +8,7 @@ class CMouseModeMgr;
 class CPaletteMgr;
 class CTool;
 class CToolMgr;
+struct CCommandRow;
 class QLabel;
 
 // Messages that other threads and other windows post to the main frame.
@@ -62,7 +63,8 @@ public:
     void ShowKaraokeLineBreaks(bool show);
 
 private:
-    bool AddQuickCommandLetter(char32_t letter);
+    bool AddQuickCommandLetter(char letter);
+    void RunTyped(const CCommandRow& row);
     void CreateStartPage();
     void ShowStartPage(bool show);
     bool TypeForTool(char letter);

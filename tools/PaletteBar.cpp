@@ -69,7 +69,9 @@ protected:
                                          : CStyle::Mixed(text, CStyle::DisabledOpacity);
         if (m_isRow) {
             painter.setPen(isEnabled() ? text : quiet);
-            const QRect room = rect().adjusted(picture.right() + 8, 0, -24, 0);
+            const QRect room = rect().adjusted(picture.right() + 8, 0, -20, 0);
+            const QRect lines = fontMetrics().boundingRect(room, Qt::TextWordWrap, m_name);
+            painter.setFont(lines.height() > room.height() ? small : font());
             painter.drawText(room, Qt::AlignVCenter | Qt::TextWordWrap, m_name);
         }
         painter.setFont(small);
