@@ -342,6 +342,9 @@ bool CMainFrame::OnViewKeyDown(const CKeyMessage& message)
 bool CMainFrame::OnViewChar(const CKeyMessage& message)
 {
     constexpr char32_t Backspace = 8;
+    if (m_waiting && m_waiting->GetLetters().front()[0] == char(message.character))
+        return true; // it repeats while it is held
+    OnViewKeyUp();
     if (message.control || message.alt)
         return false;
     if (message.character == Backspace && !m_typedLetters.empty()) {
@@ -355,17 +358,46 @@ bool CMainFrame::OnViewChar(const CKeyMessage& message)
 bool CMainFrame::TypeForTool(char letter)
 {
     CTool& tool = m_tools->GetCurrentTool();
-    const auto isOfTool = [&](const CCommandRow& row) { return row.run.Fits(tool); };
+    const auto isOfTool = [&](const CCommandRow& row) {
+        return row.run.Fits(tool) && tool.TakesLettersOf(row);
+    };
     // What leads nowhere together may do so alone.
     for (const std::string& typed : { m_typedLetters + letter, std::string(1, letter) }) {
         const CTypedLetters found(typed, isOfTool);
         SetTypedLetters(found.goOn ? typed : "");
-        if (found.command)
+        if (found.command && typed.size() == 1 && IsHeldForArrows(letter))
+            m_waiting = found.command;
+        else if (found.command)
             RunTyped(*found.command);
         if (found.command || found.goOn)
             return true;
     }
     return false;
+}
+
+// "f" is a fermata, but with f held down the arrows change the size of the fonts. Such a letter counts
+// when it is let go, unless an arrow came in between.
+bool CMainFrame::IsHeldForArrows(char letter)
+{
+    const std::string held{ letter, '+' };
+    const auto& rows = GetCommandRows();
+    return std::any_of(rows.begin(), rows.end(), [&](const CCommandRow* row) {
+        return std::string(row->keys).starts_with(held) && OnCmdMsg({ row->id, CCommand::Find });
+    });
+}
+
+void CMainFrame::OnViewKeyUp()
+{
+    if (const CCommandRow* row = std::exchange(m_waiting, nullptr))
+        RunTyped(*row);
+}
+
+bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
+{
+    if (!CMDIFrameWnd::TranslateAccelerator(key))
+        return false;
+    m_waiting = nullptr;
+    return true;
 }
 
 // -- Menus and bars ---------------------------------------------------------------------------

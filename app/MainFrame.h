@@ -33,6 +33,7 @@ public:
     void OnActivateChild(CMDIChildWnd* child) override;
     void OnIdleUpdateCmdUI() override;
     bool PreTranslateMessage(const CKeyMessage& message) override;
+    bool TranslateAccelerator(const CKeyMessage& key) override;
     bool OnCmdMsg(const CCommand& command) override;
 
     CBVDoc* GetActiveSongDocument() const;
@@ -51,6 +52,7 @@ public:
     // Keys of a score view. True when somebody took them.
     bool OnViewKeyDown(const CKeyMessage& message);
     bool OnViewChar(const CKeyMessage& message);
+    void OnViewKeyUp();
     void SetTypedLetters(const std::string& letters);
 
     // The engine's last warning stays in the status bar until something else happens; without one
@@ -68,6 +70,7 @@ private:
     void CreateStartPage();
     void ShowStartPage(bool show);
     bool TypeForTool(char letter);
+    bool IsHeldForArrows(char letter);
     QMenu* FindToolMenu() const;
     bool HideWhatNobodyAnswers(QMenu& menu);
 
@@ -75,8 +78,9 @@ private:
     std::unique_ptr<CToolMgr> m_tools;
     std::unique_ptr<CPaletteMgr> m_palettes;
     const CTool* m_toolOfMenu = nullptr;
-    QLabel* m_startPage = nullptr; // while no song is open
-    std::string m_typedLetters;    // of a quick command, as "qpv"
+    QLabel* m_startPage = nullptr;          // while no song is open
+    std::string m_typedLetters;             // of a quick command, as "qpv", or of the tool's
+    const CCommandRow* m_waiting = nullptr; // until its letter is let go
     bool m_karaokeLineBreaks;
     bool m_fontWarningShown = false;
 };

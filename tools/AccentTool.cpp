@@ -44,6 +44,7 @@ public:
     bool Edits(const NE::CSelectedNotationList& selection) const override;
     bool Add(const CPlace& place) override;
     void DeleteSelection() override;
+    bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 
     // In add mode, what a click adds; in select mode, what is selected.
     void ChooseKind(int kind);

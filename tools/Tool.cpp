@@ -6,6 +6,7 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/ToolMgr.h"
@@ -69,6 +70,23 @@ void CTool::Select(const std::vector<NE::CNotation*>& objects) const
     for (NE::CNotation* object : objects)
         GetSelection().Add(*object);
     GetView()->OnSelectionChanged();
+}
+
+bool CTool::OfferKeyToNotes(const CKeyMessage& message) const
+{
+    CTool& notes = GetToolMgr().FindToolByCommand("NoteValues");
+    if (!GetView() || GetToolMgr().IsStandBy(notes) || &notes == this)
+        return false;
+    NE::CSelectedNotationList& selection = GetSelection();
+    for (const NE::CNotation* object : selection.Collect<NE::CNotation>()) {
+        if (!object->IsKindOf(NE::CNoteHead::Class) && !object->IsKindOf(NE::CChord::Class))
+            return false;
+    }
+    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    GetToolMgr().ConvertSelection(CToolMgr::Notes);
+    const bool taken = !selection.IsEmpty() && notes.OnKeyDown(message);
+    GetToolMgr().ConvertSelection(mode);
+    return taken;
 }
 
 // -- What tools do unless they do better ------------------------------------------------------

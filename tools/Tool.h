@@ -88,6 +88,9 @@ public:
     virtual void EditSelection();
     // Keys without a character, as arrows. Single letters and combinations belong into the rows.
     virtual bool OnKeyDown(const CKeyMessage& message) { return false; }
+    // Whether the letters of the command count now: they may mean one thing in one palette and another
+    // in the next.
+    virtual bool TakesLettersOf(const CCommandRow& command) const { return true; }
     // Under the mouse in add mode: what a click would do. Draws over the page, which stays as it is.
     virtual bool HasFeedback() const { return false; }
     virtual void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) {}
@@ -108,6 +111,8 @@ public:
 protected:
     // One edit in the active view. False when the song refused it; the user then knows why.
     bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work) const;
+    // For tools of what belongs to notes: while only notes are selected, their keys work too.
+    bool OfferKeyToNotes(const CKeyMessage& message) const;
     // Shows these as selected from now on.
     void Select(const std::vector<NE::CNotation*>& objects) const;
 

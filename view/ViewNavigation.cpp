@@ -230,6 +230,12 @@ bool CBVView::OnChar(const CKeyMessage& message)
     return GetApp()->GetMainFrame()->OnViewChar(message) || CView::OnChar(message);
 }
 
+void CBVView::keyReleaseEvent(QKeyEvent* event)
+{
+    if (!event->isAutoRepeat())
+        GetApp()->GetMainFrame()->OnViewKeyUp();
+}
+
 // At the edge of a page the wheel turns it, after a little resistance. With Ctrl it zooms.
 void CBVView::wheelEvent(QWheelEvent* event)
 {

@@ -106,7 +106,7 @@ public:
     virtual void UpdateTitle();
 
     // Runs the command of the key when there is one.
-    bool TranslateAccelerator(const CKeyMessage& key);
+    virtual bool TranslateAccelerator(const CKeyMessage& key);
     bool OnCmdMsg(const CCommand& command) override;
 
 protected:

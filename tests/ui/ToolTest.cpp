@@ -120,6 +120,24 @@ TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
     EXPECT_EQ(Signs(), "- - - - - ");
 }
 
+TEST_F(Tools, ALetterThatIsHeldForTheArrowsCountsWhenLetGo)
+{
+    Type("A");
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    Click(*Chords()[0]);
+    QTest::keyPress(&view(), 'f');
+    EXPECT_EQ(Signs(), "- - - - - ");
+    QTest::keyRelease(&view(), 'f');
+    EXPECT_EQ(Signs(), "9 - - - - ");
+
+    const int size = view().GetScore()->GetMusicFontSize();
+    QTest::keyPress(&view(), 'f');
+    QTest::keyClick(&view(), Qt::Key_Up);
+    QTest::keyRelease(&view(), 'f');
+    EXPECT_EQ(Signs(), "9 - - - - ");
+    EXPECT_GT(view().GetScore()->GetMusicFontSize(), size);
+}
+
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)
 {
     const CPaletteMgr& palettes = frame().GetPaletteMgr();
