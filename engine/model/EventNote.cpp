@@ -22,17 +22,31 @@ namespace {
 
 constexpr char Source[] = "Evntnote";
 
-// When notes of one pitch overlap, the pitch sounds until the last of them ends.
-void ScheduleNoteOff(CTrack* track, int tick, CPlaybackSchedule& schedule, int channel,
+// When notes of one pitch overlap, each is struck, but the pitch sounds until the last of them ends:
+// there is one release, and the first of them schedules it. So it comes even when playback ends, or
+// leaves notes out, in between.
+void ScheduleNoteOff(CTrack* track, int offset, CPlaybackSchedule& schedule, int channel,
                      const CEventNoteOn& on)
 {
     int& lastEnd = track->GetNoteEndTable()[on.GetPitch() & 127];
-    if (lastEnd >= tick)
+    if (lastEnd >= offset + on.GetEndTime())
         return;
-    lastEnd = tick;
-    schedule.ScheduleEvent(track, tick, on,
-                           ShortMessage(0x80 | channel, on.GetPitch(), on.GetReleaseVelocity()),
-                           on.GetVoice());
+    const CEventNoteOn* last = &on;
+    int voice = on.GetVoice();
+    for (const CEvent* event = on.GetNext(); event && event->GetTick() < last->GetEndTime();
+         event = event->GetNext()) {
+        const auto* other = event->IsNoteOn() ? static_cast<const CEventNoteOn*>(event) : nullptr;
+        if (!other || other->GetPitch() != on.GetPitch() || !other->GetVelocity())
+            continue;
+        if (other->GetVoice() != voice)
+            voice = CPlaybackSchedule::AnyVoice; // it ends them all, whichever are heard
+        if (other->GetEndTime() > last->GetEndTime())
+            last = other;
+    }
+    lastEnd = offset + last->GetEndTime();
+    schedule.ScheduleEvent(track, lastEnd, *last,
+                           ShortMessage(0x80 | channel, on.GetPitch(), last->GetReleaseVelocity()),
+                           voice);
 }
 
 }
@@ -196,7 +210,7 @@ void CEventNoteOn::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule
     ENGINE_ASSERT(m_noteOff, Source);
     schedule.ScheduleEvent(track, offset + GetTick(), *this,
                            ShortMessage(0x90 | channel, m_pitch, m_velocity), GetVoice());
-    ScheduleNoteOff(track, offset + m_noteOff->GetTick(), schedule, channel, *this);
+    ScheduleNoteOff(track, offset, schedule, channel, *this);
     if (schedule.HighlightsNotes())
         ScheduleHighlights(track, offset, schedule);
 }
@@ -359,7 +373,7 @@ void CEventNoteOff::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedul
                                      int channel)
 {
     if (m_noteOn && m_noteOn->GetVelocity() != 0)
-        ScheduleNoteOff(track, offset + GetTick(), schedule, channel, *m_noteOn);
+        ScheduleNoteOff(track, offset, schedule, channel, *m_noteOn);
 }
 
 void CEventNoteOff::WriteToMidiFile(CMidiFile& file, int channel)

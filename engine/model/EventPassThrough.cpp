@@ -75,7 +75,12 @@ bool CEventPassThrough::Supersedes(const CEvent& other) const
 
 void CEventPassThrough::WriteToMidiFile(CMidiFile& file, int)
 {
-    file.WriteMetaEvent(GetTick(), m_type, m_data.data(), m_data.size());
+    if (!IsPassThrough())
+        return file.WriteMetaEvent(GetTick(), m_type, m_data.data(), m_data.size());
+    Data message = m_data;
+    if (message.empty() || message.front() != RawSysEx)
+        message.insert(message.begin(), RawSysEx);
+    file.WriteSysEx(GetTick(), message);
 }
 
 bool CEventPassThrough::IsXFChord() const

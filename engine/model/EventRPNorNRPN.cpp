@@ -111,6 +111,8 @@ std::string CEventRPNorNRPN::FormatData(NumberMode mode) const
     const bool hex = mode == NumberMode::Hexadecimal;
     if (IsRPN() && m_value == PitchBendSensitivity)
         return FormatNumber(m_data >> 7, hex) + ',' + FormatNumber(m_data & 0x7F, hex);
+    if (IsRPN() && m_value == FineTuning && !hex)
+        return FormatNumber(m_data - InTune, hex);
     return FormatNumber(m_data, hex);
 }
 
@@ -178,15 +180,14 @@ bool CEventRPNorNRPN::EditData(CSong& song, CUndoManager* undo, NumberMode mode,
         name = "Set RPN Pitch Sensitivity";
     } else {
         const std::optional<int> number = ParseInteger(text, hex);
-        if (!number)
-            return false;
-        if (IsRPN() && m_value == FineTuning && (*number < -8192 || *number > 8191)) {
-            error = "Expecting fine tuning value in range -8192 to 8191. One unit is equal to "
-                    "1/8192 of a "
-                    "semitone.";
+        const bool tuning = IsRPN() && m_value == FineTuning;
+        data = number.value_or(-InTune - 1) + (tuning && !hex ? InTune : 0);
+        if (data < 0 || data > HighestData) {
+            error = tuning ? "Expecting fine tuning value in range -8192 to 8191. One unit is "
+                             "equal to 1/8192 of a semitone."
+                           : "Expecting a value from 0 to 16383.";
             return false;
         }
-        data = *number;
     }
     return EditSong(song, name, error, [&] {
         SetData(undo, data);

@@ -20,6 +20,8 @@ public:
         TuningBank = 4
     };
     static constexpr int TwoSemitones = 2 * 128;
+    static constexpr int InTune = 8192; // the data of fine tuning that changes nothing
+    static constexpr int HighestData = 16383;
 
     CEventRPNorNRPN() = default;
     CEventRPNorNRPN(CUndoManager* undo, CEventStream* stream, int tick, int controller,

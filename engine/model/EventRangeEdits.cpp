@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <map>
+#include <unordered_set>
 
 // The edits of a stream that concern many events at once.
 
@@ -19,14 +20,6 @@ namespace {
 
 constexpr char Source[] = "Evntstrm";
 constexpr int ShortestNote = 15;
-
-// A deleted note-on takes its note-off along, so the walk must not stop on that.
-CEvent* NextAfterDeleting(const CEvent& event)
-{
-    CEvent* next = event.GetNext();
-    const auto* on = As<CEventNoteOn>(&event);
-    return on && next && next == on->GetNoteOff() ? next->GetNext() : next;
-}
 
 CEvent* CopyEvent(CUndoManager* undo, const CEvent& event, CEventStream* to, int offset,
                   EventCopyMap& copies)
@@ -54,6 +47,28 @@ void PairCopies(CUndoManager* undo, const CEventNoteOn& source, const EventCopyM
     on->RecordChange(undo);
     off->RecordChange(undo);
     on->LinkNoteOff(off);
+}
+
+// A setting takes the place of the one that was there at the same time.
+void DeleteSuperseded(CUndoManager* undo, const CEventStream& stream,
+                      const std::vector<CEvent*>& copies)
+{
+    const std::unordered_set<const CEvent*> copied(copies.begin(), copies.end());
+    std::vector<CEvent*> superseded;
+    for (auto copy = copies.begin(); copy != copies.end();) {
+        const int tick = (*copy)->GetTick();
+        const auto next =
+            std::find_if(copy, copies.end(), [tick](auto* c) { return c->GetTick() != tick; });
+        for (CEvent* event = stream.FindAt(tick); event && event->GetTick() == tick;
+             event = event->GetNext()) {
+            if (event->IsStateEvent() && !copied.contains(event) &&
+                std::any_of(copy, next, [event](auto* c) { return c->Supersedes(*event); }))
+                superseded.push_back(event);
+        }
+        copy = next;
+    }
+    for (CEvent* event : superseded)
+        event->Delete(undo);
 }
 
 }
@@ -105,10 +120,12 @@ void CEventStream::CopyEventsInRange(CUndoManager* undo, const CEventStream& sou
 
     EventCopyMap own;
     EventCopyMap& map = copies ? *copies : own;
+    std::vector<CEvent*> copied;
     for (const CEvent* event : chosen)
-        CopyEvent(undo, *event, this, destinationTick - firstTick, map);
+        copied.push_back(CopyEvent(undo, *event, this, destinationTick - firstTick, map));
     for (const CEventNoteOn* on : notes)
         PairCopies(undo, *on, map);
+    DeleteSuperseded(undo, *this, copied);
 }
 
 CEvent* CEventStream::CopyLaneEvent(CUndoManager* undo, const CEvent& event, int tick,
@@ -280,25 +297,15 @@ void CEventStream::RepairZeroLengthNotes(CUndoManager* undo)
 }
 
 void CEventStream::DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick,
-                                       bool skipNotes, bool keepStates)
+                                       bool keepStates)
 {
     std::vector<CEvent*> survivors;
     CEvent* next = nullptr;
     for (CEvent* event = FindAt(firstTick); event && event->m_tick < endTick; event = next) {
         next = event->m_next;
-        if (event->IsNoteEvent()) {
-            if (skipNotes)
-                continue;
-            auto* off = As<CEventNoteOff>(event);
-            if (off && event->m_tick == firstTick)
-                continue;
-            if (off && off->GetNoteOn() && off->GetNoteOn()->GetTick() < firstTick) {
-                event->SetTime(undo, firstTick); // the note before the range ends with it
-                continue;
-            }
-            next = NextAfterDeleting(*event);
-            event->Delete(undo);
-        } else if (keepStates && event->IsStateEvent()) {
+        if (event->IsNoteEvent())
+            continue;
+        if (keepStates && event->IsStateEvent()) {
             const auto former =
                 std::find_if(survivors.begin(), survivors.end(),
                              [event](CEvent* other) { return event->Supersedes(*other); });

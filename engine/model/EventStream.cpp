@@ -184,6 +184,10 @@ void CEventStream::InsertEvent(CUndoManager* undo, CEvent* event, InsertHint hin
 
 void CEventStream::InsertNear(CUndoManager* undo, CEvent* event, CEvent* start)
 {
+    // Notes follow all others of their tick.
+    while (start && event->IsNoteEvent() && start->m_tick == event->m_tick && start->m_next &&
+           start->m_next->m_tick == event->m_tick)
+        start = start->m_next;
     if (start)
         InsertOrdered(undo, event, start, start->m_tick < event->m_tick);
     else

@@ -98,9 +98,9 @@ public:
                              const CEventStream& source, const LaneCopy& how);
     // Moves everything at and after the tick. Costs one undo record, however many events there are.
     void ShiftEvents(CUndoManager* undo, int fromTick, int delta, bool skipNotes = false);
-    // Keeping states, the last value of each setting in the range survives at the first tick.
-    void DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick, bool skipNotes,
-                             bool keepStates);
+    // All but notes, which the track deletes by where they are written. Keeping states, the last
+    // value of each setting in the range survives at the first tick.
+    void DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick, bool keepStates);
     // Everything but notes and continuous events; a last tick of 0 stands for the stream's end.
     void DeleteOtherEventsInRange(CUndoManager* undo, int firstTick, int lastTick);
     // No class: all continuous events; subtype 0: any.

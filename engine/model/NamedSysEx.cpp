@@ -71,6 +71,7 @@ CNamedSysEx* CNamedSysExList::FindOrAddCopyOf(CUndoManager* undo, const CNamedSy
     copy->SetName(undo, source.GetName());
     copy->SetData(undo, source.GetData());
     copy->SetDeviceName(undo, source.GetDeviceName());
+    copy->SetSentAtStart(undo, source.IsSentAtStart());
     return copy;
 }
 

@@ -326,7 +326,7 @@ public:
                                                                    bool forward) const;
 
     // ---- Lyrics ---------------------------------------------------------------------------------
-    void MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, int toleranceAfter);
+    void MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance);
     std::string ExportLyricsText(const CLocation& from, const CLocation& to) const;
     CTrack* FindBestLyricMatch(int tolerance); // the track whose notes the lyrics fit best
     int GetMaxLyricVerseIndex(const CLocation& start, const CLocation& end) const;

@@ -144,6 +144,7 @@ try {
     copy->CopyInstrumentSettingsFrom(undo, *source, true);
     copy->MarkAllMeasuresForEngraving(undo);
     copy->SetName(undo, NameForCopyOf(source->GetName()));
+    copy->SetShortName(undo, source->GetShortName()); // it stands before the staff on every page
     copy->SetPlaysHidden(undo, false);
     if (CStaffArrangement* part = m_song ? m_song->GetCurrentStaffArrangement() : nullptr)
         part->AddStaff(undo, copy, true, part->FindStaffOfTrack(source))->SetHidden(undo, false);

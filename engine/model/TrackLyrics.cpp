@@ -23,7 +23,7 @@ CTrackMeasureSlice* NextRealSlice(const CTrack& track, const CTrackMeasureSlice*
 
 // Imported syllables often lie a little beside their notes. One without a note goes to its
 // neighbour, if a note begins there that has no syllable of its own.
-void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, int toleranceAfter)
+void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance)
 {
     const CConductor& conductor = *GetConductor();
     CTrackMeasureSlice* single = nullptr; // the slice before: it has a lyric or an attack, not both
@@ -39,7 +39,7 @@ void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int toleranceBefore, 
         if (single && attack == (lyricBefore != nullptr)) {
             const int distance =
                 conductor.GetTicksBetween(single->GetLocation(), slice->GetLocation());
-            if (distance <= (lyric ? toleranceAfter : toleranceBefore)) {
+            if (distance <= tolerance) {
                 (lyric ? lyric : lyricBefore)->SetParent(undo, lyric ? single : slice);
                 single = nullptr;
                 continue;

@@ -644,6 +644,8 @@ CEventNoteOn* CopyNoteEvents(CUndoManager* undo, CEventNoteOn& source, CEventStr
 void CTrackMeasureSlice::CopyContentsFrom(CUndoManager* undo, const CTrackMeasureSlice& source,
                                           const CopyOptions& options, EventCopyMap& copies)
 {
+    if (&source == this)
+        return;
     GetTrackMeasure()->SetNeedsEngraving(undo);
 
     const auto copyVoice = [&](const CTrackMeasureSliceVoice* from,
@@ -659,11 +661,21 @@ void CTrackMeasureSlice::CopyContentsFrom(CUndoManager* undo, const CTrackMeasur
     if (options.voice == 2 || options.voice == AnyVoice)
         copyVoice(source.m_lowerVoice, m_lowerVoice);
 
+    std::vector<CTrackMeasureSliceEngrave*> former;
+    for (auto* mark : GetMarks())
+        former.push_back(mark);
     for (auto* mark : source.GetMarks()) {
         const auto* lyric = As<CEngraveLyric>(mark);
         const std::string text = lyric ? LyricToCopy(*lyric, options) : std::string();
         if (lyric && text.empty())
             continue;
+        // A slice has one mark of a kind: the copy takes the place of what was there.
+        std::erase_if(former, [&](auto* own) {
+            const bool replaced = own->IsExactly(mark->GetRuntimeClass());
+            if (replaced)
+                own->Delete(undo);
+            return replaced;
+        });
         auto* copy = mark->CloneToSlice(undo, this);
         if (lyric && text != lyric->GetText())
             static_cast<CEngraveLyric*>(copy)->SetText(undo, text);

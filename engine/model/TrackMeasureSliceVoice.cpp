@@ -28,7 +28,7 @@ CTrackMeasureSliceVoice::CTrackMeasureSliceVoice(CUndoManager* undo,
     slice->AddChild(undo, this);
     // Both put themselves into this record.
     if (source.m_beamGroup)
-        new CEngraveBeamGroup(undo, *source.m_beamGroup, this);
+        source.m_beamGroup->CopyTo(undo, this);
     if (source.m_articulation)
         new CEngraveArticulation(undo, *source.m_articulation, this);
 }

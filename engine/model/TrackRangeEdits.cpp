@@ -73,6 +73,38 @@ void DeleteSpansStartingIn(CUndoManager* undo, const CTrack& track, const CLocat
     }
 }
 
+// The notes of a range. What is written decides where a note belongs, not whether it was played a
+// little before or after the barline; notes that are not written count by their attack.
+std::vector<CEventNoteOn*> CollectNoteEvents(const CTrack& track, const CLocation& from,
+                                             const CLocation& to)
+{
+    std::vector<CEventNoteOn*> notes;
+    for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
+         slice = track.GetNextSlice(slice))
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack())
+                notes.push_back(note->GetEventNoteOn());
+    const int endTick = track.GetConductor()->LocationToTicks(to);
+    for (auto* event = track.GetEventStream()->FindAt(track.GetConductor()->LocationToTicks(from));
+         event && event->GetTick() < endTick; event = event->GetNext())
+        if (auto* note = As<CEventNoteOn>(event); note && !note->GetFirstEngrave())
+            notes.push_back(note);
+    return notes;
+}
+
+// Notes from before the range end with it at the latest.
+void EndEarlierNotesAt(CUndoManager* undo, const CEventStream& stream, int tick, int endTick)
+{
+    std::vector<CEventNoteOn*> notes;
+    for (auto* event = stream.FindAt(tick + 1); event && event->GetTick() < endTick;
+         event = event->GetNext())
+        if (auto* off = As<CEventNoteOff>(event);
+            off && off->GetNoteOn() && off->GetNoteOn()->GetTick() < tick)
+            notes.push_back(off->GetNoteOn());
+    for (CEventNoteOn* note : notes)
+        note->SetNoteOffTime(undo, tick);
+}
+
 }
 
 void CTrack::ClearRange(CUndoManager* undo, const EventSelection& events, const CLocation& from,
@@ -90,12 +122,19 @@ void CTrack::ClearRange(CUndoManager* undo, const EventSelection& events, const 
     SplitNotesAt(undo, from);
     SplitNotesAt(undo, to);
     DeleteSpansStartingIn(undo, *this, from, to);
+    const bool clearsNotes = events.kind == EventSelection::All && !skipNotes;
+    const auto notes =
+        clearsNotes ? CollectNoteEvents(*this, from, to) : std::vector<CEventNoteOn*>();
     for (int i = from.measure; i <= std::min(to.measure, GetMeasureCount() - 1); ++i)
         if (CTrackMeasure* measure = FindTrackMeasure(i))
             measure->ClearRange(undo, i == from.measure ? from.slice : CSlice(),
                                 i == to.measure ? to.slice : measure->GetLength());
+    for (CEventNoteOn* note : notes)
+        note->Delete(undo);
+    if (clearsNotes)
+        EndEarlierNotesAt(undo, *m_stream, firstTick, endTick);
     if (events.kind == EventSelection::All)
-        m_stream->DeleteEventsInRange(undo, firstTick, endTick, skipNotes, true);
+        m_stream->DeleteEventsInRange(undo, firstTick, endTick, true);
 }
 
 // ---- Copying ------------------------------------------------------------------------------------
@@ -425,18 +464,9 @@ void CTrack::DeleteMusicOfMeasures(CUndoManager* undo, int index, int count, int
     const int next = index + count;
     SplitNotesAt(undo, CLocation(index));
     SplitNotesAt(undo, CLocation(next));
-    std::vector<CEventNoteOn*> notes;
-    for (auto* note = m_stream->GetFirstOf<CEventNoteOn>(); note;
-         note = note->GetNextOf<CEventNoteOn>()) {
-        const CEngraveNote* written = note->GetEngraveNote();
-        const int measure = written ? written->GetLocation().measure : -1;
-        if (written ? measure >= index && measure < next
-                    : note->GetTick() >= firstTick && note->GetTick() < endTick)
-            notes.push_back(note);
-    }
-    for (CEventNoteOn* note : notes)
+    for (CEventNoteOn* note : CollectNoteEvents(*this, CLocation(index), CLocation(next)))
         note->Delete(undo);
-    m_stream->DeleteEventsInRange(undo, firstTick, endTick, true, false);
+    m_stream->DeleteEventsInRange(undo, firstTick, endTick, false);
     ShiftMusicFrom(undo, next, firstTick - endTick);
     if (!IsConductor())
         DeleteMeasures(undo, index, count);

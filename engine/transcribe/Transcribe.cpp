@@ -169,7 +169,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m); });
     track.ConvertLyricEventsToLyrics(undo);
     CreateInstrumentSoundChangeEngraves(track, undo);
-    track.MoveLyricsToNearbyAttacks(undo, NearbyAttack, NearbyAttack);
+    track.MoveLyricsToNearbyAttacks(undo, NearbyAttack);
 
     const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
     const bool cutsAll = options.removeOverlappingNotes && !exact;

@@ -250,6 +250,11 @@ TEST(SoundChanges, GoWithTheirEvents)
     EXPECT_EQ(events->GetFirstOf<CEventInstrumentSoundChange>(), event);
     EXPECT_EQ(event->GetEngrave(), shown);
 
+    // Nothing sounds before the song begins.
+    MusicText atStart("60@0+480");
+    atStart.track->MakeMark<CEngraveInstrumentSoundChange>(nullptr, CLocation());
+    EXPECT_EQ(atStart.track->GetEventStream()->GetFirst()->GetTime(), 0);
+
     music.track->PrepareSoundChangesForExport(nullptr);
     EXPECT_EQ(event->GetTick(), 479);
     EXPECT_EQ(events->GetFirstOf<CEventNoteOn>()->GetPitch(), 24);

@@ -1,3 +1,4 @@
+#include "engine/model/Conductor.h"
 #include "engine/model/EventChordName.h"
 #include "engine/model/EventComment.h"
 #include "engine/model/EventKeySig.h"
@@ -9,8 +10,12 @@
 #include "engine/model/EventRPNorNRPN.h"
 #include "engine/model/EventSysEx.h"
 #include "engine/model/EventType.h"
+#include "engine/model/NamedSysEx.h"
 #include "engine/model/PlaybackSchedule.h"
+#include "engine/model/Song.h"
 #include "engine/model/Track.h"
+#include "engine/transcribe/MidiTracks.h"
+#include "engine/transcribe/SaveMidi.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/EventText.h"
 
@@ -176,20 +181,60 @@ TEST(EventKinds, SendTheirMessages)
         EXPECT_EQ(schedule.text, c.messages) << c.events;
     }
 
-    // A pitch sounds until the last note on it ends.
     CTestTrack track;
-    CTestSchedule overlapping;
-    CTestStream longNote("0:+60 1000:-60"), shortNote("500:+60 800:-60");
-    longNote.GetFirst()->SchedulePlayback(track, 0, overlapping, 2);
-    shortNote.GetFirst()->SchedulePlayback(track, 0, overlapping, 2);
-    EXPECT_EQ(overlapping.text, "0:92,3C,50 1000:82,3C,40 500:92,3C,50 ");
-
     CTestStream stream;
     new CEventRPNorNRPN(nullptr, &stream, 0, CEventControlChange::Rpn, 0, 0);
     stream.GetFirst()->ResetValue(nullptr);
     CTestSchedule schedule;
     stream.GetFirst()->SchedulePlayback(track, 0, schedule, 0);
     EXPECT_EQ(schedule.text, "0:B0,65,0 0:B0,64,0 0:B0,6,2 0:B0,26,0 ");
+}
+
+TEST(EventKinds, APitchSoundsUntilTheLastNoteOnItEnds)
+{
+    struct
+    {
+        int start, end;
+    } notes[][3] = {
+        { { 0, 1000 }, { 500, 800 }, { 2000, 2100 } },
+        { { 0, 800 }, { 500, 1000 }, { 2000, 2100 } },
+        { { 0, 600 }, { 500, 800 }, { 700, 1000 } },
+        { { 0, 500 }, { 500, 1000 }, { 2000, 2100 } }, // one after the other
+    };
+    const char* const messages[] = {
+        "0:92,3C,50 1000:82,3C,40 500:92,3C,50 2000:92,3C,50 2100:82,3C,40 ",
+        "0:92,3C,50 1000:82,3C,40 500:92,3C,50 2000:92,3C,50 2100:82,3C,40 ",
+        "0:92,3C,50 1000:82,3C,40 500:92,3C,50 700:92,3C,50 ",
+        "0:92,3C,50 500:82,3C,40 500:92,3C,50 1000:82,3C,40 2000:92,3C,50 2100:82,3C,40 ",
+    };
+    for (int i = 0; i < 4; ++i) {
+        CTestTrack track;
+        CTestStream stream;
+        for (const auto& note : notes[i])
+            new CEventNoteOff(
+                nullptr, new CEventNoteOn(nullptr, &stream, nullptr, nullptr, 60, note.start, 80),
+                &stream, note.end);
+        CTestSchedule schedule;
+        for (CEvent* event = stream.GetFirst(); event; event = event->GetNext())
+            event->SchedulePlayback(track, 0, schedule, 2);
+        EXPECT_EQ(schedule.text, messages[i]);
+    }
+}
+
+TEST(EventKinds, FineTuningIsCountedFromTheMiddle)
+{
+    CSong song({}, nullptr);
+    CTestStream stream;
+    auto* tuning = new CEventRPNorNRPN(nullptr, &stream, 0, CEventControlChange::Rpn,
+                                       CEventRPNorNRPN::FineTuning, CEventRPNorNRPN::InTune);
+    std::string error;
+    EXPECT_TRUE(tuning->EditListCell(song, nullptr, 8, NumberMode::Decimal, "-100", error));
+    EXPECT_EQ(tuning->GetData(), 8092);
+    EXPECT_EQ(tuning->GetListCellText(8, NumberMode::Decimal), "-100");
+    EXPECT_FALSE(tuning->EditListCell(song, nullptr, 8, NumberMode::Decimal, "8192", error));
+    tuning->SetParameter(nullptr, CEventRPNorNRPN::TuningBank);
+    EXPECT_FALSE(tuning->EditListCell(song, nullptr, 8, NumberMode::Decimal, "99999", error));
+    EXPECT_EQ(error, "Expecting a value from 0 to 16383.");
 }
 
 TEST(EventKinds, ShowTheirValuesInTheList)
@@ -245,6 +290,33 @@ TEST(EventKinds, AreFoundByName)
     EXPECT_NE(error, "");
     EXPECT_TRUE(ChangeEventTypeByName(nullptr, stream.GetFirst(), "(10) Pan", error));
     EXPECT_EQ(TextOf(stream), "5:c10=64");
+}
+
+TEST(EventKinds, RawMessagesStayMessagesInMidiFiles)
+{
+    CSong song({}, nullptr);
+    new CEventPassThrough(nullptr, song.GetConductor()->GetEventStream(), 0,
+                          CEventPassThrough::RawSysEx, { 0xF0, 0x43, 0xF7 });
+    bool tooManyTracks;
+    std::string found;
+    for (const MidiTrack& track : ReadMidiTracks(SaveSongAsMidiFile(song, tooManyTracks)).tracks)
+        for (const MidiEvent& event : track)
+            if (event.status == MidiEvent::SysEx)
+                found.assign(event.data.begin(), event.data.end());
+    EXPECT_EQ(found, "\xF0\x43\xF7");
+}
+
+TEST(NamedSysEx, IsTakenAlongWhole)
+{
+    CNamedSysExList from, to;
+    CNamedSysEx* reset = from.AddNew(nullptr);
+    reset->SetName(nullptr, "Reset");
+    reset->SetSentAtStart(nullptr, true);
+    const CNamedSysEx* copy = to.FindOrAddCopyOf(nullptr, *reset);
+    EXPECT_EQ(copy->GetName(), "Reset");
+    EXPECT_TRUE(copy->IsSentAtStart());
+    delete copy;
+    delete reset;
 }
 
 TEST(EventKinds, SplitLyricsForMidiFiles)

@@ -171,10 +171,12 @@ TEST(TrackList, NamesCopies)
         CSong song({}, nullptr);
         CTrack* source = song.GetTracks().AddTrack(nullptr);
         source->SetName(nullptr, c.source);
+        source->SetShortName(nullptr, "Pno.");
         song.GetTracks().AddTrack(nullptr)->SetName(nullptr, c.other);
         CTrack* copy = song.GetTracks().DuplicateTrack(nullptr, source);
         ASSERT_TRUE(copy);
         EXPECT_EQ(copy->GetName(), c.copy);
+        EXPECT_EQ(copy->GetShortName(), "Pno.");
         EXPECT_EQ(song.GetTracks().GetNextTrack(source), copy);
         EXPECT_TRUE(song.GetTracks().AddTrack(nullptr, false)); // never before the conductor
         EXPECT_TRUE(song.GetConductor());

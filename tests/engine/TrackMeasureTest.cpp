@@ -1,7 +1,10 @@
 #include "MusicText.h"
 #include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveBeamGroup.h"
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Error.h"
+#include "engine/model/EventInstrumentSoundChange.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/EventTempo.h"
 #include "engine/model/TrackMidMeasureClef.h"
@@ -384,6 +387,72 @@ TEST(Track, CopiesARangeAcrossOtherBarlines)
     EXPECT_EQ(Played(*song.track), "60:0-480 62:1440-1680 62:2160-2400 64:2400-2880");
     song.undo.Undo();
     EXPECT_EQ(song.Pieces(), before);
+}
+
+// A note belongs where it is written, however early or late it is played.
+TEST(Track, ClearsTheNotesOfTheMeasureAndNoOthers)
+{
+    struct
+    {
+        int attack;           // of the second measure's note, written on its first beat
+        const char* cleared0; // what is left without the first measure
+        const char* cleared1; // and without the second
+    } cases[] = {
+        { 1915, "62:1915-2300 64:3840-4320", "60:0-480 64:3840-4320" },
+        { 1925, "62:1925-2300 64:3840-4320", "60:0-480 64:3840-4320" },
+    };
+    for (const auto& c : cases) {
+        MusicText song("60@0+480 62@1:0+480 64@2:0+480");
+        CEventNoteOn* note = song.Find(62, 1, 0)->GetEventNoteOn();
+        note->SetStartTime(nullptr, c.attack, true);
+        note->SetNoteOffTime(nullptr, 2300);
+        for (int measure : { 0, 1 }) {
+            song.song.BeginTransaction("Clear");
+            song.track->ClearRange(song.Undo(), { EventSelection::All }, CLocation(measure),
+                                   CLocation(measure + 1));
+            ASSERT_TRUE(song.song.CommitTransaction()) << GetLastWarning().text;
+            EXPECT_EQ(Played(*song.track), measure ? c.cleared1 : c.cleared0);
+            song.undo.Undo();
+        }
+    }
+    // What is played and not written goes by its time; what reaches into the range ends there.
+    MusicText song;
+    song.track->AddNoteEvents(nullptr, 60, 100, 80, 2000, 64);
+    song.track->AddNoteEvents(nullptr, 61, 1930, 80, 2000, 64);
+    song.track->ClearRange(nullptr, { EventSelection::All }, CLocation(1), CLocation(2));
+    EXPECT_EQ(Played(*song.track), "60:100-1920");
+}
+
+TEST(Track, CopiedMarksAreAtHomeWhereTheyAre)
+{
+    MusicText from("60@0+240 62@240+240 64@1:0+480"), to("67@3:0+480");
+    CTrackMeasureSlice& start = *from.Measure().GetFirstSlice();
+    CEngraveBeamGroup* beam = start.GetVoice(0, nullptr, true)->MakeBeamGroup(nullptr);
+    beam->SetChords(nullptr, { from.track, 0, CSlice(), 0 }, { from.track, 0, CSlice(240), 0 });
+    start.MakeMark<CEngraveInstrumentSoundChange>(nullptr)->SetBankAndProgram(nullptr, 0, 7);
+    start.MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "new");
+    to.Measure(3).GetFirstSlice()->MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "old");
+
+    CTrack::RangeCopy range;
+    range.events.kind = EventSelection::All;
+    range.to = CLocation(1);
+    range.destination = CLocation(3);
+    to.track->CopyRangeFrom(nullptr, *from.track, range);
+
+    CTrackMeasureSlice& copy = *to.Measure(3).GetFirstSlice();
+    ASSERT_TRUE(copy.GetVoice(0) && copy.GetVoice(0)->GetBeamGroup());
+    const CEngraveBeamGroup& copied = *copy.GetVoice(0)->GetBeamGroup();
+    EXPECT_EQ(copied.GetFirstChord(), (CEngraveBeamGroup::Chord{ to.track, 3, CSlice(), 0 }));
+    EXPECT_EQ(copied.GetSecondChord(), (CEngraveBeamGroup::Chord{ to.track, 3, CSlice(240), 0 }));
+    const auto* sound = to.track->GetEventStream()->GetFirstOf<CEventInstrumentSoundChange>();
+    ASSERT_TRUE(sound);
+    EXPECT_EQ(sound->GetTick(), 3 * 1920);
+    EXPECT_EQ(sound->GetEngrave(), copy.FindMark<CEngraveInstrumentSoundChange>());
+    int lyrics = 0;
+    for (auto* mark : copy.GetMarks())
+        lyrics += mark->IsKindOf(CEngraveLyric::Class);
+    EXPECT_EQ(lyrics, 1);
+    EXPECT_EQ(copy.FindMark<CEngraveLyric>()->GetText(), "new");
 }
 
 TEST(Track, ALargeSongIsCheapWhereItIsEmpty)

@@ -103,7 +103,7 @@ TEST(TrackNotes, KeepTheirLyrics)
     };
     write(30, "love");  // a little late
     write(450, "day/"); // a little early
-    music.track->MoveLyricsToNearbyAttacks(nullptr, 60, 60);
+    music.track->MoveLyricsToNearbyAttacks(nullptr, 60);
     EXPECT_EQ(music.track->ExportLyricsText(CLocation(), CLocation(1)),
               "Verse>> 1: love day/\n\n<> ");
 

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 
-#include "engine/model/Track.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "platform/core/Archive.h"
 
@@ -15,14 +15,35 @@ CEngraveBeamGroup::CEngraveBeamGroup(CUndoManager* undo, CTrackMeasureSliceVoice
     InvalidateTrackMeasure(undo);
 }
 
-CEngraveBeamGroup::CEngraveBeamGroup(CUndoManager* undo, const CEngraveBeamGroup& source,
-                                     CTrackMeasureSliceVoice* voice)
-    : CEngraveBeamGroup(undo, voice)
+void CEngraveBeamGroup::CopyTo(CUndoManager* undo, CTrackMeasureSliceVoice* voice) const
 {
-    m_kind = source.m_kind;
-    m_repeatCount = source.m_repeatCount;
-    m_first = source.m_first;
-    m_second = source.m_second;
+    CTrack* const source = GetTrack();
+    CTrack* const destination = voice->GetTrack();
+    const CConductor& sourceConductor = *source->GetConductor();
+    const CConductor& conductor = *destination->GetConductor();
+    const auto* own = static_cast<const CTrackMeasureSliceVoice*>(GetParent());
+    const int distance = conductor.LocationToTicks(voice->GetSlice()->GetLocation()) -
+                         sourceConductor.LocationToTicks(own->GetSlice()->GetLocation());
+    Chord first = m_first, second = m_second;
+    for (Chord* chord : { &first, &second }) {
+        if (!chord->track)
+            continue;
+        if (chord->track == source)
+            chord->track = destination;
+        else if (source != destination)
+            return;
+        const CLocation there = conductor.TicksToLocation(
+            sourceConductor.LocationToTicks(CLocation(chord->measure, chord->slice)) + distance);
+        const int offset = chord->slice.offset;
+        chord->measure = there.measure;
+        chord->slice = there.slice;
+        chord->slice.offset = offset;
+    }
+    auto* copy = new CEngraveBeamGroup(undo, voice);
+    copy->m_kind = m_kind;
+    copy->m_repeatCount = m_repeatCount;
+    copy->m_first = first;
+    copy->m_second = second;
 }
 
 void CEngraveBeamGroup::SetKind(CUndoManager* undo, Kind kind)

@@ -31,8 +31,6 @@ public:
 
     explicit CEngraveBeamGroup(CUndoManager* undo = nullptr) : CEngrave(undo) {}
     CEngraveBeamGroup(CUndoManager* undo, CTrackMeasureSliceVoice* voice);
-    CEngraveBeamGroup(CUndoManager* undo, const CEngraveBeamGroup& source,
-                      CTrackMeasureSliceVoice* voice);
 
     int GetKind() const { return m_kind; }
     int GetRepeatCount() const { return m_repeatCount; }
@@ -41,6 +39,10 @@ public:
     const Chord& GetFirstChord() const { return m_first; }
     const Chord& GetSecondChord() const { return m_second; }
     void SetChords(CUndoManager* undo, const Chord& first, const Chord& second);
+
+    // The same edit at another place, also of another track or song. None when it reaches to a staff
+    // that has no counterpart there.
+    void CopyTo(CUndoManager* undo, CTrackMeasureSliceVoice* voice) const;
 
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;

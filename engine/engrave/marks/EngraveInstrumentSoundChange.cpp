@@ -114,9 +114,12 @@ CEngraveInstrumentSoundChange*
 CEngraveInstrumentSoundChange::CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
 {
     CEventInstrumentSoundChange* event = nullptr;
-    if (m_event)
+    if (m_event) {
+        CTrack* const track = slice->GetTrack();
+        const int tick = track->GetConductor()->LocationToTicks(slice->GetLocation());
         event = static_cast<CEventInstrumentSoundChange*>(
-            m_event->CopyTo(undo, slice->GetTrack()->GetEventStream(), 0));
+            m_event->CopyTo(undo, track->GetEventStream(), tick - m_event->GetTick()));
+    }
     auto* clone = new CEngraveInstrumentSoundChange(undo, slice, event);
     clone->CopyTextFrom(*this);
     return clone;
