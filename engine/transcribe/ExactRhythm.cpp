@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <optional>
 
 // What a program or a quantised recording plays stands exactly on the places of the written notes,
 // whatever the tempo. It is read off them: nothing is tidied up.
@@ -27,7 +28,10 @@ constexpr int Rounding = 1;
 // Attacks that stand so close together are one chord.
 constexpr int ClosestAttacks = 20;
 
-bool IsOn(int tick, int grid) { return (tick + Rounding) % grid <= 2 * Rounding; }
+bool IsOn(int tick, int grid, int tolerance = Rounding)
+{
+    return (tick + tolerance) % grid <= 2 * tolerance;
+}
 
 int RoundTo(int tick, int grid) { return (tick + grid / 2) / grid * grid; }
 int RoundUpTo(int tick, int grid) { return (tick + grid - 1) / grid * grid; }
@@ -43,6 +47,7 @@ struct Tuplet
 {
     int kind = 0; // 0: none
     int start = 0, length = 0;
+    int grid = length / std::max(kind, 1) / 4; // its attacks stand on multiples
 
     bool Holds(int position) const { return position >= start && position < start + length; }
 };
@@ -75,10 +80,17 @@ private:
         const auto end = std::lower_bound(first, m_attacks.end(), start + length - Rounding);
         return std::all_of(first, end, [&](int attack) { return function(attack - start); });
     }
-    bool AllOn(int start, int length, int parts) const
+    bool AllOn(int start, int length, int parts, int tolerance = Rounding) const
     {
-        return length % parts == 0 &&
-               All(start, length, [&](int at) { return IsOn(at, length / parts); });
+        constexpr int finest = 20;
+        return length % parts == 0 && length / parts >= finest &&
+               All(start, length, [&](int at) { return IsOn(at, length / parts, tolerance); });
+    }
+    int CountAttacks(int start, int length) const
+    {
+        return static_cast<int>(std::count_if(m_attacks.begin(), m_attacks.end(), [&](int attack) {
+            return attack >= start - Rounding && attack < start + length - Rounding;
+        }));
     }
     bool HasAttackAt(int tick) const
     {
@@ -115,8 +127,13 @@ private:
             m_tuplets.push_back({ 3, start, length });
         else if (AllOn(start, length, 10))
             m_tuplets.push_back({ 5, start, length });
-        else if (divides)
+        else if (AllOn(start, length, 3, length / 60))
+            m_tuplets.push_back({ 3, start, length });
+        else if (divides && length > Eighth)
             Halve(start, length);
+        else if (const int count = CountAttacks(start, length); count == 3 || count == 5)
+            // What can't be written as it is, as seven in a beat, is dealt out evenly.
+            m_tuplets.push_back({ count, start, length, length / count });
     }
     void Halve(int start, int length)
     {
@@ -177,10 +194,30 @@ void CNoteClusterArray::ReadExactRhythm()
     }
 }
 
+// Very short before the next attack, and not one of a run.
+bool CNoteClusterArray::IsGraceNote(std::size_t cluster) const
+{
+    constexpr int Longest = 45;
+    if (cluster + 1 >= m_clusters.size())
+        return false;
+    const CNoteCluster& own = m_clusters[cluster];
+    const int gap = m_clusters[cluster + 1].time - own.time;
+    if (gap > Longest || (cluster > 0 && own.time - m_clusters[cluster - 1].time < 2 * gap))
+        return false;
+    const auto notes = m_notes.begin() + own.firstNote;
+    return std::all_of(notes, notes + own.noteCount, [&](const Note& note) {
+        return note.event->GetEndTime() - own.time <= gap + Rounding;
+    });
+}
+
 void CNoteClusterArray::PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,
                                      const std::vector<int>& attacks)
 {
-    const CTupletFinder finder(attacks, meter);
+    Ticks regular;
+    for (std::size_t i = 0; i < attacks.size(); ++i)
+        if (!IsGraceNote(first + i))
+            regular.push_back(attacks[i]);
+    const CTupletFinder finder(regular, meter);
     int previous = -1;
     for (std::size_t i = 0; i < attacks.size(); ++i) {
         const int attack = attacks[i];
@@ -190,7 +227,7 @@ void CNoteClusterArray::PlaceExactly(std::size_t first, int measure, const CMete
             return t.Holds(attack + Rounding);
         });
         if (tuplet != tuplets.end()) {
-            const int offset = RoundTo(attack - tuplet->start, tuplet->length / tuplet->kind / 4);
+            const int offset = RoundTo(attack - tuplet->start, tuplet->grid);
             if (offset < tuplet->length) {
                 const int normal = tuplet->kind == 3 ? 2 : 4;
                 cluster.SetNotatedLocation(measure, tuplet->start + offset, meter, tuplet->kind,
@@ -201,11 +238,10 @@ void CNoteClusterArray::PlaceExactly(std::size_t first, int measure, const CMete
         }
         // Ornaments may be played between the places: each attack gets the nearest that is free.
         int position = attack;
+        const int next = i + 1 < attacks.size() ? attacks[i + 1] : meter.GetMeasureLength();
         for (const int grid : { ThirtySecond, ThirtySecond / 2, FinestGrid }) {
             position = RoundTo(attack, grid);
-            const bool exact = IsOn(attack, grid);
-            const int next = i + 1 < attacks.size() ? attacks[i + 1] : meter.GetMeasureLength();
-            if (position > previous && (exact || grid == FinestGrid || next - attack > grid))
+            if (position > previous && (IsOn(attack, grid) || position < RoundTo(next, grid)))
                 break;
         }
         position = std::max(position, previous);
@@ -216,16 +252,58 @@ void CNoteClusterArray::PlaceExactly(std::size_t first, int measure, const CMete
 
 namespace {
 
-// A short note with silence after it is struck briefly. It is written with the value that fills its
-// place, at most the longest given and so many times as long as it sounds.
-int FillBriefNote(int start, int end, int longest, int times, int next)
+// Where a note ends on paper. Everything is counted from the place that its values are measured from:
+// the start of the measure, or of a tuplet whose members are eighths.
+struct Sound
 {
-    const int length = std::max(end - start, FinestGrid) + Rounding;
-    for (int value = longest; value > length; value /= 2) {
-        if (start % value == 0 && value <= times * length && start + value <= next)
-            return start + value;
-    }
-    return end;
+    int start, release;
+    int next;   // the next attack, or the measure's end
+    bool exact; // let go on a written place
+    int eighth;
+
+    int GetLength() const { return release - start; }
+};
+
+// A short note with silence after it is struck briefly, and written with the value that fills its
+// place. Exact playing halves it, players let go earlier.
+std::optional<int> FillBriefNote(const Sound& sound)
+{
+    const int length = std::max(sound.GetLength(), FinestGrid) + Rounding;
+    for (int value = sound.eighth; value > length; value /= 2)
+        if (sound.start % value == 0 && value <= (sound.exact ? 2 : 4) * length &&
+            sound.start + value <= sound.next)
+            return sound.start + value;
+    return {};
+}
+
+bool IsPlainValue(int length)
+{
+    for (int value = Eighth; value <= 8 * Quarter; value *= 2)
+        if (std::abs(length - value) <= Rounding ||
+            (value >= Quarter && std::abs(length - value * 3 / 2) <= Rounding))
+            return true;
+    return false;
+}
+
+int ChooseEnd(const Sound& sound)
+{
+    if (sound.start >= 0 && sound.GetLength() < sound.eighth - Rounding)
+        if (const auto filled = FillBriefNote(sound))
+            return *filled;
+    if (sound.eighth != Eighth) // in a tuplet
+        return RoundUpTo(sound.release - Rounding, sound.exact ? sound.eighth / 2 : sound.eighth);
+    const int length = sound.GetLength();
+    const bool dottedEighth = std::abs(length - Eighth * 3 / 2) <= Rounding &&
+                              sound.next > sound.start + Quarter + Rounding;
+    if (sound.exact && (length < Eighth || IsPlainValue(length) || dottedEighth))
+        return RoundTo(sound.release,
+                       IsOn(sound.release, ThirtySecond) ? ThirtySecond : FinestGrid);
+
+    // Nobody writes a short rest after a dotted or tied note that was only let go a little early.
+    for (int value = Eighth; value <= Quarter; value *= 2)
+        if (length < value && sound.start + value <= sound.next)
+            return sound.start + value;
+    return RoundUpTo(sound.release - ThirtySecond, length < Quarter ? Sixteenth : Eighth);
 }
 
 }
@@ -236,53 +314,40 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     const auto after = std::upper_bound(
         m_clusters.begin() + static_cast<std::ptrdiff_t>(cluster), m_clusters.end(), own.location,
         [](const CLocation& location, const CNoteCluster& c) { return location < c.location; });
-    int release = note.event->GetEndTime();
-    const int length = release - own.time;
-    const auto startsAt = [&](int tick) {
-        return std::lower_bound(after, m_clusters.end(), tick,
-                                [](const CNoteCluster& c, int t) { return c.time < t; });
-    };
+    const int release = note.event->GetEndTime();
+    const bool exact = IsOnWrittenPlace(release);
 
     // The next notes are struck as this one is let go.
-    auto next = startsAt(release - Rounding);
-    const bool exact = IsOnWrittenPlace(release);
-    const int tolerance = exact ? Rounding : std::min(ThirtySecond, length / 3);
+    const auto next = std::lower_bound(after, m_clusters.end(), release - Rounding,
+                                       [](const CNoteCluster& c, int t) { return c.time < t; });
+    const int length = release - own.time;
+    const int tolerance = std::max(
+        exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
     if (!exact && next != after && release - next[-1].time <= tolerance)
         return next[-1].location;
     if (next != m_clusters.end() && next->time - release <= tolerance)
         return next->location;
-    const int nextTick = next == m_clusters.end() ? release + 4 * Quarter : next->time;
 
-    CLocation end = m_conductor.TicksToLocation(release + Rounding);
-    if (end.measure >= m_conductor.GetMeasureCount())
+    const int measure = m_conductor.TicksToLocation(release + Rounding).measure;
+    if (measure >= m_conductor.GetMeasureCount())
         return CLocation(m_conductor.GetMeasureCount());
-    const int measureStart = m_conductor.LocationToTicks(CLocation(end.measure));
-    const CMeterDef& meter = m_conductor.GetConductorMeasure(end.measure)->GetMeter();
-    const int start = m_conductor.LocationToTicks(own.location) - measureStart;
-    const int limit = std::min(nextTick - measureStart, meter.GetMeasureLength());
-    release -= measureStart;
-
-    const CTrackMeasure* written = m_track->FindTrackMeasure(end.measure);
-    const CTrackMeasureZone* zone = written
-                                        ? written->FindZone(CTrackMeasureZone::AnyVoice,
-                                                            CSlice(std::max(release - Rounding, 0)))
-                                        : nullptr;
-    // How much shorter than written a brief note is played: half as long, or as the player likes.
-    const int times = exact ? 2 : 4;
-    const int grid = zone && zone->IsTuplet() ? zone->GetTupletDivision() : Eighth;
-    const int from = zone && zone->IsTuplet() ? zone->GetStart().ToUnits() : 0;
-    int position = release;
-    if (start >= from && length < grid)
-        position = from + FillBriefNote(start - from, release - from, grid, times, limit - from);
-    if (position == release) {
-        if (grid != Eighth || !exact)
-            position = from + RoundUpTo(release - Rounding - from, exact ? grid / 2 : grid);
-        else
-            position = RoundTo(release, IsOn(release, ThirtySecond) ? ThirtySecond : FinestGrid);
-    }
-    if (start >= 0)
-        position = std::clamp(position, start + FinestGrid, std::max(limit, start + FinestGrid));
-    return LimitToSong(CLocation(end.measure, CSlice(std::max(position, 0)), meter));
+    const int measureStart = m_conductor.LocationToTicks(CLocation(measure));
+    const CMeterDef& meter = m_conductor.GetConductorMeasure(measure)->GetMeter();
+    const CTrackMeasure* written = m_track->FindTrackMeasure(measure);
+    const CTrackMeasureZone* zone =
+        written ? written->FindZone(CTrackMeasureZone::AnyVoice,
+                                    CSlice(std::max(release - measureStart - Rounding, 0)))
+                : nullptr;
+    const bool inTuplet = zone && zone->IsTuplet();
+    const int from = measureStart + (inTuplet ? zone->GetStart().ToUnits() : 0);
+    const int barline = measureStart + meter.GetMeasureLength();
+    const Sound sound{ m_conductor.LocationToTicks(own.location) - from, release - from,
+                       (next == m_clusters.end() ? barline : std::min(next->time, barline)) - from,
+                       exact, inTuplet ? zone->GetTupletDivision() : Eighth };
+    int end = std::min(ChooseEnd(sound), sound.next);
+    if (sound.start >= 0)
+        end = std::max(end, sound.start + FinestGrid);
+    return LimitToSong(CLocation(measure, CSlice(std::max(from + end - measureStart, 0)), meter));
 }
 
 }

@@ -72,6 +72,7 @@ private:
     void ChooseWrittenStrokes();
 
     // ---- ExactRhythm.cpp ------------------------------------------------------------------------
+    bool IsGraceNote(std::size_t cluster) const;
     void PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,
                       const std::vector<int>& attacks);
     CLocation ChooseExactEnd(std::size_t cluster, const Note& note) const;

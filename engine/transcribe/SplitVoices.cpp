@@ -57,7 +57,7 @@ public:
 private:
     // What makes a page hard to read. A note that loses its length weighs most.
     static constexpr int Cut = 60, Unequal = 30, Crossing = 22, Rest = 8, SplitChord = 8;
-    static constexpr int LowerAlone = 6, PerSemitone = 1;
+    static constexpr int BeginsLater = 2, LowerAlone = 12, PerSemitone = 1;
     static constexpr std::size_t MostWays = 24;
 
     struct VoiceState
@@ -90,7 +90,7 @@ void CVoiceAssignment::Strike(Way& way, int voice, int first, int end) const
     const int start = m_notes[first].start;
     way.cost += Cut * static_cast<int>(own.sounding.size());
     if (own.sounding.empty() && own.lastEnd < start && !other.sounding.empty())
-        way.cost += Rest;
+        way.cost += m_notes[other.sounding.front()].start < start ? Rest : BeginsLater;
     own.sounding.clear();
     int shortest = m_notes[first].end;
     for (int i = first; i < end; ++i)
