@@ -40,15 +40,32 @@ private:
 };
 }
 
+namespace {
+
+// Grace notes before the beat take no time from the chord before them, on paper; those on the beat
+// stand where their main note would.
+void PassGraceNote(COpenChords& open, CChord& chord, int position)
+{
+    constexpr int GraceNoteLength = 30;
+    if (chord.kind == CChord::LeadingGrace)
+        open.Close(chord.GetVoice(), position);
+    chord.duration = GraceNoteLength;
+}
+}
+
 void SetChordDurations(CMeasure& measure)
 {
     COpenChords open;
     for (CChordCell* cell : ChordCells(measure)) {
         auto& chords = cell->GetChords();
         ENGINE_ASSERT(!chords[0] || (!chords[1] && !chords[2]), "CHORDDUR");
-        for (CChord* chord : chords)
-            if (chord)
-                open.Begin(*chord, cell->GetSlicePosition().ToUnits());
+        for (CChord* chord : chords) {
+            const int position = cell->GetSlicePosition().ToUnits();
+            if (chord && chord->IsGrace())
+                PassGraceNote(open, *chord, position);
+            else if (chord)
+                open.Begin(*chord, position);
+        }
     }
     for (int voice = 0; voice <= 2; ++voice)
         open.Close(voice, measure.GetVerticalMeasure().length.ToUnits());

@@ -1,6 +1,7 @@
 #include "engine/engrave/EngravingFilter.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/notation/Chord.h"
@@ -19,13 +20,27 @@ CNoteHead* FindHead(const CEngraveNote* piece, const CScore& score)
 
 // ---- Notes --------------------------------------------------------------------------------------
 
-void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note)
+void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note,
+               const CGraceNoteGroups& groups)
 {
+    CEngraveGraceNoteGroup* group = groups.Find(note.GetLocation());
+    const bool main = group && note.GetLocation() == group->GetEndLocation();
+    if (group && !main && !note.IsAttack())
+        return; // sounds on behind the grace notes
     CChord& chord = measure.GetChord(position, note.GetVoice());
     chord.kind = CChord::Notes;
+    if (group) {
+        chord.kind = static_cast<CChord::Kind>(group->GetChordRole(note.GetLocation()));
+        chord.graceGroup = group;
+        if (main && group->IsOnBeat())
+            chord.leadIn = static_cast<std::int16_t>(-group->GetSpanTicks());
+    }
     auto* head = new CNoteHead(chord, 0, note.GetPitch(), &note);
-    if (CNoteHead* before = FindHead(note.GetPreviousPiece(), *measure.GetScore()))
-        new CTie(*before->GetLastTiedNoteHead(), *head);
+    for (const auto* piece = note.GetPreviousPiece(); piece; piece = piece->GetPreviousPiece())
+        if (CNoteHead* before = FindHead(piece, *measure.GetScore())) {
+            new CTie(*before->GetLastTiedNoteHead(), *head);
+            break;
+        }
 }
 
 // ---- Rests --------------------------------------------------------------------------------------
@@ -86,10 +101,11 @@ void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
 
 void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
 {
+    const CGraceNoteGroups groups(source);
     bool notes = false;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            WriteNote(measure, slice->GetPosition(), *note);
+            WriteNote(measure, slice->GetPosition(), *note, groups);
             notes = true;
         }
     if (!notes)

@@ -1,6 +1,7 @@
 #include "engine/engrave/NoteValues.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/ConductorMeasure.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
@@ -72,11 +73,12 @@ public:
     {
         for (CChordCell* cell : ChordCells(measure))
             if (CChord* chord = cell->GetChords()[voice])
-                m_chords.push_back(chord);
+                (chord->IsGrace() ? m_graceChords : m_chords).push_back(chord);
     }
 
     void Notate();
     void Beam();
+    void NotateGraceNotes();
 
 private:
     struct TupletPlace
@@ -105,7 +107,7 @@ private:
     const CBeamGroups m_groups;
     const int m_voice;
     TupletPlace m_tuplet;
-    std::vector<CChord*> m_chords;
+    std::vector<CChord*> m_chords, m_graceChords;
     std::vector<Value> m_values;
 };
 
@@ -130,7 +132,9 @@ const CVoiceValues::TupletPlace& CVoiceValues::FindTuplet(const CChord& chord)
 int CVoiceValues::NotateChord(CChord& chord)
 {
     const TupletPlace& place = FindTuplet(chord);
-    const int position = chord.GetSlice().ToUnits();
+    // Grace notes on the beat have taken the chord's place and some of its time.
+    const int position = chord.GetSlice().ToUnits() + chord.leadIn;
+    const int duration = chord.duration - chord.leadIn;
     Value entry{ &chord, position, 0, 0, m_groups.Find(position), place.tuplet };
     NotatedValue value;
     int rest;
@@ -138,9 +142,8 @@ int CVoiceValues::NotateChord(CChord& chord)
         // As written: a triplet's eighth has two thirds of the time of an eighth.
         const int kind = place.kind, normal = GetTupletNormalCount(kind);
         const auto written = [&](int units) { return units * kind * 2 / (normal * 15); };
-        value =
-            NotateTupletDuration(chord.IsRest(), written(position - place.start),
-                                 written(chord.duration), kind, To256ths(place.length) / normal);
+        value = NotateTupletDuration(chord.IsRest(), written(position - place.start),
+                                     written(duration), kind, To256ths(place.length) / normal);
         rest = value.remainder * normal * 15 / (kind * 2);
         place.tuplet->AddChord(chord);
 
@@ -149,10 +152,10 @@ int CVoiceValues::NotateChord(CChord& chord)
         const NotatedValue whole = NotatePlain(false, place.start, place.length);
         if (position == place.start)
             value.left = std::min(value.left, std::max(whole.left, 1));
-        if (position + chord.duration >= place.start + place.length)
+        if (position + duration >= place.start + place.length)
             value.right = std::min(value.right, std::max(whole.right, 1));
     } else {
-        value = NotatePlain(chord.IsRest(), position, chord.duration);
+        value = NotatePlain(chord.IsRest(), position, duration);
         rest = ToUnits(value.remainder);
     }
     rest = std::clamp(rest, 0, std::max(chord.duration - 1, 0));
@@ -167,7 +170,10 @@ int CVoiceValues::NotateChord(CChord& chord)
 
 CChord* CVoiceValues::Continue(CChord& chord, int length)
 {
-    const CSlice position = chord.GetSlice().AddUnits(chord.duration);
+    CSlice position = chord.GetSlice().AddUnits(chord.duration);
+    while (std::any_of(m_graceChords.begin(), m_graceChords.end(),
+                       [&](const CChord* grace) { return grace->GetSlice() == position; }))
+        position = position.SubtractUnits(1); // in front of the grace notes
     CChord* next;
     if (chord.IsRest()) {
         next = &m_measure.GetRest(position, m_voice);
@@ -193,6 +199,24 @@ void CVoiceValues::Notate()
             const int rest = NotateChord(*chord);
             chord = rest >= ShortestTied ? Continue(*chord, rest) : nullptr;
         }
+}
+
+// The values of a group are the same, whatever is played: eighths, or shorter for more notes.
+void CVoiceValues::NotateGraceNotes()
+{
+    for (auto first = m_graceChords.begin(), end = first; first != m_graceChords.end();
+         first = end) {
+        const CEngraveGraceNoteGroup* group = (*first)->graceGroup;
+        end = std::find_if(first, m_graceChords.end(),
+                           [&](const CChord* chord) { return chord->graceGroup != group; });
+        const int beams = group->GetSizeClass();
+        auto* beam = end - first > 1 ? new CBeam(m_measure) : nullptr;
+        for (auto chord = first; chord != end; ++chord) {
+            (*chord)->durationClass = static_cast<std::int8_t>(beams);
+            if (beam)
+                beam->AddNode(**chord, beams, chord + 1 == end ? 0 : beams);
+        }
+    }
 }
 
 // ---- Beams --------------------------------------------------------------------------------------
@@ -286,6 +310,7 @@ void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source)
         CVoiceValues values(measure, source, voice);
         values.Notate();
         values.Beam();
+        values.NotateGraceNotes();
     }
 }
 }

@@ -1,5 +1,6 @@
 #include "engine/notation/Chord.h"
 
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -233,7 +234,9 @@ void CChord::Draw(CNotateDC& dc)
     // In a beam the stem ends inside it, so that no corner of it shows beyond the slanted edge.
     const int end = GetStemEnd(), inside = m_beamNode ? dc.BeamThickness / 2 : 0;
     const CNoteHead* foot = up ? GetLastNoteHead() : m_firstHead;
-    dc.DrawStem(up, cue, false, 0, x, foot->step, up ? end + inside : end - inside, state);
+    const bool slash = cue && !m_beamNode && graceGroup && graceGroup->HasSlash();
+    dc.DrawStem(up, cue, slash, GetFlagCount(), x, foot->step, up ? end + inside : end - inside,
+                state);
     if (GetFlagCount() > 0)
         dc.DrawFlags(GetFlagCount(), up, cue, x, end, state);
     if (ornamentType == CEngraveOrnament::SingleTremolo && tremoloStrokes) {

@@ -157,7 +157,7 @@ bool CNoteClusterArray::IsPlayedExactly() const
 }
 
 // Gathers the notes in clusters and gives each its place.
-void CNoteClusterArray::ReadExactRhythm()
+void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 {
     m_exact = true;
     std::stable_sort(m_notes.begin(), m_notes.end(),
@@ -178,50 +178,41 @@ void CNoteClusterArray::ReadExactRhythm()
         ++m_clusters.back().noteCount;
     }
 
-    for (std::size_t first = 0; first < m_clusters.size();) {
-        const int measure = m_conductor.TicksToLocation(m_clusters[first].time + Rounding).measure;
-        const CConductorMeasure* conductorMeasure =
-            m_conductor.GetConductorMeasure(measure, nullptr, true);
-        const CMeterDef& meter = conductorMeasure->GetMeter();
-        const int start = conductorMeasure->GetStartTick();
-        const int end = start + meter.GetMeasureLength();
-        Ticks attacks;
-        std::size_t last = first;
-        for (; last < m_clusters.size() && m_clusters[last].time + Rounding < end; ++last)
-            attacks.push_back(std::max(m_clusters[last].time - start, 0));
-        PlaceExactly(first, measure, meter, attacks);
-        first = std::max(last, first + 1);
+    if (options.graceNotes)
+        SeparateGraceNotes();
+
+    std::vector<CNoteCluster*> written;
+    int measure = -1;
+    for (CNoteCluster& cluster : m_clusters) {
+        const int next = m_conductor.TicksToLocation(cluster.time + Rounding).measure;
+        if (cluster.grace)
+            continue;
+        if (next != measure && !written.empty()) {
+            PlaceExactly(written, measure);
+            written.clear();
+        }
+        measure = next;
+        written.push_back(&cluster);
     }
+    if (!written.empty())
+        PlaceExactly(written, measure);
+    PlaceGraceNotes();
 }
 
-// Very short before the next attack, and not one of a run.
-bool CNoteClusterArray::IsGraceNote(std::size_t cluster) const
+// Clusters of one measure.
+void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure)
 {
-    constexpr int Longest = 45;
-    if (cluster + 1 >= m_clusters.size())
-        return false;
-    const CNoteCluster& own = m_clusters[cluster];
-    const int gap = m_clusters[cluster + 1].time - own.time;
-    if (gap > Longest || (cluster > 0 && own.time - m_clusters[cluster - 1].time < 2 * gap))
-        return false;
-    const auto notes = m_notes.begin() + own.firstNote;
-    return std::all_of(notes, notes + own.noteCount, [&](const Note& note) {
-        return note.event->GetEndTime() - own.time <= gap + Rounding;
-    });
-}
-
-void CNoteClusterArray::PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,
-                                     const std::vector<int>& attacks)
-{
-    Ticks regular;
-    for (std::size_t i = 0; i < attacks.size(); ++i)
-        if (!IsGraceNote(first + i))
-            regular.push_back(attacks[i]);
-    const CTupletFinder finder(regular, meter);
+    const CConductorMeasure* conductorMeasure =
+        m_conductor.GetConductorMeasure(measure, nullptr, true);
+    const CMeterDef& meter = conductorMeasure->GetMeter();
+    Ticks attacks;
+    for (const CNoteCluster* cluster : clusters)
+        attacks.push_back(std::max(cluster->time - conductorMeasure->GetStartTick(), 0));
+    const CTupletFinder finder(attacks, meter);
     int previous = -1;
     for (std::size_t i = 0; i < attacks.size(); ++i) {
         const int attack = attacks[i];
-        CNoteCluster& cluster = m_clusters[first + i];
+        CNoteCluster& cluster = *clusters[i];
         const auto& tuplets = finder.GetTuplets();
         const auto tuplet = std::find_if(tuplets.begin(), tuplets.end(), [&](const Tuplet& t) {
             return t.Holds(attack + Rounding);
@@ -311,19 +302,31 @@ int ChooseEnd(const Sound& sound)
 CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& note) const
 {
     const CNoteCluster& own = m_clusters[cluster];
+    if (own.grace) { // up to their main note
+        while (m_clusters[cluster].grace)
+            ++cluster;
+        return m_clusters[cluster].location;
+    }
     const auto after = std::upper_bound(
         m_clusters.begin() + static_cast<std::ptrdiff_t>(cluster), m_clusters.end(), own.location,
         [](const CLocation& location, const CNoteCluster& c) { return location < c.location; });
-    const int release = note.event->GetEndTime();
-    const bool exact = IsOnWrittenPlace(release);
+    int release = note.event->GetEndTime();
 
-    // The next notes are struck as this one is let go.
-    const auto next = std::lower_bound(after, m_clusters.end(), release - Rounding,
-                                       [](const CNoteCluster& c, int t) { return c.time < t; });
+    // The next notes are struck as this one is let go. Grace notes belong to those that they lead to.
+    auto next = std::lower_bound(after, m_clusters.end(), release - Rounding,
+                                 [](const CNoteCluster& c, int t) { return c.time < t; });
+    if (next != m_clusters.end() && next->grace && next->time <= release + Rounding) {
+        while (next->grace)
+            ++next;
+        release = next->time;
+    }
+    while (next != m_clusters.end() && next->grace)
+        ++next;
+    const bool exact = IsOnWrittenPlace(release);
     const int length = release - own.time;
     const int tolerance = std::max(
         exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
-    if (!exact && next != after && release - next[-1].time <= tolerance)
+    if (!exact && next != after && !next[-1].grace && release - next[-1].time <= tolerance)
         return next[-1].location;
     if (next != m_clusters.end() && next->time - release <= tolerance)
         return next->location;

@@ -24,6 +24,7 @@ struct CNoteCluster
     int firstNote = 0; // the notes of a cluster follow each other
     int noteCount = 0;
     CLocation location; // where it is written
+    bool grace = false; // small notes before the next cluster
     int tupletKind = 0;
     int tupletPosition = 0; // in units of the tuplet's own notes
     int tupletSpan = 0;
@@ -46,11 +47,12 @@ public:
     // Played to the tick, as programs do: ReadExactRhythm takes it at its word. Otherwise the three
     // steps after it find out what was meant.
     bool IsPlayedExactly() const;
-    void ReadExactRhythm();
+    void ReadExactRhythm(const CRhythmStyleOptions& options);
     void BuildClusters();
     void SetClusterTimes();
     void QuantizeRhythm(const CRhythmStyleOptions& options);
     void CreateEngraveNotes(CUndoManager* undo);
+    void CreateGraceNotes(CUndoManager* undo);
     void CreateTupletZones(CUndoManager* undo);
     void AssignNotatedDurations(CUndoManager* undo);
 
@@ -71,10 +73,10 @@ private:
     void ComputeClusterGaps();
     void ChooseWrittenStrokes();
 
-    // ---- ExactRhythm.cpp ------------------------------------------------------------------------
-    bool IsGraceNote(std::size_t cluster) const;
-    void PlaceExactly(std::size_t first, int measure, const CMeterDef& meter,
-                      const std::vector<int>& attacks);
+    // ---- ExactRhythm.cpp, GraceNotes.cpp ------------------------------------------------------------------------
+    void SeparateGraceNotes();
+    void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);
+    void PlaceGraceNotes();
     CLocation ChooseExactEnd(std::size_t cluster, const Note& note) const;
 
     // ---- QuantizeRhythm.cpp ---------------------------------------------------------------------

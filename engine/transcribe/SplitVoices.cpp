@@ -1,6 +1,7 @@
 #include "engine/transcribe/SplitVoices.h"
 
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/TrackMeasure.h"
@@ -177,7 +178,10 @@ void CVoiceAssignment::Run()
 class CVoiceSplitter
 {
 public:
-    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure) : m_undo(undo), m_measure(measure) {}
+    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure)
+        : m_undo(undo), m_measure(measure), m_graceNotes(measure)
+    {
+    }
 
     void Run();
     void Join()
@@ -194,12 +198,14 @@ private:
 
     void CollectSlices();
     std::vector<Sounding> CollectNotes() const;
+    void PlaceGraceNotes(const std::vector<Sounding>& notes);
     std::vector<Range> FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const;
     void JoinVoicesThatMoveAsOne();
     void JoinAtEdges(const Range& range);
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
+    const CGraceNoteGroups m_graceNotes;       // they follow their main notes
     std::vector<CTrackMeasureSlice*> m_slices; // those with notes
 };
 
@@ -225,6 +231,8 @@ std::vector<Sounding> CVoiceSplitter::CollectNotes() const
                 known->pieces.push_back(note);
                 continue;
             }
+            if (m_graceNotes.IsGraceNote(*note))
+                continue;
             const CLocation end = note->GetNotatedEnd();
             notes.push_back(
                 { slice->GetPosition().ToUnits(),
@@ -235,6 +243,37 @@ std::vector<Sounding> CVoiceSplitter::CollectNotes() const
         }
     }
     return notes;
+}
+
+// They have the voice of the note that is nearest to them, and end what sounds in it.
+void CVoiceSplitter::PlaceGraceNotes(const std::vector<Sounding>& notes)
+{
+    Notes graceNotes; // all of them first: what they end is deleted
+    for (const CTrackMeasureSlice* slice : m_slices)
+        for (CEngraveNote* note : NotesOf(*slice))
+            if (m_graceNotes.IsGraceNote(*note))
+                graceNotes.push_back(note);
+    for (CEngraveNote* grace : graceNotes) {
+        const CTrackMeasureSlice* slice = grace->GetSlice();
+        const int position = slice->GetPosition().ToUnits();
+        const Sounding* nearest = nullptr;
+        const auto distance = [&](const Sounding& note) {
+            return std::abs(note.pitch - grace->GetPitch()) + std::abs(note.start - position) / 16;
+        };
+        for (const Sounding& note : notes)
+            if (!nearest || distance(note) < distance(*nearest))
+                nearest = &note;
+        const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
+        const int voice = !split ? Single : nearest ? nearest->pieces[0]->GetVoice() : Upper;
+        grace->SetVoice(m_undo, split && voice == Single ? Upper : voice);
+        const CLocation main = m_graceNotes.Find(grace->GetLocation())->GetEndLocation();
+        for (const Sounding& note : notes) {
+            CEngraveNote* first = note.pieces[0];
+            if (note.start < position && first->GetVoice() == grace->GetVoice() &&
+                first->GetNotatedEnd() == main)
+                first->SetNotatedEnd(m_undo, slice->GetLocation(), false);
+        }
+    }
 }
 
 // Whole beats, as far as no note reaches over their ends.
@@ -295,6 +334,7 @@ void CVoiceSplitter::Run()
     for (const Range& range : ranges)
         m_measure.SplitVoicesInRange(m_undo, range.start, range.end, false, 0, false, true, true,
                                      true);
+    PlaceGraceNotes(notes);
 }
 
 // A written note within its measure.
@@ -336,6 +376,8 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     std::vector<int> times = { start, end };
     for (const CTrackMeasureSlice* slice : m_slices) {
         for (const CEngraveNote* note : NotesOf(*slice)) {
+            if (m_graceNotes.IsGraceNote(*note))
+                continue;
             const CLocation until = note->GetNotatedEnd();
             const CEngraveNote* previous = note->GetPreviousPiece();
             const bool inside = until.measure == m_measure.GetMeasureIndex();

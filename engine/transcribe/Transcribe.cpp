@@ -111,7 +111,7 @@ bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
     clusters.CollectNotes(track);
     const bool exact = clusters.IsPlayedExactly() && !options.evensOutSwing;
     if (exact) {
-        clusters.ReadExactRhythm();
+        clusters.ReadExactRhythm(options);
     } else {
         clusters.BuildClusters();
         clusters.SetClusterTimes();
@@ -120,6 +120,7 @@ bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
     if (clusters.IsEmpty())
         return false;
     clusters.CreateEngraveNotes(undo);
+    clusters.CreateGraceNotes(undo);
     clusters.CreateTupletZones(undo);
     clusters.AssignNotatedDurations(undo);
     ForEachMeasure(track, [&](CTrackMeasure& measure) {

@@ -123,6 +123,34 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
     }
 }
 
+TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
+{
+    const struct
+    {
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        // they take their time from the note before, or from a rest
+        { "72@0-426 74@426-480 76@480-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
+        { "72@0-240 74@420-480 76@480-960", "8 C5 v, 8 r, g8 D5 ^, 4 E5 v" },
+        { "72@0-400 74@400-440 75@440-480 76@480-960", "4 C5 v, g16 D5 ^[, g16 E5b ^], 4 E5n v" },
+        // or come on the beat, and the main note late
+        { "72@0-480 74@480-520 76@520-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
+        // a 32nd note after a dotted value is none
+        { "72@0-420 74@420-480 76@480-960", "8.. C5 v[, 32 D5 v], 4 E5 v" },
+    };
+    // enough notes to see that they are played exactly
+    const std::string rest = " 72@960-1200 74@1200-1440 72@1440-1680 74@1680-1920 72@1920-2400 "
+                             "74@2400-2880 72@2880-3840";
+    for (auto& c : cases)
+        EXPECT_EQ(Transcription(Performance({ c.notes + rest }, 2, 4)).Measure(0), c.text)
+            << c.notes;
+
+    // The held note has its own voice and is not cut.
+    Transcription held(Performance({ "60@0-960 72@0-426 74@426-480 76@480-960" + rest }, 2, 4));
+    EXPECT_EQ(held.Measure(0), "4 C5 ^, g8 D5 ^, 4 E5 ^ // 2 C4 v");
+}
+
 TEST(Transcription, GroupsOfBeatsFollowTheAttacks)
 {
     const char* shortFirst =

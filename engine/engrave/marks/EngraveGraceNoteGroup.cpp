@@ -232,6 +232,39 @@ void CEngraveGraceNoteGroup::Serialize(CArchive& ar)
     }
 }
 
+// ---- Those of a measure -------------------------------------------------------------------------
+
+CGraceNoteGroups::CGraceNoteGroups(const CTrackMeasure& measure)
+{
+    const auto add = [&](const CTrackMeasureSlice& slice) {
+        for (auto* ornament = slice.GetFirstOrnament(); ornament; ornament = ornament->GetNext())
+            if (auto* group = As<CEngraveGraceNoteGroup>(ornament))
+                m_groups.push_back(group);
+    };
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        add(*slice);
+    const CTrackMeasure* next = measure.GetNextMeasure();
+    if (next && next->GetFirstSlice() && next->GetFirstSlice()->GetPosition().IsZero())
+        add(*next->GetFirstSlice());
+}
+
+CEngraveGraceNoteGroup* CGraceNoteGroups::Find(const CLocation& location) const
+{
+    for (CEngraveGraceNoteGroup* group : m_groups)
+        if (group->GetStartLocation() <= location && location <= group->GetEndLocation())
+            return group;
+    return nullptr;
+}
+
+bool CGraceNoteGroups::IsGraceNote(const CEngraveNote& note) const
+{
+    if (m_groups.empty() || !note.IsAttack())
+        return false;
+    const CEngraveGraceNoteGroup* group = Find(note.GetLocation());
+    return group && note.GetLocation() < group->GetEndLocation() &&
+           note.GetNotatedEnd() <= group->GetEndLocation();
+}
+
 // ---- Making groups ------------------------------------------------------------------------------
 
 bool CTrack::CreateGraceNoteGroup(CUndoManager* undo, const CLocation& start, const CLocation& end,

@@ -74,4 +74,17 @@ private:
     UNDO_STATE(CEngraveGraceNoteGroup, CEngraveOrnament, m_onBeat, m_slash, m_sizeClass,
                m_stemDirection)
 };
+
+// The groups that have notes in the measure. Those before its barline belong to what they lead to.
+class CGraceNoteGroups
+{
+public:
+    explicit CGraceNoteGroups(const CTrackMeasure& measure);
+    // Also of its main note; null where there is none.
+    CEngraveGraceNoteGroup* Find(const CLocation& location) const;
+    bool IsGraceNote(const CEngraveNote& note) const;
+
+private:
+    std::vector<CEngraveGraceNoteGroup*> m_groups;
+};
 }

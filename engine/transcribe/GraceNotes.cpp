@@ -1,0 +1,133 @@
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/NoteCluster.h"
+
+#include <algorithm>
+
+// Grace notes take a little time from the note before them, or from their main note, which then comes
+// late. On paper the main note stands on its beat and they before it.
+
+namespace NE {
+
+namespace {
+
+constexpr int ThirtySecond = 60;
+constexpr int Eighth = 240;
+constexpr int Rounding = 1;
+constexpr int MostGraceNotes = 4;
+
+// Their main note lasts much longer than they do.
+bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
+
+}
+
+// Marks clusters that are only grace notes, and moves their main notes onto the beat.
+void CNoteClusterArray::SeparateGraceNotes()
+{
+    constexpr int atEnd = 4 * 480;
+    const auto gapAfter = [&](std::size_t i) {
+        return i + 1 < m_clusters.size() ? m_clusters[i + 1].time - m_clusters[i].time : atEnd;
+    };
+    const auto isShort = [&](const Note& note, int until) {
+        return note.event->GetEndTime() <= until + 2 * Rounding;
+    };
+    std::vector<CNoteCluster> clusters;
+    int released = 0; // everything before
+    for (std::size_t first = 0; first < m_clusters.size();) {
+        const CNoteCluster& start = m_clusters[first];
+        if (first > 0) {
+            const auto before = m_notes.begin() + m_clusters[first - 1].firstNote;
+            for (auto note = before; note != before + m_clusters[first - 1].noteCount; ++note)
+                released = std::max(released, note->event->GetEndTime());
+        }
+        // Of the first cluster some notes may last; all others are grace notes as a whole.
+        const auto begin = m_notes.begin() + start.firstNote;
+        const auto end = begin + start.noteCount;
+        const auto lasting = std::stable_partition(begin, end, [&](const Note& note) {
+            return isShort(note, start.time + gapAfter(first));
+        });
+        std::size_t main = first;
+        while (main - first < MostGraceNotes && gapAfter(main) <= ThirtySecond + Rounding) {
+            const auto notes = m_notes.begin() + m_clusters[main].firstNote;
+            if (main > first &&
+                !std::all_of(notes, notes + m_clusters[main].noteCount, [&](const Note& note) {
+                    return isShort(note, m_clusters[main + 1].time);
+                }))
+                break;
+            ++main;
+        }
+        const int span = main < m_clusters.size() ? m_clusters[main].time - start.time : 0;
+        const int inMeasure = m_conductor.TicksToLocation(start.time + Rounding).slice.ToUnits();
+        const bool onBeat = inMeasure % Eighth <= 2 * Rounding;
+        // A 32nd note on its place may be one; after a silence it leads on.
+        const bool before =
+            !onBeat && lasting == end &&
+            (start.time % ThirtySecond > Rounding || released < start.time - ThirtySecond) &&
+            (clusters.empty() || IsMuchLonger(start.time - clusters.back().time, span));
+        // Several notes on the places of written ones are no grace notes.
+        const bool late = onBeat && start.time > 0 &&
+                          (main == first + 1 || span < static_cast<int>(main - first) * 55);
+        const bool separable = lasting == end || main == first + 1;
+        if (main == first || lasting == begin || !separable ||
+            !IsMuchLonger(gapAfter(main), span) || !(before || late)) {
+            clusters.push_back(start);
+            ++first;
+            continue;
+        }
+        CNoteCluster grace = start;
+        grace.grace = true;
+        grace.noteCount = static_cast<int>(lasting - begin);
+        CNoteCluster target = m_clusters[main];
+        if (late)
+            target.time = start.time;
+        clusters.push_back(grace);
+        if (lasting != end) { // the others are struck on the beat, as the main note should be
+            target.firstNote = grace.firstNote + grace.noteCount;
+            target.noteCount += start.noteCount - grace.noteCount;
+        }
+        for (std::size_t i = first + 1; i < main; ++i) {
+            clusters.push_back(m_clusters[i]);
+            clusters.back().grace = true;
+        }
+        clusters.push_back(target);
+        first = main + 1;
+    }
+    m_clusters = std::move(clusters);
+}
+
+void CNoteClusterArray::PlaceGraceNotes()
+{
+    for (std::size_t i = m_clusters.size(); i-- > 0;) {
+        if (!m_clusters[i].grace)
+            continue;
+        // In a tuplet they stand on its finer places.
+        int step = ThirtySecond / 2;
+        for (std::size_t before = i; before-- > 0;)
+            if (!m_clusters[before].grace) {
+                const CNoteCluster& last = m_clusters[before];
+                if (last.tupletKind)
+                    step = last.tupletSpan / last.tupletKind / 4;
+                break;
+            }
+        const int tick = m_conductor.LocationToTicks(m_clusters[i + 1].location) - step;
+        m_clusters[i].location = m_conductor.TicksToLocation(std::max(tick, 0));
+    }
+}
+
+void CNoteClusterArray::CreateGraceNotes(CUndoManager* undo)
+{
+    for (std::size_t first = 0; first < m_clusters.size(); ++first) {
+        if (!m_clusters[first].grace)
+            continue;
+        std::size_t main = first;
+        while (m_clusters[main].grace)
+            ++main;
+        m_track->CreateGraceNoteGroup(undo, m_clusters[first].location, m_clusters[main].location,
+                                      false, CEngraveGraceNoteGroup::AutomaticStem, true);
+        first = main;
+    }
+}
+
+}
