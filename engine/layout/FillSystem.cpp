@@ -96,6 +96,7 @@ bool HasSameSignatures(const CTrack& track, int measure)
            before.concertFifths == now.concertFifths;
 }
 
+// Signatures that the measure showed elsewhere go, with the room that they had.
 bool SetUpSignatures(const CSystem& system, const Unit& unit)
 {
     const bool starts = system.IsFirstMeasure(unit.first);
@@ -110,6 +111,8 @@ bool SetUpSignatures(const CSystem& system, const Unit& unit)
         changed = measure.UpdateClefCell(starts) || changed;
         changed = measure.UpdateKeySigCell(starts) || changed;
     }
+    if (changed)
+        system.GetVerticalMeasure(unit.last)->DeleteEmptySlices();
     return changed;
 }
 
@@ -146,15 +149,38 @@ void SetUpBarlines(const CSystem& system, const Unit& unit)
     end.startRepeat = next && next->GetConductorMeasure()->IsRepeatStart();
 }
 
+// The shown staves that have something in the measure, as one number: its width depends on them.
+std::uint64_t GetStavesIn(const CSystem& system, const Unit& unit)
+{
+    std::uint64_t staves = 1;
+    for (const auto& staff : system.GetStaves())
+        if (const CMeasure* measure =
+                staff->IsShown() ? staff->GetRow().FindMeasure(unit.last) : nullptr;
+            measure && measure->TakesRoom())
+            staves = (staves ^ (staff->GetRow().GetIndex() + 1)) * 0x9E3779B97F4A7C15u;
+    return staves;
+}
+
 int Space(CSystem& system, const Unit& unit, CNotateDC& dc, const CSpacingOptions& options)
 {
     CVerticalMeasure& column = *system.GetVerticalMeasure(unit.last);
     const bool starts = system.IsFirstMeasure(unit.first);
-    column.spacing =
-        starts ? CVerticalMeasure::SpacedAtSystemStart : CVerticalMeasure::SpacedInSystem;
+    // Beams and ties get their shapes afterwards. Those of a former place must not count.
+    for (const auto& staff : system.GetStaves())
+        if (CMeasure* measure = staff->GetRow().FindMeasure(unit.last))
+            measure->ForgetShapes();
     const int width = SpaceMeasure(column, system, dc, options);
-    if (!starts)
+    const auto place =
+        starts ? CVerticalMeasure::SpacedAtSystemStart : CVerticalMeasure::SpacedInSystem;
+    const std::uint64_t staves = GetStavesIn(system, unit);
+    if (column.spacing != place || column.spacedFor != staves)
+        column.changed = true; // a page that had it before can't come back as it was
+    column.spacing = place;
+    column.spacedFor = staves;
+    if (!starts) {
         column.widthInSystem = width;
+        column.widthFor = column.spacedFor;
+    }
     return width;
 }
 
@@ -163,7 +189,8 @@ int SetUpMeasure(CSystem& system, const Unit& unit, CNotateDC& dc, const CSpacin
 {
     SetUpBarlines(system, unit);
     const CVerticalMeasure& column = *system.GetVerticalMeasure(unit.last);
-    if (!system.IsFirstMeasure(unit.first) && column.spacing == CVerticalMeasure::SpacedInSystem)
+    if (!system.IsFirstMeasure(unit.first) && column.spacing == CVerticalMeasure::SpacedInSystem &&
+        column.spacedFor == GetStavesIn(system, unit))
         return column.naturalWidth;
     SetUpSignatures(system, unit);
     system.GetVerticalMeasure(unit.last)->AddMeasureStartSpacers();
@@ -215,10 +242,18 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
         const Break wanted =
             units.empty() ? Break::MustNot : GetBreakBefore(score, next, fill.pageView);
         const CVerticalMeasure& column = *score.GetVerticalMeasure(unit.last);
-        if (wanted == Break::Must || (wanted == Break::IfFull && column.widthInSystem > free))
+        if (wanted == Break::Must)
             break;
-
         const std::vector<CStaff*> shownNow = ShowStavesOf(system, unit, fill.brackets);
+        const auto hideAgain = [&] {
+            for (CStaff* staff : shownNow)
+                Show(*staff, false);
+        };
+        if (wanted == Break::IfFull && column.widthInSystem > free &&
+            column.widthFor == GetStavesIn(system, unit)) {
+            hideAgain();
+            break;
+        }
         if (units.empty() && !system.GetFirstVisibleStaff() &&
             (placeholder = GetFirstStaff(system)))
             Show(*placeholder, true);
@@ -226,8 +261,7 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
         const int width = SetUpMeasure(system, unit, dc, fill.spacing);
         if (wanted == Break::IfFull && width > free) {
             Remove(system, unit);
-            for (CStaff* staff : shownNow)
-                Show(*staff, false);
+            hideAgain();
             break;
         }
         units.push_back(unit);
@@ -244,7 +278,8 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     }
     // Staves that joined later have signatures in earlier measures too.
     for (const Unit& unit : units)
-        if (SetUpSignatures(system, unit))
+        if (SetUpSignatures(system, unit) ||
+            system.GetVerticalMeasure(unit.last)->spacedFor != GetStavesIn(system, unit))
             Space(system, unit, dc, fill.spacing);
     system.Close();
     // A repeat that begins after the last measure is drawn in the next system.

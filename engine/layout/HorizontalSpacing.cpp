@@ -62,11 +62,11 @@ bool IsGracePosition(const CSlice& position)
 }
 
 // A rest for a whole measure stands in its middle, wherever the others have their notes.
-bool FloatsInMeasure(const CVerticalObject& object, const CVerticalMeasure& column)
+bool FloatsInMeasure(const CVerticalObject& object)
 {
     const auto* cell = As<CChordCell>(&object);
     const auto* rest = cell ? As<CRest>(cell->GetChords()[0]) : nullptr;
-    return rest && rest->wholeMeasure && column.hasNotes;
+    return rest && rest->wholeMeasure;
 }
 
 bool IsShownIn(const CSystem& system, const CVerticalObject& object)
@@ -75,6 +75,12 @@ bool IsShownIn(const CSystem& system, const CVerticalObject& object)
         return true;
     const CMeasure* measure = object.GetMeasure();
     return system.GetStaff(measure->GetRow().GetIndex())->IsShown();
+}
+
+bool ShowsAnything(const CSystem& system, const CVerticalSlice& slice)
+{
+    return std::any_of(slice.GetObjects().begin(), slice.GetObjects().end(),
+                       [&](const CVerticalObject* object) { return IsShownIn(system, *object); });
 }
 
 // ---- Room for the time --------------------------------------------------------------------------
@@ -97,7 +103,7 @@ public:
         const CVerticalObject* from = nullptr;
         for (const CCell* cell : cells) {
             if (!cell->IsExactly(CChordCell::Class) || IsGracePosition(cell->GetSlicePosition()) ||
-                FloatsInMeasure(*cell, m_column))
+                FloatsInMeasure(*cell))
                 continue;
             if (from)
                 Add(from->GetSlicePosition(), GetTime(cell->GetSlicePosition()));
@@ -106,6 +112,8 @@ public:
         if (from)
             Add(from->GetSlicePosition(), m_column.length.ToUnits());
     }
+    // Nobody plays: there is room for a rest.
+    void AddRestOfMeasure() { Add(SliceZero, m_column.length.ToUnits()); }
 
     int GetSpace(int slice) const { return m_spaces[slice]; }
 
@@ -194,7 +202,7 @@ private:
     static CBlockRegion Everywhere(int height) { return { INT_MIN / 2, INT_MAX / 2, height }; }
     bool IsSpaced(const CVerticalObject& object, const CVerticalSlice& slice) const
     {
-        return IsShownIn(m_system, object) && !FloatsInMeasure(object, slice.GetVerticalMeasure());
+        return IsShownIn(m_system, object) && !FloatsInMeasure(object);
     }
     CBlockRegion& StaffOf(const CVerticalObject& object)
     {
@@ -234,6 +242,8 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
         if (const CMeasure* measure =
                 staff->IsShown() ? staff->GetRow().FindMeasure(column.GetNumber()) : nullptr)
             durations.AddStaff(*measure);
+    if (!column.hasNotes)
+        durations.AddRestOfMeasure();
 
     CSpacingProfile profile(system);
     const auto* userSpace = source.GetFirstHorizontalSpace();
@@ -248,10 +258,11 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
         const int room = !next                    ? profile.GetGreatest()
                          : next->IsRealPosition() ? profile.GetRoom(dc, *next) + dc.SliceSpaceBias
                                                   : profile.GetRoom(dc, *next);
-        slice.durationSpace = !position.IsRealPosition()
-                                  ? GetStandardSpace(position, options.percent)
-                              : IsGracePosition(position) ? GraceSpace
-                                                          : durations.GetSpace(i);
+        slice.durationSpace =
+            !position.IsRealPosition()
+                ? ShowsAnything(system, slice) ? GetStandardSpace(position, options.percent) : 0
+            : IsGracePosition(position) ? GraceSpace
+                                        : durations.GetSpace(i);
         const int added = CConductorMeasure::GetHorizontalSpaceBetween(
             position, next ? next->GetPosition() : column.length, userSpace);
         slice.x = x;

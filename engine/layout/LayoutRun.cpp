@@ -36,9 +36,8 @@ bool CLayoutRequest::HasSamePages(const CLayoutRequest& other) const
 namespace {
 
 // A change of clef stands before the barline, so it belongs to the measure before.
-bool UpdateEndClefs(CScore& score, int number)
+void UpdateEndClefs(CScore& score, int number)
 {
-    bool changed = false;
     for (const auto& row : score.GetRows()) {
         const CTrack& track = row->GetTrack();
         if (row->IsConductor() || number >= track.GetMeasureCount())
@@ -46,10 +45,9 @@ bool UpdateEndClefs(CScore& score, int number)
         const bool needed =
             number + 1 < track.GetMeasureCount() &&
             track.GetMeasureStart(number + 1).clef != track.GetMeasureStart(number).clef;
-        CMeasure* measure = needed ? row->GetMeasure(number) : row->FindMeasure(number);
-        changed = (measure && measure->UpdateEndClefCell()) || changed;
+        if (CMeasure* measure = needed ? row->GetMeasure(number) : row->FindMeasure(number))
+            measure->UpdateEndClefCell();
     }
-    return changed;
 }
 
 }
@@ -107,10 +105,9 @@ void CScore::StartLayout(const CLayoutRequest& request)
     const auto isChanged = [&](int measure) { return !sameWidths || changed.IsSet(measure); };
     for (auto& column : m_columns) {
         const int number = column->GetNumber();
-        bool asksForSpacing = isChanged(number);
-        if (asksForSpacing || isChanged(number + 1))
-            asksForSpacing = UpdateEndClefs(*this, number) || asksForSpacing;
-        if (asksForSpacing) {
+        // Ties and changes of clef at a barline take room on both sides of it.
+        if (isChanged(number - 1) || isChanged(number) || isChanged(number + 1)) {
+            UpdateEndClefs(*this, number);
             column->spacing = CVerticalMeasure::NotSpaced;
             column->widthInSystem = -1;
             column->changed = true;
@@ -213,10 +210,11 @@ bool CLayoutRun::TakeOverPage()
     if (m_carried &&
         m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
         return false;
-    // The last page is not stretched as the others are.
+    // The last page is not stretched as the others are, but at most as the one before it.
     const bool wasLast = page.isLast, isLast = last == m_score.GetLastMeasureNumber();
-    if (wasLast != isLast)
+    if (wasLast != isLast || (isLast && page.GetIndex() > 0 && !m_tookOver))
         return false;
+    m_tookOver = true;
     m_carried.reset();
     page.ConnectMeasures(true);
     page.SetGreyed(m_request.greyed, m_request.greysPageTexts);
@@ -342,6 +340,7 @@ bool CLayoutRun::AddSystem()
 
 void CLayoutRun::FinishPage()
 {
+    m_tookOver = false;
     m_page->isLast = m_next > m_score.GetLastMeasureNumber();
     const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
     JustifyPage(*m_page, before);

@@ -55,6 +55,7 @@ private:
     std::vector<std::unique_ptr<CPage>> m_former;
     std::unique_ptr<CPage> m_page;      // being filled
     std::unique_ptr<CSystem> m_carried; // did not fit on the page before
+    bool m_tookOver = false;            // the page made last
     int m_next;                         // measure
     int m_fullNames, m_shortNames;      // widths
     bool m_severalInstruments;

@@ -336,8 +336,19 @@ CBeam* CScore::FindBeam(const CTrack* track, int measure, const CSlice& slice, i
     return chord ? chord->GetBeam() : nullptr;
 }
 
+void CMeasure::ForgetShapes()
+{
+    for (CBeam* beam : m_beams)
+        for (CBeamNode* node : CChain(beam->GetFirstNode()))
+            node->stemEnd = CBeamNode::NotComputed;
+    for (CTie* tie : m_ties)
+        if (!tie->IsContinuation())
+            tie->ForgetShape();
+}
+
 void CMeasure::LayOutNotes(CNotateDC& dc)
 {
+    ForgetShapes();
     for (CBeam* beam : m_beams)
         beam->ComputeSlope(dc);
     for (CTie* tie : m_ties)

@@ -162,6 +162,15 @@ bool CMeasure::HasNotes() const
 
 bool CMeasure::HasLyrics() const { return !GetCells(CCell::Lyrics).empty(); }
 
+bool CMeasure::TakesRoom() const
+{
+    return std::any_of(m_cells.begin(), m_cells.end(), [](const CCell* cell) {
+        const auto* chords = As<CChordCell>(cell);
+        const auto* rest = chords ? As<CRest>(chords->GetChords()[0]) : nullptr;
+        return !rest || !rest->wholeMeasure;
+    });
+}
+
 bool CMeasure::IsEmptyForMultiRest() const
 {
     if (!m_freeTexts.IsEmpty() || HasNotes())

@@ -72,6 +72,7 @@ public:
     // Gives beams, stems, ties and tuplets their shape. Layout calls it when the slices have their
     // final x, before it stacks staves.
     void LayOutNotes(CNotateDC& dc);
+    void ForgetShapes(); // what LayOutNotes did
 
     // ---- The rest -------------------------------------------------------------------------------
     CChildList<CBeam>& GetBeams() { return m_beams; }
@@ -94,6 +95,7 @@ public:
     bool HasNotes() const;
     bool HasLyrics() const;
     bool IsEmpty() const { return !HasNotes() && !HasLyrics(); }
+    bool TakesRoom() const; // more than the rest of a blank measure, which stands anywhere
     // Nor anything else that a collapsed rest would hide.
     bool IsEmptyForMultiRest() const;
 

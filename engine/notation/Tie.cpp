@@ -122,6 +122,12 @@ std::optional<CTie::Ends> CTie::GetEnds() const
     return Ends{ left, std::max(left + ShortestPiece, end - EndMargin) };
 }
 
+void CTie::ForgetShape()
+{
+    startX = endX = yOffset = 0;
+    SetCurvature(IsBelow() ? 1 : -1);
+}
+
 // The ends of a tie stand over the middle of the heads, or under it; where a stem or another note
 // is in the way, between the heads.
 void CTie::Layout(CNotateDC& dc)

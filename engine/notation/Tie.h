@@ -33,6 +33,7 @@ public:
     void SetCurvature(int curvature);
     bool IsBelow() const { return curvature > 0; }
     void Layout(CNotateDC& dc);
+    void ForgetShape(); // keeps the side
     // A head is put between: this tie goes on from there, the new one leads to it.
     CTie* SplitAt(CNoteHead& head);
     bool IsSplitAcrossSystems() const;

@@ -92,8 +92,9 @@ public:
     // system is kept, so that it need not be spaced again to see whether it fits.
     enum Spacing : std::uint8_t { NotSpaced, SpacedInSystem, SpacedAtSystemStart };
     Spacing spacing = NotSpaced;
-    int widthInSystem = -1; // -1: not known
-    bool changed = true;    // since its page was made
+    int widthInSystem = -1;                    // -1: not known
+    std::uint64_t spacedFor = 0, widthFor = 0; // which staves it was for
+    bool changed = true;                       // since its page was made
 
     // ---- Positions, absolute --------------------------------------------------------------------
     int GetLeftX() const { return GetSystemX() + left; }

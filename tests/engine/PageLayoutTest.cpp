@@ -4,6 +4,7 @@
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
+#include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/PageText.h"
@@ -181,6 +182,73 @@ TEST(PageLayout, KeepsPagesThatAChangeDoesNotReach)
             << "page " << i + 1;
     for (int n = 0; n < 400; ++n)
         ASSERT_TRUE(pages.score.FindPageOfMeasure(n)) << n;
+}
+
+// Where every note and stem of a score stands.
+static std::string PlacesOf(CScore& score)
+{
+    std::ostringstream text;
+    for (auto& page : score.GetPages())
+        for (auto& system : page->GetSystems()) {
+            text << '\n' << page->GetIndex() << ' ' << system->GetFirstMeasureNumber() << ':';
+            const auto add = [&](CChord& chord) {
+                if (!chord.IsRest())
+                    text << ' ' << chord.GetAbsolutePosition().x << ',' << chord.GetStemEnd();
+            };
+            ForEachDescendent<CChord>(*system, add, false); // staff after staff
+        }
+    return text.str();
+}
+
+// The same song at the same size looks the same, whatever was shown and edited before. The second
+// staff plays only now and then, and notes are tied over barlines and changes of clef.
+TEST(PageLayout, RemembersNothing)
+{
+    constexpr int Measures = 120;
+    Pages pages(Measures, 2);
+    CTrack* second = pages.song.GetTracks().GetNextTrack(pages.track);
+    CConductor& conductor = *pages.song.GetConductor();
+    const auto addNote = [&](int measure, int pitch) {
+        second->AddNote(
+            nullptr,
+            { .start = CLocation(measure, CSlice(960)), .duration = 1920, .pitch = pitch });
+    };
+    for (int i = 3; i < Measures - 1; i += 11)
+        addNote(i, 60 + i % 5);
+    for (int i = 20; i < 60; i += 20)
+        pages.track->SetClefForMeasures(nullptr, i, i + 5, ClefBass);
+
+    const CLayoutRequest paper = { .pageView = true },
+                         narrow = { .windowWidth = 5000, .windowHeight = 4000 };
+    const auto fresh = [&](const CLayoutRequest& request) {
+        conductor.MarkAllMeasuresForRelayout(nullptr);
+        CScore score(pages.song);
+        EngraveSong(score, score.GetMeasuringDC());
+        score.StartLayout(request);
+        score.LayOutAll();
+        return PlacesOf(score);
+    };
+    const auto expectFresh = [&](const char* when) {
+        for (const CLayoutRequest& request : { paper, narrow, paper }) {
+            EngraveSong(pages.score, pages.score.GetMeasuringDC());
+            pages.score.StartLayout(request);
+            pages.score.LayOutAll();
+            pages.song.ClearEngravingMarks();
+            conductor.ClearLayoutDirtyFlags();
+            CNotateDC dc(pages.score.GetMeasuringDC(), 90, 64);
+            for (auto& page : pages.score.GetPages())
+                DrawObjectAndDescendents(*page, dc);
+            const std::string shown = PlacesOf(pages.score);
+            EXPECT_EQ(shown, fresh(request)) << when;
+            pages.song.ClearEngravingMarks();
+            conductor.ClearLayoutDirtyFlags();
+        }
+    };
+    expectFresh("at first");
+    addNote(70, 60);
+    expectFresh("with one note more");
+    pages.track->SetClefForMeasures(nullptr, 20, 25, ClefTreble);
+    expectFresh("without a change of clef");
 }
 
 TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
