@@ -182,7 +182,6 @@ public:
     void SetTempoInRange(CUndoManager* undo, int tempo, int startTick, int endTick, int tolerance);
     void ScaleTempo(CUndoManager* undo, double factor);
     void EnsureInitialTempo(CUndoManager* undo);
-    void CreateKeySigEvents(CUndoManager* undo);
     void ResetEvents(CUndoManager* undo, bool tempo, bool others, bool newMeasures);
     CEvent* GetFirstEventOfSong() const; // without notes, as the next
     CEvent* GetNextEventOfSong(const CEvent* event) const;

@@ -1,7 +1,8 @@
 #include "engine/model/EventKeySig.h"
 
-#include "engine/model/Conductor.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
 #include "engine/transcribe/MidiFile.h"
 #include "platform/core/Archive.h"
 
@@ -36,19 +37,10 @@ bool CEventKeySig::Supersedes(const CEvent& other) const { return other.IsExactl
 
 void CEventKeySig::WriteToMidiFile(CMidiFile& file, int)
 {
-    if (GetTrack() && GetTrack()->IsConductor())
-        file.WriteKeySignature(GetTick(), m_key.accidentalCount, m_key.accidentalKind);
-}
-
-void CConductor::CreateKeySigEvents(CUndoManager* undo)
-{
-    CKeyDef former;
-    for (int i = 0; i < GetMeasureCount(); ++i) {
-        const CKeyDef key = GetKeySignature(i);
-        if (key != former)
-            new CEventKeySig(undo, GetEventStream(), LocationToTicks(CLocation(i)), key);
-        former = key;
-    }
+    const CSong* song = GetTrack() ? GetTrack()->GetSong() : nullptr;
+    const bool minor = song && !song->importedKey.major &&
+                       m_key == CKeyDef(song->importedKey.accidentals, song->importedKey.kind);
+    file.WriteKeySignature(GetTick(), m_key.accidentalCount, m_key.accidentalKind, minor);
 }
 
 }

@@ -5,6 +5,7 @@
 #include "engine/model/PlaybackSchedule.h"
 #include "engine/model/Song.h"
 #include "engine/model/Utility.h"
+#include "engine/transcribe/MidiFile.h"
 #include "platform/core/Archive.h"
 
 namespace NE {
@@ -17,6 +18,14 @@ CEventPressure::CEventPressure(CUndoManager* undo, CEventStream* stream, int tic
       m_pressure(static_cast<std::uint8_t>(pressure & 127))
 {
     Insert(undo, stream, hint);
+}
+
+void CEventPressure::WriteToMidiFile(CMidiFile& file, int channel)
+{
+    if (IsKeyPressure())
+        file.WriteChannelMessage(GetTick(), 0xA0 | channel, m_pitch, m_pressure);
+    else
+        file.WriteChannelMessage(GetTick(), 0xD0 | channel, m_pressure, 0);
 }
 
 void CEventPressure::Serialize(CArchive& ar)

@@ -26,7 +26,7 @@ public:
     bool Supersedes(const CEvent& other) const override;
     void SchedulePlayback(CTrack* track, int offset, CPlaybackSchedule& schedule,
                           int channel) override;
-    void WriteToMidiFile(CMidiFile&, int) override {} // files leave pressure out
+    void WriteToMidiFile(CMidiFile& file, int channel) override;
     bool PassesFilter(const CEventListFilter& filter) const override;
     bool MatchesLane(const EventLane& lane) const override;
 

@@ -154,7 +154,7 @@ public:
     std::array<std::string, HeaderTexts> importedTexts;
     struct FileKey
     {
-        int accidentals = 0, kind = 0, major = 0;
+        int accidentals = 0, kind = 0, major = 1;
     };
     FileKey importedKey;
 

@@ -329,6 +329,9 @@ public:
     void MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance);
     std::string ExportLyricsText(const CLocation& from, const CLocation& to) const;
     CTrack* FindBestLyricMatch(int tolerance); // the track whose notes the lyrics fit best
+    // Copies the lyrics to the track that sings them, as a verse of its own, each syllable under its
+    // note. False when no other track has notes for them.
+    bool GiveLyricsToSinger(CUndoManager* undo, int tolerance);
     int GetMaxLyricVerseIndex(const CLocation& start, const CLocation& end) const;
     bool CopyLyricsFromTrack(CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
                              const CLocation& start, const CLocation& end);

@@ -4,7 +4,10 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <optional>
+#include <utility>
 
 // Lyrics of a track as they belong to its notes, and as a text.
 
@@ -113,52 +116,140 @@ std::vector<Place> CollectPlaces(const CTrack& track, Choose choose)
     return places;
 }
 
-// High when each syllable has a note, best a single one, and no note is left over.
-int ScoreLyricMatch(const std::vector<Place>& lyrics, const CTrack& notes, int tolerance)
+std::vector<Place> CollectLyrics(const CTrack& track)
+{
+    return CollectPlaces(track, [](const CTrackMeasureSlice& slice) {
+        return slice.FindMark<CEngraveLyric>() != nullptr;
+    });
+}
+
+struct LyricMatch
+{
+    int score = 0;
+    std::vector<std::optional<CLocation>> notes; // of each lyric the note that it is sung on
+    int sung = 0;
+};
+
+// From there on, the attack that is nearest to the lyric: a quick note before its own may be near too.
+std::size_t FindNearestAttack(const std::vector<Place>& attacks, std::size_t from, int tick)
+{
+    while (from + 1 < attacks.size() &&
+           std::abs(attacks[from + 1].tick - tick) < std::abs(attacks[from].tick - tick))
+        ++from;
+    return from;
+}
+
+// The score is high when each syllable has a note, best a single one, and no note is left over.
+LyricMatch MatchLyrics(const std::vector<Place>& lyrics, const CTrack& notes, int tolerance)
 {
     const std::vector<Place> attacks = CollectPlaces(notes, [](const CTrackMeasureSlice& slice) {
         return slice.GetPosition().IsRealPosition() && slice.HasNoteInVoice(AnyVoice, true);
     });
-    int score = 0;
+    LyricMatch match;
+    std::size_t nextFree = 0;
     auto lyric = lyrics.begin();
     auto attack = attacks.begin();
     while (lyric != lyrics.end()) {
         const int lead = attack == attacks.end() ? 0 : lyric->tick - attack->tick;
         if (attack != attacks.end() &&
             (lyric->location == attack->location || std::abs(lead) <= tolerance)) {
-            score += FullScore / attack->attacks;
+            match.score += FullScore / attack->attacks;
+            const auto first = static_cast<std::size_t>(attack - attacks.begin());
+            const std::size_t own =
+                FindNearestAttack(attacks, std::max(first, nextFree), lyric->tick);
+            match.notes.push_back(own < attacks.size() ? attacks[own].location : lyric->location);
+            nextFree = own + 1;
+            ++match.sung;
             ++lyric;
             ++attack;
         } else {
-            score -= FullScore;
-            if (lead > 0)
+            match.score -= FullScore;
+            if (lead > 0) {
                 ++attack;
-            else
+            } else {
+                match.notes.push_back({});
                 ++lyric;
+            }
         }
     }
-    return score - LeftOverNote * static_cast<int>(attacks.end() - attack);
+    match.score -= LeftOverNote * static_cast<int>(attacks.end() - attack);
+    return match;
+}
+
+// One of the verses there has the same words.
+bool SingsTheSame(const CTrack& singer, const CTrack& words, const std::vector<Place>& lyrics,
+                  const LyricMatch& match)
+{
+    int same = 0;
+    for (std::size_t i = 0; i < lyrics.size(); ++i) {
+        const auto* slice = match.notes[i] ? singer.GetSliceAtOrAfter(*match.notes[i]) : nullptr;
+        const auto* present = slice ? slice->FindMark<CEngraveLyric>() : nullptr;
+        const auto* lyric = words.GetSliceAtOrAfter(lyrics[i].location)->FindMark<CEngraveLyric>();
+        for (int verse = 0; present && verse < present->GetVerseCount(); ++verse) {
+            if (present->GetVerseText(verse) == lyric->GetVerseText(0)) {
+                ++same;
+                break;
+            }
+        }
+    }
+    return same * 10 > match.sung * 9;
 }
 
 }
 
 CTrack* CTrack::FindBestLyricMatch(int tolerance)
 {
-    const std::vector<Place> lyrics = CollectPlaces(*this, [](const CTrackMeasureSlice& slice) {
-        return slice.FindMark<CEngraveLyric>() != nullptr;
-    });
+    const std::vector<Place> lyrics = CollectLyrics(*this);
     CTrack* best = this;
     std::optional<int> bestScore;
     for (CTrack* track : *m_list) {
         if (track->IsConductor())
             continue;
-        const int score = ScoreLyricMatch(lyrics, *track, tolerance);
+        const int score = MatchLyrics(lyrics, *track, tolerance).score;
         if (!bestScore || score > *bestScore) {
             bestScore = score;
             best = track;
         }
     }
     return best;
+}
+
+bool CTrack::GiveLyricsToSinger(CUndoManager* undo, int tolerance)
+{
+    const std::vector<Place> lyrics = CollectLyrics(*this);
+    CTrack* singer = nullptr;
+    LyricMatch best;
+    bool sung = false;
+    for (CTrack* track : *m_list) {
+        if (track->IsConductor() || track == this)
+            continue;
+        LyricMatch match = MatchLyrics(lyrics, *track, tolerance);
+        if (match.sung * 2 < static_cast<int>(lyrics.size()) ||
+            (singer && match.score <= best.score))
+            continue;
+        // Voices that move together each have the words once; one that sings them has them already.
+        if (SingsTheSame(*track, *this, lyrics, match)) {
+            sung = true;
+            continue;
+        }
+        singer = track;
+        best = std::move(match);
+    }
+    if (!singer)
+        return sung;
+
+    CLocation end = lyrics.back().location;
+    ++end.measure;
+    const int firstVerse = singer->GetMaxLyricVerseIndex(lyrics.front().location, end) + 1;
+    for (std::size_t i = 0; i < lyrics.size(); ++i) {
+        const auto* lyric = GetSliceAtLocation(lyrics[i].location)->FindMark<CEngraveLyric>();
+        CTrackMeasureSlice* slice =
+            singer->GetSliceAtLocation(best.notes[i].value_or(lyrics[i].location), undo, true);
+        for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
+            slice->MakeMark<CEngraveLyric>(undo)->CopyVerse(undo, lyric->GetText(), verse,
+                                                            firstVerse + verse);
+    }
+    return true;
 }
 
 }

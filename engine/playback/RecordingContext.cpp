@@ -5,6 +5,7 @@
 #include "engine/model/EventLyric.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventPitchBend.h"
+#include "engine/model/EventPressure.h"
 #include "engine/model/EventProgramChange.h"
 #include "engine/model/EventRPNorNRPN.h"
 #include "engine/model/EventStream.h"
@@ -52,7 +53,9 @@ void CRecordingContext::AddShortMessage(int tick, int status, int data1, int dat
     case 0x8: NoteOff(tick, data1, data2); break;
     case 0x9: NoteOn(tick, data1, data2); break;
     case 0xB: ControlChange(tick, data1, data2); break;
+    case 0xA: AddPressure(tick, CEventPressure::KeyPressure, data1, data2); break;
     case 0xC: ProgramChange(tick, data1); break;
+    case 0xD: AddPressure(tick, CEventPressure::ChannelPressure, 0, data1); break;
     case 0xE: PitchBend(tick, data1, data2); break;
     }
 }
@@ -145,6 +148,11 @@ void CRecordingContext::PitchBend(int tick, int low, int high)
     new CEventPitchBend(nullptr, &Stream(), tick, low, high);
 }
 
+void CRecordingContext::AddPressure(int tick, int kind, int pitch, int pressure)
+{
+    new CEventPressure(nullptr, &Stream(), tick, kind, pitch, pressure);
+}
+
 void CRecordingContext::AddSysEx(int tick, std::vector<std::uint8_t> message)
 {
     (new CEventSysEx(nullptr, &Stream(), tick))->SetData(nullptr, std::move(message));
@@ -167,14 +175,8 @@ void CRecordingContext::AddLyric(int tick, std::string text)
     switch (text.back()) {
     case '\n': text.back() = '/'; break;
     case '\r': text.back() = '\\'; break;
-    case ' ':
-        text.pop_back();
-        ++m_wordEnds;
-        break;
-    default:
-        text += '-';
-        ++m_continuedSyllables;
-        break;
+    case ' ': text.pop_back(); break;
+    default: text += '-'; break;
     }
     if (m_lyric && m_lyric->GetTick() == tick) {
         if (m_lyric->GetText().size() > LongestLyric)
@@ -184,12 +186,6 @@ void CRecordingContext::AddLyric(int tick, std::string text)
     }
     m_lyric =
         new CEventLyric(nullptr, &Stream(), tick, std::string(FirstCharacters(text, LongestLyric)));
-}
-
-bool CRecordingContext::LyricsAreSyllables() const
-{
-    const int all = m_wordEnds + m_continuedSyllables;
-    return all > 0 && m_wordEnds * 100 / all <= 24;
 }
 
 }

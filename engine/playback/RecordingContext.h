@@ -22,13 +22,14 @@ class CRecordingContext
 public:
     explicit CRecordingContext(CTrack* track);
 
-    // Any channel message; the kinds that songs do not keep are left out.
+    // Any channel message.
     void AddShortMessage(int tick, int status, int data1, int data2);
     void NoteOn(int tick, int pitch, int velocity);
     void NoteOff(int tick, int pitch, int releaseVelocity);
     void ControlChange(int tick, int controller, int value);
     void ProgramChange(int tick, int program);
     void PitchBend(int tick, int low, int high);
+    void AddPressure(int tick, int kind, int pitch, int pressure); // kinds of CEventPressure
     void AddSysEx(int tick, std::vector<std::uint8_t> message);
 
     // These two go to the conductor.
@@ -38,9 +39,6 @@ public:
     // The last character tells how the syllable goes on: a blank ends the word, a line feed the line,
     // a carriage return the verse; anything else is the middle of a word.
     void AddLyric(int tick, std::string text);
-    // Files that mark the end of words have few of them; in the others every syllable looks like the
-    // middle of a word, and the hyphens mean nothing.
-    bool LyricsAreSyllables() const;
 
     // Releases that still come for notes begun before now are dropped.
     void ClearOpenNotes() { m_open = {}; }
@@ -62,8 +60,6 @@ private:
     // The latest of each kind: what belongs to them comes at the same tick.
     std::array<CEventControlChange*, 128> m_controllers{};
     CEventLyric* m_lyric = nullptr;
-    int m_wordEnds = 0;
-    int m_continuedSyllables = 0;
 };
 
 }

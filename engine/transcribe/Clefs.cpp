@@ -5,6 +5,8 @@
 #include "engine/model/TrackMeasureSlice.h"
 
 #include <algorithm>
+#include <cctype>
+#include <string>
 #include <vector>
 
 namespace NE {
@@ -78,6 +80,23 @@ std::vector<ClefCode> ChooseClefs(const CTrack& track)
     return clefs;
 }
 
+// The clef that players of some instruments read, whatever they play. Tenors are known by their name:
+// choirs have one program.
+ClefCode GetInstrumentClef(const CTrack& track)
+{
+    enum Program { Viola = 41, FirstGuitar = 24, LastGuitar = 31, FirstWind = 56, LastWind = 79 };
+    const int program = track.GetProgram();
+    if (program == Viola)
+        return ClefAlto;
+    if (program >= FirstGuitar && program <= LastGuitar)
+        return ClefTreble8Down;
+    std::string name = track.GetName().substr(0, 5);
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+    const bool wind = program >= FirstWind && program <= LastWind;
+    return name == "tenor" && !wind ? ClefTreble8Down : ClefNone;
+}
+
 }
 
 void TranscribeClefs(CUndoManager* undo, CTrack& track)
@@ -89,6 +108,10 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
     if (track.IsPercussion()) {
         const bool oneLine = track.GetStaffKind() == CTrack::OneLineStaff;
         track.SetClefForMeasures(undo, 0, count - 1, oneLine ? ClefPercussion : ClefBass);
+        return;
+    }
+    if (const ClefCode clef = GetInstrumentClef(track)) {
+        track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }
     const std::vector<ClefCode> clefs = ChooseClefs(track);

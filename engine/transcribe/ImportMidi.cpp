@@ -5,7 +5,6 @@
 #include "engine/model/EventChordName.h"
 #include "engine/model/EventInstrumentSoundChange.h"
 #include "engine/model/EventKeySig.h"
-#include "engine/model/EventLyric.h"
 #include "engine/model/EventMarker.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventPassThrough.h"
@@ -22,6 +21,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <set>
@@ -33,6 +33,7 @@ namespace {
 constexpr int Sharps = 1;
 constexpr int Flats = 4;
 constexpr int DrumChannel = 9;
+constexpr int NoProgram = -1;
 
 // More than any piece of music has, and few enough that a file of some bytes cannot take all memory:
 // each track has a place for each measure, and a note is written in each measure in which it sounds.
@@ -44,6 +45,7 @@ constexpr std::int64_t MostWrittenNotes = 4000000;
 // Longer ones are no names and no notices; on paper they would take minutes.
 constexpr std::size_t LongestName = 200;
 constexpr std::size_t LongestNotice = 2000;
+constexpr std::size_t LongestInformation = 100000;
 
 [[noreturn]] void RefuseAsTooLong()
 {
@@ -99,6 +101,55 @@ bool HasStart(const MidiEvent::Data& data, std::initializer_list<int> start)
     return data.size() >= start.size() && std::equal(start.begin(), start.end(), data.begin());
 }
 
+// A syllable goes on with the next one, unless a blank or the end of a line is between them. Where a
+// file hardly ever tells, nobody knows, and hyphens would be wrong everywhere; those that it has
+// itself are right.
+void AddLyrics(CRecordingContext& context, const MidiTrack& words)
+{
+    struct Syllable
+    {
+        int tick;
+        std::string text;
+        bool endsWord = false;
+    };
+    std::vector<Syllable> syllables;
+    std::size_t wordEnds = 0;
+    const auto endsLine = [](const std::string& text) {
+        return text.back() == '\n' || text.back() == '\r';
+    };
+    const auto endWord = [&] {
+        if (!syllables.empty() && !syllables.back().endsWord) {
+            syllables.back().endsWord = true;
+            ++wordEnds;
+        }
+    };
+    for (const MidiEvent& word : words) {
+        std::string text = FromBytes(word.GetText());
+        if (!text.empty() && std::strchr(" /\\", text.front()))
+            endWord();
+        text.erase(0, text.find_first_not_of(' '));
+        const std::string trimmed = TrimmedRight(text);
+        const std::size_t lineEnd = text.find_first_of("\r\n", trimmed.size());
+        const std::string end = lineEnd == text.npos ? "" : text.substr(lineEnd, 1);
+        if (!trimmed.empty())
+            syllables.push_back({ word.tick, trimmed + end });
+        else if (!end.empty() && !syllables.empty() && !endsLine(syllables.back().text))
+            syllables.back().text += end;
+        if (trimmed.size() < text.size())
+            endWord();
+    }
+
+    const bool tellsWords = wordEnds * 100 > syllables.size() * 24;
+    endWord();
+    for (Syllable& syllable : syllables) {
+        if (syllable.text.size() > 1 && syllable.text.back() == '-')
+            syllable.text.pop_back();
+        else if (!endsLine(syllable.text) && (syllable.endsWord || !tellsWords))
+            syllable.text += ' ';
+        context.AddLyric(syllable.tick, std::move(syllable.text));
+    }
+}
+
 class CImportMidiFile
 {
 public:
@@ -114,8 +165,7 @@ private:
     {
         CTrack* track = nullptr;
         std::unique_ptr<CRecordingContext> context;
-        int namingProgram = 0; // names a track that the file leaves nameless
-        MidiTrack texts;       // that may be words to sing or remarks
+        MidiTrack texts; // words to sing, or remarks
     };
 
     void ImportTrack(MidiTrack& track);
@@ -124,7 +174,8 @@ private:
     Part& PartOfChannel(int channel);
     void NameTrack(const std::string& name);
     void AddLyricOrHeader(MidiEvent& event);
-    void AddKeySignature(int tick, int accidentals, bool minor);
+    void AddKeySignature(CTrack& track, int tick, int accidentals, bool minor);
+    void AddInformation(const std::string& line);
     void KeepMetaEvent(CTrack& track, MidiEvent& event);
     std::map<int, CMeterDef> CollectMeters() const;
     void MakeMeasures();
@@ -132,8 +183,7 @@ private:
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
-    void MoveTextsToSong(CTrack& track);
-    void NoteProgram(int channel, int program);
+    void NameAfterSound(CTrack& track) const;
 
     MidiTracks m_file;
     CSong& m_song;
@@ -142,9 +192,15 @@ private:
 
     std::vector<std::unique_ptr<Part>> m_parts;
     std::array<Part*, 16> m_channels = {}; // of the present track, or of the whole file
-    std::array<int, 16> m_programs;        // the first of each channel, -1: none
-    Part* m_current = nullptr;             // null: what comes goes to the conductor
-    Part* m_lyrics = nullptr;              // of a file with one track for all
+    struct FirstProgram
+    {
+        int program = NoProgram;
+        int tick = 0;
+    };
+    std::array<FirstProgram, 16> m_programs; // of each channel, whichever track chooses it
+    std::string m_information;
+    Part* m_current = nullptr; // null: what comes goes to the conductor
+    Part* m_lyrics = nullptr;  // of a file with one track for all
     bool m_hasKey = false;
 
     std::int64_t m_measuredUpTo = 0;
@@ -156,7 +212,6 @@ CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
     : m_file(std::move(file)), m_song(song), m_conductor(*song.GetConductor()), m_karaoke(karaoke)
 {
     m_conductor.ResetEvents(nullptr, false, true, true);
-    m_programs.fill(-1);
 }
 
 void CImportMidiFile::Import()
@@ -169,6 +224,7 @@ void CImportMidiFile::Import()
         ImportTrack(track);
     for (auto& part : m_parts)
         FinishPart(*part);
+    m_song.SetText(nullptr, SongText::OtherInformation, m_information);
     MakeMeasures();
     CheckLength();
 }
@@ -198,8 +254,16 @@ void CImportMidiFile::ImportTrack(MidiTrack& track)
         m_current = &AddPart(InstrumentSettings::AutomaticChannel);
         m_channels = {};
     }
+    // Keys hold for the staff whose notes they come with, others for all.
+    const bool hasNotes = std::any_of(track.begin(), track.end(), [](const MidiEvent& event) {
+        return (event.status & 0xF0) == MidiEvent::NoteOn;
+    });
+    CTrack& keys = hasNotes && m_current ? *m_current->track : m_conductor;
     for (MidiEvent& event : track) {
-        if (event.status == MidiEvent::Meta) {
+        if (event.IsMeta(MidiEvent::KeySignature)) {
+            AddKeySignature(keys, event.tick, static_cast<std::int8_t>(event.data[0]),
+                            event.data[1] != 0);
+        } else if (event.status == MidiEvent::Meta) {
             ImportMetaEvent(event);
         } else if (event.status == MidiEvent::SysEx) {
             if (!m_current)
@@ -207,8 +271,9 @@ void CImportMidiFile::ImportTrack(MidiTrack& track)
             m_current->context->AddSysEx(event.tick, std::move(event.data));
         } else {
             m_current = &PartOfChannel(event.GetChannel());
-            if ((event.status & 0xF0) == MidiEvent::Program)
-                NoteProgram(event.GetChannel(), event.data1);
+            FirstProgram& first = m_programs[static_cast<std::size_t>(event.GetChannel())];
+            if ((event.status & 0xF0) == MidiEvent::Program && first.program == NoProgram)
+                first = { event.data1, event.tick };
             m_current->context->AddShortMessage(event.tick, event.status, event.data1, event.data2);
         }
     }
@@ -236,9 +301,6 @@ void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
             new CEventTempo(nullptr, m_conductor.GetEventStream(), tick, tempo);
         break;
     case MidiEvent::TimeSignature: break; // see MakeMeasures
-    case MidiEvent::KeySignature:
-        AddKeySignature(tick, static_cast<std::int8_t>(data[0]), data[1] != 0);
-        break;
     case MidiEvent::SequencerSpecific:
         if (HasStart(data, { 0, 0, 0, 0x6A })) {
             KeepMetaEvent(m_conductor, event);
@@ -288,20 +350,6 @@ CImportMidiFile::Part& CImportMidiFile::PartOfChannel(int channel)
     return *part;
 }
 
-// A program is a good name for every track that plays on its channel.
-void CImportMidiFile::NoteProgram(int channel, int program)
-{
-    int& first = m_programs[static_cast<std::size_t>(channel)];
-    if (first < 0)
-        first = program;
-    if (m_current->namingProgram == 0)
-        m_current->namingProgram = program;
-    for (auto& part : m_parts) {
-        if (part->track->GetMidiChannel() == channel)
-            part->namingProgram = program;
-    }
-}
-
 // Of several names the shortest is the one that fits before a staff.
 void CImportMidiFile::NameTrack(const std::string& name)
 {
@@ -329,32 +377,57 @@ void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
         m_karaoke = true;
     if (m_karaoke && text.starts_with("@"))
         return;
-    Part* part = m_lyrics ? m_lyrics : m_current;
-    if (!part)
-        return;
-    if (event.IsMeta(MidiEvent::Text) && !m_karaoke)
+    if (Part* part = m_lyrics ? m_lyrics : m_current)
         part->texts.push_back(std::move(event));
-    else
-        part->context->AddLyric(event.tick, text);
+}
+
+void CImportMidiFile::AddInformation(const std::string& line)
+{
+    if (!line.empty() && m_information.size() < LongestInformation)
+        m_information += (m_information.empty() ? "" : "\n") + line;
 }
 
 // Older karaoke files have their words as plain texts, without a mark; other programs write remarks
-// and numbers of their own that way. Words come in numbers, and most of them differ. Remarks are kept
-// for when the file is written again.
-void CImportMidiFile::SortOutTexts(Part& part)
+// and numbers of their own that way. Words come in numbers, and most of them differ.
+static bool AreWords(const MidiTrack& texts)
 {
     constexpr std::size_t fewestWords = 12;
+    std::size_t count = 0;
     std::set<std::string> different;
-    for (const MidiEvent& text : part.texts)
-        different.insert(text.GetText());
-    const bool words = part.texts.size() >= fewestWords && different.size() * 3 > part.texts.size();
+    for (const MidiEvent& text : texts) {
+        if (text.IsMeta(MidiEvent::Text)) {
+            ++count;
+            different.insert(text.GetText());
+        }
+    }
+    return count >= fewestWords && different.size() * 3 > count;
+}
+
+// Without notes to sing them on, words at the start are what the file says about itself: they are
+// kept with the song. Remarks stay for when the file is written again.
+void CImportMidiFile::SortOutTexts(Part& part)
+{
     const bool hasNotes = part.track->ContainsNotes();
+    // Some files have the words twice, as lyrics and as texts for older players.
+    const auto lyrics = std::count_if(part.texts.begin(), part.texts.end(), [](const auto& text) {
+        return text.IsMeta(MidiEvent::Lyric);
+    });
+    const bool twice = lyrics * 3 > static_cast<std::ptrdiff_t>(part.texts.size());
+    const bool textsAreWords = !twice && (m_karaoke || AreWords(part.texts));
+    MidiTrack words;
     for (MidiEvent& text : part.texts) {
-        // Without notes, texts at the start are about the piece: see MoveTextsToSong.
-        if (words || (text.tick == 0 && !hasNotes))
-            part.context->AddLyric(text.tick, FromBytes(text.GetText()));
+        if (text.IsMeta(MidiEvent::Lyric) || textsAreWords)
+            words.push_back(std::move(text));
+        else if (text.tick == 0 && !hasNotes)
+            AddInformation(TrimmedRight(FromBytes(text.GetText())));
         else
             KeepMetaEvent(*part.track, text);
+    }
+    if (!hasNotes && !words.empty() && words.back().tick == 0) {
+        for (const MidiEvent& word : words)
+            AddInformation(TrimmedRight(FromBytes(word.GetText())));
+    } else {
+        AddLyrics(*part.context, words);
     }
 }
 
@@ -364,12 +437,12 @@ void CImportMidiFile::KeepMetaEvent(CTrack& track, MidiEvent& event)
                           std::move(event.data));
 }
 
-void CImportMidiFile::AddKeySignature(int tick, int accidentals, bool minor)
+void CImportMidiFile::AddKeySignature(CTrack& track, int tick, int accidentals, bool minor)
 {
     if (accidentals < -7 || accidentals > 7)
         return;
     const CKeyDef key(std::abs(accidentals), accidentals > 0 ? Sharps : Flats);
-    new CEventKeySig(nullptr, m_conductor.GetEventStream(), tick, key);
+    new CEventKeySig(nullptr, track.GetEventStream(), tick, key);
     if (!m_hasKey)
         m_song.importedKey = { std::abs(accidentals), accidentals > 0 ? Sharps : Flats, !minor };
     m_hasKey = true;
@@ -437,81 +510,46 @@ void CImportMidiFile::FinishPart(Part& part)
     CEventStream& stream = *track.GetEventStream();
     stream.DeleteUnpairedNotes(nullptr);
     SortOutTexts(part);
-    if (!stream.IsEmpty())
-        MoveTextsToSong(track);
     if (stream.IsEmpty()) {
         m_song.GetTracks().DeleteTrack(nullptr, &track);
         part.track = nullptr;
-        return;
-    }
-
-    // In files that never end a word, the hyphens between the syllables would be wrong everywhere.
-    if (part.context->LyricsAreSyllables()) {
-        for (auto* lyric = stream.GetFirstOf<CEventLyric>(); lyric;) {
-            auto* next = lyric->GetNextOf<CEventLyric>();
-            const std::string& text = lyric->GetText();
-            if (text.size() > 1 && text.back() == '-') {
-                new CEventLyric(nullptr, &stream, lyric->GetTick(),
-                                text.substr(0, text.size() - 1));
-                lyric->Delete(nullptr);
-            }
-            lyric = next;
-        }
-    }
-
-    if (TrimmedRight(track.GetName()).empty()) {
-        const ProgramNames names = track.GetMidiChannel() == DrumChannel
-                                       ? ProgramNames{ "Drums", "Drums" }
-                                       : GetGMProgramNames(part.namingProgram);
-        track.SetName(nullptr, names.longName);
-        track.SetShortName(nullptr, names.shortName);
-    } else {
-        track.SetShortName(nullptr, track.GetName());
+    } else if (!track.ContainsNotes()) {
+        AddInformation(TrimmedRight(track.GetName()));
     }
 }
 
-// Texts at the very start are what the file says about itself, not words to sing: they are kept with
-// the song instead of under a staff. So is the name of a track that has no notes.
-void CImportMidiFile::MoveTextsToSong(CTrack& track)
-{
-    CEventStream& stream = *track.GetEventStream();
-    std::string text = m_song.GetText(SongText::OtherInformation);
-    const auto append = [&](const std::string& line) {
-        if (!line.empty())
-            text += (text.empty() ? "" : "\n") + line;
-    };
-    const bool hasNotes = track.ContainsNotes();
-    if (!hasNotes)
-        append(TrimmedRight(track.GetName()));
-    std::vector<CEventLyric*> lyrics;
-    for (auto* lyric = stream.GetFirstOf<CEventLyric>(); lyric;
-         lyric = lyric->GetNextOf<CEventLyric>())
-        lyrics.push_back(lyric);
-    if (!lyrics.empty() && lyrics.back()->GetTick() < (hasNotes ? 1 : CSlice::Whole)) {
-        for (CEventLyric* lyric : lyrics) {
-            std::string line = lyric->GetText();
-            if (!line.empty() && (line.back() == '-' || line.back() == '/' || line.back() == '\\'))
-                line.pop_back();
-            append(line);
-            lyric->Delete(nullptr);
-        }
-    }
-    m_song.SetText(nullptr, SongText::OtherInformation, text);
-}
-
-// Banks and programs become sound changes; the first of them is the track's own sound. Many files
-// choose the programs of all channels in their first track.
+// Banks and programs become sound changes. What is chosen before the first note is the track's own
+// sound; many files choose those of all channels in their first track.
 void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const
 {
-    const CEventInstrumentSoundChange* first =
+    const CEventInstrumentSoundChange* change =
         track.GetEventStream()->ConvertProgramChangesToSoundChanges(nullptr);
+    const auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>();
+    const int firstNote = note ? note->GetTick() : INT32_MAX;
     if (configuration)
         track.AssignDefaultMidiDevice(configuration, false);
-    if (first)
-        track.SetMidiProgram(nullptr, nullptr, first->GetBank(), first->GetProgram(), true);
-    else if (const int channel = track.GetMidiChannel(); channel < 16 && m_programs[channel] >= 0)
-        track.SetMidiProgram(nullptr, nullptr, track.GetBank(), m_programs[channel], false);
+    const int channel = track.GetMidiChannel();
+    if (change && change->GetTick() <= firstNote)
+        track.SetMidiProgram(nullptr, nullptr, change->GetBank(), change->GetProgram(), true);
+    else if (channel < 16 && m_programs[channel].program != NoProgram &&
+             m_programs[channel].tick <= firstNote)
+        track.SetMidiProgram(nullptr, nullptr, track.GetBank(), m_programs[channel].program, false);
     track.InitPercussionFromChannel(nullptr);
+    if (!track.IsConductor())
+        NameAfterSound(track);
+}
+
+void CImportMidiFile::NameAfterSound(CTrack& track) const
+{
+    if (!TrimmedRight(track.GetName()).empty()) {
+        track.SetShortName(nullptr, track.GetName());
+        return;
+    }
+    const ProgramNames names = track.GetMidiChannel() == DrumChannel
+                                   ? ProgramNames{ "Drums", "Drums" }
+                                   : GetGMProgramNames(track.GetProgram());
+    track.SetName(nullptr, names.longName);
+    track.SetShortName(nullptr, names.shortName);
 }
 
 }

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 #include <vector>
 
 namespace NE {
@@ -39,28 +40,39 @@ void CountPitches(const CTrack& track, PitchClasses& classes)
 
 }
 
-// The major scale that holds most of the music. Drums have no key.
-static CKeyDef DetectKey(const CTrackList& tracks, const CTrack* only)
+// How much of the music each major key holds. Drums have no key.
+static PitchClasses RateKeys(const CTrackList& tracks, const CTrack* only)
 {
     PitchClasses classes{};
     for (const CTrack* track : tracks) {
         if (!track->IsConductor() && !track->IsPercussion() && (!only || track == only))
             CountPitches(*track, classes);
     }
-    int best = 0;
-    std::int64_t bestScore = -1;
-    for (int tonic = 0; tonic < 12; ++tonic) {
-        std::int64_t score = 0;
-        for (int i = 0; i < 12; ++i) {
-            if (InMajorScale[(i - tonic + 12) % 12])
-                score += classes[static_cast<std::size_t>(i)];
-        }
-        if (score > bestScore) {
-            best = tonic;
-            bestScore = score;
-        }
-    }
-    return CKeyDef::FromFifths(FifthsOfMajorKey[best]);
+    PitchClasses rates{};
+    for (std::size_t tonic = 0; tonic < 12; ++tonic)
+        for (std::size_t i = 0; i < 12; ++i)
+            if (InMajorScale[(i + 12 - tonic) % 12])
+                rates[tonic] += classes[i];
+    return rates;
+}
+
+static CKeyDef DetectKey(const CTrackList& tracks, const CTrack* only)
+{
+    const PitchClasses rates = RateKeys(tracks, only);
+    return CKeyDef::FromFifths(
+        FifthsOfMajorKey[std::max_element(rates.begin(), rates.end()) - rates.begin()]);
+}
+
+// Many programs know nothing of keys and write C major, whatever the music is in. It is believed
+// unless another key leaves out hardly a quarter of the notes that are foreign to it.
+static bool IsCMajorPlausible(const CTrackList& tracks)
+{
+    const PitchClasses rates = RateKeys(tracks, nullptr);
+    // Each note is in 7 of the 12 keys.
+    const std::int64_t all = std::accumulate(rates.begin(), rates.end(), std::int64_t{ 0 }) / 7;
+    const std::int64_t foreign = all - rates[0];
+    const std::int64_t foreignToBest = all - *std::max_element(rates.begin(), rates.end());
+    return foreign * 20 < all || foreignToBest * 4 > foreign;
 }
 
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
@@ -73,36 +85,70 @@ void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTr
     }
 }
 
-// Each event holds from its measure to the next one's, in all tracks. They have done their work then.
-void SetKeySignaturesFromEvents(CSong& song)
+namespace {
+
+struct KeyChange
 {
-    CConductor& conductor = *song.GetConductor();
-    CUndoManager* undo = song.GetUndoManager();
-    struct Change
-    {
-        int measure;
-        CKeyDef key;
-    };
-    std::vector<Change> changes{ { 0, CKeyDef() } };
-    for (auto* event = conductor.GetEventStream()->GetFirstOf<CEventKeySig>(); event;) {
+    int measure;
+    CKeyDef key;
+};
+
+// What the key events of a track say; they have done their work then.
+std::vector<KeyChange> TakeKeyEvents(CUndoManager* undo, const CTrack& track)
+{
+    std::vector<KeyChange> changes;
+    for (auto* event = track.GetEventStream()->GetFirstOf<CEventKeySig>(); event;) {
         auto* next = event->GetNextOf<CEventKeySig>();
-        const int measure = conductor.TicksToLocation(event->GetTick()).measure;
-        if (measure <= changes.back().measure)
-            changes.back().key = event->GetKey();
-        else
-            changes.push_back({ measure, event->GetKey() });
+        const int measure = track.GetConductor()->TicksToLocation(event->GetTick()).measure;
+        if (changes.empty() || measure > changes.back().measure)
+            changes.push_back({ measure, {} });
+        changes.back().key = event->GetKey();
         event->Delete(undo);
         event = next;
     }
+    return changes;
+}
+
+// Each key holds from its measure to the next one's.
+void SetKeys(CUndoManager* undo, CTrack& track, std::vector<KeyChange> changes)
+{
+    if (changes.empty() || changes.front().measure > 0)
+        changes.insert(changes.begin(), { 0, CKeyDef() });
+    for (std::size_t i = 0; i < changes.size(); ++i) {
+        const int end = i + 1 < changes.size() ? changes[i + 1].measure : track.GetMeasureCount();
+        const int last = std::min(end, track.GetMeasureCount()) - 1;
+        if (changes[i].measure <= last)
+            track.SetKeySignatureForMeasures(undo, changes[i].measure, last, changes[i].key, true,
+                                             i > 0);
+    }
+}
+
+}
+
+void SetKeySignaturesFromEvents(CSong& song)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    std::vector<std::vector<KeyChange>> own;
+    for (CTrack* track : song.GetTracks())
+        own.push_back(TakeKeyEvents(undo, *track));
+    // The conductor's hold for all that have none of their own, else the first that there are.
+    const auto common = std::find_if(own.begin(), own.end(), [](auto& c) { return !c.empty(); });
+    if (common == own.end()) {
+        DetectKeySignatures(undo, song.GetTracks(), nullptr, false);
+        return;
+    }
+    const bool onlyCMajor = std::all_of(own.begin(), own.end(), [](const auto& changes) {
+        return std::all_of(changes.begin(), changes.end(),
+                           [](const KeyChange& change) { return change.key == CKeyDef(); });
+    });
+    if (onlyCMajor && !IsCMajorPlausible(song.GetTracks())) {
+        DetectKeySignatures(undo, song.GetTracks(), nullptr, false);
+        return;
+    }
+    auto keys = own.begin();
     for (CTrack* track : song.GetTracks()) {
-        for (std::size_t i = 0; i < changes.size(); ++i) {
-            const int end =
-                i + 1 < changes.size() ? changes[i + 1].measure : track->GetMeasureCount();
-            const int last = std::min(end, track->GetMeasureCount()) - 1;
-            if (changes[i].measure <= last)
-                track->SetKeySignatureForMeasures(undo, changes[i].measure, last, changes[i].key,
-                                                  true, i > 0);
-        }
+        SetKeys(undo, *track, keys->empty() ? *common : *keys);
+        ++keys;
     }
 }
 

@@ -406,7 +406,7 @@ void CMidiFile::WriteBankAndProgram(int tick, int channel, int method, int previ
         const int patch = bank & 0xFF;
         switch (method) {
         case BankByBoth:
-            if (bank >= 128)
+            if (bank)
                 WriteControllerPair(tick, channel, 0, 32, bank / 128, bank % 128);
             else
                 WriteController(tick, channel, 0, 0);
@@ -448,10 +448,10 @@ void CMidiFile::WriteTempo(int tick, int microsecondsPerQuarter)
     WriteMetaEvent(tick, 0x51, data, sizeof data);
 }
 
-void CMidiFile::WriteKeySignature(int tick, int accidentalCount, int keyKind)
+void CMidiFile::WriteKeySignature(int tick, int accidentalCount, int keyKind, bool minor)
 {
     const int count = keyKind == Flats ? -accidentalCount : accidentalCount;
-    const std::uint8_t data[] = { static_cast<std::uint8_t>(count), 0 };
+    const std::uint8_t data[] = { static_cast<std::uint8_t>(count), minor };
     WriteMetaEvent(tick, 0x59, data, sizeof data);
 }
 

@@ -42,7 +42,7 @@ public:
     void WriteMetaEvent(int tick, int type, const void* data, std::size_t length);
     void WriteText(int tick, int type, const std::string& bytes);
     void WriteTempo(int tick, int microsecondsPerQuarter);
-    void WriteKeySignature(int tick, int accidentalCount, int keyKind);
+    void WriteKeySignature(int tick, int accidentalCount, int keyKind, bool minor = false);
     // The message begins with F0 and ends with F7.
     void WriteSysEx(int tick, const Data& message);
 

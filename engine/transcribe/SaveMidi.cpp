@@ -1,7 +1,10 @@
 #include "engine/transcribe/SaveMidi.h"
 
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/EventKeySig.h"
+#include "engine/model/EventLyric.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/NamedSysEx.h"
@@ -10,11 +13,13 @@
 #include "engine/model/StaffDescription.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/MidiFile.h"
 #include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 namespace NE {
 
@@ -45,6 +50,52 @@ private:
     CUndoManager* m_undo;
 };
 
+// The texts of one verse as MIDI files have them.
+template <class Take>
+void ForEachSyllable(const CTrack& track, int verse, Take take)
+{
+    for (const auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+        const auto* lyric = slice->FindMark<CEngraveLyric>();
+        if (!lyric)
+            continue;
+        const int tick = track.GetConductor()->LocationToTicks(slice->GetLocation());
+        for (std::string& text : SplitLyricForMidi(lyric->GetVerseText(verse)))
+            take(tick, std::move(text));
+    }
+}
+
+// Where the key changes, and at the start also when it has no accidentals: a reader that is told
+// nothing has to guess.
+void AddKeyEvents(CUndoManager* undo, CTrack& track)
+{
+    std::optional<int> former;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CKeyDef key = track.GetMeasureStart(i).GetConcertKey();
+        if (key.GetFifths() != former)
+            new CEventKeySig(undo, track.GetEventStream(),
+                             track.GetConductor()->LocationToTicks(CLocation(i)), key);
+        former = key.GetFifths();
+    }
+}
+
+bool HasKeysOfItsOwn(const CTrack& track)
+{
+    const CConductor& conductor = *track.GetConductor();
+    for (int i = 0; i < track.GetMeasureCount() && !track.IsPercussion(); ++i) {
+        if (track.GetMeasureStart(i).concertFifths != conductor.GetMeasureStart(i).concertFifths)
+            return true;
+    }
+    return false;
+}
+
+// The first verse goes with the notes.
+void AddLyricEvents(CUndoManager* undo, CTrack& track)
+{
+    ForEachSyllable(track, 0, [&](int tick, std::string text) {
+        new CEventLyric(undo, track.GetEventStream(), tick, std::move(text));
+    });
+}
+
 class CSaveMidiFile : public CMidiFile
 {
 public:
@@ -53,7 +104,7 @@ public:
     Data Save()
     {
         constexpr int severalTracks = 1;
-        WriteFile(severalTracks, static_cast<int>(m_tracks.size()) + 1, 480);
+        WriteFile(severalTracks, static_cast<int>(m_tracks.size() + m_verses.size()) + 1, 480);
         return std::move(m_bytes);
     }
     bool HasRunOutOfChannels() const { return m_outOfChannels; }
@@ -71,6 +122,13 @@ private:
 
     CSong& m_song;
     std::vector<CTrack*> m_tracks;
+    // Further verses follow in tracks of their own: one track can sing only one.
+    struct Verse
+    {
+        const CTrack* track;
+        int index;
+    };
+    std::vector<Verse> m_verses;
     std::array<bool, 16> m_usedChannels{};
     bool m_outOfChannels = false;
     Data m_bytes;
@@ -83,6 +141,11 @@ CSaveMidiFile::CSaveMidiFile(CSong& song) : m_song(song)
         if (track && !track->IsConductor() &&
             std::find(m_tracks.begin(), m_tracks.end(), track) == m_tracks.end())
             m_tracks.push_back(track);
+    }
+    for (const CTrack* track : m_tracks) {
+        const int last = track->GetMaxLyricVerseIndex(CLocation(), track->GetEndLocation());
+        for (int verse = 1; verse <= last; ++verse)
+            m_verses.push_back({ track, verse });
     }
     for (const CTrack* track : song.GetTracks()) {
         if (!track->IsConductor() && track->GetMidiChannel() < 16)
@@ -111,7 +174,15 @@ void CSaveMidiFile::WriteTrack(int index)
         WriteConductor();
         return;
     }
-    CTrack& track = *m_tracks[static_cast<std::size_t>(index) - 1];
+    const std::size_t staff = static_cast<std::size_t>(index) - 1;
+    if (staff >= m_tracks.size()) {
+        const Verse& verse = m_verses[staff - m_tracks.size()];
+        ForEachSyllable(*verse.track, verse.index, [&](int tick, const std::string& text) {
+            WriteText(tick, 5, ToBytes(text));
+        });
+        return;
+    }
+    CTrack& track = *m_tracks[staff];
     channelState = {};
     if (!track.GetName().empty())
         WriteText(0, 3, ToBytes(track.GetName()));
@@ -126,7 +197,9 @@ void CSaveMidiFile::WriteTrack(int index)
     }
 
     const CTemporaryEdit edit(m_song);
-    track.ConvertLyricsToLyricEvents(edit.GetUndoManager());
+    AddLyricEvents(edit.GetUndoManager(), track);
+    if (HasKeysOfItsOwn(track))
+        AddKeyEvents(edit.GetUndoManager(), track);
     track.PrepareSoundChangesForExport(edit.GetUndoManager());
     WriteEvents(track, channel);
 }
@@ -169,9 +242,11 @@ void CSaveMidiFile::WriteConductor()
 {
     CConductor& conductor = *m_song.GetConductor();
     const CTemporaryEdit edit(m_song);
-    conductor.CreateKeySigEvents(edit.GetUndoManager());
+    AddKeyEvents(edit.GetUndoManager(), conductor);
     channelState = {};
 
+    if (!m_song.GetText(SongText::Title).empty())
+        WriteText(0, 3, ToBytes(m_song.GetText(SongText::Title)));
     if (!m_song.GetText(SongText::Copyright).empty())
         WriteText(0, 2, ToBytes(m_song.GetText(SongText::Copyright)));
     CEvent* event = conductor.GetEventStream()->GetFirst();

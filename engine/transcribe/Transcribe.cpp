@@ -4,7 +4,6 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/EventKeySig.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
@@ -143,19 +142,23 @@ void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackM
     measure.FitAllNotesToTuplets(undo);
 }
 
-void WriteKeySignatures(CSong& song)
+// Many files have the words in tracks of their own. They belong under the notes that sing them.
+void GiveWordsToSingers(CSong& song)
 {
-    const auto* first = song.GetConductor()->GetEventStream()->GetFirstOf<CEventKeySig>();
-    // Programs that know nothing of keys write C major at the start, whatever the music is in.
-    const bool meaningless =
-        first && first->GetKey() == CKeyDef() && !first->GetNextOf<CEventKeySig>();
-    if (first && !meaningless) {
-        SetKeySignaturesFromEvents(song);
-        return;
+    CUndoManager* undo = song.GetUndoManager();
+    std::vector<CTrack*> words;
+    for (CTrack* track : song.GetTracks()) {
+        if (!track->IsConductor() && !track->ContainsNotes() && track->HasLyrics())
+            words.push_back(track);
     }
-    if (first)
-        const_cast<CEventKeySig*>(first)->Delete(song.GetUndoManager());
-    DetectKeySignatures(song.GetUndoManager(), song.GetTracks(), nullptr, false);
+    for (CTrack* track : words) {
+        if (!track->GiveLyricsToSinger(undo, NearbyAttack))
+            continue;
+        if (track->GetEventStream()->IsEmpty())
+            song.GetTracks().DeleteTrack(undo, track);
+        else
+            track->Reset(undo, false, true);
+    }
 }
 
 }
@@ -194,11 +197,12 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Abort
             if (!TranscribeTrack(undo, options, *track, abort))
                 ThrowNotationWarning(10777, "Transcription aborted at user request");
         }
+        GiveWordsToSingers(song);
         song.GetConductor()->ConvertChordNameEventsToChordNames(undo);
         for (CTrack* track : song.GetTracks())
             track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
         GroupBeatsByAttacks(song);
-        WriteKeySignatures(song);
+        SetKeySignaturesFromEvents(song);
         song.MarkAllMeasuresForRelayout(undo);
         return true;
     } catch (const CNotationException&) {

@@ -31,6 +31,7 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track);
 // One key for the whole song, or for one track.
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);
+// As the song's key events say; without any, or when they cannot be meant, as detected.
 void SetKeySignaturesFromEvents(CSong& song);
 // 7/8 and its like have the groups that the notes begin with: 2+2+3 or 3+2+2.
 void GroupBeatsByAttacks(CSong& song);

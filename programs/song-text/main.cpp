@@ -114,6 +114,7 @@ int main(int argc, char** argv)
             throw CNotationException();
         const int transcription = watch.Lap();
         song.SyncWithTracks(nullptr);
+        song.HideStavesOfEmptyTracks(nullptr);
         if (form == 'n') {
             PrintNotes(song);
             return 0;

@@ -154,7 +154,7 @@ void CreateInstrumentSoundChangeEngraves(CTrack& track, CUndoManager* undo)
 
 namespace {
 
-// One tick before the first note that the change stands over; where there are none, its own tick.
+// One tick before the first note that begins where the change stands; without one, its own tick.
 int GetExportTick(const CEventInstrumentSoundChange& change)
 {
     const CTrackMeasureSlice* slice =
@@ -162,7 +162,8 @@ int GetExportTick(const CEventInstrumentSoundChange& change)
     int attack = INT_MAX;
     if (slice)
         for (const CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            attack = std::min(attack, note->GetAttackTick());
+            if (note->IsAttack())
+                attack = std::min(attack, note->GetAttackTick());
     return attack == INT_MAX ? change.GetTick() : std::max(attack - 1, 0);
 }
 }

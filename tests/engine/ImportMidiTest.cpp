@@ -1,0 +1,243 @@
+#include "engine/transcribe/ImportMidi.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/transcribe/SaveMidi.h"
+#include "engine/transcribe/Transcribe.h"
+#include "tests/engine/Performance.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <random>
+#include <set>
+
+using namespace NE;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+std::unique_ptr<CSong> Open(const Bytes& file)
+{
+    auto song = std::make_unique<CSong>(CSongHost(), nullptr);
+    bool karaoke = false;
+    EXPECT_TRUE(ImportMidiFile(file, *song, nullptr, karaoke) &&
+                TranscribeSong(*song, CRhythmStyleOptions()))
+        << GetLastWarning().text;
+    song->SyncWithTracks(nullptr);
+    return song;
+}
+
+Bytes Save(CSong& song)
+{
+    bool tooManyTracks = false;
+    return SaveSongAsMidiFile(song, tooManyTracks);
+}
+
+// "Hal-@0 le@480": each syllable with its tick, verses one after the other.
+std::string WordsOf(const CTrack& track)
+{
+    std::string words;
+    const int last = track.GetMaxLyricVerseIndex(CLocation(), track.GetEndLocation());
+    for (int verse = 0; verse <= last; ++verse) {
+        words += verse ? "| " : "";
+        for (auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+            const auto* lyric = slice->FindMark<CEngraveLyric>();
+            if (lyric && !lyric->GetVerseText(verse).empty())
+                words += lyric->GetVerseText(verse) + '@' +
+                         std::to_string(slice->GetPosition().ToUnits()) + ' ';
+        }
+    }
+    return words;
+}
+
+MidiTrack Words(const std::vector<std::string>& syllables, int type = MidiEvent::Lyric)
+{
+    MidiTrack track;
+    for (const std::string& text : syllables)
+        track.push_back(MidiText(static_cast<int>(track.size()) * 480, type, text));
+    return track;
+}
+
+const char* const FourNotes = "60@0-480 62@480-960 64@960-1440 65@1440-1920";
+
+TEST(ImportMidi, WordsInTracksOfTheirOwnAreVersesOfTheStaffThatSingsThem)
+{
+    const Performance music({});
+    auto song = Open(WriteMidiTracks({ music.conductor, music.Track("48@0-960 43@960-1920"),
+                                       music.Track(FourNotes), Words({ "Hal", "le", "lu ", "ja " }),
+                                       Words({ "A", "men ", "so ", "be " }) }));
+    ASSERT_EQ(song->GetTracks().Size(), 3) << "no staff for words alone";
+    const char* const words = "Hal-@0 le-@480 lu@960 ja@1440 | A-@0 men@480 so@960 be@1440 ";
+    EXPECT_EQ(WordsOf(*song->GetTracks().GetLastTrack()), words);
+    EXPECT_EQ(WordsOf(*song->GetTracks()[1]), "");
+
+    auto again = Open(Save(*song));
+    EXPECT_EQ(WordsOf(*again->GetTracks().GetLastTrack()), words);
+}
+
+TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
+{
+    const struct
+    {
+        std::vector<std::string> syllables;
+        const char* words;
+    } cases[] = {
+        { { "Hal", "le", "lu", "ja" }, "Hal@0 le@480 lu@960 ja@1440 " }, // nobody knows
+        { { "Hal-", "le-", "lu", "ja" }, "Hal-@0 le-@480 lu@960 ja@1440 " },
+        { { "\\Love", " me", " ten", "der" }, "\\Love@0 me@480 ten-@960 der@1440 " },
+        { { "Love ", "me\r", "ten", "der\n" }, "Love@0 me\\@480 ten-@960 der/@1440 " },
+    };
+    for (const auto& c : cases) {
+        MidiTrack track = Words(c.syllables);
+        const MidiTrack notes = Performance({}).Track(FourNotes);
+        track.insert(track.end(), notes.begin(), notes.end());
+        EXPECT_EQ(WordsOf(*Open(WriteMidiTracks({ track }))->GetTracks().GetLastTrack()), c.words);
+    }
+}
+
+TEST(ImportMidi, KeysReachTheStaffThatTheyAreWrittenFor)
+{
+    const Performance music({});
+    const auto withKey = [&](const char* notes, std::optional<int> fifths) {
+        MidiTrack track = music.Track(notes);
+        if (fifths)
+            track.insert(track.begin(), MidiKeySignature(0, *fifths));
+        return track;
+    };
+    const char* const gMajor = "67@0-480 66@480-960 60@960-1440 71@1440-1920";
+    const struct
+    {
+        std::optional<int> conductor, first, second;
+        const char* notes;
+        int keys[2];
+    } cases[] = {
+        { {}, -4, 1, FourNotes, { -4, 1 } }, { 3, {}, {}, FourNotes, { 3, 3 } },
+        { {}, 2, {}, FourNotes, { 2, 2 } },  { {}, 0, 0, FourNotes, { 0, 0 } },
+        { {}, 0, 0, gMajor, { 1, 1 } }, // C major by a program that knows no keys
+    };
+    for (const auto& c : cases) {
+        MidiTrack conductor = music.conductor;
+        if (c.conductor)
+            conductor.push_back(MidiKeySignature(0, *c.conductor));
+        auto song = Open(
+            WriteMidiTracks({ conductor, withKey(c.notes, c.first), withKey(c.notes, c.second) }));
+        for (auto* opened : { song.get(), Open(Save(*song)).release() }) {
+            for (std::size_t i = 0; i < 2; ++i)
+                EXPECT_EQ(opened->GetTracks()[i + 1]->GetMeasureStart(0).concertFifths, c.keys[i]);
+            if (opened != song.get())
+                delete opened;
+        }
+    }
+}
+
+TEST(ImportMidi, InstrumentsHaveTheirClef)
+{
+    const struct
+    {
+        int program;
+        const char* name;
+        ClefCode clef;
+    } cases[] = { { 41, "", ClefAlto },
+                  { 24, "", ClefTreble8Down },
+                  { 0, "Tenore", ClefTreble8Down },
+                  { 66, "Tenor Sax", ClefTreble } };
+    for (const auto& c : cases) {
+        MidiTrack track = Performance({}).Track(FourNotes);
+        track.insert(track.begin(),
+                     { MidiText(0, MidiEvent::TrackName, c.name), MidiProgram(0, 0, c.program) });
+        auto song = Open(WriteMidiTracks({ track }));
+        EXPECT_EQ(song->GetTracks().GetLastTrack()->GetMeasureStart(0).clef, c.clef) << c.program;
+    }
+}
+
+// ---- Nothing that was played is lost ------------------------------------------------------------
+
+MidiEvent Message(int tick, int status, int data1, int data2)
+{
+    MidiEvent event = MidiNoteOn(tick, 0, data1, data2);
+    event.status = static_cast<std::uint8_t>(status);
+    return event;
+}
+
+std::vector<MidiTrack> MakeUp(unsigned seed)
+{
+    std::mt19937 random(seed);
+    const auto upTo = [&](int most) { return static_cast<int>(random() % (most + 1)); };
+    std::vector<MidiTrack> tracks{ { MidiTempo(0, 400000 + upTo(400000)),
+                                     MidiTimeSignature(0, 2 + upTo(4), 4),
+                                     MidiKeySignature(0, upTo(14) - 7) } };
+    for (int channel = 0; channel <= upTo(3) + 1; ++channel) {
+        MidiTrack track{ MidiProgram(0, channel, upTo(127)) };
+        int ends[128] = {};
+        for (int tick = 0, i = 0; i < 60; ++i) {
+            tick += upTo(3) ? upTo(4) * 120 : upTo(300);
+            const int key = 40 + upTo(40);
+            const int length = 1 + upTo(600);
+            if (tick >= ends[key]) {
+                track.push_back(MidiNoteOn(tick, channel, key, 1 + upTo(126)));
+                track.push_back(MidiNoteOff(tick + length, channel, key));
+                ends[key] = tick + length + 1;
+            }
+            switch (upTo(9)) {
+            case 0: track.push_back(Message(tick, 0xB0 | channel, 64, upTo(127))); break;
+            case 1: track.push_back(Message(tick, 0xE0 | channel, upTo(127), upTo(127))); break;
+            case 2: track.push_back(Message(tick, 0xA0 | channel, key, upTo(127))); break;
+            case 3: track.push_back(Message(tick, 0xD0 | channel, upTo(127), 0)); break;
+            case 4: track.push_back(MidiProgram(tick, channel, upTo(127))); break;
+            case 5: track.push_back(MidiText(tick, MidiEvent::Lyric, "la ")); break;
+            }
+        }
+        tracks.push_back(std::move(track));
+    }
+    return tracks;
+}
+
+// Everything that the second file has and the first has not, one line each: "[track] tick: bytes".
+std::string FindAdded(const Bytes& first, const Bytes& second, bool onlySound)
+{
+    const auto list = [&](const Bytes& file) {
+        std::multiset<std::string> events;
+        int number = 0;
+        for (const MidiTrack& track : ReadMidiTracks(file).tracks) {
+            for (const MidiEvent& event : track) {
+                const int kind = event.status & 0xF0;
+                const bool sound = kind == 0xB0 ? event.data1 % 32 : kind != 0xC0 && kind != 0xF0;
+                if (onlySound && !sound)
+                    continue;
+                std::string text = std::to_string(number) + ' ' + std::to_string(event.tick) + ':';
+                for (const int byte : { event.status, event.data1, event.data2 })
+                    text += ' ' + std::to_string(byte);
+                events.insert(text + ' ' + std::string(event.data.begin(), event.data.end()));
+            }
+            ++number;
+        }
+        return events;
+    };
+    const auto before = list(first), after = list(second);
+    std::string added;
+    for (const std::string& event : after) {
+        if (before.count(event) < after.count(event))
+            added += event + '\n';
+    }
+    return added;
+}
+
+TEST(ImportMidi, RandomMusicSoundsTheSameAfterItWasOpenedAndSaved)
+{
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const Bytes file = WriteMidiTracks(MakeUp(seed));
+        const Bytes saved = Save(*Open(file));
+        const Bytes again = Save(*Open(saved));
+        ASSERT_EQ(FindAdded(file, saved, true), "") << seed;
+        ASSERT_EQ(FindAdded(saved, file, true), "") << seed;
+        ASSERT_EQ(FindAdded(saved, again, false), "") << seed;
+        ASSERT_EQ(FindAdded(again, saved, false), "") << seed;
+    }
+}
+
+}
