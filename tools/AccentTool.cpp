@@ -117,7 +117,7 @@ const CCommands commands = {
       .id = 42823,
       .text = "Replace note and rest with staccato",
       .letters = "r.",
-      .picture = "#213,3,20 #90,14,20 #163,26,24",
+      .picture = "#213,5,12 #163,7,25 #90,20,16 -18,26,30,6,1.2",
       .tip = "Change note and rest to staccato note (r.)",
       .run = &CAccentTool::ReplaceRestsWithStaccato },
 };

@@ -101,6 +101,8 @@ bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManage
     const auto refusal = EditSong(*GetSong(), name, work);
     if (refusal)
         ShowRefusal(*refusal);
+    else
+        RestoreStatusPrompt(); // a former refusal is history
     return !refusal;
 }
 

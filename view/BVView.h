@@ -62,6 +62,7 @@ public:
     // What a click there selects, or with toggle, Shift and a click.
     void SelectAt(CPoint point, bool toggle = false);
     CRangeSelection& GetRegion() { return m_region; }
+    void BringIntoView(const NE::CNotation& object);
     // Where the object is drawn, as mouse events have it.
     QRect GetRectInWindow(const NE::CNotation& object) const;
 

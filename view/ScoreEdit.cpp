@@ -14,8 +14,7 @@ bool NeedsPages(const CBVView& view) { return view.GetScore() && NotWhilePlaying
 
 // -- Notes ------------------------------------------------------------------------------------
 
-// A selected chord stands for all its notes.
-static std::vector<NE::CEngraveNote*> CollectNotes(const CBVView& view)
+std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view)
 {
     std::vector<NE::CEngraveNote*> notes;
     std::unordered_set<NE::CEngraveNote*> known;
@@ -39,13 +38,13 @@ static std::vector<NE::CEngraveNote*> CollectNotes(const CBVView& view)
 }
 
 CNotesEdit::CNotesEdit(CBVView& view, CUndoManager* undo)
-    : CScoreEdit(view, undo), notes(CollectNotes(view))
+    : CScoreEdit(view, undo), notes(GetSelectedNotes(view))
 {
 }
 
 std::string CNotesEdit::FindMissing(CBVView& view)
 {
-    return CollectNotes(view).empty() ? "Select notes first." : "";
+    return GetSelectedNotes(view).empty() ? "Select notes first." : "";
 }
 
 // -- Stretches --------------------------------------------------------------------------------

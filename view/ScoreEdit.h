@@ -32,13 +32,16 @@ struct CScoreEdit
     CUndoManager* const undo;
 };
 
+// The selected notes, each once however it is tied; a chord stands for all of its own.
+std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view);
+
 // For commands that work on notes. Without a selected one they say so and do nothing.
 struct CNotesEdit : CScoreEdit
 {
     CNotesEdit(CBVView& view, CUndoManager* undo);
     static std::string FindMissing(CBVView& view);
 
-    std::vector<NE::CEngraveNote*> notes; // the selected ones, each once however it is tied
+    std::vector<NE::CEngraveNote*> notes;
 };
 
 // For commands that work on stretches of staves: those of the region, or else of what is selected.

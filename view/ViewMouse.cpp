@@ -10,6 +10,7 @@
 #include "view/BVView.h"
 
 #include <QMouseEvent>
+#include <QScrollBar>
 
 // What the mouse does to the score: it draws regions, lets the current tool add, and selects.
 
@@ -164,6 +165,19 @@ void CBVView::SelectBandTo(QPoint pixel, bool)
     band.Inflate(Tolerance, Tolerance);
     m_bandStart.x = point.x;
     SelectIn(band, point);
+}
+
+void CBVView::BringIntoView(const NE::CNotation& object)
+{
+    if (object.GetPage() != GetCurrentPage())
+        GoToMeasure(object.GetMeasureNumber());
+    const QRect rect = GetRectInWindow(object), window = viewport()->rect();
+    const auto scroll = [&](QScrollBar& bar, int from, int to, int size) {
+        const int by = from < 0 ? from - size / 4 : to > size ? to - size * 3 / 4 : 0;
+        bar.setValue(bar.value() + qRound(by * devicePixelRatioF()));
+    };
+    scroll(*horizontalScrollBar(), rect.left(), rect.right(), window.width());
+    scroll(*verticalScrollBar(), rect.top(), rect.bottom(), window.height());
 }
 
 QRect CBVView::GetRectInWindow(const NE::CNotation& object) const

@@ -138,6 +138,43 @@ TEST_F(Tools, ALetterThatIsHeldForTheArrowsCountsWhenLetGo)
     EXPECT_GT(view().GetScore()->GetMusicFontSize(), size);
 }
 
+TEST_F(Tools, NotesTakeTheValuesThatAreTyped)
+{
+    const auto value = [&] { return Chords()[0]->duration; };
+    Click(*Chords()[0]->GetFirstNoteHead());
+    struct
+    {
+        const char* letters;
+        int units;
+    } steps[] = { { "8", 240 },  { ".", 360 },  { "16", 120 },
+                  { "2.", 210 }, { "0.", 120 }, { "4", 480 } };
+    for (const auto& step : steps) {
+        Type(step.letters);
+        EXPECT_EQ(value(), step.units) << step.letters;
+    }
+    EXPECT_EQ(view().QueryCommand("Undo").enabled, true);
+    view().SendCommand(CCommandId("Undo") + 5);
+    EXPECT_EQ(value(), 480);
+
+    QTest::keyClick(&view(), Qt::Key_Right);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetFirstNoteHead());
+    QTest::keyClick(&view(), Qt::Key_Left);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[0]->GetFirstNoteHead());
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_EQ(Chords().size(), 4u);
+}
+
+// The tool that a palette belongs to takes notes over as what they mean to it.
+TEST_F(Tools, SelectedNotesStaySelectedForTheNextTool)
+{
+    Click(*Chords()[1]->GetFirstNoteHead());
+    Type("A.");
+    EXPECT_EQ(Signs(), "- 0 - - - ");
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+    Type("N8");
+    EXPECT_EQ(Chords()[1]->duration, 240);
+}
+
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)
 {
     const CPaletteMgr& palettes = frame().GetPaletteMgr();
