@@ -12,8 +12,8 @@
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
 #include "platform/graphics/QtDC.h"
-#include "platform/ui/Dialog.h"
 #include "platform/ui/MessageBox.h"
+#include "platform/ui/Wnd.h"
 
 #include <QDir>
 #include <QPageSetupDialog>

@@ -10,15 +10,12 @@
 #include "engine/model/Song.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
-#include "platform/ui/Dialog.h"
-#include "platform/ui/MessageBox.h"
 #include "view/ScoreEdit.h"
+#include "view/SongForm.h"
 
-#include <QListWidget>
 #include <QMenu>
 #include <QMouseEvent>
 #include <QScrollBar>
-#include <QSpinBox>
 #include <QWheelEvent>
 
 #include <algorithm>
@@ -265,24 +262,23 @@ void CBVView::wheelEvent(QWheelEvent* event)
 
 static void AskForPage(CBVView& view)
 {
+    constexpr int NotKnownYet = 9999;
     const auto [page, count, first] = view.GetPageAndLayoutState();
-    CDialog dialog(2301);
-    if (count > 0)
-        dialog.Item<QSpinBox>(1)->setRange(first, first + count - 1);
-    dialog.SetNumber(1, first + std::max(page, 0));
-    if (dialog.DoModal() == IDOK)
-        view.GoToPage(std::max(dialog.GetNumber(1) - first, 0));
+    int number = first + std::max(page, 0);
+    CForm form("Go to Page");
+    form.Number("Page number", number,
+                { double(first), double(count > 0 ? first + count - 1 : NotKnownYet) });
+    if (form.Ask())
+        view.GoToPage(number - first);
 }
 
 static void AskForMeasure(CBVView& view)
 {
-    const int first = view.GetSong()->GetFirstMeasureNumber();
-    const auto range = view.GetScore()->GetMeasureNumberRange();
-    CDialog dialog(2302);
-    dialog.Item<QSpinBox>(1)->setRange(range.first, range.last);
-    dialog.SetNumber(1, first + view.GetCurrentMeasure());
-    if (dialog.DoModal() == IDOK)
-        view.PointOut(dialog.GetNumber(1) - first);
+    int measure = view.GetCurrentMeasure();
+    CSongForm form(*view.GetSong(), "Go to Measure");
+    form.Measure("Measure number", measure);
+    if (form.Ask())
+        view.PointOut(measure);
 }
 
 struct CMarkedMeasure
@@ -309,17 +305,15 @@ static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
 static void AskForRehearsalMark(CBVView& view)
 {
     const auto marks = FindRehearsalMarks(*view.GetSong());
-    CDialog dialog(2308);
-    auto* list = dialog.Item<QListWidget>(1);
-    for (const CMarkedMeasure& mark : marks) {
-        const int number = view.GetSong()->GetFirstMeasureNumber() + mark.measure;
-        list->addItem(
-            QString("%1   (measure %2)").arg(QString::fromStdString(mark.text)).arg(number));
-    }
-    list->setCurrentRow(0);
-    QObject::connect(list, &QListWidget::itemActivated, &dialog, &CDialog::OnOK);
-    if (dialog.DoModal() == IDOK && list->currentRow() >= 0)
-        view.PointOut(marks[list->currentRow()].measure);
+    const int first = view.GetSong()->GetFirstMeasureNumber();
+    CForm::Texts texts;
+    for (const CMarkedMeasure& mark : marks)
+        texts.push_back(mark.text + "   (measure " + std::to_string(first + mark.measure) + ")");
+    int chosen = 0;
+    CForm form("Go to Rehearsal Mark");
+    form.List("", chosen, texts);
+    if (form.Ask() && !marks.empty())
+        view.PointOut(marks[std::size_t(chosen)].measure);
 }
 
 static void ShowGoToMenu(CBVView& view)
@@ -331,10 +325,11 @@ static void ShowGoToMenu(CBVView& view)
 
 static void AskForZoom(CBVView& view)
 {
-    CDialog dialog(2303);
-    dialog.SetNumber(1, view.GetZoom());
-    if (dialog.DoModal() == IDOK)
-        view.SetZoom(dialog.GetNumber(1));
+    int percent = view.GetZoom();
+    CForm form("Zoom");
+    form.Number("Zoom percentage", percent, { 10, 1000, "%" });
+    if (form.Ask())
+        view.SetZoom(percent);
 }
 
 static bool HasMusic(const CBVView& view) { return view.GetScore(); }

@@ -5,12 +5,10 @@
 #include "app/Settings.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
-#include "platform/ui/Dialog.h"
-#include "platform/ui/MessageBox.h"
-
-#include <QSpinBox>
+#include "view/SongForm.h"
 
 #include <algorithm>
+#include <cmath>
 
 // What the part shows, and how large and how wide. Each change is an edit that can be undone.
 
@@ -160,33 +158,33 @@ static void ScaleFonts(CUndoManager* undo, NE::CSong& song, NE::CStaffArrangemen
 
 static void AskForFontSizeAndSpacing(CBVView& view)
 {
-    enum { FontSize = 1, Spacing = 2, Staves = 3, Systems = 4 };
-    constexpr int TenthsOfPoint = 10;
+    constexpr double TenthsOfPoint = 10;
     constexpr NE::CStaffArrangement::StaffSizes Usual;
     NE::CSong& song = *view.GetSong();
     NE::CStaffArrangement& part = *view.GetStaffArrangement();
-    const int size = song.GetFonts().GetDefaultFontDescription(part).size;
-    const auto distances = part.GetStaffSizes();
+    const auto before = part.GetStaffSizes();
+    double size = song.GetFonts().GetDefaultFontDescription(part).size / TenthsOfPoint;
+    int spacing = part.GetHorizontalSpacing();
+    int staves = before.staff * 100 / Usual.staff;
+    int systems = before.system * 100 / Usual.system;
+    const double sizeBefore = size;
+    const int stavesBefore = staves, systemsBefore = systems;
 
-    CDialog dialog(2306);
-    dialog.SetNumber(FontSize, (size + TenthsOfPoint / 2) / TenthsOfPoint);
-    dialog.SetNumber(Spacing, part.GetHorizontalSpacing());
-    dialog.SetNumber(Staves, distances.staff * 100 / Usual.staff);
-    dialog.SetNumber(Systems, distances.system * 100 / Usual.system);
-    const int shown[] = { dialog.GetNumber(FontSize), dialog.GetNumber(Staves),
-                          dialog.GetNumber(Systems) };
-    if (dialog.DoModal() != IDOK)
-        return;
-    // What was not touched keeps its exact value.
-    auto wanted = distances;
-    if (dialog.GetNumber(Staves) != shown[1])
-        wanted.staff = std::int16_t(dialog.GetNumber(Staves) * Usual.staff / 100);
-    if (dialog.GetNumber(Systems) != shown[2])
-        wanted.system = std::int16_t(dialog.GetNumber(Systems) * Usual.system / 100);
-    view.Edit("Set Font Size and Spacing", [&](CUndoManager* undo) {
-        if (dialog.GetNumber(FontSize) != shown[0])
-            ScaleFonts(undo, song, part, dialog.GetNumber(FontSize) * TenthsOfPoint);
-        part.SetHorizontalSpacing(undo, dialog.GetNumber(Spacing));
+    CSongForm form(song, "Font Size and Spacing");
+    form.Number("Size of the music", size, { 4, 72, "points", 1 });
+    form.Number("Width of the notes", spacing, { 25, 300, "%" });
+    form.Number("Least distance between staves", staves, { 0, 1000, "%" });
+    form.Number("Least distance between systems", systems, { 0, 1000, "%" });
+    form.EditLive([&](CUndoManager* undo) {
+        if (size != sizeBefore)
+            ScaleFonts(undo, song, part, int(std::lround(size * TenthsOfPoint)));
+        part.SetHorizontalSpacing(undo, spacing);
+        // What was not touched keeps its exact value.
+        auto wanted = before;
+        if (staves != stavesBefore)
+            wanted.staff = std::int16_t(staves * Usual.staff / 100);
+        if (systems != systemsBefore)
+            wanted.system = std::int16_t(systems * Usual.system / 100);
         part.SetStaffSizes(undo, wanted);
     });
 }

@@ -106,6 +106,8 @@ public:
     void ReopenTransaction();
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
+    // Shows what an edit has changed so far that goes on. False when it can't be shown.
+    bool ShowOpenEdit() { return NotifyHost(-1); }
 
     const CSongChanges& GetChanges() const { return m_changes; }
     void NoteTrackListChanged() { m_changes.trackList = true; }

@@ -1,13 +1,21 @@
 #include "platform/ui/MessageBox.h"
 
-#include "platform/ui/Dialog.h"
+#include "platform/ui/Frame.h"
 #include "platform/ui/Resources.h"
+#include "platform/ui/WinApp.h"
 
 #include <QApplication>
 #include <QMessageBox>
 #include <QPushButton>
 
 std::function<int(const std::string& text, int style)> g_messageBoxAnswer;
+
+QWidget* DefaultDialogParent()
+{
+    if (QWidget* dialog = QApplication::activeModalWidget())
+        return dialog;
+    return CWinApp::Get() ? CWinApp::Get()->GetMainWnd() : nullptr;
+}
 
 static QMessageBox::Icon IconOf(int style)
 {

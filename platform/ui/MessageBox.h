@@ -2,6 +2,8 @@
 #include <functional>
 #include <string>
 
+class QWidget;
+
 // Questions and messages to the user, over the main window or the dialog that is open.
 //
 //     if (AfxMessageBox("Close all?", MB_YESNO | MB_DEFBUTTON2) == IDYES)
@@ -23,3 +25,6 @@ int AfxMessageBox(const std::string& text, int style = MB_OK);
 
 // While set, answers in the user's place: for tests, and for runs without a window.
 extern std::function<int(const std::string& text, int style)> g_messageBoxAnswer;
+
+// What dialogs and messages stand over: the dialog that is open, else the main window.
+QWidget* DefaultDialogParent();

@@ -1,7 +1,6 @@
 #include "platform/ui/Frame.h"
 #include "platform/core/Archive.h"
 #include "platform/ui/Command.h"
-#include "platform/ui/Dialog.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
@@ -11,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QDialog>
 #include <QMdiArea>
 #include <QMenuBar>
 #include <QTemporaryDir>
@@ -38,16 +38,6 @@ Disabled
 900    Test
 901    \nPaper\nPaper\nPaper\n.paper
 57345  Ready
-[dialog 900]
-title   Minutes
-row
-    label   Every
-    spin    10    1    30
-radio   11    Red
-radio   12    Blue
-check   13    Now
-edit    14
-buttons    ok    cancel
 )";
 
 std::string heard;
@@ -326,24 +316,6 @@ TEST_F(Frames, DocumentsAreSavedAndOpenedAgain)
     EXPECT_EQ(app.OpenDocumentFile(folder.filePath("missing.paper").toStdString()), nullptr);
     EXPECT_TRUE(Documents().empty());
     EXPECT_EQ(static_cast<CPaper*>(app.OpenDocumentFile(path))->text, "written");
-}
-
-TEST_F(Frames, DialogsAreLaidOutByTheirResource)
-{
-    CDialog dialog(900);
-    dialog.SetNumber(10, 99);
-    dialog.SetChecked(11);
-    dialog.SetChecked(12);
-    dialog.SetText(14, "Grüße");
-    EXPECT_EQ(dialog.windowTitle(), "Minutes");
-    EXPECT_EQ(dialog.GetNumber(10), 30);
-    EXPECT_FALSE(dialog.IsChecked(11)) << "one of two";
-    EXPECT_TRUE(dialog.IsChecked(12));
-    EXPECT_EQ(dialog.GetText(14), "Grüße");
-    QTimer::singleShot(0, &dialog, [&] { QTest::keyClick(&dialog, Qt::Key_Escape); });
-    EXPECT_EQ(dialog.DoModal(), IDCANCEL);
-    QTimer::singleShot(0, &dialog, [&] { QTest::keyClick(&dialog, Qt::Key_Return); });
-    EXPECT_EQ(dialog.DoModal(), IDOK);
 }
 
 }

@@ -1,4 +1,5 @@
 #include "tests/engine/Performance.h"
+#include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 
 #include "app/BVDocManager.h"
@@ -8,8 +9,8 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
 #include "engine/notation/PageText.h"
-#include "platform/ui/Dialog.h"
 
+#include <QDoubleSpinBox>
 #include <QDropEvent>
 #include <QFile>
 #include <QLineEdit>
@@ -188,11 +189,12 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
     EXPECT_EQ(pages(), upright);
 
     // The numbers may come in either order.
-    Answered<CDialog>(view, "ViewMeasureRange", [](CDialog& dialog) {
-        dialog.SetNumber(1, 30);
-        dialog.SetNumber(2, 21);
-        dialog.OnOK();
+    WhenAsked([](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Show measures").setValue(30);
+        Field<QDoubleSpinBox>(dialog, "to").setValue(21);
+        dialog.accept();
     });
+    view->SendCommand("ViewMeasureRange");
     EXPECT_EQ(pages(), 1);
     EXPECT_EQ(view->GetCurrentPage()->GetFirstMeasureNumber(), 20);
     EXPECT_EQ(view->GetCurrentPage()->GetLastMeasureNumber(), 29);
@@ -252,6 +254,37 @@ TEST_F(ScoreView, SizeAndSpacingGoInSteps)
     EXPECT_EQ(sizes, "60 70 80 90 100 110 120 140 120 110 ");
 }
 
+TEST_F(ScoreView, DialogsShowTheirEffectAtOnceAndCancelTakesItBack)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 40));
+    ASSERT_TRUE(view);
+    const auto picture = [&] { return view->viewport()->grab().toImage(); };
+    const CUndoManager& undo = *view->GetSong()->GetUndoManager();
+    const QImage before = picture();
+    const auto choose = [&](std::initializer_list<double> sizes, bool keep) {
+        WhenAsked([&](QDialog& dialog) {
+            for (double size : sizes) {
+                Field<QDoubleSpinBox>(dialog, "Size of the music").setValue(size);
+                QTest::qWait(1);
+                EXPECT_NE(picture(), before) << size;
+            }
+            keep ? dialog.accept() : dialog.reject();
+        });
+        view->SendCommand("FontSizeAndSpacing");
+    };
+    choose({ 20, 30 }, false);
+    EXPECT_EQ(picture(), before);
+    EXPECT_EQ(undo.GetCount(), 0u);
+    choose({}, true);
+    EXPECT_EQ(undo.GetCount(), 0u) << "nothing was changed";
+    choose({ 30, 20 }, true);
+    EXPECT_NE(picture(), before);
+    EXPECT_EQ(undo.GetCount(), 1u);
+    view->SendCommand("Undo");
+    EXPECT_EQ(picture(), before);
+}
+
 TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
 {
     app->GetMainFrame()->show();
@@ -267,11 +300,12 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
         return all;
     };
     const auto type = [&](const char* title, const char* author) {
-        Answered<CDialog>(view, "SongTitle", [&](CDialog& dialog) {
-            dialog.SetText(1, title);
-            dialog.SetText(2, author);
-            dialog.OnOK();
+        WhenAsked([&](QDialog& dialog) {
+            Field<QLineEdit>(dialog, "Title").setText(title);
+            Field<QLineEdit>(dialog, "Music by").setText(author);
+            dialog.accept();
         });
+        view->SendCommand("SongTitle");
     };
     EXPECT_EQ(texts(), "tune|");
     type("Minuet", "Petzold");
@@ -357,7 +391,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     shown->SetName(nullptr, "Score");
     shown->Duplicate(nullptr, &song.GetStaffArrangements())->SetName(nullptr, "Left/Right");
 
-    Answered<CDialog>(view, "PrintParts", [&](CDialog& parts) {
+    WhenAsked([&](QDialog& parts) {
         QTimer::singleShot(0, [&] {
             auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(dialog);
@@ -370,8 +404,9 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
                     button->click();
             }
         });
-        parts.OnOK();
+        parts.accept();
     });
+    view->SendCommand("PrintParts");
     EXPECT_EQ(messages, "");
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo.pdf")));
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Left-Right.pdf")));

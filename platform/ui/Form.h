@@ -1,0 +1,192 @@
+#pragma once
+#include <algorithm>
+#include <concepts>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+class CFormDialog;
+class QPainter;
+class QRect;
+class QWidget;
+
+// A dialog that asks for variables. Each field is tied to one, which holds at any moment what the
+// field shows; Cancel gives all of them back what they held before.
+//
+//     int from = 1, to = 100, interval = 5;
+//     bool everywhere = true;
+//     CForm form("Measure Numbers");
+//     form.Check("Number each measure", everywhere);
+//     form.Number("From one number to the next", interval, { 1, 99, "measures" })
+//         .EnabledIf([&] { return !everywhere; });
+//     form.Range("Measures", from, to, { 1, 100 });
+//     form.Require([&] { return to - from >= interval; }, "Choose more measures.");
+//     if (!form.Ask())
+//         return;
+//
+// The form sees to the rest: keys for all labels, Help, the order of the buttons, one left edge, and
+// the place where the user put the dialog. Texts are shown as they are, with no "&" and no colon.
+// Dialogs that edit a song have more fields and show their effect: see view/SongForm.h.
+
+// What a field needs of its variable. It is made from the variable itself; PlaceIn and ChosenFrom make
+// it for one or several things out of a list.
+template <class Shown>
+struct CFormVariable
+{
+    std::function<Shown()> get;
+    std::function<void(const Shown&)> set;
+    std::function<void()> restore;
+    std::function<bool()> isChanged;
+
+    CFormVariable() = default;
+    template <class T>
+    requires(!std::same_as<std::remove_const_t<T>, CFormVariable>) CFormVariable(T& value)
+        : get([&value] { return static_cast<Shown>(value); }),
+          set([&value](const Shown& shown) { value = static_cast<T>(shown); })
+    {
+        Remember(value);
+    }
+    template <class T>
+    void Remember(T& value)
+    {
+        restore = [&value, before = value] { value = before; };
+        isChanged = [&value, before = value] { return !(value == before); };
+    }
+};
+
+// The value is one of these things; the field shows their names, in the same order.
+template <class T>
+CFormVariable<int> PlaceIn(const std::vector<T>& things, T& value)
+{
+    CFormVariable<int> place;
+    place.get = [things, &value] {
+        for (std::size_t i = 0; i < things.size(); ++i) {
+            if (things[i] == value)
+                return int(i);
+        }
+        return -1;
+    };
+    place.set = [things, &value](int i) {
+        if (i >= 0)
+            value = things[std::size_t(i)];
+    };
+    place.Remember(value);
+    return place;
+}
+
+// The same for any number of them, which stay in the order of the things.
+template <class T>
+CFormVariable<std::vector<bool>> ChosenFrom(const std::vector<T>& things, std::vector<T>& values)
+{
+    CFormVariable<std::vector<bool>> chosen;
+    chosen.get = [things, &values] {
+        std::vector<bool> ticks;
+        for (const T& thing : things)
+            ticks.push_back(std::count(values.begin(), values.end(), thing) > 0);
+        return ticks;
+    };
+    chosen.set = [things, &values](const std::vector<bool>& ticks) {
+        values.clear();
+        for (std::size_t i = 0; i < things.size(); ++i) {
+            if (ticks[i])
+                values.push_back(things[i]);
+        }
+    };
+    chosen.Remember(values);
+    return chosen;
+}
+
+struct CNumberRange
+{
+    double first, last;
+    std::string unit = {}; // stands behind the number, as in "60 %"
+    int decimals = 0;
+};
+
+// What a field can be told beyond its value.
+class CFormField
+{
+public:
+    CFormField& EnabledIf(std::function<bool()> condition);
+    CFormField& Tip(const std::string& text);
+
+private:
+    friend class CForm;
+    friend class CFormDialog;
+
+    QWidget* m_editor = nullptr;
+    QWidget* m_label = nullptr;
+    std::function<bool()> m_condition;
+};
+
+class CForm
+{
+public:
+    explicit CForm(const std::string& title);
+    ~CForm();
+    CForm(const CForm&) = delete;
+    CForm& operator=(const CForm&) = delete;
+
+    // ---- Fields, from top to bottom -------------------------------------------------------------
+    using Texts = std::vector<std::string>;
+    CFormField& Text(const std::string& label, CFormVariable<std::string> value);
+    CFormField& LongText(const std::string& label, CFormVariable<std::string> value);
+    CFormField& Number(const std::string& label, CFormVariable<double> value,
+                       const CNumberRange& range);
+    // "1 to 100". When the first number is the greater one, OK exchanges them.
+    CFormField& Range(const std::string& label, CFormVariable<double> first,
+                      CFormVariable<double> last, const CNumberRange& range);
+    CFormField& Check(const std::string& text, CFormVariable<bool> value);
+    // The value is the place of the text: 0, 1, ... Up to three are all in sight.
+    CFormField& Choice(const std::string& label, CFormVariable<int> value, const Texts& texts);
+    CFormField& DropDown(const std::string& label, CFormVariable<int> value, const Texts& texts);
+    CFormField& List(const std::string& label, CFormVariable<int> value, const Texts& texts);
+    CFormField& Several(const std::string& label, CFormVariable<std::vector<bool>> values,
+                        const Texts& texts);
+    CFormField& Colour(const std::string& label, CFormVariable<int> value); // 0x00BBGGRR
+    // The filter is like "Songs (*.qsf)"; without one the path is that of a folder.
+    CFormField& File(const std::string& label, CFormVariable<std::string> path,
+                     const std::string& filter);
+    // Work may change the variables of other fields.
+    CFormField& Button(const std::string& text, std::function<void()> work);
+    // On paper, drawn anew after each change.
+    CFormField& Picture(int height, std::function<void(QPainter&, const QRect&)> draw);
+    // A quiet line that says what will happen.
+    CFormField& Note(std::function<std::string()> text);
+    // A control of the caller's own, who calls Changed.
+    CFormField& Widget(const std::string& label, QWidget* control);
+
+    // The next field stands in the row of the last one.
+    CForm& Beside();
+    // The next field begins a new group.
+    void Gap();
+
+    // ---- Answers --------------------------------------------------------------------------------
+    // OK shows the reason and keeps the dialog open unless the rule is met.
+    void Require(std::function<bool()> rule, const std::string& reason);
+    // Called after changes of any field, once for those that come together.
+    void OnChange(std::function<void()> work);
+    // Ends the dialog as OK does.
+    void EndButton(const std::string& text, bool& pressed);
+    // False: cancelled. OK runs the work first; a reason that it hands back is shown, and the dialog
+    // stays open.
+    bool Ask(std::function<std::optional<std::string>()> work = {});
+
+    bool IsChanged() const; // does any variable differ from what it held before?
+    void Changed();         // shows all variables anew
+
+    // Shows the help about the dialog of that title. While it is set, dialogs have Help and F1.
+    static std::function<void(const std::string& title)> s_help;
+
+private:
+    CFormField& Add(const std::string& label, QWidget* editor);
+    // Show puts the value into the editor.
+    template <class Shown>
+    void Tie(const CFormVariable<Shown>& value, std::function<void(const Shown&)> show);
+    template <class Shown>
+    auto Take(const CFormVariable<Shown>& value);
+
+    std::unique_ptr<CFormDialog> m_dialog;
+};

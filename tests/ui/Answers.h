@@ -1,0 +1,40 @@
+#pragma once
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QDialog>
+#include <QTimer>
+
+#include <functional>
+
+// The control behind the label of the dialog that is open.
+//
+//     WhenAsked([](QDialog& dialog) {
+//         Field<QDoubleSpinBox>(dialog, "Page number").setValue(3);
+//         dialog.accept();
+//     });
+template <class Control>
+Control& Field(QDialog& dialog, const char* label)
+{
+    for (Control* control : dialog.findChildren<Control*>()) {
+        if (control->accessibleName() == label)
+            return *control;
+    }
+    throw std::runtime_error(std::string("The dialog has no field ") + label);
+}
+
+// Answers the next dialog. It must have been closed by the answer, or the test would wait for ever.
+inline void WhenAsked(std::function<void(QDialog&)> answer)
+{
+    QTimer::singleShot(0, [answer = std::move(answer)] {
+        auto* dialog = dynamic_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog) << "nothing was asked";
+        try {
+            answer(*dialog);
+        } catch (const std::exception& exception) {
+            ADD_FAILURE() << exception.what();
+        }
+        if (dialog->isVisible())
+            dialog->reject();
+    });
+}

@@ -1,0 +1,173 @@
+#include "platform/ui/Form.h"
+#include "platform/ui/MessageBox.h"
+#include "tests/ui/Answers.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTest>
+
+#include <set>
+
+namespace {
+
+class Form : public testing::Test
+{
+protected:
+    Form()
+    {
+        g_messageBoxAnswer = [this](const std::string& text, int) {
+            messages += text + '\n';
+            return int(IDOK);
+        };
+    }
+    ~Form() override { g_messageBoxAnswer = nullptr; }
+
+    std::string messages;
+};
+
+enum class Size : std::uint8_t { Small, Large };
+
+TEST_F(Form, FieldsAndVariablesSayTheSame)
+{
+    std::string name = "Grüße";
+    int speed = 60, from = 3, to = 8;
+    std::int16_t width = 5;
+    Size size = Size::Large;
+    bool loud = false;
+    const std::vector<std::string> all{ "Flute", "Horn", "Harp" };
+    std::vector<std::string> players{ "Harp" };
+    std::string leader = "Horn";
+
+    CForm form("Concert");
+    form.Text("Name", name);
+    form.Number("Speed", speed, { 10, 90, "%" });
+    form.Number("Width", width, { 1, 9 });
+    form.Choice("Size", size, { "Small", "Large" });
+    form.Check("Loud", loud);
+    form.Range("Measures", from, to, { 1, 20 });
+    form.Several("Players", ChosenFrom(all, players), all);
+    form.DropDown("Leader", PlaceIn(all, leader), all);
+    form.Button("Faster", [&] { speed += 10; });
+
+    WhenAsked([&](QDialog& dialog) {
+        EXPECT_EQ(Field<QLineEdit>(dialog, "Name").text(), "Grüße");
+        EXPECT_TRUE(Field<QRadioButton>(dialog, "Large").isChecked());
+        EXPECT_EQ(Field<QComboBox>(dialog, "Leader").currentText(), "Horn");
+        Field<QDoubleSpinBox>(dialog, "Speed").setValue(99);
+        EXPECT_EQ(speed, 90) << "at once, and in its range";
+        Field<QRadioButton>(dialog, "Small").click();
+        Field<QCheckBox>(dialog, "Loud").click();
+        Field<QDoubleSpinBox>(dialog, "Measures").setValue(12);
+        Field<QListWidget>(dialog, "Players").item(0)->setCheckState(Qt::Checked);
+        Field<QComboBox>(dialog, "Leader").setCurrentIndex(2);
+        speed = 20;
+        Field<QPushButton>(dialog, "Faster").click();
+        EXPECT_EQ(Field<QDoubleSpinBox>(dialog, "Speed").value(), 30);
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+    EXPECT_TRUE(form.IsChanged());
+    EXPECT_EQ(size, Size::Small);
+    EXPECT_TRUE(loud);
+    EXPECT_EQ(from, 8) << "the smaller one comes first";
+    EXPECT_EQ(to, 12);
+    EXPECT_EQ(players, (std::vector<std::string>{ "Flute", "Harp" }));
+    EXPECT_EQ(leader, "Harp");
+}
+
+TEST_F(Form, CancelGivesBackWhatTheVariablesHeld)
+{
+    int speed = 60;
+    std::string name = "a";
+    CForm form("Concert");
+    form.Number("Speed", speed, { 10, 90 });
+    form.Text("Name", name);
+    WhenAsked([&](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Speed").setValue(70);
+        Field<QLineEdit>(dialog, "Name").setText("b");
+        EXPECT_EQ(name, "b");
+        QTest::keyClick(&dialog, Qt::Key_Escape);
+    });
+    EXPECT_FALSE(form.Ask());
+    EXPECT_EQ(speed, 60);
+    EXPECT_EQ(name, "a");
+    EXPECT_FALSE(form.IsChanged());
+}
+
+TEST_F(Form, StaysOpenForAReason)
+{
+    int speed = 60;
+    CForm form("Concert");
+    form.Number("Speed", speed, { 10, 90 });
+    form.Require([&] { return speed > 65; }, "That is too slow.");
+    WhenAsked([&](QDialog& dialog) {
+        for (double tried : { 60, 70, 80 }) {
+            Field<QDoubleSpinBox>(dialog, "Speed").setValue(tried);
+            dialog.accept();
+            EXPECT_EQ(dialog.isVisible(), tried < 80) << tried;
+        }
+    });
+    EXPECT_TRUE(form.Ask([&]() -> std::optional<std::string> {
+        if (speed < 75)
+            return "Nobody can dance to this.";
+        return {};
+    }));
+    EXPECT_EQ(messages, "That is too slow.\nNobody can dance to this.\n");
+}
+
+TEST_F(Form, FieldsFollowOthersAndChangesAreToldOnce)
+{
+    bool often = false;
+    int distance = 5, told = 0;
+    CForm form("Numbers");
+    form.Check("Often", often);
+    form.Number("Distance", distance, { 1, 9 }).EnabledIf([&] { return often; });
+    form.OnChange([&] { ++told; });
+    WhenAsked([&](QDialog& dialog) {
+        auto& number = Field<QDoubleSpinBox>(dialog, "Distance");
+        EXPECT_FALSE(number.isEnabled());
+        Field<QCheckBox>(dialog, "Often").click();
+        EXPECT_TRUE(number.isEnabled());
+        number.setValue(7);
+        EXPECT_EQ(told, 0);
+        QTest::qWait(1);
+        EXPECT_EQ(told, 1);
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+}
+
+TEST_F(Form, EveryLabelHasAKeyOfItsOwn)
+{
+    std::string a, b, c;
+    bool d = false;
+    CForm form("Names");
+    form.Text("Words by", a);
+    form.Text("Width", b);
+    form.Text("Rock & Roll", c);
+    form.Check("Write", d);
+    WhenAsked([&](QDialog& dialog) {
+        std::set<QChar> keys;
+        int texts = 0;
+        const auto note = [&](const QString& text) {
+            ++texts;
+            const QString alone = QString(text).remove("&&");
+            ASSERT_EQ(alone.count('&'), 1) << text.toStdString();
+            keys.insert(alone[alone.indexOf('&') + 1].toUpper());
+        };
+        for (auto* label : dialog.findChildren<QLabel*>())
+            note(label->text());
+        note(Field<QCheckBox>(dialog, "Write").text());
+        EXPECT_EQ(texts, 4);
+        EXPECT_EQ(keys.size(), 4u);
+    });
+    form.Ask();
+}
+
+}

@@ -1,0 +1,155 @@
+#include "view/SongForm.h"
+
+#include "engine/model/Conductor.h"
+#include "engine/model/EditSong.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "platform/ui/Wnd.h"
+
+CSongForm::CSongForm(NE::CSong& song, const std::string& title)
+    : CForm(title), m_song(song), m_title(title)
+{
+}
+
+// ---- Staves -------------------------------------------------------------------------------------
+
+std::vector<NE::CTrack*> CSongForm::FindStaves(const Which& which) const
+{
+    std::vector<NE::CTrack*> tracks;
+    const NE::CStaffArrangement& part = *m_song.GetCurrentStaffArrangement();
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
+        NE::CTrack* track = staff->GetTrack();
+        if (track && !track->IsConductor() && (!which || which(*track)))
+            tracks.push_back(track);
+    }
+    return tracks;
+}
+
+static CForm::Texts GetNames(const std::vector<NE::CTrack*>& tracks)
+{
+    CForm::Texts names;
+    for (const NE::CTrack* track : tracks)
+        names.push_back(track->GetName().empty() ? "Staff " + std::to_string(names.size() + 1)
+                                                 : track->GetName());
+    return names;
+}
+
+CFormField& CSongForm::Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
+                              const Which& which)
+{
+    const auto staves = FindStaves(which);
+    Require([&tracks] { return !tracks.empty(); }, "At least one staff must be selected");
+    return Several(label, ChosenFrom(staves, tracks), GetNames(staves));
+}
+
+CFormField& CSongForm::Staff(const std::string& label, NE::CTrack*& track, const Which& which)
+{
+    const auto staves = FindStaves(which);
+    Require([&track] { return track != nullptr; }, "Please select a staff.");
+    return DropDown(label, PlaceIn(staves, track), GetNames(staves));
+}
+
+// ---- Measures -----------------------------------------------------------------------------------
+
+CNumberRange CSongForm::GetMeasureNumbers() const
+{
+    const auto [first, last] = m_song.GetMeasureNumberRange();
+    return { double(first), double(last) };
+}
+
+CFormVariable<double> CSongForm::AsNumber(int& measure) const
+{
+    const int first = m_song.GetFirstMeasureNumber();
+    CFormVariable<double> number(measure);
+    number.get = [&measure, first] { return double(measure + first); };
+    number.set = [&measure, first](double shown) { measure = int(shown) - first; };
+    return number;
+}
+
+CFormField& CSongForm::Measure(const std::string& label, int& measure)
+{
+    return Number(label, AsNumber(measure), GetMeasureNumbers());
+}
+
+CFormField& CSongForm::Measures(const std::string& label, int& first, int& last)
+{
+    return Range(label, AsNumber(first), AsNumber(last), GetMeasureNumbers());
+}
+
+CFormField& CSongForm::Place(const std::string& label, NE::CLocation& place)
+{
+    using Position = NE::CConductor::Position;
+    const NE::CConductor& conductor = *m_song.GetConductor();
+    // What is typed may not exist until all three numbers are there.
+    auto typed = std::make_shared<std::optional<Position>>();
+    const auto part = [&, typed](int Position::*number) {
+        CFormVariable<double> variable;
+        variable.Remember(place);
+        variable.get = [&, typed, number] {
+            const Position now = *typed ? **typed : conductor.LocationToMeasureBeatTick(place);
+            return double(now.*number);
+        };
+        variable.set = [&, typed, number](double shown) {
+            Position now = *typed ? **typed : conductor.LocationToMeasureBeatTick(place);
+            now.*number = int(shown);
+            const auto found = conductor.MeasureBeatTickToLocation(now);
+            *typed = found ? std::nullopt : std::optional(now);
+            if (found)
+                place = *found;
+        };
+        return variable;
+    };
+    constexpr int MostBeats = 99, MostTicks = 1919;
+    CFormField& field = Number(label, part(&Position::measure), GetMeasureNumbers());
+    Beside().Number("beat", part(&Position::beat), { 1, MostBeats });
+    Beside().Number("tick", part(&Position::tick), { 0, MostTicks });
+    Require([typed] { return !*typed; }, "There is no such beat in that measure.");
+    return field;
+}
+
+// ---- Edits --------------------------------------------------------------------------------------
+
+bool CSongForm::Edit(const Work& work)
+{
+    return Ask([&]() -> std::optional<std::string> {
+        if (!IsChanged())
+            return {};
+        CWaitCursor wait;
+        return EditSong(m_song, m_title, work);
+    });
+}
+
+bool CSongForm::EditLive(const Work& work)
+{
+    bool isShown = false; // as an edit that is still open
+    const auto takeBack = [&] {
+        if (std::exchange(isShown, false))
+            m_song.AbortTransaction();
+    };
+    OnChange([&] {
+        takeBack();
+        if (!IsChanged())
+            return;
+        m_song.BeginTransaction(m_title);
+        isShown = true;
+        try {
+            work(m_song.GetUndoManager());
+            if (!m_song.ShowOpenEdit())
+                takeBack();
+        } catch (const NE::CNotationException&) {
+            takeBack(); // OK gives the reason
+        } catch (...) {
+            takeBack();
+            throw;
+        }
+    });
+    const bool answered = Ask([&]() -> std::optional<std::string> {
+        takeBack();
+        if (!IsChanged())
+            return {};
+        return EditSong(m_song, m_title, work);
+    });
+    takeBack();
+    return answered;
+}

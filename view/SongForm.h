@@ -1,0 +1,56 @@
+#pragma once
+#include "platform/ui/Form.h"
+
+class CUndoManager;
+
+namespace NE {
+class CLocation;
+class CSong;
+class CTrack;
+}
+
+// A dialog about a song: a form (see platform/ui/Form.h) with fields for staves, measures and places,
+// which changes the song itself.
+//
+//     std::vector<NE::CTrack*> staves = selected;
+//     int first = 0, last = 7, steps = 2;
+//     CSongForm form(song, "Transpose");
+//     form.Staves("Staves", staves);
+//     form.Measures("Measures", first, last);
+//     form.Number("Steps up", steps, { -12, 12 });
+//     form.EditLive([&](CUndoManager* undo) {
+//         for (NE::CTrack* track : staves)
+//             track->Transpose(undo, steps, first, last);
+//     });
+//
+// Live, the score behind the dialog shows each change at once, and Cancel takes it back. What the song
+// refuses is told to the user, and the dialog stays open.
+class CSongForm : public CForm
+{
+public:
+    CSongForm(NE::CSong& song, const std::string& title); // also names the edit
+
+    using Which = std::function<bool(const NE::CTrack&)>;
+    // Out of the staves that the current part shows; no conductor. At least one must be chosen.
+    CFormField& Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
+                       const Which& which = {});
+    CFormField& Staff(const std::string& label, NE::CTrack*& track, const Which& which = {});
+    // The variables count from 0; the user sees the song's own numbers.
+    CFormField& Measure(const std::string& label, int& measure);
+    CFormField& Measures(const std::string& label, int& first, int& last);
+    // Measure, beat and tick.
+    CFormField& Place(const std::string& label, NE::CLocation& place);
+
+    // They ask, and run the work as one edit when something was changed. False: cancelled.
+    using Work = std::function<void(CUndoManager*)>;
+    bool Edit(const Work& work);
+    bool EditLive(const Work& work);
+
+private:
+    std::vector<NE::CTrack*> FindStaves(const Which& which) const;
+    CNumberRange GetMeasureNumbers() const;
+    CFormVariable<double> AsNumber(int& measure) const;
+
+    NE::CSong& m_song;
+    const std::string m_title;
+};
