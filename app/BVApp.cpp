@@ -33,18 +33,30 @@ CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
 
 bool CBVApp::InitInstance()
 {
+    CCommandLineInfo info;
+    ParseCommandLine(info);
+    if (info.m_shellCommand == CCommandLineInfo::ShowUsage) {
+        std::cout
+            << "solvio [FILE]                          opens a song or a MIDI file\n"
+               "solvio -p FILE                         prints it on the usual printer\n"
+               "solvio -pt FILE PRINTER DRIVER PORT    prints it on that printer; the driver\n"
+               "                                       can be \"\", the port is not needed\n"
+               "solvio -pt FILE PDF \"\" NEW.pdf         makes a PDF file of it\n";
+        return false;
+    }
+    LoadFonts();
+    if (info.m_shellCommand == CCommandLineInfo::FilePrint ||
+        info.m_shellCommand == CCommandLineInfo::FilePrintTo) {
+        m_exitStatus = PrintFile(info) ? 0 : 1; // nothing else of the program is needed
+        return false;
+    }
+    if (!m_instance.Claim(info.m_fileName))
+        return false; // the running one has taken it over
+
     QApplication::setStyle(new CStyle);
     FollowDesktopColours();
     QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
-    CCommandLineInfo info;
-    ParseCommandLine(info);
-    bool isPrinting = info.m_shellCommand == CCommandLineInfo::FilePrint ||
-                      info.m_shellCommand == CCommandLineInfo::FilePrintTo;
-    if (!isPrinting && !m_instance.Claim(info.m_fileName))
-        return false; // the running one has taken it over
-
     NE::InstallCrashReporter(DataFolder());
-    LoadFonts();
     LoadRecentFiles();
     AddDocTemplate(CDocTemplate::Of<CBVDoc, CChildFrame, CBVView>(129));
     for (unsigned midi : { 130, 139, 140 }) {
@@ -57,10 +69,6 @@ bool CBVApp::InitInstance()
     SetMainWnd(m_frame.get());
     if (!m_frame->LoadFrame(128))
         return false;
-    if (isPrinting) {
-        m_exitStatus = ProcessShellCommand(info) ? 0 : 1;
-        return false;
-    }
     m_frame->show();
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start

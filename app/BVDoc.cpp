@@ -3,7 +3,7 @@
 #include "app/BVApp.h"
 #include "app/BVDocManager.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
+#include "app/SongDefaults.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/drawing/SongFont.h"
@@ -131,13 +131,8 @@ void CBVDoc::ApplySongDefaults()
     NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     for (int role = 0; role < CBVApp::FontRoles; ++role)
         song.GetFonts().SetRoleFont(nullptr, part, role, GetApp()->GetFontDescription(role));
-    song.SetPageTurnAnticipation(nullptr, Setting::DefaultPageTurnAnticipation);
     song.GetPickupBeatsOptions().SetOptions(nullptr, GetApp()->GetPickupOptions());
-    part.SetHorizontalSpacing(nullptr, Setting::StretchPercentage);
-    part.SetStaffSizes(nullptr, { std::int16_t(Setting::MinVertSpacingBetweenStaves),
-                                  std::int16_t(Setting::MaxVertSpacingBetweenStaves) });
-    if (isImportedFromMidi)
-        song.SetCollapseMultiMeasureRests(nullptr, Setting::CollapseMultipleMeasureRests);
+    ApplyDefaults(song, isImportedFromMidi);
 }
 
 bool CBVDoc::OnNewDocument()
@@ -285,12 +280,15 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
 bool CBVDoc::DoFileSave()
 {
     QFileInfo file(QString::fromStdString(GetPathName()));
-    if (m_targetIsUnseen && file.exists() &&
-        AfxMessageBox("There is already a song file " + file.fileName().toStdString() +
-                          ", perhaps with changes of yours.\nDo you wish to replace it?",
-                      MB_YESNO | MB_DEFBUTTON2) != IDYES)
-        return DoSave({});
-    return CDocument::DoFileSave();
+    if (!m_targetIsUnseen || !file.exists())
+        return CDocument::DoFileSave();
+    switch (AfxMessageBox("There is already a song file " + file.fileName().toStdString() +
+                              ", perhaps with changes of yours.\nDo you wish to replace it?",
+                          MB_YESNOCANCEL | MB_DEFBUTTON2)) {
+    case IDYES: return CDocument::DoFileSave();
+    case IDNO: return DoSave({});
+    default: return false;
+    }
 }
 
 // Every note sounds exactly when and as long as it is written, but for grace notes.
@@ -392,7 +390,9 @@ void CBVDoc::SaveAsTemplate()
         error = refusal.what();
     }
     m_song->AbortTransaction();
-    if (!saved)
+    if (saved)
+        ShowStatus("MIDI files that you open from now on get the page texts of this song");
+    else
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
 }
 

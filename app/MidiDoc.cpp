@@ -61,7 +61,8 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     song.SetPathName(path, true);
     song.SetTitle(nullptr, GetTitle());
     song.SyncWithTracks(nullptr);
-    ApplyImportDefaults();
+    song.ApplyStartVolumes(nullptr);
+    song.HideStavesOfEmptyTracks(nullptr);
     NE::ChooseStaffSize(song);
     NE::JoinKeyboardStaves(song);
     AddPageTexts();
@@ -71,20 +72,6 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     return true;
 }
 
-void CMidiDoc::ApplyImportDefaults()
-{
-    NE::CSong& song = *GetSong();
-    song.ApplyStartVolumes(nullptr);
-    song.HideStavesOfEmptyTracks(nullptr);
-    song.SetMeasureNumbering(nullptr, Setting::DoesEveryNthMeasureNumbering,
-                             Setting::EveryNthMeasureNumbering);
-    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    part.SetInstrumentNameDisplay(nullptr, Setting::HideInstrumentNames);
-    part.SetInstrumentNameOptions(
-        nullptr, { Setting::ShowInstNameWindowFirstSystem, Setting::ShowInstNameWindowSecondSystem,
-                   Setting::ShowInstNamePrintFirstSystem, Setting::ShowInstNamePrintSecondSystem });
-}
-
 // Title, authors and page numbers as the user's template has them, else our own.
 void CMidiDoc::AddPageTexts()
 {
@@ -92,7 +79,7 @@ void CMidiDoc::AddPageTexts()
     std::string error;
     if (Setting::UseMidiFileDefaultPageSetup && QFileInfo::exists(QString::fromStdString(path))) {
         if (const NE::SongPtr source = NE::LoadSongFile(path, {}, nullptr, error)) {
-            GetSong()->CopyPageTextsFrom(nullptr, *source);
+            NE::AddPageTextsLike(*GetSong(), *source);
             return;
         }
     }

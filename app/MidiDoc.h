@@ -14,7 +14,6 @@ public:
     bool IsOpenAs(const std::string& path) const override;
 
 private:
-    void ApplyImportDefaults();
     void AddPageTexts();
     void ReportOpenError(const std::string& path, bool transcribing, bool isWebPage = false) const;
 

@@ -10,13 +10,29 @@ static CSettings& Stored()
     return settings;
 }
 
-int CIntSetting::Get() const { return Stored().GetInt(section, key, absent); }
+int CIntSetting::Get() const { return Clamp(Stored().GetInt(section, key, absent)); }
 
-void CIntSetting::Set(int value) const { Stored().SetInt(section, key, value); }
+void CIntSetting::Set(int value) const
+{
+    if (value != Get())
+        Stored().SetInt(section, key, Clamp(value));
+}
+
+bool CBoolSetting::Get() const { return Stored().GetInt(section, key, absent) != 0; }
+
+void CBoolSetting::Set(bool on) const
+{
+    if (on != Get())
+        Stored().SetInt(section, key, on);
+}
 
 std::string CTextSetting::Get() const { return Stored().GetText(section, key, absent); }
 
-void CTextSetting::Set(const std::string& value) const { Stored().SetText(section, key, value); }
+void CTextSetting::Set(const std::string& value) const
+{
+    if (value != Get())
+        Stored().SetText(section, key, value);
+}
 
 static const char PageSection[] = "PageSetupOptions";
 static const char UnitsKey[] = "100th1000thInchesElseMillimeters";
@@ -50,15 +66,15 @@ CPageSetupOptions GetPageSetupOptions()
 
 void SetPageSetupOptions(const CPageSetupOptions& page)
 {
-    auto set = [](const char* key, int value) { Stored().SetInt(PageSection, key, value); };
-    set(UnitsKey, page.inches);
-    set("DevModePaperSize", page.paperSize);
-    set("PortraitOrientation", page.portrait);
-    set("LeftMargin", page.left);
-    set("RightMargin", page.right);
-    set("TopMargin", page.top);
-    set("BottomMargin", page.bottom);
-    set("FirstPageTopMargin", page.firstPageTop);
-    set("Gutter", page.gutter);
-    set("OddNumberPagesOnLeft", page.oddPagesOnLeft);
+    Stored().SetTexts(PageSection,
+                      { { UnitsKey, std::to_string(page.inches) },
+                        { "DevModePaperSize", std::to_string(page.paperSize) },
+                        { "PortraitOrientation", std::to_string(page.portrait) },
+                        { "LeftMargin", std::to_string(page.left) },
+                        { "RightMargin", std::to_string(page.right) },
+                        { "TopMargin", std::to_string(page.top) },
+                        { "BottomMargin", std::to_string(page.bottom) },
+                        { "FirstPageTopMargin", std::to_string(page.firstPageTop) },
+                        { "Gutter", std::to_string(page.gutter) },
+                        { "OddNumberPagesOnLeft", std::to_string(page.oddPagesOnLeft) } });
 }

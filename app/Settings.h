@@ -1,21 +1,40 @@
 #pragma once
+#include <algorithm>
+#include <limits>
 #include <string>
 
-// What the user has chosen, one row each: where it is kept and what holds until something is
-// chosen.
+// What the user has chosen, one row each: where it is kept, its name there and here, what holds until
+// something is chosen, and the least and the greatest value.
 //
 //     int percent = Setting::ZoomPercentage;
 //     Setting::ZoomPercentage.Set(150);
+//
+// A value outside of its range counts as the nearest one inside, also when somebody else wrote it. A
+// value that stays the same is not written.
 
 struct CIntSetting
 {
     const char* section;
     const char* key;
     int absent;
+    int least = std::numeric_limits<int>::min();
+    int greatest = std::numeric_limits<int>::max();
 
     int Get() const;
     void Set(int value) const;
+    int Clamp(int value) const { return std::clamp(value, least, greatest); }
     operator int() const { return Get(); }
+};
+
+struct CBoolSetting
+{
+    const char* section;
+    const char* key;
+    bool absent;
+
+    bool Get() const;
+    void Set(bool on) const;
+    operator bool() const { return Get(); }
 };
 
 struct CTextSetting
@@ -31,109 +50,110 @@ struct CTextSetting
 
 // Colours are 0x00BBGGRR.
 namespace Setting {
-#define SETTING(section, key, absent) inline constexpr CIntSetting key{ section, #key, absent };
-#define TEXT_SETTING(section, key, absent)                                                         \
-    inline constexpr CTextSetting key{ section, #key, absent };
+#define NUMBER(section, key, ...) inline constexpr CIntSetting key{ section, #key, __VA_ARGS__ };
+#define SWITCH(section, key, absent) inline constexpr CBoolSetting key{ section, #key, absent };
+#define TEXT(section, key, absent) inline constexpr CTextSetting key{ section, #key, absent };
 
 // View
-SETTING("SetupOptions", ZoomPercentage, 100)
-SETTING("SetupOptions", MinPixelsPerRulerMark, 8)
-SETTING("SetupOptions", HideEmptyStaves, 1)
-SETTING("SetupOptions", HideEmptyStavesOpt2, 0) // not while the staff controls show
-SETTING("SetupOptions", PlaySelectedNotes, 1)
-SETTING("SetupOptions", ShowKaraokeLineBreaks, 1)
-SETTING("SetupOptions", ShowMidiDisplayButtons, 0)
-SETTING("SetupOptions", DragNotePitches, 0)
-SETTING("SetupOptions", LowMemoryPercentage2, 95)
-SETTING("ShowHide", PlayToolBar, 1)
-SETTING("ShowHide", StatusBar, 1)
-SETTING("ShowHide", DetailPalette, 1)
-SETTING("ShowHide", TrackControls, 1)
+NUMBER("SetupOptions", ZoomPercentage, 100, 10, 1000)
+NUMBER("SetupOptions", MinPixelsPerRulerMark, 8, 1, 1000)
+SWITCH("SetupOptions", HideEmptyStaves, true)
+SWITCH("SetupOptions", HideEmptyStavesOpt2, false) // not while the staff controls show
+SWITCH("SetupOptions", PlaySelectedNotes, true)
+SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
+SWITCH("SetupOptions", ShowMidiDisplayButtons, false)
+SWITCH("SetupOptions", DragNotePitches, false)
+NUMBER("SetupOptions", LowMemoryPercentage2, 95, 1, 100)
+SWITCH("ShowHide", PlayToolBar, true)
+SWITCH("ShowHide", StatusBar, true)
+SWITCH("ShowHide", DetailPalette, true)
+SWITCH("ShowHide", TrackControls, true)
 
 // New and imported songs
-SETTING("SetupOptions", DoesEveryNthMeasureNumbering, 1)
-SETTING("SetupOptions", EveryNthMeasureNumbering, 5)
-SETTING("SetupOptions", CollapseMultipleMeasureRests, 0)
-SETTING("SetupOptions", HideInstrumentNames, 0)
-SETTING("SetupOptions", ShowInstNameWindowFirstSystem, 0)
-SETTING("SetupOptions", ShowInstNameWindowSecondSystem, 1)
-SETTING("SetupOptions", ShowInstNamePrintFirstSystem, 0)
-SETTING("SetupOptions", ShowInstNamePrintSecondSystem, 1)
-SETTING("SetupOptions", StretchPercentage, 100)
-SETTING("SetupOptions", MinVertSpacingBetweenStaves, 64)
-SETTING("SetupOptions", MaxVertSpacingBetweenStaves, 96)
-SETTING("SetupOptions", TempoGraphMin, 20)
-SETTING("SetupOptions", TempoGraphMax, 240)
-SETTING("Practice", DefaultPageTurnAnticipation, 0)
+NUMBER("SetupOptions", DoesEveryNthMeasureNumbering, 1, 0, 1)
+NUMBER("SetupOptions", EveryNthMeasureNumbering, 5, 0, 999)
+SWITCH("SetupOptions", CollapseMultipleMeasureRests, false)
+NUMBER("SetupOptions", HideInstrumentNames, 0, 0, 1)
+NUMBER("SetupOptions", ShowInstNameWindowFirstSystem, 0, 0, 2)
+NUMBER("SetupOptions", ShowInstNameWindowSecondSystem, 1, 0, 2)
+NUMBER("SetupOptions", ShowInstNamePrintFirstSystem, 0, 0, 2)
+NUMBER("SetupOptions", ShowInstNamePrintSecondSystem, 1, 0, 2)
+NUMBER("SetupOptions", StretchPercentage, 100, 25, 300)
+NUMBER("SetupOptions", MinVertSpacingBetweenStaves, 64, 0, 4800)
+NUMBER("SetupOptions", MaxVertSpacingBetweenStaves, 96, 0, 9600)
+NUMBER("SetupOptions", TempoGraphMin, 20, 1, 999)
+NUMBER("SetupOptions", TempoGraphMax, 240, 1, 999)
+NUMBER("Practice", DefaultPageTurnAnticipation, 0, 0, 7680)
 
 // Transcription
-SETTING("SetupOptions", MinRestNotRemoved, 7680)
-SETTING("SetupOptions", RemoveOverlappingNotes, 1)
-SETTING("SetupOptions", TranscribeSplitVoices, 1)
-SETTING("SetupOptions", TranscribeGraceNotes, 1)
-SETTING("SetupOptions", TranscribeTrills, 1)
-SETTING("SetupOptions", TranscribeTremelos, 1)
-SETTING("SetupOptions", RemoveInaudibleNotesLessThanTick, 0)
-SETTING("SetupOptions", RemoveInaudibleNotesLessThanVelocity, 0)
-TEXT_SETTING("Transcription", RhythmStyle, "?")
+NUMBER("SetupOptions", MinRestNotRemoved, 7680, 0, 7680)
+SWITCH("SetupOptions", RemoveOverlappingNotes, true)
+SWITCH("SetupOptions", TranscribeSplitVoices, true)
+SWITCH("SetupOptions", TranscribeGraceNotes, true)
+SWITCH("SetupOptions", TranscribeTrills, true)
+SWITCH("SetupOptions", TranscribeTremelos, true)
+NUMBER("SetupOptions", RemoveInaudibleNotesLessThanTick, 0, 0, 1920)
+NUMBER("SetupOptions", RemoveInaudibleNotesLessThanVelocity, 0, 0, 127)
+TEXT("Transcription", RhythmStyle, "?")
 
 // Counting in, and past the end
-SETTING("SetupOptions", CountPartialStartMeasure, 1)
-SETTING("SetupOptions", FullMeasures, 2)
-SETTING("SetupOptions", AdditionalPickupBeats, 0)
-SETTING("SetupOptions", CountHangoverBeats, 1)
-SETTING("SetupOptions", AdditionalHangoverMeasures, 1)
-SETTING("SetupOptions", PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome, 1)
-SETTING("SetupOptions", PickupRecordingOnlyOrElseBothPlaybackAndRecording, 1)
-SETTING("SetupOptions", PickupMeasureCountForPractice, 1)
+SWITCH("SetupOptions", CountPartialStartMeasure, true)
+NUMBER("SetupOptions", FullMeasures, 2, 0, 99)
+NUMBER("SetupOptions", AdditionalPickupBeats, 0, 0, 99)
+SWITCH("SetupOptions", CountHangoverBeats, true)
+NUMBER("SetupOptions", AdditionalHangoverMeasures, 1, 0, 99)
+SWITCH("SetupOptions", PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome, true)
+SWITCH("SetupOptions", PickupRecordingOnlyOrElseBothPlaybackAndRecording, true)
+NUMBER("SetupOptions", PickupMeasureCountForPractice, 1, 0, 99)
 
 // Playback and what shows it
-SETTING("SetupOptions", PlaybackNoteColor, 0xFF00FF)
-SETTING("SetupOptions", PlaybackCursorColor, 0xFF0000)
-SETTING("SetupOptions", PlaybackLyricsColor, 0x0000FF)
-SETTING("SetupOptions", HighlightActiveNotes, 1)
-SETTING("SetupOptions", ShowVerticalCursor, 1)
-SETTING("SetupOptions", HighlightLyrics, 1)
-SETTING("SetupOptions", TickLyricsAnticipation, 240)
-SETTING("SetupOptions", HighlightChordNames, 1)
-SETTING("SetupOptions", HearMetronomeDuringPlayback, 1)
-SETTING("SetupOptions", HearMetronomeDuringRecording, 1)
-SETTING("Practice", RepeatCount, 3)
-SETTING("Practice", InitialPause, 5)
-SETTING("Practice", PauseBetweenLoops, 4)
-SETTING("Practice", StartTempoPercent, 100)
-SETTING("Practice", StartEndPercent, 100)
-SETTING("Practice", EnablePitchToCommand, 1)
-SETTING("Practice", PitchToCommandTriggerKey, 108)
-TEXT_SETTING("PlayAlongSound", MidiDevice, "?")
-TEXT_SETTING("PlayAlongSound", BankName, "?")
-SETTING("PlayAlongSound", MidiProgram, 0)
-SETTING("PlayAlongSound", Channel, 0)
-SETTING("PlayAlongSound", DrumSound, 0)
+NUMBER("SetupOptions", PlaybackNoteColor, 0xFF00FF, 0, 0xFFFFFF)
+NUMBER("SetupOptions", PlaybackCursorColor, 0xFF0000, 0, 0xFFFFFF)
+NUMBER("SetupOptions", PlaybackLyricsColor, 0x0000FF, 0, 0xFFFFFF)
+SWITCH("SetupOptions", HighlightActiveNotes, true)
+SWITCH("SetupOptions", ShowVerticalCursor, true)
+SWITCH("SetupOptions", HighlightLyrics, true)
+NUMBER("SetupOptions", TickLyricsAnticipation, 240, 0, 7680)
+SWITCH("SetupOptions", HighlightChordNames, true)
+SWITCH("SetupOptions", HearMetronomeDuringPlayback, true)
+SWITCH("SetupOptions", HearMetronomeDuringRecording, true)
+NUMBER("Practice", RepeatCount, 3, 1, 999)
+NUMBER("Practice", InitialPause, 5, 0, 999)
+NUMBER("Practice", PauseBetweenLoops, 4, 0, 999)
+NUMBER("Practice", StartTempoPercent, 100, 10, 300)
+NUMBER("Practice", StartEndPercent, 100, 10, 300)
+SWITCH("Practice", EnablePitchToCommand, true)
+NUMBER("Practice", PitchToCommandTriggerKey, 108, 0, 127)
+TEXT("PlayAlongSound", MidiDevice, "?")
+TEXT("PlayAlongSound", BankName, "?")
+NUMBER("PlayAlongSound", MidiProgram, 0, 0, 127)
+NUMBER("PlayAlongSound", Channel, 0, 0, 16)
+NUMBER("PlayAlongSound", DrumSound, 0)
 
 // Chord names
-SETTING("ChordNames", DisplayDim, 0)
-SETTING("ChordNames", DisplayDim7, 0)
-SETTING("ChordNames", DisplayHalfDim, 0)
-SETTING("ChordNames", DisplayAug, 0)
-SETTING("ChordNames", DisplayMaj7, 0)
+NUMBER("ChordNames", DisplayDim, 0)
+NUMBER("ChordNames", DisplayDim7, 0)
+NUMBER("ChordNames", DisplayHalfDim, 0)
+NUMBER("ChordNames", DisplayAug, 0)
+NUMBER("ChordNames", DisplayMaj7, 0)
 
 // Files
-TEXT_SETTING("Songs", Directory, "")
-TEXT_SETTING("Songs", Templates, "")
-SETTING("Songs", EnableAutoSave, 1)
-SETTING("Songs", AutoSaveFrequencyInMinutes, 10)
-SETTING("PageSetupOptions", UseMidiFileDefaultPageSetup, 1)
-SETTING("Browse", UseInternalBrowser, 1)
+TEXT("Songs", Directory, "")
+TEXT("Songs", Templates, "")
+SWITCH("Songs", EnableAutoSave, true)
+NUMBER("Songs", AutoSaveFrequencyInMinutes, 10, 1, 999)
+SWITCH("PageSetupOptions", UseMidiFileDefaultPageSetup, true)
+SWITCH("Browse", UseInternalBrowser, true)
 
 // Windows: number of the side where a bar is docked (top, left, right, bottom), and placements
-SETTING("ControlBarDockPosition", MainToolBar, 59419)
-SETTING("ControlBarDockPosition", MainPalette, 59421)
-TEXT_SETTING("WindowAndToolBarPositions", WindowPos, "")
-TEXT_SETTING("WindowAndToolBarPositions", MidiConfigWindowPos, "")
+NUMBER("ControlBarDockPosition", MainToolBar, 59419)
+NUMBER("ControlBarDockPosition", MainPalette, 59421)
+TEXT("WindowAndToolBarPositions", WindowPos, "")
+TEXT("WindowAndToolBarPositions", MidiConfigWindowPos, "")
 
-#undef SETTING
-#undef TEXT_SETTING
+#undef NUMBER
+#undef SWITCH
+#undef TEXT
 }
 
 // The page for new parts. Lengths are in thousandths of an inch, or of a centimetre.

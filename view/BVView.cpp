@@ -20,7 +20,7 @@
 // How long idle work may keep the window from answering.
 static constexpr int IdleMilliseconds = 8;
 
-CBVView::CBVView() : CView(this), m_zoomPercent(std::clamp<int>(Setting::ZoomPercentage, 10, 800))
+CBVView::CBVView() : CView(this), m_zoomPercent(Setting::ZoomPercentage)
 {
     setFocusPolicy(Qt::StrongFocus);
     setFrameStyle(QFrame::NoFrame);
@@ -64,8 +64,6 @@ void CBVView::OnInitialUpdate()
     m_score.reset(new NE::CScore(*GetSong(), this));
     m_score->pageDefaults.bottom =
         100; // low notes of the last staff keep clear of the window's edge
-    if (GetSongDocument()->isImportedFromMidi)
-        GetSong()->SetHideEmptyStaves(nullptr, Setting::HideEmptyStaves);
     LayOutScore();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
 }
@@ -191,10 +189,10 @@ void CBVView::resizeEvent(QResizeEvent* event)
         InvalidateScore();
         return;
     }
-    const int centre = GetCentreMeasure();
-    if (centre >= 0)
-        m_currentMeasure = centre;
+    const int kept = GetMeasureToKeep();
     ReLayOutPages();
+    if (kept >= 0)
+        GoToMeasure(kept);
 }
 
 // -- What the status bar shows ----------------------------------------------------------------

@@ -136,7 +136,7 @@ private:
     // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
     void ScrollToMeasure(int measure);
-    int GetCentreMeasure() const;
+    int GetMeasureToKeep() const; // in sight while sizes change
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
 

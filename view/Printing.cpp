@@ -5,7 +5,6 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/PaperSize.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/EditSong.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/notation/NotationWalk.h"
@@ -15,15 +14,16 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Wnd.h"
 
+#include <QComboBox>
 #include <QDir>
-#include <QPageSetupDialog>
+#include <QFormLayout>
+#include <QLabel>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -31,6 +31,8 @@ namespace {
 
 constexpr int FullSize = 64;
 constexpr int MillimetreTenths = 10;
+constexpr int PrintingDpi =
+    600; // as in PDF files: at another resolution, sizes would round otherwise
 
 // A score of its own, so that printing disturbs no window.
 class CPrintedScore
@@ -61,6 +63,7 @@ void SetSheet(QPrinter& printer, const NE::CStaffArrangement& part)
     const CSize sheet = NE::GetSheetSize(part);
     const QSizeF upright(std::min(sheet.cx, sheet.cy) / double(MillimetreTenths),
                          std::max(sheet.cx, sheet.cy) / double(MillimetreTenths));
+    printer.setResolution(PrintingDpi);
     printer.setFullPage(true); // the layout has the margins
     printer.setPageLayout(QPageLayout(
         QPageSize(upright, QPageSize::Millimeter),
@@ -100,8 +103,11 @@ bool PrintToPdf(NE::CSong& song, CPrintedScore& score, const std::string& file)
 
 }
 
+enum class Sides { All, Odd, Even };
+
 // What was asked for in the dialog, in the order of printing.
-static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore& score)
+static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore& score,
+                                    Sides sides)
 {
     const int first = score.GetFirstNumber();
     const int last = first + score.GetPageCount() - 1;
@@ -109,7 +115,8 @@ static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore
     std::vector<int> pages;
     for (int number = range ? std::max(printer.fromPage(), first) : first;
          number <= (range ? std::min(printer.toPage(), last) : last); ++number)
-        pages.push_back(number - first);
+        if (sides == Sides::All || (number % 2 == 1) == (sides == Sides::Odd))
+            pages.push_back(number - first);
     if (printer.pageOrder() == QPrinter::LastPageFirst)
         std::reverse(pages.begin(), pages.end());
     const std::vector<int> once = pages;
@@ -118,119 +125,107 @@ static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore
     return pages;
 }
 
-static bool PrintCurrentPart(NE::CSong& song, QPrinter& printer, QWidget* parent, bool ask)
+// Asks for printer, pages and copies. None: cancelled.
+static std::optional<Sides> AskForPages(QPrinter& printer, const CPrintedScore& score,
+                                        QWidget* parent)
+{
+    const int first = score.GetFirstNumber();
+    const int last = first + score.GetPageCount() - 1;
+    QPrintDialog dialog(&printer, parent);
+    dialog.setMinMax(first, last);
+    dialog.setFromTo(first, last);
+    dialog.setPrintRange(QAbstractPrintDialog::AllPages);
+    dialog.setOption(QAbstractPrintDialog::PrintSelection, false);
+    // The toolkit's own choice does nothing in files.
+    if (auto* own = dialog.findChild<QComboBox*>("pageSetCombo"))
+        own->hide();
+    if (auto* label = dialog.findChild<QLabel*>("pageSetLabel"))
+        label->hide();
+    auto* sides = new QComboBox;
+    sides->addItems({ "All", "Odd-numbered pages only", "Even-numbers pages only" });
+    auto* page = new QWidget;
+    page->setWindowTitle("Odd or even");
+    (new QFormLayout(page))->addRow("&Print odd or even numbered pages:", sides);
+    dialog.setOptionTabs({ page });
+    if (dialog.exec() != QDialog::Accepted)
+        return std::nullopt;
+    return Sides(sides->currentIndex());
+}
+
+static void TellWhatWasPrinted(const QPrinter& printer, std::size_t pages)
+{
+    if (!printer.outputFileName().isEmpty())
+        ShowStatus("Saved as " + printer.outputFileName().toStdString());
+    else
+        ShowStatus(std::to_string(pages) + (pages == 1 ? " page" : " pages") + " sent to " +
+                   printer.printerName().toStdString());
+}
+
+// The answers to the dialog, which serve all parts.
+struct CPrintJob
+{
+    QPrinter printer{ QPrinter::HighResolution };
+    std::optional<Sides> sides;
+};
+
+// False when cancelled or failed.
+static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job, QWidget* parent)
 {
     std::optional<CWaitCursor> wait(std::in_place);
-    SetSheet(printer, *song.GetCurrentStaffArrangement());
-    printer.setDocName(QString::fromStdString(song.GetDisplayTitle()));
+    const NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    SetSheet(job.printer, part);
+    job.printer.setDocName(QString::fromStdString(song.GetDisplayTitle()));
     CPrintedScore score(song);
-    if (ask) {
-        const int first = score.GetFirstNumber();
-        const int last = first + score.GetPageCount() - 1;
-        QPrintDialog dialog(&printer, parent);
-        dialog.setMinMax(first, last);
-        dialog.setFromTo(first, last);
-        dialog.setPrintRange(QAbstractPrintDialog::AllPages);
-        dialog.setOption(QAbstractPrintDialog::PrintSelection, false);
+    if (!job.sides) {
         wait.reset();
-        if (dialog.exec() != QDialog::Accepted)
+        job.sides = AskForPages(job.printer, score, parent);
+        if (!job.sides)
             return false;
+        SetSheet(job.printer, part); // the dialog has put in the printer's usual paper
         wait.emplace();
     }
-    if (PrintPages(score, printer, ChosenPages(printer, score)))
+    const auto pages = ChosenPages(job.printer, score, *job.sides);
+    if (PrintPages(score, job.printer, pages)) {
+        TellWhatWasPrinted(job.printer, pages.size());
         return true;
+    }
     wait.reset();
-    AfxMessageBox("The score could not be printed.");
+    AfxMessageBox(pages.empty() ? "There are no such pages." : "The score could not be printed.");
     return false;
 }
 
 void PrintWithDialog(NE::CSong& song, QWidget* parent)
 {
-    QPrinter printer(QPrinter::HighResolution);
-    PrintCurrentPart(song, printer, parent, true);
+    CPrintJob job;
+    PrintCurrentPart(song, job, parent);
 }
 
 void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent)
 {
-    QPrinter printer(QPrinter::HighResolution);
+    CPrintJob job;
     song.BeginTransaction("Print Parts"); // taken back at the end
-    bool more = true;
     QString file;
-    for (std::size_t i = 0; i < parts.size() && more; ++i) {
+    for (std::size_t i = 0; i < parts.size(); ++i) {
         song.SetCurrentStaffArrangement(song.GetUndoManager(), parts[i]);
         // A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
         if (i == 1)
-            file = printer.outputFileName();
+            file = job.printer.outputFileName();
         if (i > 0 && !file.isEmpty()) {
             const QFileInfo name(file);
-            printer.setOutputFileName(
+            job.printer.setOutputFileName(
                 name.dir().filePath(name.completeBaseName() + ' ' +
                                     QString::fromStdString(parts[i]->GetName()).replace('/', '-') +
                                     '.' + name.suffix()));
         }
         if (i > 0)
-            printer.setPrintRange(QPrinter::AllPages);
-        more = PrintCurrentPart(song, printer, parent, i == 0);
+            job.printer.setPrintRange(QPrinter::AllPages);
+        if (!PrintCurrentPart(song, job, parent))
+            break;
     }
     song.AbortTransaction();
 }
 
-// -- The page ---------------------------------------------------------------------------------
-
-// The part's lengths are thousandths of an inch or of a centimetre.
-static double MillimetresOf(const NE::CPageSetup& page, int length)
-{
-    return length * (page.inInches ? 0.0254 : 0.01);
-}
-
-bool ChoosePage(NE::CSong& song, const std::string& editName, QWidget* parent)
-{
-    constexpr int Portrait = 1, Landscape = 2;
-    NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    NE::CPageSetup page = part.GetPageSetup();
-    const auto millimetres = [&](int length) { return MillimetresOf(page, length); };
-
-    QPrinter printer(QPrinter::HighResolution);
-    const CSize sheet = GetSheetSize(part);
-    const QSizeF upright(std::min(sheet.cx, sheet.cy) / double(MillimetreTenths),
-                         std::max(sheet.cx, sheet.cy) / double(MillimetreTenths));
-    const QMarginsF margins(millimetres(page.left), millimetres(page.top), millimetres(page.right),
-                            millimetres(page.bottom));
-    printer.setPageLayout(QPageLayout(QPageSize(upright, QPageSize::Millimeter),
-                                      part.GetOrientation() == Landscape ? QPageLayout::Landscape
-                                                                         : QPageLayout::Portrait,
-                                      margins, QPageLayout::Millimeter));
-    QPageSetupDialog dialog(&printer, parent);
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
-
-    const QPageLayout chosen = printer.pageLayout();
-    const QSizeF size = chosen.pageSize().size(QPageSize::Millimeter) * MillimetreTenths;
-    const QMarginsF now = chosen.margins(QPageLayout::Millimeter);
-    // What the user did not touch keeps its exact length.
-    const auto take = [&](std::int16_t& length, double before, double after) {
-        if (std::abs(before - after) >= 0.1)
-            length = std::int16_t(std::lround(after / millimetres(1)));
-    };
-    const int top = page.top;
-    take(page.left, margins.left(), now.left());
-    take(page.top, margins.top(), now.top());
-    take(page.right, margins.right(), now.right());
-    take(page.bottom, margins.bottom(), now.bottom());
-    page.topOfFirstPage = std::int16_t(page.topOfFirstPage + page.top - top);
-
-    const auto refusal = EditSong(song, editName, [&](CUndoManager* undo) {
-        const CSize tenths(qRound(size.width()), qRound(size.height()));
-        part.SetPaperSize(undo, NE::FindPaperNumber(tenths));
-        part.SetOrientation(undo,
-                            chosen.orientation() == QPageLayout::Landscape ? Landscape : Portrait);
-        part.SetPageSetup(undo, page);
-        song.MarkAllMeasuresForRelayout(undo);
-    });
-    if (refusal)
-        ShowRefusal(*refusal);
-    return !refusal;
-}
+// -- Without asking ---------------------------------------------------------------------------
 
 bool PrintSong(NE::CSong& song, const std::string& printerName, const std::string& file,
                std::string& error)

@@ -19,7 +19,3 @@ void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& part
 // Without asking. No name: the system's own printer. The printer "PDF" writes the file.
 bool PrintSong(NE::CSong& song, const std::string& printer, const std::string& file,
                std::string& error);
-
-// Asks for paper, orientation and margins of the current part, and makes them one edit of that
-// name. False when nothing was chosen.
-bool ChoosePage(NE::CSong& song, const std::string& editName, QWidget* parent);

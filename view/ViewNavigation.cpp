@@ -2,6 +2,7 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "app/Settings.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -125,8 +126,10 @@ void CBVView::OnTimer(int id)
     viewport()->update();
 }
 
-int CBVView::GetCentreMeasure() const
+int CBVView::GetMeasureToKeep() const
 {
+    if (verticalScrollBar()->value() == 0)
+        return m_currentMeasure; // the top of the page, also after many steps in and out
     const NE::CPage* page = GetCurrentPage();
     if (!page)
         return -1;
@@ -164,10 +167,10 @@ void CBVView::SetZoom(int percent, QPoint around)
 {
     if (!m_score)
         return;
-    const int centre = GetCentreMeasure();
+    const int measure = GetMeasureToKeep();
     const CPoint kept = ToPage(around);
     // In and out again comes back to full size.
-    m_zoomPercent = std::abs(percent - 100) < 2 ? 100 : std::clamp(percent, 10, 1000);
+    m_zoomPercent = std::abs(percent - 100) < 2 ? 100 : Setting::ZoomPercentage.Clamp(percent);
     if (m_pageView) {
         UpdateScrollBars();
         const auto dc = CreateNotateDC(nullptr);
@@ -176,8 +179,8 @@ void CBVView::SetZoom(int percent, QPoint around)
         verticalScrollBar()->setValue(verticalScrollBar()->value() + now.y() - around.y());
     } else {
         ReLayOutPages();
-        if (centre >= 0)
-            GoToMeasure(centre);
+        if (measure >= 0)
+            GoToMeasure(measure);
     }
     ShowStatus("Zoom " + std::to_string(m_zoomPercent) + " %");
     InvalidateScore();
@@ -327,9 +330,12 @@ static void AskForZoom(CBVView& view)
 {
     int percent = view.GetZoom();
     CForm form("Zoom");
-    form.Number("Zoom percentage", percent, { 10, 1000, "%" });
-    if (form.Ask())
-        view.SetZoom(percent);
+    const CIntSetting& usual = Setting::ZoomPercentage;
+    form.Number("Zoom percentage", percent, { double(usual.least), double(usual.greatest), "%" });
+    if (!form.Ask())
+        return;
+    view.SetZoom(percent);
+    usual.Set(percent);
 }
 
 static bool HasMusic(const CBVView& view) { return view.GetScore(); }

@@ -2,7 +2,7 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
+#include "app/SongDefaults.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
 #include "view/SongForm.h"
@@ -97,7 +97,7 @@ static void ShowOrHideEmptyStaves(CBVView& view)
     const bool hide = !view.GetSong()->HidesEmptyStaves();
     view.Edit(ShowOrHide(!hide, "Empty Staves"),
               [&](CUndoManager* undo) { view.GetSong()->SetHideEmptyStaves(undo, hide); });
-    Setting::HideEmptyStaves.Set(hide); // for the next MIDI file
+    KeepAsDefault(SongDefault::EmptyStaves, *view.GetSong());
 }
 
 static void CollapseRestsOrNot(CBVView& view)
@@ -106,7 +106,7 @@ static void CollapseRestsOrNot(CBVView& view)
     view.Edit(
         collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
         [&](CUndoManager* undo) { view.GetSong()->SetCollapseMultiMeasureRests(undo, collapse); });
-    Setting::CollapseMultipleMeasureRests.Set(collapse);
+    KeepAsDefault(SongDefault::CollapsedRests, *view.GetSong());
 }
 
 static const CCommands staves = {
@@ -175,7 +175,7 @@ static void AskForFontSizeAndSpacing(CBVView& view)
     form.Number("Width of the notes", spacing, { 25, 300, "%" });
     form.Number("Least distance between staves", staves, { 0, 1000, "%" });
     form.Number("Least distance between systems", systems, { 0, 1000, "%" });
-    form.EditLive([&](CUndoManager* undo) {
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
         if (size != sizeBefore)
             ScaleFonts(undo, song, part, int(std::lround(size * TenthsOfPoint)));
         part.SetHorizontalSpacing(undo, spacing);
@@ -187,6 +187,11 @@ static void AskForFontSizeAndSpacing(CBVView& view)
             wanted.system = std::int16_t(systems * Usual.system / 100);
         part.SetStaffSizes(undo, wanted);
     });
+    if (!answered || !form.IsChanged())
+        return;
+    KeepAsDefault(SongDefault::Spacing, song);
+    KeepAsDefault(SongDefault::StaffDistances, song);
+    GetApp()->SetFontDescription(NE::FontDefault, song.GetFonts().GetDefaultFontDescription(part));
 }
 
 // Small sizes go by one point, large ones by two.

@@ -177,6 +177,23 @@ void AddDefaultPageTexts(CSong& song)
     texts.PageNumber();
 }
 
+void AddPageTextsLike(CSong& song, const CSong& source)
+{
+    CUndoManager* undo = song.GetUndoManager();
+    song.GetCurrentStaffArrangement()->SetPageSetup(
+        undo, source.GetCurrentStaffArrangement()->GetPageSetup());
+    song.CopyPageTextsFrom(undo, source);
+    for (SongText which : { SongText::MusicAuthor, SongText::Arranger, SongText::Lyricist,
+                            SongText::Copyright, SongText::OtherInformation }) {
+        const auto& texts = song.GetPageTexts();
+        const std::string& shown = source.GetText(which);
+        if (!shown.empty() && std::any_of(texts.begin(), texts.end(), [&](const auto* text) {
+                return text->GetText() == shown;
+            }))
+            ShowChangedSongText(song, which, shown);
+    }
+}
+
 void ShowChangedSongText(CSong& song, SongText which, const std::string& before)
 {
     for (CEngravePageText* text : song.GetPageTexts()) {

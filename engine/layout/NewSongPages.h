@@ -15,6 +15,9 @@ void ChooseStaffSize(CSong& song);
 void JoinKeyboardStaves(CSong& song);
 // Title, author, copyright and page numbers.
 void AddDefaultPageTexts(CSong& song);
+// The same as the template has them, with its margins: the places and fonts are the template's, the
+// author and the copyright are the song's own.
+void AddPageTextsLike(CSong& song, const CSong& source);
 // After the user has changed the author or the copyright: where the page showed what was there
 // before, it shows the new text, else it gets one.
 void ShowChangedSongText(CSong& song, SongText which, const std::string& before);

@@ -118,9 +118,22 @@ int CIniFile::GetInt(std::string_view section, std::string_view key, int absent)
 
 bool CIniFile::SetText(std::string_view section, std::string_view key, std::string_view value)
 {
+    return SetTexts(section, { { std::string(key), std::string(value) } });
+}
+
+bool CIniFile::SetTexts(std::string_view section, const Values& values)
+{
     std::lock_guard lock(m_lock);
     if (!Refresh())
         return false;
+    bool changed = false;
+    for (const auto& [key, value] : values)
+        changed |= Put(section, key, value);
+    return !changed || Save();
+}
+
+bool CIniFile::Put(std::string_view section, std::string_view key, std::string_view value)
+{
     const std::string end = !m_lines.empty() && m_lines[0].ends_with("\r\n") ? "\r\n" : "\n";
     if (!m_lines.empty() && !m_lines.back().ends_with('\n'))
         m_lines.back() += end;
@@ -131,13 +144,15 @@ bool CIniFile::SetText(std::string_view section, std::string_view key, std::stri
     line += end;
     Place place = Locate(section, key);
     if (place.found) {
+        if (m_lines[place.line] == line)
+            return false;
         m_lines[place.line] = line;
-    } else {
-        if (!place.inSection)
-            m_lines.insert(m_lines.begin() + place.line++, "[" + std::string(section) + "]" + end);
-        m_lines.insert(m_lines.begin() + place.line, line);
+        return true;
     }
-    return Save();
+    if (!place.inSection)
+        m_lines.insert(m_lines.begin() + place.line++, "[" + std::string(section) + "]" + end);
+    m_lines.insert(m_lines.begin() + place.line, line);
+    return true;
 }
 
 bool CIniFile::SetInt(std::string_view section, std::string_view key, int value)

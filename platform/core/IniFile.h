@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 // A text file with values by section and key:
@@ -26,7 +27,10 @@ public:
     // Digits up to the first other character.
     int GetInt(std::string_view section, std::string_view key, int absent = 0);
 
-    // False when the file could not be written.
+    // Changes are in the file at once; it is not touched when it holds the value already. False when
+    // it could not be written.
+    using Values = std::vector<std::pair<std::string, std::string>>; // by key
+    bool SetTexts(std::string_view section, const Values& values);
     bool SetText(std::string_view section, std::string_view key, std::string_view value);
     bool SetInt(std::string_view section, std::string_view key, int value);
     bool Remove(std::string_view section, std::string_view key);
@@ -42,6 +46,8 @@ private:
 
     bool Refresh();
     Place Locate(std::string_view section, std::string_view key) const;
+    // False when it stands there already.
+    bool Put(std::string_view section, std::string_view key, std::string_view value);
     bool Save();
 
     const std::string m_path;

@@ -59,7 +59,10 @@ void CSettings::SetText(std::string_view section, std::string_view key, std::str
     m_file.SetText(section, key, Encoded(value));
 }
 
-void CSettings::Remove(std::string_view section, std::string_view key)
+void CSettings::SetTexts(std::string_view section, const CIniFile::Values& values)
 {
-    m_file.Remove(section, key);
+    CIniFile::Values encoded;
+    for (const auto& [key, value] : values)
+        encoded.emplace_back(key, Encoded(value));
+    m_file.SetTexts(section, encoded);
 }

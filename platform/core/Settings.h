@@ -14,7 +14,8 @@ public:
 
     void SetInt(std::string_view section, std::string_view key, int value);
     void SetText(std::string_view section, std::string_view key, std::string_view value);
-    void Remove(std::string_view section, std::string_view key);
+    // In one go. The file is written when any of them is new.
+    void SetTexts(std::string_view section, const CIniFile::Values& values);
 
 private:
     CIniFile m_file;

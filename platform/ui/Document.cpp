@@ -11,6 +11,7 @@
 #include "platform/ui/WinApp.h"
 
 #include <QFileInfo>
+#include <QMdiArea>
 
 #include <algorithm>
 
@@ -117,6 +118,11 @@ bool CDocument::SaveModified()
 {
     if (!IsModified())
         return true;
+    // The user sees what the question is about.
+    auto* frame =
+        m_views.empty() ? nullptr : dynamic_cast<CMDIChildWnd*>(m_views[0]->GetParentFrame());
+    if (frame && frame->mdiArea())
+        frame->mdiArea()->setActiveSubWindow(frame);
     std::string name = m_path.empty()
                            ? m_title
                            : QFileInfo(QString::fromStdString(m_path)).fileName().toStdString();

@@ -22,6 +22,7 @@
 #include <QScreen>
 #include <QTimer>
 
+#include <cmath>
 #include <set>
 
 static constexpr int Margin = 18;
@@ -141,7 +142,7 @@ void CFormDialog::keyPressEvent(QKeyEvent* event)
 
 void CFormDialog::OnEdited()
 {
-    EnableFields();
+    ShowVariables(); // of other fields, which may depend on this one
     if (m_onChange)
         m_changes.start(0);
 }
@@ -360,7 +361,13 @@ CFormField& CForm::Number(const std::string& label, CFormVariable<double> value,
     number->setRange(range.first, range.last);
     if (!range.unit.empty())
         number->setSuffix(' ' + ToQt(range.unit));
-    Tie<double>(value, [number](double shown) { number->setValue(shown); });
+    const double precision = std::pow(10, -range.decimals) / 2;
+    Tie<double>(value, [number, precision](double shown) {
+        // What is being typed stays as it is, and the variable keeps what the field rounds.
+        const QSignalBlocker quiet(number);
+        if (std::abs(number->value() - shown) >= precision)
+            number->setValue(shown);
+    });
     QObject::connect(number, &QDoubleSpinBox::valueChanged, m_dialog.get(), Take(value));
     return Add(label, number);
 }

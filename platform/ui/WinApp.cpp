@@ -112,16 +112,14 @@ void CCommandLineInfo::ParseParam(const std::string& text, bool isFlag, bool)
             m_shellCommand = FilePrint;
         else if (text == "pt")
             m_shellCommand = FilePrintTo;
+        else if (text == "-help" || text == "h")
+            m_shellCommand = ShowUsage;
         return;
     }
-    if (m_fileName.empty())
-        m_fileName = text;
-    else if (m_shellCommand == FilePrintTo && m_printerName.empty())
-        m_printerName = text;
-    else if (m_shellCommand == FilePrintTo && m_driverName.empty())
-        m_driverName = text;
-    else if (m_shellCommand == FilePrintTo && m_portName.empty())
-        m_portName = text;
+    // The names go by their places: an empty one counts.
+    std::string* const names[] = { &m_fileName, &m_printerName, &m_driverName, &m_portName };
+    if (m_names < (m_shellCommand == FilePrintTo ? std::size(names) : 1))
+        *names[m_names++] = text;
     if (m_shellCommand == FileNew)
         m_shellCommand = FileOpen;
 }
@@ -147,7 +145,8 @@ bool CWinApp::ProcessShellCommand(const CCommandLineInfo& info)
     case CCommandLineInfo::FileOpen: return OpenDocumentFile(info.m_fileName) != nullptr;
     case CCommandLineInfo::FilePrint:
     case CCommandLineInfo::FilePrintTo: return PrintFile(info);
-    case CCommandLineInfo::FileNothing: return true;
+    case CCommandLineInfo::FileNothing:
+    case CCommandLineInfo::ShowUsage: return true;
     }
     return false;
 }
@@ -277,8 +276,12 @@ void CWinApp::OnAppExit()
 
 // -- Recent files -----------------------------------------------------------------------------
 
-void CWinApp::AddToRecentFileList(const std::string& path)
+void CWinApp::AddToRecentFileList(const std::string& name)
 {
+    if (!m_mainWnd)
+        return; // what is printed without a window leaves no trace
+    const std::string path =
+        QFileInfo(QString::fromStdString(name)).absoluteFilePath().toStdString();
     std::erase(m_recentFiles, path);
     m_recentFiles.insert(m_recentFiles.begin(), path);
     if (m_recentFiles.size() > MostRecentFiles)
@@ -312,8 +315,8 @@ void CWinApp::LoadRecentFiles()
 
 void CWinApp::SaveRecentFiles() const
 {
-    CSettings settings;
+    CIniFile::Values values;
     for (std::size_t i = 0; i < MostRecentFiles; ++i)
-        settings.SetText(RecentSection, RecentKey(int(i)),
-                         i < m_recentFiles.size() ? m_recentFiles[i] : "");
+        values.emplace_back(RecentKey(int(i)), i < m_recentFiles.size() ? m_recentFiles[i] : "");
+    CSettings().SetTexts(RecentSection, values);
 }

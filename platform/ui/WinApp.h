@@ -23,7 +23,7 @@ public:
 class CCommandLineInfo
 {
 public:
-    enum ShellCommand { FileNew, FileOpen, FilePrint, FilePrintTo, FileNothing };
+    enum ShellCommand { FileNew, FileOpen, FilePrint, FilePrintTo, FileNothing, ShowUsage };
 
     virtual ~CCommandLineInfo() = default;
     // A text that begins with a switch character comes without it.
@@ -31,6 +31,9 @@ public:
 
     ShellCommand m_shellCommand = FileNew;
     std::string m_fileName, m_printerName, m_driverName, m_portName;
+
+private:
+    std::size_t m_names = 0; // given so far
 };
 
 // The program: documents, idle work, recent files, and what happens to an exception that nobody
@@ -77,7 +80,7 @@ public:
 
     // Newest first, each once, at most nine.
     const std::vector<std::string>& GetRecentFiles() const { return m_recentFiles; }
-    virtual void AddToRecentFileList(const std::string& path);
+    virtual void AddToRecentFileList(const std::string& name);
     void OpenRecentFile(unsigned place);
 
     virtual void OnFileNew();

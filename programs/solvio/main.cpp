@@ -1,16 +1,19 @@
 #include "app/BVApp.h"
 
+#include <algorithm>
 #include <cstring>
 
 // Printing from the command line opens no window, so it needs no display either.
-static bool OnlyPrints(int argc, char** argv)
+static bool OpensNoWindow(int argc, char** argv)
 {
-    return argc > 1 && (!std::strcmp(argv[1], "-p") || !std::strcmp(argv[1], "-pt"));
+    const char* const switches[] = { "-p", "-pt", "-h", "--help" };
+    return argc > 1 && std::any_of(std::begin(switches), std::end(switches),
+                                   [&](const char* text) { return !std::strcmp(argv[1], text); });
 }
 
 int main(int argc, char** argv)
 {
-    if (OnlyPrints(argc, argv) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+    if (OpensNoWindow(argc, argv) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     CGuiApplication toolkit(argc, argv);
     CBVApp app;

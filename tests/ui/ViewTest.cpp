@@ -16,7 +16,6 @@
 #include <QLineEdit>
 #include <QMimeData>
 #include <QMouseEvent>
-#include <QPageSetupDialog>
 #include <QPrintDialog>
 #include <QPushButton>
 #include <QRadioButton>
@@ -58,20 +57,6 @@ protected:
     {
         while (view->CatchUpOnLayout()) {
         }
-    }
-    // Runs a command whose dialog is answered by the function.
-    template <class Dialog, class Answer>
-    static void Answered(CBVView* view, const char* command, Answer answer)
-    {
-        bool shown = false;
-        QTimer::singleShot(0, [&] {
-            auto* dialog = dynamic_cast<Dialog*>(QApplication::activeModalWidget());
-            shown = dialog;
-            if (dialog)
-                answer(*dialog);
-        });
-        view->SendCommand(command);
-        EXPECT_TRUE(shown) << command;
     }
 };
 
@@ -173,13 +158,11 @@ TEST_F(ScoreView, ChoosesPaperAndMeasuresAsEditsThatCanBeUndone)
     const int upright = pages();
     const auto margins = song.GetCurrentStaffArrangement()->GetPageSetup();
 
-    Answered<QPageSetupDialog>(view, "PageSetup", [](QPageSetupDialog& dialog) {
-        for (auto* button : dialog.findChildren<QRadioButton*>()) {
-            if (button->text() == "Landscape")
-                button->click();
-        }
+    WhenAsked([](QDialog& dialog) {
+        Field<QRadioButton>(dialog, "Landscape").click();
         dialog.accept();
     });
+    view->SendCommand("PageSetup");
     EXPECT_GT(view->GetScore()->extentX, view->GetScore()->extentY);
     EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup(), margins);
     EXPECT_TRUE(view->GetSongDocument()->IsModified());
