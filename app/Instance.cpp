@@ -22,12 +22,13 @@ static std::string SocketName()
     return (folder + "/solvio-" + home.toHex().left(12)).toStdString();
 }
 
-CInstance::CInstance() : m_name(SocketName()) {}
+CInstance::CInstance() = default;
 
 CInstance::~CInstance() = default;
 
 bool CInstance::Claim(const std::string& file)
 {
+    m_name = SocketName();
     QString name = QString::fromStdString(m_name);
     // Two starts at the same moment: the second waits until the first listens.
     QLockFile starting(name + ".lock");

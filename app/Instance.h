@@ -23,7 +23,7 @@ public:
 private:
     void Listen();
 
-    const std::string m_name;
+    std::string m_name;
     std::unique_ptr<QLocalServer> m_server;
     std::deque<std::string> m_requests;
 };

@@ -72,7 +72,7 @@ CFormVariable<double> InUnits(CSheet& sheet, std::int16_t NE::CPageSetup::*lengt
 
 void DrawSheet(QPainter& painter, const QRect& room, const CSheet& sheet)
 {
-    constexpr int Around = 10, Staves = 6, Lines = 5;
+    constexpr int Around = 10, Staves = 6, Lines = 5, LinesApart = 20;
     const QSizeF size = sheet.GetSize();
     const double scale = std::min((room.width() - 2 * Around) / size.width(),
                                   (room.height() - 2 * Around) / size.height());
@@ -87,7 +87,8 @@ void DrawSheet(QPainter& painter, const QRect& room, const CSheet& sheet)
     painter.setPen(QPen(Qt::black, 0));
     for (int staff = 0; staff < Staves; ++staff) {
         for (int line = 0; line < Lines; ++line) {
-            const double y = music.top() + music.height() * (staff + line / 10.0) / (Staves - 0.6);
+            const double y =
+                music.top() + music.height() * (staff + line / double(LinesApart)) / (Staves - 0.8);
             painter.drawLine(QPointF(music.left(), y), QPointF(music.right(), y));
         }
     }

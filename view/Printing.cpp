@@ -16,8 +16,9 @@
 
 #include <QComboBox>
 #include <QDir>
-#include <QFormLayout>
 #include <QLabel>
+#include <QLayout>
+#include <QPageRanges>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -64,10 +65,11 @@ void SetSheet(QPrinter& printer, const NE::CStaffArrangement& part)
     const QSizeF upright(std::min(sheet.cx, sheet.cy) / double(MillimetreTenths),
                          std::max(sheet.cx, sheet.cy) / double(MillimetreTenths));
     printer.setResolution(PrintingDpi);
-    printer.setFullPage(true); // the layout has the margins
-    printer.setPageLayout(QPageLayout(
-        QPageSize(upright, QPageSize::Millimeter),
-        sheet.cx > sheet.cy ? QPageLayout::Landscape : QPageLayout::Portrait, QMarginsF()));
+    // One by one: a whole page layout without margins is refused by printers that have some.
+    printer.setPageSize(QPageSize(upright, QPageSize::Millimeter));
+    printer.setPageOrientation(sheet.cx > sheet.cy ? QPageLayout::Landscape
+                                                   : QPageLayout::Portrait);
+    printer.setFullPage(true); // the score has its own margins
 }
 
 bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>& pages)
@@ -110,19 +112,30 @@ static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore
                                     Sides sides)
 {
     const int first = score.GetFirstNumber();
-    const int last = first + score.GetPageCount() - 1;
-    const bool range = printer.printRange() == QPrinter::PageRange;
+    const QPageRanges ranges =
+        printer.printRange() == QPrinter::PageRange ? printer.pageRanges() : QPageRanges();
     std::vector<int> pages;
-    for (int number = range ? std::max(printer.fromPage(), first) : first;
-         number <= (range ? std::min(printer.toPage(), last) : last); ++number)
-        if (sides == Sides::All || (number % 2 == 1) == (sides == Sides::Odd))
-            pages.push_back(number - first);
+    for (int page = 0; page < score.GetPageCount(); ++page) {
+        const int number = first + page;
+        if ((ranges.isEmpty() || ranges.contains(number)) &&
+            (sides == Sides::All || (number % 2 == 1) == (sides == Sides::Odd)))
+            pages.push_back(page);
+    }
     if (printer.pageOrder() == QPrinter::LastPageFirst)
         std::reverse(pages.begin(), pages.end());
     const std::vector<int> once = pages;
     for (int copy = 1; copy < printer.copyCount() && !printer.supportsMultipleCopies(); ++copy)
         pages.insert(pages.end(), once.begin(), once.end());
     return pages;
+}
+
+// The dialog may show the old one again, but nobody sees it.
+static void PutInPlaceOf(QWidget* old, QWidget* replacement)
+{
+    if (!old)
+        return;
+    delete old->parentWidget()->layout()->replaceWidget(old, replacement);
+    old->setFixedSize(0, 0);
 }
 
 // Asks for printer, pages and copies. None: cancelled.
@@ -136,17 +149,11 @@ static std::optional<Sides> AskForPages(QPrinter& printer, const CPrintedScore& 
     dialog.setFromTo(first, last);
     dialog.setPrintRange(QAbstractPrintDialog::AllPages);
     dialog.setOption(QAbstractPrintDialog::PrintSelection, false);
-    // The toolkit's own choice does nothing in files.
-    if (auto* own = dialog.findChild<QComboBox*>("pageSetCombo"))
-        own->hide();
-    if (auto* label = dialog.findChild<QLabel*>("pageSetLabel"))
-        label->hide();
-    auto* sides = new QComboBox;
+    auto* sides = new QComboBox(&dialog);
     sides->addItems({ "All", "Odd-numbered pages only", "Even-numbers pages only" });
-    auto* page = new QWidget;
-    page->setWindowTitle("Odd or even");
-    (new QFormLayout(page))->addRow("&Print odd or even numbered pages:", sides);
-    dialog.setOptionTabs({ page });
+    // In place of the toolkit's own choice, which does nothing in files.
+    PutInPlaceOf(dialog.findChild<QComboBox*>("pageSetCombo"), sides);
+    PutInPlaceOf(dialog.findChild<QLabel*>("pageSetLabel"), new QLabel("Odd or even:"));
     if (dialog.exec() != QDialog::Accepted)
         return std::nullopt;
     return Sides(sides->currentIndex());

@@ -66,6 +66,7 @@ public:
     QFormLayout* m_rows;
     QHBoxLayout* m_row = nullptr; // the last one
     bool m_beside = false;
+    std::vector<QLabel*> m_besideLabels; // of one width, so that the fields behind them line up
     QDialogButtonBox* m_buttons;
     std::vector<std::unique_ptr<CFormField>> m_fields;
     std::vector<std::function<void()>> m_show, m_restore, m_tidy;
@@ -215,6 +216,11 @@ void CFormDialog::AlignNumbers()
         width = std::max(width, number->sizeHint().width());
     for (QDoubleSpinBox* number : numbers)
         number->setFixedWidth(width);
+    int labelWidth = 0;
+    for (const QLabel* label : m_besideLabels)
+        labelWidth = std::max(labelWidth, label->sizeHint().width());
+    for (QLabel* label : m_besideLabels)
+        label->setFixedWidth(labelWidth);
 }
 
 static const char PlacesSection[] = "DialogPositions"; // counted from the window behind
@@ -283,8 +289,10 @@ CFormField& CForm::Add(const std::string& label, QWidget* editor)
         field->m_label = text;
     }
     if (std::exchange(m_dialog->m_beside, false) && m_dialog->m_row) {
-        if (text)
+        if (text) {
             m_dialog->m_row->insertWidget(m_dialog->m_row->count() - 1, text);
+            m_dialog->m_besideLabels.push_back(text);
+        }
         m_dialog->m_row->insertWidget(m_dialog->m_row->count() - 1, editor);
     } else {
         auto* row = new QHBoxLayout;
