@@ -56,7 +56,7 @@ public:
     {
         OpenMidiFile();
         if (what != "files")
-            Engrave("all measures engraved", false);
+            Engrave("all measures engraved");
         if (what.empty() || what == "pages")
             ShowPages();
         if (what.empty() || what == "edits")
@@ -90,12 +90,12 @@ private:
         Measure("read and transcribed", [&] { m_song = CBigSong::Open(file, &m_undo); });
     }
 
-    void Engrave(const char* what, bool afterEdit)
+    void Engrave(const char* what)
     {
         if (!m_score)
             m_score = std::make_unique<CScore>(*m_song);
         Measure(what, [&] {
-            EngraveSong(*m_score, m_score->GetMeasuringDC(), { .afterEdit = afterEdit });
+            EngraveSong(*m_score, m_score->GetMeasuringDC());
             m_song->ClearEngravingMarks();
         });
     }
@@ -135,7 +135,7 @@ private:
 
     void Show()
     {
-        Engrave("  engraved", true);
+        Engrave("  engraved");
         Measure("  first page laid out", [&] { m_score->StartLayout({ .pageView = true }); });
         m_song->GetConductor()->ClearLayoutDirtyFlags();
     }

@@ -109,12 +109,10 @@ bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManage
 void CBVView::LayOutScore()
 {
     NE::CSong& song = *GetSong();
-    song.SyncWithTracks(song.GetUndoManager());
-    const bool first = m_score->GetMeasureCount() == 0;
     const auto [firstShown, lastShown] = song.GetViewRange();
-    EngraveSong(*m_score, m_score->GetMeasuringDC(),
-                { firstShown, lastShown,
-                  NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()), !first });
+    EngraveSong(
+        *m_score, m_score->GetMeasuringDC(),
+        { firstShown, lastShown, NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()) });
     if (m_score->GetMeasureCount() > 0)
         m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
                                       m_score->GetLastMeasureNumber());

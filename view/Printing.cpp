@@ -41,7 +41,6 @@ class CPrintedScore
 public:
     explicit CPrintedScore(NE::CSong& song) : m_score(song)
     {
-        song.SyncWithTracks(nullptr);
         const auto& hidden = song.GetCurrentStaffArrangement()->GetHiddenTypes();
         const auto [first, last] = song.GetViewRange();
         EngraveSong(m_score, m_score.GetMeasuringDC(),

@@ -18,22 +18,6 @@
 namespace NE {
 namespace {
 
-// ---- The song in order --------------------------------------------------------------------------
-
-// What engraving relies on: zones, a slice and tied pieces where notes end, nothing empty between.
-void PutInOrder(CTrackMeasure& measure, CUndoManager* undo)
-{
-    if (!measure.GetFirstSlice())
-        return;
-    measure.EnsureZones(undo, true);
-    measure.RefreshRange(undo, CSlice::BeforeAll(0), CSlice::AfterAll(0));
-    for (CTrackMeasureSlice *slice = measure.GetFirstSlice(), *next; slice; slice = next) {
-        next = slice->GetNext();
-        if (slice->IsEmpty())
-            slice->DeletePosition(undo);
-    }
-}
-
 // ---- One staff measure --------------------------------------------------------------------------
 
 bool HoldsNotes(const CTrackMeasure* source)
@@ -82,7 +66,6 @@ public:
     }
 
     void EngraveColumns();
-    void PutRowInOrder(const CStaffRow& row, CUndoManager* undo);
     void EngraveRow(CStaffRow& row);
     void RespellNeighbours();
     std::optional<int> Finish();
@@ -132,13 +115,6 @@ std::vector<int> CEngraveRun::FindStaleMeasures(const CStaffRow& row) const
             stale.push_back(number++);
     }
     return stale;
-}
-
-void CEngraveRun::PutRowInOrder(const CStaffRow& row, CUndoManager* undo)
-{
-    for (int number : FindStaleMeasures(row))
-        if (CTrackMeasure* measure = row.GetTrack().FindTrackMeasure(number))
-            PutInOrder(*measure, undo);
 }
 
 // ---- Columns ------------------------------------------------------------------------------------
@@ -316,6 +292,7 @@ std::optional<int> CEngraveRun::Finish()
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request)
 {
     CSong& song = *score.GetSong();
+    song.PutInOrder();
     const int first = request.firstMeasure;
     const int last = std::min(request.lastMeasure, song.GetConductor()->GetMeasureCount() - 1);
     try {
@@ -327,11 +304,6 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         if (!song.GetCurrentStaffArrangement()->HasVisibleTrackStaff())
             return {};
 
-        if (!request.afterEdit) {
-            CUndoManager* undo = song.GetUndoManager();
-            for (auto& row : score.GetRows())
-                run.PutRowInOrder(*row, undo && undo->IsOpen() ? undo : nullptr);
-        }
         run.EngraveColumns();
         for (auto& row : score.GetRows())
             run.EngraveRow(*row);

@@ -13,16 +13,14 @@ class CScore;
 // measure that is new to layout; all such measures are marked for it. None: nothing changed, or the
 // part shows no staff with notes.
 //
-// The song's marks stay, for its other scores: call song.ClearEngravingMarks() when all have run.
+// The song itself stays as it is: printing it, or showing it in a second view, leaves nothing to undo.
+// Its marks stay too, for its other scores: call song.ClearEngravingMarks() when all have run.
 // An exception leaves the score empty, so that the next run makes it anew.
 struct EngraveRequest
 {
     int firstMeasure = 0;
     int lastMeasure = CSong::ToTheEnd;
     CEngravingFilter filter = {};
-    // Edits leave slices, zones and tied pieces in order. A song that was just opened or
-    // transcribed is put in order first.
-    bool afterEdit = false;
 };
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request = {});
 }

@@ -189,6 +189,7 @@ void CSong::ForgetFormerChanges()
     const CUndoManager* undo = GetUndoManager();
     if (undo && undo->IsOpen())
         return;
+    PutInOrder();
     m_changes = {};
     for (CTrack* track : *m_tracks)
         track->ClearChangedFlags();
@@ -208,6 +209,8 @@ bool CSong::CommitTransaction(int measure, bool setModified)
     const bool outermost = !undo || undo->GetDepth() <= 1;
     try {
         ValidateChanges();
+        if (outermost && m_changes.trackList)
+            SyncWithTracks(undo);
         if (outermost && !NotifyHost(measure))
             ThrowNotationException();
     } catch (const CNotationException&) {
@@ -233,6 +236,19 @@ void CSong::AbortTransaction(int measure)
     CUndoManager* undo = GetUndoManager();
     if (undo && undo->AbortTransaction() && !undo->IsOpen())
         NotifyHost(measure);
+}
+
+void CSong::PutInOrder()
+{
+    if (std::exchange(m_inOrder, true))
+        return;
+    SyncWithTracks(nullptr);
+    for (CTrack* track : *m_tracks) {
+        for (int i = 0; i < track->GetMeasureCount(); ++i) {
+            if (CTrackMeasure* measure = track->FindTrackMeasure(i))
+                measure->PutInOrder(nullptr);
+        }
+    }
 }
 
 // ---- What must be shown anew --------------------------------------------------------------------

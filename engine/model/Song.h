@@ -85,7 +85,7 @@ public:
     CListStaffArrangement& GetStaffArrangements() { return m_arrangements; }
     CStaffArrangement* GetCurrentStaffArrangement() const { return m_arrangement; }
     void SetCurrentStaffArrangement(CUndoManager* undo, CStaffArrangement* arrangement);
-    void SyncWithTracks(CUndoManager* undo); // the parts
+    void SyncWithTracks(CUndoManager* undo); // the parts; a commit does so by itself
     CNamedSysExList& GetNamedSysExList() const { return *m_sysExList; }
     CEngravePageTextList& GetPageTexts() const { return *m_pageTexts; }
     bool HasPageTexts() const;
@@ -125,6 +125,11 @@ public:
     void SetModified(bool modified) { m_modified = modified; }
     bool IsModifiedSinceAutoSave() const { return m_modifiedSinceAutoSave; }
     void SetModifiedSinceAutoSave(bool modified) { m_modifiedSinceAutoSave = modified; }
+
+    // Engraving relies on a staff for each track in each part, on zones, on a slice and tied pieces where
+    // notes end, and on nothing empty between. A song that was just read or transcribed gets all that
+    // when it is first engraved or edited. Edits keep it.
+    void PutInOrder();
 
     // ---- What must be shown anew ----------------------------------------------------------------
     bool AnyMeasureNeedsEngraving() const;
@@ -300,6 +305,7 @@ private:
     bool m_modified = false;
     bool m_modifiedSinceAutoSave = false;
     int m_layoutWaitMark = -1;
+    bool m_inOrder = false;
     CSongHandle* m_firstHandle = nullptr;
 
     std::array<std::string, static_cast<int>(SongText::Count)> m_texts;

@@ -101,6 +101,8 @@ public:
     void ClearRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     // Brings slices, tied pieces, zones and occupied voices in order. Runs the five steps below.
     void RefreshRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
+    // The same for the whole measure; what is empty in it goes.
+    void PutInOrder(CUndoManager* undo);
     void EnsureStartSlice(CUndoManager* undo);
     void RefreshZoneBoundarySlices(CUndoManager* undo, bool tupletsOnly, const CSlice& from,
                                    const CSlice& to);

@@ -156,6 +156,19 @@ void CTrackMeasure::RefreshRange(CUndoManager* undo, const CSlice& from, const C
     PruneVoiceEngravesInRange(undo, from, to);
 }
 
+void CTrackMeasure::PutInOrder(CUndoManager* undo)
+{
+    if (!m_firstSlice)
+        return;
+    EnsureZones(undo, true);
+    RefreshRange(undo, CSlice::BeforeAll(0), CSlice::AfterAll(0));
+    for (CTrackMeasureSlice *slice = m_firstSlice, *next; slice; slice = next) {
+        next = slice->GetNext();
+        if (slice->IsEmpty())
+            slice->DeletePosition(undo);
+    }
+}
+
 // Every note of the measure before that sounds on has a piece at this measure's start, unless
 // another note of its pitch begins there.
 void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)

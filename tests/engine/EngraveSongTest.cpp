@@ -226,7 +226,6 @@ TEST(Engraving, FollowsEdits)
     music.Engrave();
     std::mt19937 random(7);
     const auto pick = [&](int count) { return static_cast<int>(random() % count); };
-    const EngraveRequest afterEdit{ .afterEdit = true };
     for (int edit = 0; edit < 300; ++edit) {
         const CLocation at(pick(7), 240 * pick(8));
         std::string what;
@@ -240,9 +239,9 @@ TEST(Engraving, FollowsEdits)
             music.track->AddNote(
                 nullptr, { .start = at, .duration = length, .pitch = pitch, .voice = voice });
         }
-        music.Engrave(afterEdit);
+        music.Engrave();
         CScore other(music.song);
-        EngraveSong(other, music.dc, afterEdit);
+        EngraveSong(other, music.dc);
         ASSERT_EQ(music.Text(), ToText(other, music.track)) << what << ", edit " << edit;
     }
 }

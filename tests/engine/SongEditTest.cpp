@@ -84,6 +84,7 @@ TEST(SongUndo, RestoresEveryByte)
         std::mt19937 random(seed);
         CUndoManager undo;
         auto song = MakeFullSong(&undo);
+        song->PutInOrder();
         std::vector<Bytes> states{ SongToBytes(*song) };
         std::size_t now = 0;
         for (int step = 0; step < 60; ++step) {
