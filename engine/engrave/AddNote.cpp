@@ -111,6 +111,8 @@ void TidyRange(CUndoManager* undo, CTrack& track, const CLocation& start, const 
         measure->PruneVoiceEngravesInRange(undo, CSlice(), measure->GetLength());
         measure->SetChangedFlags();
     }
+    for (int index = start.measure; index <= lastMeasure; ++index)
+        track.GetTrackMeasure(index)->ValidateNotes();
 }
 }
 

@@ -69,6 +69,7 @@ public:
     void EngraveRow(CStaffRow& row);
     void RespellNeighbours();
     std::optional<int> Finish();
+    void TouchAll() { std::fill(m_touched.begin(), m_touched.end(), true); }
 
     std::vector<CTrack*> newTracks; // whose staves are new
 
@@ -158,7 +159,6 @@ void CEngraveRun::EngraveColumns()
 
 void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines)
 {
-    row.ClearMeasure(number);
     Touch(number);
     CTrackMeasure* source = row.GetTrack().FindTrackMeasure(number);
     if (row.IsConductor())
@@ -196,6 +196,9 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
 void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
                                   const COctaveLines& octaveLines)
 {
+    // All of them first, or notes would be tied to heads that are about to go.
+    for (int number : measures)
+        row.ClearMeasure(number);
     for (int number : measures)
         EngraveMeasure(row, number, octaveLines);
     FinishTies(row, measures);
@@ -289,6 +292,14 @@ std::optional<int> CEngraveRun::Finish()
 }
 }
 
+static std::vector<const CTrack*> TracksOf(const CScore& score)
+{
+    std::vector<const CTrack*> tracks;
+    for (auto& row : score.GetRows())
+        tracks.push_back(&row->GetTrack());
+    return tracks;
+}
+
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request)
 {
     CSong& song = *score.GetSong();
@@ -299,7 +310,10 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         const int shownBefore = score.GetLastMeasureNumber();
         const bool moved = score.SetMeasureRange(first, last);
         CEngraveRun run(score, dc, request, moved ? first : shownBefore + 1);
+        const std::vector<const CTrack*> before = TracksOf(score);
         run.newTracks = score.SyncRows(*song.GetCurrentStaffArrangement());
+        if (TracksOf(score) != before)
+            run.TouchAll(); // where nobody plays may be elsewhere now
         score.filter = request.filter;
         if (!song.GetCurrentStaffArrangement()->HasVisibleTrackStaff())
             return {};

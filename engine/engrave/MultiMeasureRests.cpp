@@ -1,5 +1,6 @@
 #include "engine/engrave/MultiMeasureRests.h"
 
+#include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
@@ -78,10 +79,25 @@ void ShowMeterInLastMeasure(const CScore& score, const CMultiMeasureRest& run)
         new CMeter(*last, meter->meter);
     }
 }
+
+// Of a run that was there before. The measure need not have been engraved anew since.
+void HideMeterInLastMeasure(const CScore& score, const CMultiMeasureRest& run)
+{
+    const CVerticalMeasure* last = score.GetVerticalMeasure(run.Last());
+    if (!last || ShowsMeter(*last, score.filter))
+        return;
+    for (auto& row : score.GetRows())
+        if (const CMeasure* measure = row->FindMeasure(run.Last()))
+            delete measure->FindMeterCell();
+}
 }
 
 std::vector<int> GroupMultiMeasureRests(CScore& score)
 {
+    for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n)
+        if (const CMultiMeasureRest& run = score.GetVerticalMeasure(n)->multiRest;
+            run && run.first == n)
+            HideMeterInLastMeasure(score, run);
     std::vector<CMultiMeasureRest> ofMeasures(score.GetMeasureCount());
     if (score.GetSong()->CollapsesMultiMeasureRests())
         for (const CMultiMeasureRest& run : FindRuns(score)) {

@@ -188,6 +188,7 @@ public:
 
 private:
     int LimitIndex(int index) const;
+    void DeleteOverriddenTempos(CUndoManager* undo, int tick);
     int GetFirstMeasureNumber() const;
     void UpdateConductorMeasures(CUndoManager* undo, int first, int last,
                                  const std::vector<Bar>& bars);

@@ -5,6 +5,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/EventPassThrough.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/EventTempo.h"
 #include "engine/model/Song.h"
 #include "engine/model/TieReConnect.h"
 #include "engine/model/TrackList.h"
@@ -64,9 +65,20 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
         if (index < first)
             song->SetViewRangeStart(undo, index);
         if (last != CSong::ToTheEnd)
-            song->SetViewRangeEnd(undo, std::max(last, index) + what.count);
+            song->SetViewRangeEnd(undo, std::max(last, index - 1) + what.count);
     }
     BuildBranchInstructions(undo);
+}
+
+// Of several tempos at one tick the last one holds.
+void CConductor::DeleteOverriddenTempos(CUndoManager* undo, int tick)
+{
+    CEventTempo* former = nullptr;
+    for (CEventTempo* event : std::vector<CEventTempo*>(GetTempoEvents())) {
+        if (former && event->GetTick() == tick)
+            former->Delete(undo);
+        former = event->GetTick() == tick ? event : nullptr;
+    }
 }
 
 void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool deleteMusic)
@@ -98,6 +110,7 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
         track->DeleteMusicOfMeasures(undo, index, count, firstTick, endTick);
     GetConductorMeasures().DeleteMeasures(undo, index, count);
     ShiftMeasureIndices(undo, index, -count);
+    DeleteOverriddenTempos(undo, firstTick);
 
     if (hadFinalBarline)
         MoveFinalBarlineToEnd(undo, false, false);
@@ -149,6 +162,10 @@ void CConductor::ChangeMeter(CUndoManager* undo, int first, int last, const CMet
         return;
     const int start = LocationToTicks(CLocation(first));
     const int end = LocationToTicks(CLocation(last + 1));
+    if (end - start < length)
+        Refuse(
+            "One measure of the new meter is longer than the chosen measures together. Choose more "
+            "of them.");
     std::vector<Bar> bars((end - start) / length,
                           Bar{ meter, grouping ? *grouping : meter.GetBeamGroupingMeter() });
     if (const int rest = (end - start) % length)

@@ -97,8 +97,10 @@ void CSong::SyncWithTracks(CUndoManager* undo) { m_arrangements.SyncWithTracks(u
 void CSong::UndoFields(CUndoFields& fields)
 {
     CUndoObj::UndoFields(fields);
-    fields(m_arrangement, m_options);
+    fields(m_arrangement, m_options, importedKey);
     for (std::string& text : m_texts)
+        fields(text);
+    for (std::string& text : importedTexts)
         fields(text);
 }
 
@@ -334,12 +336,14 @@ void CSong::SetCurrentStaffArrangement(CUndoManager* undo, CStaffArrangement* ar
 void CSong::SetMeasureNumbering(CUndoManager* undo, int mode, int interval)
 {
     if (SetOption(undo, m_options.numbering,
-                  { static_cast<std::uint8_t>(mode), static_cast<std::int16_t>(interval) }))
+                  { static_cast<std::uint8_t>(mode),
+                    static_cast<std::int16_t>(std::clamp(interval, 0, INT16_MAX)) }))
         MarkAllMeasuresForRelayout(undo);
 }
 
 void CSong::SetFirstMeasureNumber(CUndoManager* undo, int number)
 {
+    number = std::clamp(number, 0, UINT16_MAX);
     if (SetOption(undo, m_options.firstMeasureNumber, static_cast<std::uint16_t>(number)))
         MarkAllMeasuresForRelayout(undo);
 }
@@ -578,7 +582,7 @@ void CSong::FinishLoading()
             staff->FinishLoading(m_fileVersion);
     }
     m_options.viewStart = 0;
-    m_options.viewEnd = GetConductor()->GetMeasureCount() - 1;
+    m_options.viewEnd = ToTheEnd; // also when the song grows
     Upgrade(*m_old);
     m_old.reset();
     ForEachMeasure(*m_tracks, DeleteBlankTexts);

@@ -218,7 +218,7 @@ void CTrackList::ReleaseReferences(CUndoManager* undo, CTrack* track)
 bool CTrackList::DeleteTrack(CUndoManager* undo, CTrack* track)
 try {
     CNestedEdit edit(undo, "Delete Track");
-    ENGINE_ASSERT(Find(track) != NotFound, "Trcklist");
+    ENGINE_ASSERT(Find(track) != NotFound && !track->IsConductor(), "Trcklist");
     ReleaseReferences(undo, track);
     Remove(undo, track);
     track->DeleteUndoable(undo);

@@ -356,7 +356,9 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
     const std::size_t count = archive.Count(m_slots.size());
     if (archive.IsStoring()) {
         for (int i = 0; i < Size(); ++i)
-            IsBlank(i) ? StoreBlank(archive, i) : archive.WriteObject(GetAt(i));
+            // What became empty is stored as what never held anything.
+            IsBlank(i) || (CanBeBlank() && Find(i)->IsBlank()) ? StoreBlank(archive, i)
+                                                               : archive.WriteObject(GetAt(i));
     } else {
         m_slots.clear();
         for (std::size_t i = 0; i < count; ++i) {

@@ -481,13 +481,23 @@ const char* FormatTupletKindName(int kind)
     return kind == 0 ? "non-tuplet" : kind == 3 ? "triplet" : kind == 5 ? "quintuplet" : "tuplet";
 }
 
-// The zones of one voice kind that were copied: what the last one was, and where it ends.
-struct LastZone
+// A zone as it goes on behind the copied music.
+struct ZoneBehind
 {
-    bool copied = false;
-    bool tuplet = false;
-    CSlice end;
+    int voiceKind, tupletKind;
 };
+
+std::vector<ZoneBehind> FindZonesBehind(const CTrackMeasure& measure, const CSlice& end)
+{
+    std::vector<ZoneBehind> behind;
+    if (end < measure.GetLength()) {
+        const CZonesAt zones = measure.FindZonesAt(end);
+        for (const CTrackMeasureZone* zone : { zones.both, zones.upper, zones.lower })
+            if (zone)
+                behind.push_back({ zone->GetVoiceKind(), zone->GetTupletKind() });
+    }
+    return behind;
+}
 
 }
 
@@ -501,6 +511,7 @@ void CTrackMeasure::RefuseCutTuplet(int kind, int measureNumber)
 void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source,
                                   const RangeCopy& range)
 {
+    const std::vector<ZoneBehind> behind = FindZonesBehind(*this, range.end);
     for (auto* zone = m_firstZone; zone;) {
         CTrackMeasureZone* const next = zone->GetNext();
         if (zone->GetStart() >= range.start && zone->GetStart() < range.end)
@@ -509,7 +520,6 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
     }
 
     const CSlice length = GetLength();
-    std::array<LastZone, 3> last;
     for (auto* zone = source.m_firstZone; zone; zone = zone->GetNext()) {
         if (zone->GetStart() >= range.sourceEnd || zone->GetEnd() <= range.sourceStart)
             continue;
@@ -522,28 +532,20 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
                 RefuseCutTuplet(zone->GetTupletKind(), source.m_index + range.measureNumber);
             end = length;
         }
-        start = std::max(start, CSlice());
+        start = std::max(start, range.start);
         if (start >= end)
             continue;
         if (!start.IsOn128thNoteGrid())
             ThrowNotationWarning(21444, "Action would result in misalignment of tuplet members");
         new CTrackMeasureZone(undo, this, start, zone->GetVoiceKind(), zone->GetTupletKind());
-        last[zone->GetVoiceKind()] = { true, zone->IsTuplet(), end };
     }
 
-    // A tuplet that ends the copied music must not reach into what follows.
-    const auto closeTuplet = [&](int voice, bool elsewhere) {
-        const CSlice end = last[voice].end;
-        if (!last[voice].tuplet || end >= length || elsewhere)
-            return;
-        const CTrackMeasureZone* after = FindZone(voice, end);
-        if (!after || after->GetStart() != end)
-            new CTrackMeasureZone(undo, this, end, voice, 0);
-    };
-    const auto& [both, upper, lower] = last;
-    closeTuplet(0, upper.copied && upper.end >= both.end);
-    closeTuplet(1, both.copied && both.end >= upper.end);
-    closeTuplet(2, both.copied && both.end >= lower.end);
+    // What follows keeps its voices and tuplets.
+    for (const ZoneBehind& zone : behind) {
+        const CTrackMeasureZone* there = FindZone(zone.voiceKind, range.end);
+        if (!there || there->GetStart() != range.end)
+            new CTrackMeasureZone(undo, this, range.end, zone.voiceKind, zone.tupletKind);
+    }
 }
 
 void CTrackMeasure::CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source,
