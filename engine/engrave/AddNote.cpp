@@ -7,6 +7,8 @@
 #include "engine/model/Error.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/Utility.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
 
 // Notes that are added, or written anew elsewhere, as a whole.
 
@@ -256,10 +258,19 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
         *note.releaseTick += options.releaseChange;
     }
     const bool asPerformed = m_asPerformed && options.release != Release::Follow;
+    std::vector<CScore*> shownIn;
+    for (auto* head = As<CNotationLinkedToEngrave>(GetNotation()); head;
+         head = head->GetNextShown())
+        shownIn.push_back(head->GetScore());
     DeleteNote(undo);
     CEngraveNote* added = track->AddNote(undo, note);
-    if (added)
-        added->SetAsPerformedFlag(undo, asPerformed);
+    if (!added)
+        return nullptr;
+    added->SetAsPerformedFlag(undo, asPerformed);
+    for (CScore* score : shownIn)
+        score->GetSelection().Follow(this, added,
+                                     CNoteHead::MakeKey(track, start.measure, start.slice,
+                                                        added->GetVoice(), added->GetPitch()));
     return added;
 }
 }

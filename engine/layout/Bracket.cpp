@@ -56,17 +56,6 @@ CBracket::Ends CBracket::GetEnds(CNotateDC& dc, const Staves& staves) const
              staves.bottom->GetBarlineBottom(dc) + engrave.GetBottomExtension() + beyond };
 }
 
-CRect CBracket::GetRect(CNotateDC& dc, bool) const
-{
-    const Staves staves = GetStaves();
-    if (!staves.top)
-        return {};
-    const Ends ends = GetEnds(dc, staves);
-    return GetEngraveBracket()->GetKind() == CEngraveBracket::Square
-               ? dc.GetBracketRect(ends.top, ends.bottom)
-               : dc.GetBraceRect(ends.top, ends.bottom);
-}
-
 void CBracket::Draw(CNotateDC& dc)
 {
     const Staves staves = GetStaves();

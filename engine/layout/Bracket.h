@@ -28,7 +28,6 @@ public:
     std::string GetTypeName() const override { return "Bracket"; }
     CNotation* GetParent() const override;
     CPoint GetOffset() const override { return { x, 0 }; }
-    CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
     void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override;

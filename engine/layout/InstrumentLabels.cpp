@@ -71,7 +71,8 @@ CStaffLabel GetStaffLabel(const CStaff& staff, bool full)
 {
     CSystem& system = staff.GetParentSystem();
     for (const CBracket* bracket : system.GetBrackets()) {
-        if (bracket->GetEngraveBracket()->GetKind() != CEngraveBracket::Brace)
+        if (!bracket->GetEngrave() ||
+            bracket->GetEngraveBracket()->GetKind() != CEngraveBracket::Brace)
             continue;
         const CBracket::Staves staves = bracket->GetStaves();
         if (!staves.top || staff.GetTop() < staves.top->GetTop() ||

@@ -116,6 +116,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
     LayOutTo(request.neededMeasure);
+    GetSelection().RefreshHighlights();
 }
 
 // What fails once would fail again at each step: the pages that are ready stay, and no more come.

@@ -1,6 +1,7 @@
 #include "engine/notation/Chord.h"
 
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -243,6 +244,66 @@ void CChord::Draw(CNotateDC& dc)
         const int head = up ? (m_firstHead->step - 2) * 32 : (GetLastNoteHead()->step + 2) * 32;
         dc.DrawTremoloStrokes(tremoloStrokes, up, cue, xOffset, (end + head) / 2, state);
     }
+}
+
+// ---- Deleting -----------------------------------------------------------------------------------
+
+void CChord::DeleteModelObject()
+{
+    std::vector<CNoteHead*> heads;
+    for (CNoteHead* head : CChain(m_firstHead))
+        heads.push_back(head);
+    for (CNoteHead* head : heads)
+        head->DeleteModelObject();
+    CNotation::DeleteModelObject();
+}
+
+CChord* CRest::GetChordBefore() const
+{
+    const CScore& score = *GetScore();
+    const CStaffRow& row = GetCell().GetMeasure()->GetRow();
+    for (int n = GetMeasureNumber(); n >= score.GetFirstMeasureNumber(); --n) {
+        const CMeasure* measure = row.FindMeasure(n);
+        if (!measure)
+            return nullptr; // a blank one
+        const auto cells = measure->GetCells(CCell::StaffBody);
+        for (auto cell = cells.rbegin(); cell != cells.rend(); ++cell) {
+            const auto* chords = As<CChordCell>(*cell);
+            if (!chords || (n == GetMeasureNumber() && !(chords->GetSlicePosition() < GetSlice())))
+                continue;
+            CChord* chord = chords->GetChords()[GetVoice()] ? chords->GetChords()[GetVoice()]
+                                                            : chords->GetChords()[0];
+            if (chord)
+                return chord;
+        }
+    }
+    return nullptr;
+}
+
+void CRest::DeleteModelObject()
+{
+    CNotation::DeleteModelObject();
+    CUndoManager* undo = GetUndoManager();
+    const CConductor& conductor = *GetScore()->GetConductor();
+    const int end = conductor.LocationToTicks(GetEndLocation());
+    const auto lengthen = [&](const CRest& rest) {
+        const CChord* before = rest.GetChordBefore();
+        if (!before || before->IsRest())
+            return;
+        for (const CNoteHead* head : CChain(before->GetFirstNoteHead())) {
+            const CNoteHead* first = head->GetFirstTiedNoteHead();
+            if (CEngraveNote* note = first->GetEngraveNote())
+                note->SetNotatedDuration(undo,
+                                         end - conductor.LocationToTicks(first->GetLocation()),
+                                         CEngraveNote::Release::Follow);
+        }
+    };
+    lengthen(*this);
+    // One rest may stand for both voices: then the lower one is there, but hidden.
+    const CChord* lower = GetVoice() == 1 ? GetCell().GetChords()[2] : nullptr;
+    if (lower && lower->IsRest() && lower->GetStateFlags() & HiddenByLayout &&
+        lower->duration == duration)
+        lengthen(static_cast<const CRest&>(*lower));
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

@@ -106,6 +106,7 @@ public:
     CRect GetInvalidateRect(CNotateDC& dc) const override;
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
     void Draw(CNotateDC& dc) override;
+    void DeleteModelObject() override; // its notes
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice);
 
@@ -152,12 +153,15 @@ public:
     VerticalExtent GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const override;
 
     std::string GetTypeName() const override { return "Rest"; }
+    // The notes before it last until its end. After another rest nothing changes.
+    void DeleteModelObject() override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
 
 private:
     CRect GetGlyphRect(CNotateDC& dc) const;
+    CChord* GetChordBefore() const; // of its voice
     // Of the measure, without signatures and barline.
     struct Span
     {

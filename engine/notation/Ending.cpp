@@ -59,6 +59,8 @@ bool CEnding::GetKey(CNotationKey& key) const
     key.measure = firstMeasure;
     key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
         const CSystem* system = score.FindSystemOfMeasure(k.measure);
+        if (!system)
+            return nullptr;
         for (auto& staff : system->GetStaves())
             for (CEnding* ending : staff->GetEndings())
                 if (ending->firstMeasure == k.measure)

@@ -79,6 +79,12 @@ void CFreeText::Draw(CNotateDC& dc)
                          text.GetText(), font.index, font.size, GetStateFlags());
 }
 
+void CFreeText::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
+{
+    CEngraveFreeText& text = *GetEngraveFreeText();
+    text.SetOffsets(undo, text.GetXOffset() + distance.cx, text.GetYOffset() + distance.cy);
+}
+
 bool CFreeText::GetKey(CNotationKey& key) const
 {
     key.notationClass = &GetRuntimeClass();

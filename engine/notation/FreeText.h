@@ -24,6 +24,8 @@ public:
     CScore* GetScore() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
+    bool IsMovable() const override { return true; }
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
     bool GetKey(CNotationKey& key) const override;
 
 private:

@@ -107,8 +107,10 @@ template <class Condition>
 static bool AnyPart(const CNotation& object, CNotateDC& dc, bool hit, CPoint position,
                     Condition fulfils)
 {
-    if (object.IsRectangular())
-        return fulfils(object.GetRect(dc, hit) + position);
+    if (object.IsRectangular()) {
+        const CRect rect = object.GetRect(dc, hit);
+        return !rect.IsEmpty() && fulfils(rect + position);
+    }
     std::vector<CRect> pieces;
     MeasureDrawing(object, dc, &pieces);
     return std::any_of(pieces.begin(), pieces.end(),

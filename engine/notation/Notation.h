@@ -127,7 +127,7 @@ public:
     std::uint32_t GetStateFlags() const { return m_state; }
     bool IsHidden() const { return m_state & Hidden; }
     bool IsSelected() const { return m_state & Selected; }
-    void ModifyStateFlags(std::uint32_t bits, bool on)
+    virtual void ModifyStateFlags(std::uint32_t bits, bool on)
     {
         m_state = on ? m_state | bits : m_state & ~bits;
     }
@@ -138,10 +138,20 @@ public:
     // Texts: what their font is for, a FontRole. CMIText (MIText.h) reads and changes them.
     static constexpr int NoText = -1;
     virtual int GetFontRole() const { return NoText; }
-    // The user deletes it: out of the song, inside the open transaction.
+    // The user deletes it: out of the song, inside an edit, and out of the selection. Refuses
+    // (Error.h) with a reason when that can't be. The object itself stays until the next engraving.
     virtual void DeleteModelObject();
     // Names the object for a CNotationPtr; false for classes without handles.
     virtual bool GetKey(CNotationKey& key) const { return false; }
+
+    // ---- Dragging (NotationDrag.h) --------------------------------------------------------------
+    // Movable objects need a key, and override MoveBy; with more than one handle, or handles that
+    // stand elsewhere than on the upper left corner, also what follows.
+    virtual bool IsMovable() const { return false; }
+    virtual int GetHandleCount() const { return IsMovable() ? 1 : 0; }
+    virtual CPoint GetHandlePosition(CNotateDC& dc, int handle) const; // its top left, from here
+    virtual void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) {}
+    virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) {}
 
     // Objects that go on in the next system are several segments.
     virtual CNotation* GetFirstSegment() { return this; }

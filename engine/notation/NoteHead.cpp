@@ -133,7 +133,9 @@ CRect CNoteHead::GetGlyphRect(CNotateDC& dc) const
 
 CRect CNoteHead::GetRect(CNotateDC& dc, bool hit) const
 {
-    return hit ? GetGlyphRect(dc) : MeasureDrawing(*this, dc);
+    if (hit && !suppressed) // another head is drawn in its place, and found there
+        return GetGlyphRect(dc);
+    return MeasureDrawing(*this, dc);
 }
 
 void CNoteHead::Draw(CNotateDC& dc)
@@ -250,6 +252,17 @@ void CNoteHead::DrawVelocity(CNotateDC& dc) const
     dc.SetDrawMode(CNotateDC::Logical);
     dc.DC->SelectObject(CPen{ PS_SOLID, dc.NoteHeadWidth / 5, RGB(255, 0, 0) });
     dc.DC->Line(head.Center(), head.Center() + CPoint{ length, -length });
+}
+
+// ---- Deleting -----------------------------------------------------------------------------------
+
+void CNoteHead::DeleteModelObject()
+{
+    CEngraveNote* note = GetEngraveNote();
+    for (CNoteHead* head = GetFirstTiedNoteHead(); head; head = head->GetNextTiedNoteHead())
+        head->CNotation::DeleteModelObject();
+    if (note)
+        note->DeleteNote(GetUndoManager());
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

@@ -64,6 +64,7 @@ public:
     std::string GetTypeName() const override { return "Note"; }
     CNotation* GetParent() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    void DeleteModelObject() override; // the whole note, however it is tied
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& slice, int voice,

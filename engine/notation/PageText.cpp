@@ -156,7 +156,7 @@ void CPageText::Draw(CNotateDC& dc)
 
 // ---- Edits --------------------------------------------------------------------------------------
 
-void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance)
+void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
 {
     CEngravePageText& engrave = *GetPageText();
     const CRect rect = GetRect(dc);

@@ -18,7 +18,8 @@ public:
     std::string GetShownText() const; // with the fields filled in
 
     // The user moves it: inside the open transaction. It keeps to the edges that are nearest.
-    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance);
+    bool IsMovable() const override { return true; }
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle = 0) override;
     void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
 
     std::string GetTypeName() const override { return "Page Text"; }

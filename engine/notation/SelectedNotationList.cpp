@@ -1,6 +1,9 @@
 #include "engine/notation/SelectedNotationList.h"
 
+#include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/StaffRow.h"
 
 #include <algorithm>
 
@@ -14,6 +17,13 @@ CNotation* CSelectedNotationList::GetFirst() const
     return nullptr;
 }
 
+int CSelectedNotationList::GetCount() const
+{
+    return static_cast<int>(
+        std::count_if(m_handles.begin(), m_handles.end(),
+                      [](const CNotationPtr& handle) { return handle.GetNotation(); }));
+}
+
 bool CSelectedNotationList::Add(CNotation& object) { return Add(CNotationPtr(object)); }
 
 bool CSelectedNotationList::Add(const CNotationPtr& handle)
@@ -21,6 +31,8 @@ bool CSelectedNotationList::Add(const CNotationPtr& handle)
     if (handle.IsEmpty() || !m_keys.insert(handle.GetKey()).second)
         return false;
     m_handles.push_back(handle);
+    const CNotation* object = handle.GetNotation();
+    m_engraves.push_back(object ? object->GetEngrave() : nullptr);
     Show(handle, true);
     return true;
 }
@@ -34,7 +46,9 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
     // What is deselected one by one was mostly selected last.
     auto found = std::find(m_handles.rbegin(), m_handles.rend(), handle);
     Show(*found, false);
-    m_handles.erase(std::next(found).base());
+    const auto place = std::next(found).base();
+    m_engraves.erase(m_engraves.begin() + (place - m_handles.begin()));
+    m_handles.erase(place);
     return true;
 }
 
@@ -43,13 +57,74 @@ void CSelectedNotationList::Clear()
     for (const CNotationPtr& handle : m_handles)
         Show(handle, false);
     m_handles.clear();
+    m_engraves.clear();
     m_keys.clear();
 }
 
+// ---- After edits --------------------------------------------------------------------------------
+
 void CSelectedNotationList::RefreshHighlights()
 {
-    for (const CNotationPtr& handle : m_handles)
-        Show(handle, true);
+    for (std::size_t i = 0; i < m_handles.size(); ++i) {
+        const CNotation* object = m_handles[i].GetNotation();
+        if (object || FindMoved(i)) {
+            m_engraves[i] = m_handles[i].GetNotation()->GetEngrave();
+            Show(m_handles[i], true);
+        }
+    }
+}
+
+static CNotation* FindShowing(CNotation& root, const CRuntimeClass& ofClass,
+                              const CEngrave* engrave)
+{
+    CNotation* found = nullptr;
+    ForEachDescendent<CNotation>(
+        root,
+        [&](CNotation& object) {
+            const bool shows = object.IsExactly(ofClass) && object.GetEngrave() == engrave;
+            found = shows ? &object : FindShowing(object, ofClass, engrave);
+            return !found;
+        },
+        false);
+    return found;
+}
+
+// An object that is no longer where it was may stand near by: with another pitch, in another voice, at
+// another time. The engraved object behind it is the same.
+bool CSelectedNotationList::FindMoved(std::size_t index)
+{
+    const CNotationKey& lost = m_handles[index].GetKey();
+    const CScore* score = m_handles[index].GetScore();
+    const CStaffRow* row = score && m_engraves[index] ? score->FindRow(lost.track) : nullptr;
+    for (int n = lost.measure - 1; row && n <= lost.measure + 1; ++n) {
+        CMeasure* measure = row->FindMeasure(n);
+        if (!measure)
+            continue;
+        CNotation* found = FindShowing(*measure, *lost.notationClass, m_engraves[index]);
+        CNotationKey key;
+        if (found && found->GetKey(key)) {
+            Rename(index, key);
+            return true;
+        }
+    }
+    return false;
+}
+
+void CSelectedNotationList::Rename(std::size_t index, const CNotationKey& key)
+{
+    m_keys.erase(m_handles[index].GetKey());
+    m_handles[index].SetKey(key);
+    m_keys.insert(key);
+}
+
+void CSelectedNotationList::Follow(const CEngrave* old, const CEngrave* now,
+                                   const CNotationKey& key)
+{
+    for (std::size_t i = 0; old && i < m_handles.size(); ++i)
+        if (m_engraves[i] == old) {
+            Rename(i, key);
+            m_engraves[i] = now;
+        }
 }
 
 void CSelectedNotationList::Show(const CNotationPtr& handle, bool selected)

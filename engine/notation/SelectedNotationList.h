@@ -7,13 +7,14 @@
 namespace NE {
 
 // The selected objects of a score, in the order in which they were selected. It keeps handles, so
-// the selection outlives engraving, and a copy of the list is all that an undo step needs.
+// the selection outlives engraving, and a copy of the list is all that an undo step needs. A note that
+// an edit moves or gives another pitch stays selected, and so does a mark that is moved.
 class CSelectedNotationList
 {
 public:
     const std::vector<CNotationPtr>& GetPtrs() const { return m_handles; }
-    int GetCount() const { return static_cast<int>(m_handles.size()); }
-    bool IsEmpty() const { return m_handles.empty(); }
+    int GetCount() const; // of those that still exist
+    bool IsEmpty() const { return !GetFirst(); }
     CNotation* GetFirst() const; // that still exists
     template <class T>
     std::vector<T*> Collect() const
@@ -33,13 +34,19 @@ public:
     bool Remove(const CNotation& object);
     bool Remove(const CNotationPtr& handle);
     void Clear();
-    // After engraving: the new objects are drawn as selected.
+    // After engraving: the new objects are drawn as selected. Each layout does it.
     void RefreshHighlights();
+    // For edits that write a note or mark anew: the new one is selected in place of the old one.
+    void Follow(const CEngrave* old, const CEngrave* now, const CNotationKey& key);
 
 private:
     static void Show(const CNotationPtr& handle, bool selected);
+    bool FindMoved(std::size_t index);
+    void Rename(std::size_t index, const CNotationKey& key);
 
     std::vector<CNotationPtr> m_handles;
+    // What each showed when it was last seen. Only compared: it may be deleted.
+    std::vector<const CEngrave*> m_engraves;
     std::unordered_set<CNotationKey> m_keys;
 };
 }

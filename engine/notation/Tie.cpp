@@ -1,7 +1,9 @@
 #include "engine/notation/Tie.h"
 
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
@@ -203,6 +205,31 @@ bool CTie::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position
 bool CTie::IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const
 {
     return IsHit(dc, position, [&](const CRect& part) { return part.Intersects(rect); });
+}
+
+CRect CTie::GetInvalidateRect(CNotateDC& dc) const
+{
+    const CRect own = GetAbsoluteRect(dc);
+    const CTie* other = m_main ? m_main : m_continuation;
+    return other ? own.Union(other->GetAbsoluteRect(dc)) : own;
+}
+
+void CTie::ModifyStateFlags(std::uint32_t bits, bool on)
+{
+    CNotation::ModifyStateFlags(bits, on);
+    if (CTie* other = m_main ? m_main : m_continuation)
+        other->CNotation::ModifyStateFlags(bits, on);
+}
+
+void CTie::DeleteModelObject()
+{
+    CNotation::DeleteModelObject();
+    CEngraveNote* note = m_to->GetEngraveNote();
+    ENGINE_ASSERT(note, "Tie");
+    const CLocation there = m_to->GetLocation();
+    const int tick = GetScore()->GetConductor()->LocationToTicks(there);
+    if (!note->SplitAtLocation(GetUndoManager(), there, tick, tick - 1))
+        Refuse("These notes cannot be played apart.");
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

@@ -45,7 +45,10 @@ public:
     bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const override;
     bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const override;
     void Draw(CNotateDC& dc) override;
-    bool GetKey(CNotationKey& key) const override; // of the note that it leads into
+    CRect GetInvalidateRect(CNotateDC& dc) const override;       // of both pieces
+    void ModifyStateFlags(std::uint32_t bits, bool on) override; // too
+    void DeleteModelObject() override;                           // a new note begins there
+    bool GetKey(CNotationKey& key) const override;               // of the note that it leads into
 
 private:
     explicit CTie(CTie& main); // the continuation

@@ -307,11 +307,6 @@ void CNotateDC::DrawBrace(int top, int bottom, int state)
     }
 }
 
-CRect CNotateDC::GetBraceRect(int top, int bottom) const
-{
-    return Measure([&](CNotateDC& dc) { dc.DrawBrace(top, bottom); });
-}
-
 void CNotateDC::DrawBracket(int top, int bottom, int state)
 {
     if (IsHidden(state))
@@ -322,11 +317,6 @@ void CNotateDC::DrawBracket(int top, int bottom, int state)
     SetDrawMode(Pixels);
     DC->FillRect({ 0, ToPixelsY(top), std::max(1, ToPixelsX(BracketWidth)), ToPixelsY(bottom) },
                  GetStateColor(state));
-}
-
-CRect CNotateDC::GetBracketRect(int top, int bottom) const
-{
-    return Measure([&](CNotateDC& dc) { dc.DrawBracket(top, bottom); });
 }
 
 // ---- Endings ------------------------------------------------------------------------------------

@@ -254,9 +254,7 @@ public:
     void DrawArpeggio(int x, int y, int length, bool arrow, int state = 0);
 
     void DrawBrace(int top, int bottom, int state = 0);
-    CRect GetBraceRect(int top, int bottom) const;
     void DrawBracket(int top, int bottom, int state = 0);
-    CRect GetBracketRect(int top, int bottom) const;
     // `mask`: the passes that the ending is played in, bit 0 for the first.
     void DrawEnding(int globalFontIndex, int top, int left, int right, int mask, bool open,
                     int state = 0);

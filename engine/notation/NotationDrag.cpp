@@ -1,0 +1,107 @@
+#include "engine/notation/NotationDrag.h"
+
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Error.h"
+#include "engine/notation/Score.h"
+
+namespace NE {
+namespace {
+
+constexpr int HandlePixels = 11;
+
+CSize GetHandleSize(const CNotateDC& dc)
+{
+    const CRect square = dc.DeviceToLogicalRect({ 0, 0, HandlePixels, HandlePixels });
+    return { square.right, square.bottom };
+}
+}
+
+CPoint CNotation::GetHandlePosition(CNotateDC& dc, int) const
+{
+    const CRect rect = GetRect(dc);
+    return { rect.left, rect.top - GetHandleSize(dc).cy };
+}
+
+CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle)
+{
+    const CSize size = GetHandleSize(dc);
+    return CRect{ 0, 0, size.cx, size.cy } + object.GetAbsolutePosition() +
+           object.GetHandlePosition(dc, handle);
+}
+
+void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled)
+{
+    const COLORREF color =
+        object.IsSelected() ? dc.GetFlagColor(CNotation::Selected) : RGB(255, 0, 0);
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    dc.DC->SetViewportOrg({ dc.OriginX, dc.OriginY });
+    dc.DC->SelectObject(CPen{ PS_SOLID, 1, color });
+    dc.DC->SelectObject(filled ? CBrush{ color } : HOLLOW_BRUSH);
+    for (int i = 0; i < object.GetHandleCount(); ++i)
+        dc.DC->Rectangle(GetHandleRect(object, dc, i));
+}
+
+bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page)
+{
+    Cancel();
+    CScore* score = object.GetScore();
+    if (!score)
+        return false;
+    for (CNotation* part = object.GetFirstSegment(); part; part = part->GetNextSegment()) {
+        if (part->GetPage() != &page)
+            continue;
+        for (int i = 0; i < part->GetHandleCount(); ++i) {
+            const CRect handle = GetHandleRect(*part, dc, i);
+            if (!handle.Contains(point))
+                continue;
+            m_object = CNotationPtr(*part);
+            ENGINE_ASSERT(!m_object.IsEmpty(), "Notation"); // what moves needs a key
+            m_handle = i;
+            m_current = handle.TopLeft();
+            m_grab = point - m_current;
+            score->BeginTransaction("Move " + part->GetTypeName());
+            m_active = true;
+            return true;
+        }
+    }
+    return false;
+}
+
+void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point)
+{
+    CNotation* object = m_active ? GetNotation() : nullptr;
+    const CPoint wanted = point - m_grab, distance = wanted - m_current;
+    if (!object || distance == CPoint{})
+        return;
+    object->MoveBy(object->GetUndoManager(), dc, { distance.x, distance.y }, m_handle);
+    m_current = wanted;
+}
+
+std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
+{
+    if (!m_active)
+        return {};
+    CScore* score = m_object.GetScore();
+    try {
+        MoveTo(dc, point);
+        if (CNotation* object = GetNotation())
+            object->OnEndMove(object->GetUndoManager(), dc, m_handle);
+    } catch (const CNotationException& refusal) {
+        Cancel();
+        return refusal.what();
+    }
+    m_active = false;
+    if (!score || score->CommitTransaction())
+        return {};
+    return CNotationException().what();
+}
+
+void CNotationDrag::Cancel()
+{
+    if (!std::exchange(m_active, false))
+        return;
+    if (CScore* score = m_object.GetScore())
+        score->AbortTransaction();
+}
+}

@@ -1,0 +1,56 @@
+#pragma once
+#include "engine/notation/NotationPtr.h"
+#include "platform/graphics/Geometry.h"
+
+#include <optional>
+#include <string>
+
+namespace NE {
+
+// Dragging a notation object by one of its handles: the small squares that are drawn on selected
+// objects. From the button's press to its release:
+//
+//     CNotationDrag drag;
+//     if (drag.BeginMove(*object, dc, point, *page))     it hit a handle
+//         drag.MoveTo(dc, point);                        as often as the pointer moves
+//     if (const auto refusal = drag.EndMove(dc, point))  one step of undo: "Move Free Text"
+//         ShowMessage(*refusal);
+//
+// The song is being edited in between: nobody else may edit it, and the object shows its new place at
+// once. Cancel puts everything back, and so does the end of a drag that was not ended.
+//
+// What can be dragged, and by which handles, the object says: IsMovable and what follows it in
+// Notation.h.
+class CNotationDrag
+{
+public:
+    CNotationDrag() = default;
+    ~CNotationDrag() { Cancel(); }
+    CNotationDrag(const CNotationDrag&) = delete;
+    CNotationDrag& operator=(const CNotationDrag&) = delete;
+
+    // Points are absolute, in logical units. An object that goes on in other systems is taken by the
+    // handles that it has on this page.
+    bool BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page);
+    void MoveTo(CNotateDC& dc, CPoint point);
+    std::optional<std::string> EndMove(CNotateDC& dc, CPoint point); // why the song refused, if so
+    void Cancel();
+
+    bool IsActive() const { return m_active; }
+    CNotation* GetNotation() const { return m_object.GetNotation(); }
+    int GetHandle() const { return m_handle; }
+    CPoint GetHandlePosition() const { return m_current; } // absolute, top left
+
+private:
+    bool m_active = false;
+    CNotationPtr m_object;
+    int m_handle = 0;
+    CPoint m_grab;    // from the handle to the pointer
+    CPoint m_current; // the handle now
+};
+
+// The handle's square, absolute.
+CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle);
+// All handles of an object, over everything else; what is selected has them filled.
+void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled);
+}
