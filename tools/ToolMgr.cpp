@@ -116,6 +116,12 @@ std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
     return classes;
 }
 
+void CToolMgr::FitSelectionToMode()
+{
+    if (selectionMode == Beams || selectionMode == Accents || selectionMode == Ties)
+        ConvertSelection(selectionMode);
+}
+
 bool CToolMgr::ConvertSelection(SelectionMode mode)
 {
     if (!m_standBy->GetView())

@@ -14,6 +14,7 @@
 
 // What the mouse does to the score: it draws regions, lets the current tool add, and selects.
 
+static constexpr int NearBy = 24;
 static constexpr int Tolerance = 1;             // logical units around a click
 static constexpr QSize SmallestBand = { 5, 4 }; // pixels, before a press becomes a drag
 
@@ -138,8 +139,13 @@ void CBVView::SelectAt(CPoint point, bool toggle)
         return;
     if (!toggle)
         m_score->GetSelection().Clear();
-    SelectIn({ point.x - Tolerance, point.y - Tolerance, point.x + Tolerance, point.y + Tolerance },
-             point);
+    // Small signs, as a dot, need not be hit exactly.
+    for (int around : { Tolerance, NearBy }) {
+        const int before = m_score->GetSelection().GetCount();
+        SelectIn({ point.x - around, point.y - around, point.x + around, point.y + around }, point);
+        if (m_score->GetSelection().GetCount() != before)
+            return;
+    }
 }
 
 void CBVView::SelectIn(const CRect& rect, CPoint point)
@@ -148,7 +154,7 @@ void CBVView::SelectIn(const CRect& rect, CPoint point)
     NE::CBandSelection band{ .classes = classes, .sameClassOnly = true, .restsWithNotes = true };
     band.mode = NE::CBandSelection::Selecting;
     SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), rect, point, band);
-    Frame().GetToolMgr().ConvertSelection(Frame().GetToolMgr().selectionMode);
+    Frame().GetToolMgr().FitSelectionToMode();
     OnSelectionChanged();
 }
 

@@ -173,6 +173,8 @@ TEST_F(Tools, SelectedNotesStaySelectedForTheNextTool)
     EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
     Type("N8");
     EXPECT_EQ(Chords()[1]->duration, 240);
+    Click(*Chords()[1]->GetArticulation());
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation());
 }
 
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)
