@@ -7,8 +7,11 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
+
+#include <vector>
 
 namespace NE {
 namespace {
@@ -18,17 +21,64 @@ CNoteHead* FindHead(const CEngraveNote* piece, const CScore& score)
     return piece ? static_cast<CNoteHead*>(FindNotationOf(*piece, score)) : nullptr;
 }
 
+// ---- Ornaments ----------------------------------------------------------------------------------
+
+// Trills, turns and mordents of the measure.
+using Ornaments = std::vector<CEngraveOrnament*>;
+
+Ornaments FindOrnaments(const CTrackMeasure& source)
+{
+    Ornaments ornaments;
+    for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
+            if (const int type = ornament->GetOrnamentType();
+                type >= CEngraveOrnament::Trill && type <= CEngraveOrnament::MordentDown &&
+                !ornament->IsAwayFromStart())
+                ornaments.push_back(ornament);
+    return ornaments;
+}
+
+// What an ornament plays is hidden behind its main note, which stands at its start.
+struct ShownNote
+{
+    CSlice position;
+    bool hidden = false;
+    CEngraveOrnament* ornament = nullptr; // of its sign
+};
+ShownNote GetShownNote(const CEngraveNote& note, const CSlice& position, const Ornaments& ornaments)
+{
+    const CLocation location = note.GetLocation();
+    // A turn begins above its main note and goes below it.
+    const auto belongs = [&](const CEngraveOrnament& ornament) {
+        return ornament.OwnsNote(note) &&
+               (!ornament.PrincipalIsFirst() || ornament.AcceptsPitch(note.GetPitch()));
+    };
+    for (CEngraveOrnament* ornament : ornaments) {
+        if (location < ornament->GetStartLocation() || location >= ornament->GetEndLocation() ||
+            !belongs(*ornament))
+            continue;
+        const bool main = &note == ornament->GetPrincipalNote();
+        return { ornament->GetStartLocation().slice, !main, main ? ornament : nullptr };
+    }
+    return { position };
+}
+
 // ---- Notes --------------------------------------------------------------------------------------
 
 void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note,
-               const CGraceNoteGroups& groups)
+               const CGraceNoteGroups& groups, const Ornaments& ornaments)
 {
+    const ShownNote shown = GetShownNote(note, position, ornaments);
+    if (shown.hidden)
+        return;
     CEngraveGraceNoteGroup* group = groups.Find(note.GetLocation());
     const bool main = group && note.GetLocation() == group->GetEndLocation();
     if (group && !main && !note.IsAttack())
         return; // sounds on behind the grace notes
-    CChord& chord = measure.GetChord(position, note.GetVoice());
+    CChord& chord = measure.GetChord(shown.position, note.GetVoice());
     chord.kind = CChord::Notes;
+    if (shown.ornament)
+        new COrnament(chord, *shown.ornament);
     if (group) {
         chord.kind = static_cast<CChord::Kind>(group->GetChordRole(note.GetLocation()));
         chord.graceGroup = group;
@@ -102,10 +152,11 @@ void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
 void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
 {
     const CGraceNoteGroups groups(source);
+    const Ornaments ornaments = FindOrnaments(source);
     bool notes = false;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            WriteNote(measure, slice->GetPosition(), *note, groups);
+            WriteNote(measure, slice->GetPosition(), *note, groups, ornaments);
             notes = true;
         }
     if (!notes)

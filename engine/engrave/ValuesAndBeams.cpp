@@ -117,7 +117,7 @@ const CVoiceValues::TupletPlace& CVoiceValues::FindTuplet(const CChord& chord)
     if (!m_tuplet.Holds(position)) {
         m_tuplet = {};
         const CTrackMeasureZone* zone = m_source.FindZone(m_voice, chord.GetSlice());
-        if (zone) {
+        if (zone && !zone->IsIdle()) {
             m_tuplet.start = zone->GetStart().ToUnits();
             m_tuplet.length = zone->GetEnd().ToUnits() - m_tuplet.start;
             m_tuplet.kind = zone->GetTupletKind();

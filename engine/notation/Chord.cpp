@@ -17,6 +17,7 @@
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
@@ -43,6 +44,7 @@ CChord::~CChord()
     while (m_firstHead)
         delete m_firstHead; // which takes itself out
     delete m_articulation;
+    delete m_ornament;
     if (m_tuplet)
         std::erase(m_tuplet->m_chords, this);
     m_cell.m_chords[m_voice] = nullptr;
@@ -217,6 +219,8 @@ bool CChord::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
     for (CNoteHead* head : CChain(m_firstHead))
         if (!visit(*head, walk))
             return false;
+    if (m_ornament && !visit(*m_ornament, walk))
+        return false;
     return !m_articulation || walk.skipArticulations || visit(*m_articulation, walk);
 }
 

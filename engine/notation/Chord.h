@@ -16,6 +16,7 @@ class CBeamNode;
 class CChordCell;
 class CEngraveGraceNoteGroup;
 class CNoteHead;
+class COrnament;
 class CTrackMeasureSlice;
 class CTuplet;
 class CVerticalMeasure;
@@ -75,6 +76,7 @@ public:
     CBeam* GetBeam() const;
     CTuplet* GetTuplet() const { return m_tuplet; }
     CArticulation* GetArticulation() const { return m_articulation; }
+    COrnament* GetOrnament() const { return m_ornament; }
 
     // ---- Where and when -------------------------------------------------------------------------
     const CSlice& GetSlice() const;
@@ -119,6 +121,7 @@ private:
     friend class CBeamNode;
     friend class CChordCell;
     friend class CNoteHead;
+    friend class COrnament;
     friend class CTuplet;
 
     int GetFlagCount() const { return m_beamNode ? 0 : durationClass; }
@@ -133,6 +136,7 @@ private:
     CBeamNode* m_beamNode = nullptr;
     CTuplet* m_tuplet = nullptr;
     CArticulation* m_articulation = nullptr;
+    COrnament* m_ornament = nullptr;
 };
 
 // A rest. Over a whole measure it stands in the middle.

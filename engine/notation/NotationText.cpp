@@ -1,5 +1,6 @@
 #include "engine/notation/NotationText.h"
 
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
@@ -8,6 +9,7 @@
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tuplet.h"
 
@@ -51,6 +53,17 @@ std::string NoteName(const CNoteHead& head, ClefCode clef)
     return "CDEFGAB"[diatonic % 7] + std::to_string(diatonic / 7 - 1);
 }
 
+const char* OrnamentSign(const COrnament& ornament)
+{
+    switch (ornament.GetEngraveOrnament()->GetOrnamentType()) {
+    case CEngraveOrnament::TurnAtNote:
+    case CEngraveOrnament::TurnAfterNote: return " turn";
+    case CEngraveOrnament::MordentUp: return " prall";
+    case CEngraveOrnament::MordentDown: return " mordent";
+    default: return " tr";
+    }
+}
+
 std::string ChordText(const CChord& chord)
 {
     std::string text = chord.IsGrace() ? "g" : "";
@@ -74,6 +87,8 @@ std::string ChordText(const CChord& chord)
         text += chord.IsStemUp() ? " ^" : " v";
     if (node)
         text += !node->GetPrevious() ? "[" : node->GetNext() ? "=" : "]";
+    if (const COrnament* ornament = chord.GetOrnament())
+        text += OrnamentSign(*ornament);
     if (const CTuplet* tuplet = chord.GetTuplet())
         text += " t" + std::to_string(tuplet->GetNumber());
     return text;

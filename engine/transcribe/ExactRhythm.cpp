@@ -178,6 +178,8 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
         ++m_clusters.back().noteCount;
     }
 
+    if (options.trills)
+        FindOrnaments();
     if (options.graceNotes)
         SeparateGraceNotes();
 

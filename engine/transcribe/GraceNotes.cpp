@@ -31,7 +31,7 @@ void CNoteClusterArray::SeparateGraceNotes()
         return i + 1 < m_clusters.size() ? m_clusters[i + 1].time - m_clusters[i].time : atEnd;
     };
     const auto isShort = [&](const Note& note, int until) {
-        return note.event->GetEndTime() <= until + 2 * Rounding;
+        return !note.inOrnament && note.event->GetEndTime() <= until + 2 * Rounding;
     };
     std::vector<CNoteCluster> clusters;
     int released = 0; // everything before

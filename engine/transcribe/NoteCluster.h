@@ -35,6 +35,16 @@ struct CNoteCluster
     void OpenTuplet(int kind, int span);
 };
 
+// Notes that play an ornament out.
+struct CPlayedOrnament
+{
+    int type; // as CEngraveOrnament::Type
+    const CEventNoteOn *first, *last;
+};
+// Once all notes are written in their voices: lays the signs over them.
+void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
+                           const std::vector<CPlayedOrnament>& ornaments);
+
 // Writes the performed notes of one track down: gathers them in clusters, finds the rhythm that was
 // meant, and makes a written note for each at its place and with its length. The steps are public
 // because each stands for itself; Transcribe.cpp calls them in this order.
@@ -58,6 +68,7 @@ public:
 
     const std::vector<CNoteCluster>& GetClusters() const { return m_clusters; }
     bool IsEmpty() const { return m_clusters.empty(); }
+    const std::vector<CPlayedOrnament>& GetOrnaments() const { return m_ornaments; }
 
 private:
     struct Note
@@ -65,6 +76,7 @@ private:
         CEventNoteOn* event; // null when another stroke is written for it
         int tick;            // of the whole chord when it is rolled
         int start, end;      // milliseconds
+        bool inOrnament = false;
     };
 
     // ---- NoteCluster.cpp ------------------------------------------------------------------------
@@ -73,7 +85,8 @@ private:
     void ComputeClusterGaps();
     void ChooseWrittenStrokes();
 
-    // ---- ExactRhythm.cpp, GraceNotes.cpp ------------------------------------------------------------------------
+    // ---- ExactRhythm.cpp, GraceNotes.cpp, PlayedOrnaments.cpp ------------------------------------------------------------------------
+    void FindOrnaments();
     void SeparateGraceNotes();
     void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);
     void PlaceGraceNotes();
@@ -120,6 +133,7 @@ private:
     bool m_exact = false;
     std::vector<Note> m_notes;
     std::vector<CNoteCluster> m_clusters;
+    std::vector<CPlayedOrnament> m_ornaments;
 };
 
 }

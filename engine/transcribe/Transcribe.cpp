@@ -103,8 +103,13 @@ void EndNotesOfManyPieces(CUndoManager* undo, CTrackMeasure& measure)
     }
 }
 
-// Answers whether it was played exactly.
-bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
+struct Rhythm
+{
+    bool exact = false; // as it was played
+    std::vector<CPlayedOrnament> ornaments;
+};
+
+Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
 {
     CNoteClusterArray clusters(*track.GetConductor());
     clusters.CollectNotes(track);
@@ -117,7 +122,7 @@ bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
         clusters.QuantizeRhythm(options);
     }
     if (clusters.IsEmpty())
-        return false;
+        return {};
     clusters.CreateEngraveNotes(undo);
     clusters.CreateGraceNotes(undo);
     clusters.CreateTupletZones(undo);
@@ -127,7 +132,7 @@ bool WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack&
         measure.EnsureStartSlice(undo);
         TruncateOverlappingNotes(undo, measure);
     });
-    return exact;
+    return { exact, clusters.GetOrnaments() };
 }
 
 void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure)
@@ -166,7 +171,7 @@ void GiveWordsToSingers(CSong& song)
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
                      const AbortQuery& abort)
 {
-    const bool exact = WriteRhythm(undo, options, track);
+    const auto [exact, ornaments] = WriteRhythm(undo, options, track);
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track);
@@ -184,6 +189,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         ForEachMeasure(track, [&](CTrackMeasure& m) { EndNotesOfManyPieces(undo, m); });
     if (options.splitVoices)
         ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m); });
+    CreatePlayedOrnaments(undo, track, ornaments);
     return !(abort && abort());
 }
 

@@ -2,6 +2,8 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
@@ -14,6 +16,9 @@
 #include "tests/engine/Performance.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
 
 using namespace NE;
 
@@ -149,6 +154,37 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
     // The held note has its own voice and is not cut.
     Transcription held(Performance({ "60@0-960 72@0-426 74@426-480 76@480-960" + rest }, 2, 4));
     EXPECT_EQ(held.Measure(0), "4 C5 ^, g8 D5 ^, 4 E5 ^ // 2 C4 v");
+}
+
+TEST(Transcription, OrnamentsThatArePlayedOutAreSigns)
+{
+    const struct
+    {
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        { "72@0-60 74@60-120 72@120-180 74@180-240 72@240-300 74@300-360 72@360-420 74@420-480 "
+          "76@480-960",
+          "4 C5 v tr, 4 E5 v" },
+        { "72@0-60 74@60-120 72@120-480 76@480-960", "4 C5 v prall, 4 E5 v" },
+        { "72@0-60 71@60-120 72@120-480 76@480-960", "4 C5 v mordent, 4 E5 v" },
+        { "74@0-60 72@60-120 71@120-180 72@180-240 76@240-480 76@480-960",
+          "8 C5 v[ turn, 8 E5 v], 4 E5 v" },
+        // a run that goes on is none
+        { "72@0-60 74@60-120 76@120-180 77@180-240 79@240-480 76@480-960",
+          "32 C5 v[, 32 D5 v=, 32 E5 v=, 32 F5 v=, 8 G5 v], 4 E5 v" },
+    };
+    for (auto& c : cases) {
+        Transcription music(Performance({ c.notes }, 2, 4));
+        EXPECT_EQ(music.Measure(0), c.text) << c.notes;
+        // Nothing that was played is lost.
+        const CTrack& track = *music.song.GetTracks().GetLastTrack();
+        int notes = 0;
+        for (auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); note;
+             note = note->GetNextOf<CEventNoteOn>())
+            ++notes;
+        EXPECT_EQ(notes, std::count(c.notes, c.notes + std::strlen(c.notes), '@'));
+    }
 }
 
 TEST(Transcription, GroupsOfBeatsFollowTheAttacks)

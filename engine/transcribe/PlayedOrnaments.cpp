@@ -1,0 +1,132 @@
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/NoteCluster.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <unordered_set>
+
+// Files play ornaments out. What is played stays in the track; the page has the main note with a sign.
+
+namespace NE {
+
+namespace {
+
+constexpr int Eighth = 240;
+constexpr int Sixteenth = 120;
+constexpr int Rounding = 4;
+constexpr int LongestQuickNote = 62;
+constexpr int FewestTrillNotes = 5;
+
+int GetLength(const CEventNoteOn& note) { return note.GetEndTime() - note.GetTick(); }
+
+bool IsQuick(const CEventNoteOn& note)
+{
+    return GetLength(note) > Rounding && GetLength(note) <= LongestQuickNote;
+}
+
+bool IsStep(int from, int to) { return from != to && std::abs(from - to) <= 2; }
+
+// Each note follows the one before at once, a step away; only the last may be long.
+using Chain = std::vector<const CEventNoteOn*>;
+
+int ChooseType(const Chain& chain, std::size_t& count)
+{
+    const auto pitch = [&](std::size_t i) { return chain[i]->GetPitch(); };
+    std::size_t alternating = std::min<std::size_t>(chain.size(), 2);
+    while (alternating < chain.size() && pitch(alternating) == pitch(alternating - 2))
+        ++alternating;
+    count = alternating;
+    if (alternating >= FewestTrillNotes)
+        return CEngraveOrnament::Trill;
+    count = 3;
+    if (chain.size() == 3 && alternating == 3 &&
+        GetLength(*chain[2]) > 3 * GetLength(*chain[0]) / 2)
+        return pitch(1) > pitch(0) ? CEngraveOrnament::MordentUp : CEngraveOrnament::MordentDown;
+    count = 4;
+    if (chain.size() == 4 && pitch(0) > pitch(1) && pitch(1) > pitch(2) && pitch(3) == pitch(1))
+        return CEngraveOrnament::TurnAtNote;
+    return CEngraveOrnament::NoOrnament;
+}
+
+}
+
+// Before grace notes are looked for: those of a turn are none.
+void CNoteClusterArray::FindOrnaments()
+{
+    std::vector<bool> used(m_notes.size());
+    const auto findNext = [&](std::size_t from, std::size_t before) {
+        const CEventNoteOn& note = *m_notes[from].event;
+        std::size_t found = m_notes.size();
+        for (std::size_t i = from + 1;
+             i < m_notes.size() && m_notes[i].event->GetTick() <= note.GetEndTime() + Rounding;
+             ++i) {
+            const CEventNoteOn& next = *m_notes[i].event;
+            if (used[i] || std::abs(next.GetTick() - note.GetEndTime()) > Rounding ||
+                !IsStep(note.GetPitch(), next.GetPitch()) || GetLength(next) <= Rounding)
+                continue;
+            // Back to the note before rather than on.
+            if (found == m_notes.size() ||
+                (before < m_notes.size() && next.GetPitch() == m_notes[before].event->GetPitch()))
+                found = i;
+        }
+        return found;
+    };
+    for (std::size_t first = 0; first < m_notes.size(); ++first) {
+        const CEventNoteOn& start = *m_notes[first].event;
+        if (used[first] || !IsQuick(start))
+            continue;
+        std::vector<std::size_t> indices{ first };
+        while (IsQuick(*m_notes[indices.back()].event)) {
+            const std::size_t next = findNext(
+                indices.back(), indices.size() > 1 ? indices[indices.size() - 2] : m_notes.size());
+            if (next == m_notes.size())
+                break;
+            indices.push_back(next);
+        }
+        Chain chain;
+        for (const std::size_t i : indices) {
+            used[i] = true;
+            chain.push_back(m_notes[i].event);
+        }
+        const int inMeasure = m_conductor.TicksToLocation(start.GetTick() + 1).slice.ToUnits();
+        std::size_t count = 0;
+        const int type = ChooseType(chain, count);
+        if (type == CEngraveOrnament::NoOrnament ||
+            inMeasure % (type == CEngraveOrnament::TurnAtNote ? Sixteenth : Eighth) > Rounding)
+            continue;
+        m_ornaments.push_back({ type, chain[0], chain[count - 1] });
+        for (std::size_t i = 0; i < count; ++i)
+            m_notes[indices[i]].inOrnament = true;
+    }
+}
+
+void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
+                           const std::vector<CPlayedOrnament>& ornaments)
+{
+    std::unordered_set<const CEventNoteOn*> present; // some notes may have gone meanwhile
+    for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>();
+         event && !ornaments.empty(); event = event->GetNextOf<CEventNoteOn>())
+        present.insert(event);
+    for (const CPlayedOrnament& played : ornaments) {
+        if (!present.contains(played.first) || !present.contains(played.last))
+            continue;
+        const CEngraveNote* first = played.first->GetEngraveNote();
+        const CEngraveNote* last = played.last->GetEngraveNote();
+        if (!first || !last || first->GetVoice() == 2 || last->GetVoice() != first->GetVoice())
+            continue;
+        const CLocation start = first->GetLocation();
+        CLocation end = last->GetNotatedEnd();
+        if (end.measure != start.measure)
+            end = CLocation(start.measure + 1);
+        if (end > start)
+            AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
+    }
+}
+
+}
