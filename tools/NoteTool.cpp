@@ -65,7 +65,6 @@ public:
     }
 
     bool Add(const CPlace& place) override;
-    void DeleteSelection() override;
     bool OnKeyDown(const CKeyMessage& message) override;
 
     std::vector<Note*> GetNotes() const { return GetSelectedNotes(*GetView()); }
@@ -323,17 +322,6 @@ bool CNoteTool::Add(const CPlace&)
     ShowRefusal("Brevanto Solvio supports editing notation of notes, but not adding new notes");
     GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
     return true;
-}
-
-void CNoteTool::DeleteSelection()
-{
-    const std::vector<Note*> notes = GetNotes();
-    const bool done = Edit("Delete Note", [&](CUndoManager* undo) {
-        for (Note* note : notes)
-            note->DeleteNote(undo);
-    });
-    if (done)
-        Select({});
 }
 
 bool CNoteTool::OnKeyDown(const CKeyMessage& message)

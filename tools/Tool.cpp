@@ -59,9 +59,10 @@ NE::CSelectedNotationList& CTool::GetSelection() const
 
 bool CTool::IsAddMode() const { return GetFrame().GetMouseModeMgr().IsAddMode(); }
 
-bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work) const
+bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
+                 std::uintptr_t subject) const
 {
-    return GetView()->Edit(name, work);
+    return GetView()->Edit(name, work, subject);
 }
 
 void CTool::Select(const std::vector<NE::CNotation*>& objects) const

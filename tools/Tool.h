@@ -109,8 +109,11 @@ public:
     virtual void Deactivate() {}
 
 protected:
-    // One edit in the active view. False when the song refused it; the user then knows why.
-    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work) const;
+    // One edit in the active view. False when the song refused it; the user then knows why. Small steps
+    // that follow each other, as with an arrow key, are undone together when they name the same subject:
+    // the address of what is moved.
+    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
+              std::uintptr_t subject = 0) const;
     // For tools of what belongs to notes: while only notes are selected, their keys work too.
     bool OfferKeyToNotes(const CKeyMessage& message) const;
     // Shows these as selected from now on.

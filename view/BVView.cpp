@@ -93,10 +93,11 @@ void CBVView::InvalidateScore()
     viewport()->update();
 }
 
-bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work)
+bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
+                   std::uintptr_t subject)
 {
     CWaitCursor wait;
-    const auto refusal = EditSong(*GetSong(), name, work);
+    const auto refusal = EditSong(*GetSong(), name, work, subject);
     if (refusal)
         ShowRefusal(*refusal);
     else
@@ -116,7 +117,6 @@ void CBVView::LayOutScore()
     if (m_score->GetMeasureCount() > 0)
         m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
                                       m_score->GetLastMeasureNumber());
-    m_score->GetSelection().RefreshHighlights();
     if (m_region.GetTracks().empty())
         m_region.Clear(); // a staff of it is gone
     // The marks serve all views of the song.

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/model/Song.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
 #include "view/RangeSelection.h"
@@ -68,8 +69,9 @@ public:
 
     // ---- Changing the song ----------------------------------------------------------------------
     // Runs the work as one edit of that name. False when the song refused it: then nothing has
-    // changed, and the user has been told why.
-    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work);
+    // changed, and the user has been told why. For `subject` see EditSong.h.
+    bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
+              std::uintptr_t subject = 0);
 
     // ---- What the program around it asks for ----------------------------------------------------
     struct PageState
@@ -124,6 +126,7 @@ private:
     void PaintSheet(QPainter& painter) const;
     void PaintPointedOut(QPainter& painter) const;
     void PaintRegion(QPainter& painter) const;
+    void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
     QSize GetViewportSize() const; // pixels
     CSize GetPageSize() const;     // logical units
@@ -142,11 +145,14 @@ private:
 
     // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
     QPoint ToPixel(const QMouseEvent& event) const;
+    bool BeginDrag(CPoint point); // when a handle of a selected object is there
+    void EndDrag(CPoint point);
     bool ToggleAt(CPoint point);
     void SelectIn(const CRect& rect, CPoint point);
     void SelectBandTo(QPoint pixel, bool toggle);
 
     std::unique_ptr<NE::CScore> m_score;
+    NE::CNotationDrag m_drag; // goes before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
     QPoint m_press;     // where the button went down, or the last drag ended

@@ -179,6 +179,26 @@ void CBVView::PaintRegion(QPainter& painter) const
     painter.restore();
 }
 
+void CBVView::PaintHandles(QPainter& painter) const
+{
+    const auto selected = m_score->GetSelection().Collect<NE::CNotation>();
+    if (std::none_of(selected.begin(), selected.end(),
+                     [](auto* object) { return object->GetHandleCount(); }))
+        return;
+    painter.save();
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    {
+        const auto dc = CreateNotateDC(&painter);
+        for (NE::CNotation* object : selected) {
+            for (NE::CNotation* part = object->GetFirstSegment(); part;
+                 part = part->GetNextSegment())
+                if (part->GetPage() == GetCurrentPage())
+                    DrawHandles(*part, *dc, true);
+        }
+    }
+    painter.restore();
+}
+
 void CBVView::PaintFeedback(QPainter& painter)
 {
     CTool& tool = GetApp()->GetMainFrame()->GetToolMgr().GetCurrentTool();
@@ -205,5 +225,7 @@ void CBVView::paintEvent(QPaintEvent*)
         PaintPointedOut(painter);
     if (m_region && GetCurrentPage())
         PaintRegion(painter);
+    if (m_score && GetCurrentPage())
+        PaintHandles(painter);
     PaintFeedback(painter);
 }

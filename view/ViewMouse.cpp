@@ -46,6 +46,8 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         ClearSelection();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
+    if (BeginDrag(point))
+        return;
     if (Frame().GetMouseModeMgr().IsAddMode()) {
         const auto place = CPlace::At(*this, point);
         if (place && NotWhilePlaying())
@@ -58,6 +60,8 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
+    if (event->button() == Qt::LeftButton && m_drag.IsActive())
+        return EndDrag(ToPage(ToPixel(*event)));
     if (event->button() == Qt::LeftButton && m_region.IsDragging()) {
         m_region.End();
         Frame().RefreshTool();
@@ -78,7 +82,10 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     m_mouse = ToPixel(*event);
     if (!GetCurrentPage())
         return;
-    if (m_region.IsDragging())
+    if (m_drag.IsActive()) {
+        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse));
+        InvalidateScore();
+    } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
     else if (event->buttons() & Qt::LeftButton && !Frame().GetMouseModeMgr().IsAddMode())
         SelectBandTo(m_mouse, event->modifiers() & Qt::ShiftModifier);
@@ -90,6 +97,25 @@ void CBVView::leaveEvent(QEvent*)
 {
     m_mouse = { -1, -1 };
     viewport()->update();
+}
+
+// -- Handles ----------------------------------------------------------------------------------
+
+bool CBVView::BeginDrag(CPoint point)
+{
+    const auto dc = CreateNotateDC(nullptr);
+    for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (NotWhilePlaying() && m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
+            return true;
+    }
+    return false;
+}
+
+void CBVView::EndDrag(CPoint point)
+{
+    if (const auto refusal = m_drag.EndMove(*CreateNotateDC(nullptr), point))
+        ShowRefusal(*refusal);
+    InvalidateScore();
 }
 
 // -- Selecting --------------------------------------------------------------------------------

@@ -208,6 +208,12 @@ void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
+    if (m_drag.IsActive()) { // the song waits for its end
+        if (message.key == VK_ESCAPE)
+            m_drag.Cancel();
+        InvalidateScore();
+        return true;
+    }
     if (GetApp()->GetMainFrame()->OnViewKeyDown(message))
         return true;
     const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {

@@ -1,7 +1,10 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/layout/Page.h"
+#include "engine/model/Track.h"
 #include "engine/notation/Articulation.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/FreeText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -230,6 +233,38 @@ TEST_F(Tools, RegionCommandsWorkOnTheRegionOrSayWhatIsMissing)
     view().SendCommand("Undo");
     EXPECT_EQ(length(), before);
     EXPECT_TRUE(view().GetRegion()) << "as before the edit";
+}
+
+TEST_F(Tools, HandlesOfSelectedObjectsAreDragged)
+{
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    view().Edit("Add Text", [&](CUndoManager* undo) {
+        NE::CTrackMeasure* measure = track.GetTrackMeasure(0);
+        auto* text = new NE::CEngraveFreeText(undo, measure, NE::CSlice(480));
+        text->SetText(undo, "dolce");
+        text->SetOffsets(undo, 0, 600);
+    });
+    const auto find = [&] {
+        return NE::FindFirstDescendent<NE::CFreeText>(*view().GetCurrentPage(), false);
+    };
+    ASSERT_TRUE(find());
+    view().GetScore()->GetSelection().Add(*find());
+    view().OnSelectionChanged();
+    const QPoint before = Where(*find());
+    const QPoint handle = view().GetRectInWindow(*find()).topLeft() + QPoint(4, -4);
+    const auto drag = [&](Qt::Key key) {
+        QTest::mousePress(view().viewport(), Qt::LeftButton, {}, handle);
+        QTest::mouseMove(view().viewport(), handle + QPoint(50, 30));
+        if (key)
+            QTest::keyClick(&view(), key);
+        QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, handle + QPoint(50, 30));
+    };
+    drag(Qt::Key_Escape);
+    EXPECT_EQ(Where(*find()), before) << "given up";
+    drag(Qt::Key());
+    EXPECT_LE((Where(*find()) - before - QPoint(50, 30)).manhattanLength(), 2);
+    view().SendCommand("Undo");
+    EXPECT_EQ(Where(*find()), before);
 }
 
 TEST_F(Tools, RubberBandSelectsWhatItPasses)
