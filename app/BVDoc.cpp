@@ -9,6 +9,7 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/transcribe/SaveMidi.h"
 #include "platform/core/File.h"
@@ -299,7 +300,7 @@ static void PlayAsWritten(NE::CSong& song)
     const NE::CLocation end(conductor.GetMeasureCount());
     for (NE::CTrack* track = song.GetTracks().GetFirstTrack(); track;
          track = song.GetTracks().GetNextTrack(track)) {
-        for (NE::CEngraveNote* note : track->CollectNotesInRange(NE::CLocation(), end)) {
+        for (NE::CEngraveNote* note : CollectNotesInRange(*track, NE::CLocation(), end)) {
             const int length = note->GetNotatedDurationTicks(false);
             const NE::CLocation start = note->GetFirstPieceOfEvent()->GetLocation();
             if (length <= 0 || start.slice.offset != 0)

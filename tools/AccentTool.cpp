@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Articulation.h"
@@ -286,8 +287,8 @@ void CAccentTool::ReplaceRestsWithStaccato()
                 continue;
             const NE::CLocation start = chord->GetLocation(), end = last->GetEndLocation();
             AddKind(undo, *chord, Staccato, m_placement);
-            chord->GetTrack()->AdjustNotatedLengthsInRange(undo, start, end, chord->GetVoice(),
-                                                           true, false, INT_MAX);
+            AdjustNotatedLengthsInRange(*chord->GetTrack(), undo, start, end, chord->GetVoice(),
+                                        { .closeGaps = true, .maximumGap = INT_MAX });
         }
     });
 }

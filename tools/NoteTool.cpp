@@ -1,9 +1,11 @@
 #include "app/MainFrame.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Error.h"
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -150,12 +152,13 @@ void CNoteTool::MakeTuplet(int count)
             start = std::min(start, note->GetLocation());
             end = std::max(end, note->GetNotatedEnd());
         }
-        first.GetTrack()->ConvertToTuplet(undo, { .measure = start.measure,
-                                                  .start = start,
-                                                  .end = end,
-                                                  .count = count,
-                                                  .voice = first.GetVoice(),
-                                                  .adjustLengths = severalPositions });
+        ConvertToTuplet(*first.GetTrack(), undo,
+                        { .measure = start.measure,
+                          .start = start,
+                          .end = end,
+                          .count = count,
+                          .voice = first.GetVoice(),
+                          .adjustLengths = severalPositions });
     });
 }
 
@@ -348,11 +351,11 @@ bool CNoteTool::SelectNeighbour(bool forward)
     const NE::CTrack& track = *from.GetTrack();
     NE::CScore& score = *GetView()->GetScore();
     const NE::CLocation next =
-        forward ? track.FindNextAttackInVoice(from.GetLocation(), false, score.GetEndLocation(),
-                                              from.GetVoice())
-                : track.FindPrevAttackInVoice(from.GetLocation(), false,
-                                              NE::CLocation(score.GetFirstMeasureNumber() - 1),
-                                              from.GetVoice());
+        forward ? FindNextAttackInVoice(track, from.GetLocation(), false, score.GetEndLocation(),
+                                        from.GetVoice())
+                : FindPrevAttackInVoice(track, from.GetLocation(), false,
+                                        NE::CLocation(score.GetFirstMeasureNumber() - 1),
+                                        from.GetVoice());
     const NE::CChord* chord =
         score.FindNoteChordAt(&track, next.measure, next.slice, from.GetVoice());
     if (!chord || chord == &from.GetChord())

@@ -45,7 +45,9 @@ private:
 
 }
 
-CUndoObj::CUndoObj(CUndoManager* undo)
+CUndoObj::CUndoObj(CUndoManager* undo) { RecordCreation(undo); }
+
+void CUndoObj::RecordCreation(CUndoManager* undo)
 {
     if (undo && undo->IsOpen())
         new CUndoEntry(CUndoEntry::Created, *this, *undo->Innermost());
@@ -98,6 +100,14 @@ void CUndoObj::DeleteUndoable(CUndoManager* undo)
 }
 
 void CUndoObj::CopyStateFrom(CUndoObj& source) { RestoreState(*this, StateOf(source)); }
+
+CUndoObj* CUndoObj::MakeCopy(CUndoManager* undo) const
+{
+    auto* copy = static_cast<CUndoObj*>(GetRuntimeClass().factory());
+    copy->RecordCreation(undo);
+    copy->CopyStateFrom(const_cast<CUndoObj&>(*this)); // its fields are only read
+    return copy;
+}
 
 std::unique_ptr<CUndoData> CUndoObj::CreateSnapshot()
 {

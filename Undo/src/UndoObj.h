@@ -135,6 +135,9 @@ public:
     void DeleteUndoable(CUndoManager* undo);
     // Takes over the fields that undo would restore from an object of the same class.
     void CopyStateFrom(CUndoObj& source);
+    // Another object of this class with the same fields, made in the open transaction. Pointers are
+    // copied as they are: the caller gives the copy a place of its own.
+    CUndoObj* MakeCopy(CUndoManager* undo) const;
 
     // What UNDO_STATE writes.
     virtual void UndoFields(CUndoFields&) {}
@@ -161,6 +164,8 @@ private:
     friend class CUndoManager;
     friend class CUndoTransaction;
     friend struct CUndoEntry;
+
+    void RecordCreation(CUndoManager* undo);
 
     CUndoEntry* m_lastEntry = nullptr; // the newest record about this object
 };

@@ -6,6 +6,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/NestedEdit.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/Utility.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -16,20 +17,19 @@ namespace NE {
 
 // ---- Making room --------------------------------------------------------------------------------
 
-void CTrack::SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end,
-                             int splitPitch, int voice, bool keepOtherVoice)
+void SetVoiceOfRange(CTrack& track, CUndoManager* undo, const CLocation& start,
+                     const CLocation& end, int splitPitch, int voice, bool keepOtherVoice)
 {
     const int lastMeasure = end.slice.IsZero() ? end.measure - 1 : end.measure;
     for (int index = start.measure; index <= lastMeasure; ++index) {
-        CTrackMeasure* measure = GetTrackMeasure(index, undo, true);
+        CTrackMeasure* measure = track.GetTrackMeasure(index, undo, true);
         CSlice from = index == start.measure ? start.slice : CSlice();
         CSlice to = index == end.measure ? end.slice : measure->GetLength();
         measure->FindZoneBoundsForTuplets(from, to);
         if (voice == 0 || !keepOtherVoice)
             measure->CombineVoicesInRange(undo, from, to, voice == 0);
         if (voice != 0)
-            measure->SplitVoicesInRange(undo, from, to, voice == 1, splitPitch, true, true, true,
-                                        true);
+            measure->SplitVoicesInRange(undo, from, to, VoiceSplit{ splitPitch, voice == 1 });
     }
 }
 
@@ -40,7 +40,7 @@ CTrackMeasureZone* GetZoneOfVoice(const CZonesAt& zones, int voice)
     return voice == 0 ? zones.both : voice == 1 ? zones.upper : zones.lower;
 }
 
-// The voice is written by itself, or together with the other, over the tuplet; answers where the
+// The voice is written by itself, or together with the other, over the tuplet. Returns where the
 // tuplet begins and ends, which an existing one decides.
 CMeterDef::Span MakeVoiceForTuplet(CUndoManager* undo, CTrackMeasure& measure,
                                    const CTrack::NewNote& note, CMeterDef::Span span)
@@ -59,17 +59,16 @@ CMeterDef::Span MakeVoiceForTuplet(CUndoManager* undo, CTrackMeasure& measure,
         return span;
     }
     const int otherTuplet = takesZone ? existing->GetTupletKind() : 0;
-    measure.SplitVoicesInRange(undo, start, end, note.voice == 1, note.pitch, true, true, true,
-                               true);
+    measure.SplitVoicesInRange(undo, start, end, VoiceSplit{ note.pitch, note.voice == 1 });
     if (otherTuplet)
         measure.SetZoneTuplet(undo, note.voice == 1 ? 2 : 1, otherTuplet, start, end, false, false);
     return span;
 }
-}
 
-void CTrack::PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const CLocation& end)
+void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNote& note,
+                         const CLocation& end)
 {
-    CTrackMeasure* measure = GetTrackMeasure(note.start.measure, undo, true);
+    CTrackMeasure* measure = track.GetTrackMeasure(note.start.measure, undo, true);
     CTrackMeasureZone* zone = GetZoneOfVoice(measure->FindZonesAt(note.start.slice), note.voice);
     if (zone && zone->IsTuplet()) {
         if (zone->GetTupletKind() == note.tupletKind && zone->IsOnTupletGrid(note.start.slice))
@@ -88,14 +87,13 @@ void CTrack::PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const 
                                CSlice(span.end), false, false);
         return;
     }
-    Range range = GetSoundingRangeAt(note.start);
+    CTrack::Range range = track.GetSoundingRangeAt(note.start);
     range.start = std::min(range.start, note.start);
     range.end = std::max(range.end, end);
-    SetVoiceOfRange(undo, range.start, range.end, note.pitch, note.voice, true);
+    SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
 }
 
 // ---- Adding a note ------------------------------------------------------------------------------
-namespace {
 
 // The range holds a note now: no rest is asked for there, and pieces that nothing needs go.
 void TidyRange(CUndoManager* undo, CTrack& track, const CLocation& start, const CLocation& end,
@@ -125,7 +123,7 @@ CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
     try {
         CLocation end = note.start;
         end.AddUnits(note.duration, GetTrackMeasure(note.start.measure, undo, true)->GetMeter());
-        PrepareZonesForNote(undo, note, end);
+        PrepareZonesForNote(*this, undo, note, end);
         const int attack =
             note.attackTick ? *note.attackTick : GetConductor()->LocationToTicks(note.start);
         const int release =
@@ -179,7 +177,7 @@ namespace {
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
                                             const CLocation& start)
 {
-    CEngraveOrnament* ornament = track.FindEngraveOrnamentAt(start, true);
+    CEngraveOrnament* ornament = FindEngraveOrnamentAt(track, start, true);
     if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat)
         return {};
     OrnamentRequest request{ .type = ornament->GetOrnamentType(),

@@ -9,7 +9,7 @@ class CNotateDC;
 class CScore;
 
 // Brings the notation of a score in line with its song: staves as the current part has them, and
-// everything in the measures that are marked for engraving or new to the score. Answers the first
+// everything in the measures that are marked for engraving or new to the score. Returns the first
 // measure that is new to layout; all such measures are marked for it. None: nothing changed, or the
 // part shows no staff with notes.
 //

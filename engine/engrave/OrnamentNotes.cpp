@@ -2,7 +2,9 @@
 
 #include "engine/engrave/NoteValues.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveArpeggio.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveMordent.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveTremelo.h"
@@ -56,7 +58,7 @@ public:
             ThrowNotationException();
     }
 
-    // Answers where the ornament ends.
+    // Returns where the ornament ends.
     CLocation Write()
     {
         switch (m_type) {
@@ -100,7 +102,7 @@ private:
     // In a tuplet the ornament's notes are members of it, and as much shorter.
     void RequireUniformTuplets(int warning, const std::string& refusal)
     {
-        const std::optional<int> tuplet = m_track.HasUniformTupletsInRange(m_start, At(m_length));
+        const std::optional<int> tuplet = HasUniformTupletsInRange(m_track, m_start, At(m_length));
         if (!tuplet)
             ThrowNotationWarning(warning, refusal);
         m_tupletKind = *tuplet;
@@ -465,5 +467,75 @@ void CEngraveOrnament::ApplyAccidentals(CUndoManager* undo)
     if (options->hasLower)
         apply(-1, options->lower);
     MarkSpanForEngraving(undo);
+}
+
+// ---- Ornaments after a copy ---------------------------------------------------------------------
+
+namespace {
+
+std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last)
+{
+    std::vector<CEngraveOrnament*> ornaments;
+    for (int i = std::max(first, 0); i <= std::min(last, track.GetMeasureCount() - 1); ++i)
+        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
+            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
+                for (auto* ornament = slice->GetFirstOrnament(); ornament;
+                     ornament = ornament->GetNext())
+                    if (!ornament->IsAwayFromStart())
+                        ornaments.push_back(ornament);
+    return ornaments;
+}
+
+// Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
+void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int last)
+{
+    for (CEngraveOrnament* ornament : CollectOrnaments(track, first, last)) {
+        if (ornament->IsOrphaned()) {
+            ornament->Delete(undo);
+            continue;
+        }
+        if (As<CEngraveGraceNoteGroup>(ornament))
+            continue;
+        OrnamentRequest request{ ornament->GetOrnamentType() };
+        if (const auto accidentals = ornament->GetAccidentalOptions()) {
+            request.upperAccidental = accidentals->upper;
+            request.lowerAccidental = accidentals->lower;
+        }
+        const CLocation start = ornament->GetStartLocation(), end = ornament->GetEndLocation();
+        ornament->Remove(undo, { .restoreNotes = false });
+        if (AddOrnamentOverPerformance(undo, track, start, end, request))
+            continue;
+        if (GetLastWarning().IsSomething())
+            ThrowNotationException();
+        ThrowNotationWarning(
+            13282, "Cannot tie notes for ornament at " +
+                       track.GetConductor()->FormatLocation(start, "measure %i beat %i tick %i"));
+    }
+}
+
+}
+
+void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,
+                          const CLocation& to, const CLocation& destination)
+{
+    const CConductor& conductor = *track.GetConductor();
+    const CConductor& sourceConductor = *source.GetConductor();
+    const int ticks =
+        conductor.LocationToTicks(destination) - sourceConductor.LocationToTicks(from);
+    const auto mapped = [&](const CLocation& location) {
+        CLocation there =
+            conductor.TicksToLocation(sourceConductor.LocationToTicks(location) + ticks);
+        there.slice.offset = location.slice.offset;
+        return there;
+    };
+    bool copied = false;
+    for (CEngraveOrnament* ornament : CollectOrnaments(source, from.measure, to.measure))
+        if (ornament->GetStartLocation() >= from && ornament->GetEndLocation() <= to) {
+            ornament->CopyShifted(undo, track, mapped(ornament->GetSlice()->GetLocation()),
+                                  mapped(to), ticks);
+            copied = true;
+        }
+    if (copied)
+        RetieOrnamentsInMeasures(track, undo, destination.measure, mapped(to).measure);
 }
 }

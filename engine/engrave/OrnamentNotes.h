@@ -31,4 +31,8 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);
+
+// For copies of a range: the ornaments that lie in it go along, over the notes that were copied.
+void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,
+                          const CLocation& to, const CLocation& destination);
 }

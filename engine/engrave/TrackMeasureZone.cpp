@@ -332,12 +332,11 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
 namespace {
 
 // From the highest note down: the upper voice, until a note lies at the split pitch or below.
-void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, int splitPitch,
-                  bool upperGetsSplitPitch)
+void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, const VoiceSplit& split)
 {
     int voice = 1;
     for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
-        if (note->GetPitch() < splitPitch + (upperGetsSplitPitch ? 0 : 1))
+        if (note->GetPitch() < split.pitch + (split.upperGetsPitch ? 0 : 1))
             voice = 2;
         if (note->GetVoice() == 0)
             note->SetVoice(undo, voice);
@@ -346,8 +345,7 @@ void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, int splitPitch,
 }
 
 void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, const CSlice& end,
-                                       bool upperGetsSplitPitch, int splitPitch, bool assignVoices,
-                                       bool ensureZones, bool createUpper, bool createLower)
+                                       std::optional<VoiceSplit> split)
 {
     using Zone = CTrackMeasureZone;
     CSlice from = start;
@@ -362,8 +360,6 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
         }
         // What lies before and after the range stays as it is.
         if (zoneStart >= from) {
-            if (zoneStart > from && !createUpper && !FindZone(Zone::LowerVoice, from))
-                new Zone(undo, this, from, Zone::LowerVoice, 0);
             from = zoneStart;
             if (zoneEnd > end)
                 zone->SetStart(undo, end);
@@ -371,22 +367,19 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
                 zone->DeletePosition(undo);
         } else if (zoneEnd > end)
             new Zone(undo, this, end, Zone::BothVoices, 0);
-        if (createUpper)
-            new Zone(undo, this, from, Zone::UpperVoice, tuplet);
-        if (createLower)
-            new Zone(undo, this, from, Zone::LowerVoice, tuplet);
+        new Zone(undo, this, from, Zone::UpperVoice, tuplet);
+        new Zone(undo, this, from, Zone::LowerVoice, tuplet);
         if (zoneEnd > end)
             break;
         from = zoneEnd;
         zone = next;
     }
-    if (assignVoices)
+    if (split)
         for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
              slice = slice->GetNext())
-            AssignVoices(undo, *slice, splitPitch, upperGetsSplitPitch);
+            AssignVoices(undo, *slice, *split);
     DeleteRedundantTiePieces(undo);
-    if (ensureZones)
-        EnsureZones(undo, false);
+    EnsureZones(undo, false);
     RemoveRedundantZones(undo);
     SetNeedsEngraving(undo);
 }

@@ -34,7 +34,6 @@ public:
     // A tuplet that nothing uses but the notes of an ornament: its number is not shown.
     bool IsIdle() const { return m_idle; }
     // No note of the zone's voice begins in it.
-    bool HasNoAttack() const { return m_noAttack; }
 
     CTrackMeasureZone* GetNext() const { return m_next; }
     CTrackMeasureZone* GetPrevious() const { return m_previous; }

@@ -1,3 +1,4 @@
+#include "engine/engrave/Tuplets.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
@@ -391,7 +392,7 @@ namespace {
 // The chords of the voice that begin in the range. Tied pieces inside it go: the tuplet has other
 // places for them.
 std::vector<Member> CollectAttacks(CUndoManager* undo, CTrackMeasure& measure, const CSlice& start,
-                                   const CSlice& end, const CTrack::TupletRequest& request)
+                                   const CSlice& end, const TupletRequest& request)
 {
     std::vector<Member> members;
     CTrackMeasureSlice* next = nullptr;
@@ -446,9 +447,9 @@ void ChooseMembers(std::vector<Member>& members, int length, int count)
 }
 }
 
-void CTrack::ConvertToTuplet(CUndoManager* undo, const TupletRequest& request)
+void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& request)
 {
-    CTrackMeasure& measure = *GetTrackMeasure(request.measure);
+    CTrackMeasure& measure = *track.GetTrackMeasure(request.measure);
     const CSlice start = request.start.slice;
     CSlice end = request.end.slice;
     if (request.end.measure != request.measure) {
@@ -468,19 +469,19 @@ void CTrack::ConvertToTuplet(CUndoManager* undo, const TupletRequest& request)
     measure.SetZoneTuplet(undo, request.voice, request.count, start, end, false, false);
     MoveToTargets(undo, measure, start, members);
     measure.FitNotesToTupletZones(undo, start, end, request.voice);
-    measure.AdjustNotatedLengths(undo, start, end, request.voice, request.adjustLengths, true,
-                                 1920);
+    measure.AdjustNotatedLengths(undo, start, end, request.voice,
+                                 { request.adjustLengths, true, 1920 });
     measure.RefreshRange(undo, start, end);
     measure.SetNeedsEngraving(undo);
 }
 
 // ---- Which tuplets there are --------------------------------------------------------------------
-std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from,
-                                                    const CLocation& to) const
+std::optional<int> HasUniformTupletsInRange(const CTrack& track, const CLocation& from,
+                                            const CLocation& to)
 {
     std::optional<int> common;
     for (int i = from.measure; i <= to.measure; ++i) {
-        const CTrackMeasure* measure = FindTrackMeasure(i);
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
         const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
         for (; zone; zone = zone->GetNext()) {
             const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
@@ -495,12 +496,12 @@ std::optional<int> CTrack::HasUniformTupletsInRange(const CLocation& from,
     return common.value_or(0);
 }
 
-std::optional<int> CTrack::FindShortestTupletInRange(const CLocation& from,
-                                                     const CLocation& to) const
+std::optional<int> FindShortestTupletInRange(const CTrack& track, const CLocation& from,
+                                             const CLocation& to)
 {
     std::optional<int> shortest;
     for (int i = from.measure; i <= to.measure; ++i) {
-        const CTrackMeasure* measure = FindTrackMeasure(i);
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
         const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
         for (; zone; zone = zone->GetNext()) {
             const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
@@ -563,7 +564,7 @@ void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
     ForEachNote(*this, [&](const CEngraveNote& note) {
         if (used || !BeginsInVoice(note))
             return;
-        const CEngraveOrnament* ornament = track->FindEngraveOrnamentAt(note.GetLocation(), false);
+        const CEngraveOrnament* ornament = FindEngraveOrnamentAt(*track, note.GetLocation(), false);
         used = !ornament || !ornament->OwnsNote(note);
     });
     if (m_idle == used) {

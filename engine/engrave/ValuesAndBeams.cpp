@@ -128,7 +128,7 @@ const CVoiceValues::TupletPlace& CVoiceValues::FindTuplet(const CChord& chord)
     return m_tuplet;
 }
 
-// Gives the chord its value and answers the units that the value does not hold.
+// Gives the chord its value and returns the units that the value does not hold.
 int CVoiceValues::NotateChord(CChord& chord)
 {
     const TupletPlace& place = FindTuplet(chord);

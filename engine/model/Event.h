@@ -64,8 +64,8 @@ public:
     // By tick, and by place in the stream at the same tick.
     bool IsBefore(const CEvent& other) const;
 
-    // Sets the tick; the event stays where it is unless it is put in order. Who leaves it out of
-    // order restores the order himself. Answers the event's successor.
+    // Sets the tick and puts the event in order. Callers that pass false must restore the order.
+    // Returns the event that followed.
     CEvent* SetTime(CUndoManager* undo, int tick, bool reorder = true);
     // Takes the event out and puts it in at the tick, as if it were new there.
     void MoveTo(CUndoManager* undo, int tick) { MoveToNear(undo, tick, m_next); }
@@ -73,7 +73,7 @@ public:
     // Changes the tick to tick * multiplier / divisor, in place.
     virtual void ScaleTime(CUndoManager* undo, int divisor, int multiplier);
 
-    // ---- What each kind answers -----------------------------------------------------------------
+    // ---- What each kind says about itself -------------------------------------------------------
     // The same event at tick + offset in that stream.
     virtual CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const;
     virtual void Delete(CUndoManager* undo);
@@ -132,7 +132,7 @@ protected:
     void Insert(CUndoManager* undo, CEventStream* stream, InsertHint hint);
     // "3 / 1 / 0": measure, beat and tick.
     std::string FormatLocation(int tick) const;
-    // Runs an accepted edit as a transaction of that name. False when the edit answers false or the
+    // Runs an accepted edit as a transaction of that name. False when the edit returns false or the
     // song refuses it; it is taken back then. The event may be gone afterwards.
     static bool EditSong(CSong& song, const std::string& name, std::string& error,
                          const std::function<bool()>& edit);

@@ -4,6 +4,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackLyrics.h"
 #include "platform/core/Archive.h"
 
 namespace NE {
@@ -33,12 +34,12 @@ bool CEventChordName::IsDuplicateOf(const CEvent& other) const
     return other.IsChordName() && static_cast<const CEventChordName&>(other).m_text == m_text;
 }
 
-void CTrack::ConvertChordNameEventsToChordNames(CUndoManager* undo)
+void ConvertChordNameEventsToChordNames(CTrack& track, CUndoManager* undo)
 {
-    for (auto* event = m_stream->GetFirstOf<CEventChordName>(); event;) {
+    for (auto* event = track.GetEventStream()->GetFirstOf<CEventChordName>(); event;) {
         auto* const next = event->GetNextOf<CEventChordName>();
-        const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
-        if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
+        const CLocation location = track.GetConductor()->TicksToLocation(event->GetTick());
+        if (CTrackMeasureSlice* slice = track.GetSliceAtLocation(location, undo, true))
             slice->MakeMark<CEngraveChordName>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;

@@ -4,6 +4,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/transcribe/MidiFile.h"
 #include "platform/core/Archive.h"
 #include "platform/core/Encoding.h"
@@ -62,28 +63,28 @@ std::vector<std::string> SplitLyricForMidi(const std::string& text)
     return { first + end };
 }
 
-void CTrack::ConvertLyricsToLyricEvents(CUndoManager* undo)
+void ConvertLyricsToLyricEvents(CTrack& track, CUndoManager* undo)
 {
-    for (int i = 0; i < GetMeasureCount(); ++i) {
-        const CTrackMeasure* measure = FindTrackMeasure(i);
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
         for (CTrackMeasureSlice* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
              slice = slice->GetNext()) {
             const auto* lyric = slice->FindMark<CEngraveLyric>();
             if (!lyric)
                 continue;
-            const int tick = GetConductor()->LocationToTicks(slice->GetLocation());
+            const int tick = track.GetConductor()->LocationToTicks(slice->GetLocation());
             for (std::string& text : SplitLyricForMidi(lyric->GetText()))
-                new CEventLyric(undo, m_stream, tick, std::move(text));
+                new CEventLyric(undo, track.GetEventStream(), tick, std::move(text));
         }
     }
 }
 
-void CTrack::ConvertLyricEventsToLyrics(CUndoManager* undo)
+void ConvertLyricEventsToLyrics(CTrack& track, CUndoManager* undo)
 {
-    for (auto* event = m_stream->GetFirstOf<CEventLyric>(); event;) {
+    for (auto* event = track.GetEventStream()->GetFirstOf<CEventLyric>(); event;) {
         auto* const next = event->GetNextOf<CEventLyric>();
-        const CLocation location = GetConductor()->TicksToLocation(event->GetTick());
-        if (CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true))
+        const CLocation location = track.GetConductor()->TicksToLocation(event->GetTick());
+        if (CTrackMeasureSlice* slice = track.GetSliceAtLocation(location, undo, true))
             slice->MakeMark<CEngraveLyric>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;

@@ -36,7 +36,6 @@ public:
     void SetData(CUndoManager* undo, int data);
     // For pitch-bend sensitivity: 100 to the semitone.
     int GetCents() const { return (m_data >> 7) * 100 + (m_data & 0x7F); }
-    void SetCents(CUndoManager* undo, int cents) { SetData(undo, cents / 100 * 128 + cents % 100); }
     // While recording: the parameter's low part has not come in yet.
     bool AwaitsLowPart() const { return m_awaitsLowPart; }
     void SetAwaitsLowPart(bool awaits) { m_awaitsLowPart = awaits; }

@@ -124,7 +124,7 @@ public:
     // Notes that end where they start, or before, get a length of 15 ticks.
     void RepairZeroLengthNotes(CUndoManager* undo);
     void DeleteUnpairedNotes(CUndoManager* undo);
-    // Replaces bank and program events by sound changes; answers the first of them.
+    // Replaces bank and program events by sound changes. Returns the first of them.
     CEventInstrumentSoundChange* ConvertProgramChangesToSoundChanges(CUndoManager* undo);
 
 private:

@@ -20,14 +20,6 @@ CLocation::CLocation(std::int32_t measure, const CSlice& slice, const CMeterDef&
     Normalize(meter);
 }
 
-CLocation CLocation::FromFraction(std::int32_t measure, std::int32_t numerator,
-                                  std::int32_t denominator, const CMeterDef* meter)
-{
-    CLocation location(measure);
-    location.slice.Set(numerator, denominator);
-    return meter ? location.Normalize(*meter) : location;
-}
-
 CLocation& CLocation::Normalize(const CMeterDef& meter)
 {
     slice.Normalize();

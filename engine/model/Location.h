@@ -22,8 +22,6 @@ public:
     CLocation(std::int32_t measure, const CSlice& slice);
     // Any slice; carried over into other measures when it lies outside this one.
     CLocation(std::int32_t measure, const CSlice& slice, const CMeterDef& meter);
-    static CLocation FromFraction(std::int32_t measure, std::int32_t numerator,
-                                  std::int32_t denominator, const CMeterDef* meter = nullptr);
 
     void SetZero() { *this = CLocation(); }
     // Carries whole measures between slice and index, all of them in the given meter.

@@ -30,7 +30,7 @@ inline constexpr int SmallClefGlyphOffset = 109;
 constexpr int GetClefGlyph(ClefCode clef) { return clef & 0xFF; }
 constexpr int GetClefGlyphStep(ClefCode clef) { return static_cast<std::int8_t>(clef >> 8); }
 
-// Diatonic steps: 7 to the octave, 0 is the C of MIDI pitch 0, so middle C is 35. The answer counts
+// Diatonic steps: 7 to the octave, 0 is the C of MIDI pitch 0, so middle C is 35. The result counts
 // steps below the staff's top line.
 int DiatonicStepToStaffPosition(int diatonicStep, ClefCode clef);
 int GetClefTopLinePitch(ClefCode clef);

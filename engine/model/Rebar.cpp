@@ -142,7 +142,7 @@ CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int las
 {
     RememberStarts();
     std::vector<CEngraveSpanningObject*> crossing;
-    track.CollectSpansCrossing(crossing, first - 1, nullptr);
+    CollectSpansCrossing(track, crossing, first - 1, nullptr);
     for (auto* span : crossing)
         m_spans.push_back({ span, false, {}, PlaceOf(span->GetEndLocation()) });
     for (int i = first; i <= last; ++i)

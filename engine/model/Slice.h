@@ -146,7 +146,7 @@ public:
     Split SplitByLengths(std::int32_t groupLength, std::int32_t pulseLength) const;
     Split SplitMetric(const CMeterDef& meter) const;
     // 1: this position is metrically stronger, -1: weaker, 0: as strong, or not to be ranked. The
-    // downbeat is stronger than all others, but answers 0 when it is asked itself.
+    // downbeat is stronger than all others, but returns 0 when it is this one.
     int CompareMetricStrength(const CSlice& other, const CMeterDef& meter) const;
     bool IsMultipleOfMetricLength(std::int32_t length, const CMeterDef& meter) const;
     // Does a note of that length, starting here, sit on the metric grid?

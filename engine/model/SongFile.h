@@ -9,7 +9,7 @@
 
 namespace NE {
 
-// Song files ("*.qsf"). Loading answers null when there is no song to be had, with the reason in error;
+// Song files ("*.qsf"). Loading returns null when there is no song to be had, with the reason in error;
 // everything else stays as it was then.
 //
 //     auto song = LoadSongFile(path, host, &undo, error);

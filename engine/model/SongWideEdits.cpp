@@ -7,6 +7,7 @@
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/playback/MidiDevice.h"
 
 #include <algorithm>
@@ -120,7 +121,7 @@ void CSong::HideStavesOfEmptyTracks(CUndoManager* undo)
 {
     for (CStaffDescription* staff : m_arrangement->GetStaves()) {
         const CTrack& track = *staff->GetTrack();
-        if (!track.IsConductor() && !track.ContainsNotes() && !track.HasLyrics())
+        if (!track.IsConductor() && !track.ContainsNotes() && !HasLyrics(track))
             staff->SetHidden(undo, true);
     }
 }

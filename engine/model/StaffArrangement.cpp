@@ -9,6 +9,7 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/Utility.h"
 #include "platform/core/Archive.h"
 #include "platform/graphics/DC.h"
@@ -357,7 +358,7 @@ CTrack* CStaffArrangement::FindMelodyTrack(CTrack* track) const
 {
     constexpr int LyricTolerance = 120; // ticks between a syllable and its note
     if (track)
-        return track->FindBestLyricMatch(LyricTolerance);
+        return FindBestLyricMatch(*track, LyricTolerance);
     for (const CStaffDescription* staff : m_staves) {
         const std::string& name = staff->GetTrack()->GetName();
         if (!staff->IsConductor() && (name == "Melody" || name == "Vocal"))

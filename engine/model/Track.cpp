@@ -131,13 +131,13 @@ void CTrack::SetDefaultSettingsFlag(CUndoManager* undo, bool defaults)
 void CTrack::SetPercussionNotehead(CUndoManager* undo, int notehead)
 {
     RecordChange(undo);
-    m_percussionNotehead = static_cast<std::uint16_t>(notehead);
+    m_drums.notehead = static_cast<std::uint16_t>(notehead);
 }
 
 void CTrack::SetNoteheadFromDrumMap(CUndoManager* undo, bool fromMap)
 {
     RecordChange(undo);
-    m_noteheadFromDrumMap = fromMap;
+    m_drums.noteheadFromDrumMap = fromMap;
     UpdatePercussionNotehead(undo);
 }
 
@@ -145,9 +145,9 @@ void CTrack::InitPercussionFromChannel(CUndoManager* undo)
 {
     constexpr int drumChannel = 9;
     RecordChange(undo);
-    m_percussion = m_instrument.channel == drumChannel && !IsConductor();
-    m_keepPercussionPitches = false;
-    m_percussionDisplayPitch = NoDisplayPitch;
+    m_drums.percussion = m_instrument.channel == drumChannel && !IsConductor();
+    m_drums.keepsPitches = false;
+    m_drums.displayPitch = NoDisplayPitch;
 }
 
 void CTrack::SetMidiDeviceName(CUndoManager* undo, std::string name)
@@ -177,11 +177,7 @@ void CTrack::CopyInstrumentSettingsFrom(CUndoManager* undo, const CTrack& track,
     if (resetChannels)
         m_instrument.channel = m_instrument.secondChannel = m_instrument.thirdChannel =
             InstrumentSettings::AutomaticChannel;
-    m_percussion = track.m_percussion;
-    m_keepPercussionPitches = track.m_keepPercussionPitches;
-    m_percussionDisplayPitch = track.m_percussionDisplayPitch;
-    m_percussionNotehead = track.m_percussionNotehead;
-    m_noteheadFromDrumMap = track.m_noteheadFromDrumMap;
+    m_drums = track.m_drums;
 }
 
 void CTrack::CopyTrackSettingsFrom(CUndoManager* undo, const CTrack& track, bool resetChannels)
@@ -346,41 +342,6 @@ bool CTrack::HasNoteInRange(const CLocation& from, const CLocation& to, int voic
     return false;
 }
 
-bool CTrack::HasLyrics() const
-{
-    for (auto* slice = GetFirstSlice(); slice; slice = GetNextSlice(slice))
-        if (slice->FindMark<CEngraveLyric>())
-            return true;
-    return false;
-}
-
-bool CTrack::HasLyricsOnlyAtStart(bool* hasLyrics) const
-{
-    const auto* first = GetFirstSlice();
-    const bool atStart =
-        first && first->GetLocation() == CLocation() && first->FindMark<CEngraveLyric>();
-    if (hasLyrics)
-        *hasLyrics = atStart;
-    for (auto* slice = atStart ? GetNextSlice(first) : first; slice; slice = GetNextSlice(slice))
-        if (slice->FindMark<CEngraveLyric>())
-            return false;
-    return true;
-}
-
-void CTrack::MoveStartLyricsToOtherInformation(CUndoManager* undo)
-{
-    auto* first = GetFirstSlice();
-    auto* lyric = first ? first->FindMark<CEngraveLyric>() : nullptr;
-    CSong* song = GetSong();
-    if (!lyric || !song)
-        return;
-    std::string text = song->GetText(SongText::OtherInformation);
-    if (!text.empty())
-        text += '\n';
-    song->SetText(undo, SongText::OtherInformation, text + lyric->GetText());
-    lyric->Delete(undo);
-}
-
 CTrack::Range CTrack::GetSoundingRangeAt(const CLocation& location) const
 {
     Range range{ location, location };
@@ -390,7 +351,7 @@ CTrack::Range CTrack::GetSoundingRangeAt(const CLocation& location) const
                 range.start = std::min(range.start, note->GetFirstPieceOfEvent()->GetLocation());
                 range.end = std::max(range.end, note->GetNotatedEnd());
             }
-    if (const auto* ornament = FindEngraveOrnamentAt(location, false)) {
+    if (const auto* ornament = FindEngraveOrnamentAt(*this, location, false)) {
         const CLocation& start = ornament->GetStartLocation();
         range.start = std::min(
             range.start, start.measure < location.measure ? CLocation(location.measure) : start);
@@ -611,22 +572,22 @@ void CTrack::Serialize(CArchive& ar)
     ar.Ref(m_measures);
 
     if (ar.From(422))
-        ar.UInt8(m_percussion);
+        ar.UInt8(m_drums.percussion);
     else if (ar.IsLoading())
-        m_percussion = m_instrument.channel == 9;
+        m_drums.percussion = m_instrument.channel == 9;
     if (ar.From(503))
-        ar.UInt8(m_keepPercussionPitches);
+        ar.UInt8(m_drums.keepsPitches);
     if (ar.From(454))
-        ar.UInt8(m_percussionDisplayPitch);
+        ar.UInt8(m_drums.displayPitch);
     if (ar.From(455)) {
-        ar.UInt16(m_percussionNotehead);
-        ar.UInt8(m_noteheadFromDrumMap);
+        ar.UInt16(m_drums.notehead);
+        ar.UInt8(m_drums.noteheadFromDrumMap);
     }
     if (ar.From(480) && ar.Before(485))
         ar.Skip(1);
     // 128 stands for "none"; anything else beyond the keyboard is damage.
-    if (m_percussionDisplayPitch > NoDisplayPitch)
-        m_percussionDisplayPitch = 60;
+    if (m_drums.displayPitch > NoDisplayPitch)
+        m_drums.displayPitch = 60;
 }
 
 void CTrack::CheckLoaded()

@@ -14,7 +14,6 @@ class CEventStream;
 class CMidiDeviceConfig;
 class CMidiDevice;
 class CMidiProgram;
-class CRhythmStyleOptions;
 class CTrackList;
 
 // Which performed events a range edit takes along.
@@ -43,6 +42,21 @@ struct InstrumentSettings
     }
 };
 
+// Drums, and how they are written.
+struct PercussionSettings
+{
+    bool percussion = false;
+    bool keepsPitches = false;      // a staff of one line shows them as they are
+    std::uint8_t displayPitch = 60; // else all at this one
+    std::uint16_t notehead = 220;
+    bool noteheadFromDrumMap = true;
+
+    void UndoFields(CUndoFields& fields)
+    {
+        fields(percussion, keepsPitches, displayPitch, notehead, noteheadFromDrumMap);
+    }
+};
+
 // One part of the song: its names and its sound, what it plays (an event stream) and what is
 // written for it (one track measure for each measure of the conductor).
 //
@@ -53,6 +67,10 @@ struct InstrumentSettings
 //     track->GetSlice(measure, position, undo, true)                        to write there
 //
 // Ticks and locations are converted by the conductor: track->GetConductor()->LocationToTicks(...).
+//
+// What is done to a whole track stands beside it: TrackLyrics.h, TrackSplits.h (melody, drums,
+// merging), TrackAttacks.h (where notes begin), engrave/Tuplets.h; ornaments and spans with their
+// marks (engrave/marks).
 class CTrack : public CUndoObj
 {
     OBJECT_CLASS(CTrack)
@@ -99,14 +117,14 @@ public:
     bool HasDefaultSettings() const { return m_defaultSettings; }
     void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults);
 
-    bool IsPercussion() const { return m_percussion; }
-    bool KeepsPercussionPitches() const { return m_keepPercussionPitches; }
+    bool IsPercussion() const { return m_drums.percussion; }
+    bool KeepsPercussionPitches() const { return m_drums.keepsPitches; }
     static constexpr int NoDisplayPitch = 128;
-    int GetPercussionDisplayPitch() const { return m_percussionDisplayPitch; }
+    int GetPercussionDisplayPitch() const { return m_drums.displayPitch; }
     static constexpr int DefaultPercussionNotehead = 220;
-    int GetPercussionNotehead() const { return m_percussionNotehead; }
+    int GetPercussionNotehead() const { return m_drums.notehead; }
     void SetPercussionNotehead(CUndoManager* undo, int notehead);
-    bool IsNoteheadFromDrumMap() const { return m_noteheadFromDrumMap; }
+    bool IsNoteheadFromDrumMap() const { return m_drums.noteheadFromDrumMap; }
     void SetNoteheadFromDrumMap(CUndoManager* undo, bool fromMap);
     void UpdatePercussionNotehead(CUndoManager* undo);
     void InitPercussionFromChannel(CUndoManager* undo);
@@ -165,9 +183,6 @@ public:
     CEngraveNote* FindNoteAt(const CLocation& location, int pitch, int voice) const;
     CEngraveNote* FindNoteEndingAt(const CLocation& location, int pitch, int voice) const;
     bool HasNoteInRange(const CLocation& from, const CLocation& to, int voice) const;
-    bool HasLyrics() const;
-    bool HasLyricsOnlyAtStart(bool* hasLyrics = nullptr) const;
-    void MoveStartLyricsToOtherInformation(CUndoManager* undo);
     struct Range
     {
         CLocation start, end;
@@ -242,9 +257,6 @@ public:
     void SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePairs* pairs = nullptr,
                       CListTieReConnect* ties = nullptr);
     void JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs);
-    void CopyOrnamentsInRange(CUndoManager* undo, CTrack& source, const CLocation& from,
-                              const CLocation& to, const CLocation& destination);
-    void RetieOrnamentsInMeasures(CUndoManager* undo, int first, int last);
 
     // For the conductor, which sees to the events.
     void InsertMeasures(CUndoManager* undo, int index, int count);
@@ -284,80 +296,9 @@ public:
     // Adds a note with its events and tied pieces, and gives its place the voices and the tuplet
     // that it needs. Null when that would break something: the last warning says what.
     CEngraveNote* AddNote(CUndoManager* undo, const NewNote& note);
-    void PrepareZonesForNote(CUndoManager* undo, const NewNote& note, const CLocation& end);
-    // Writes a range in one voice (0), or splits it at a pitch: the notes from there on up to the
-    // upper voice (1), or those below to the lower (2).
-    void SetVoiceOfRange(CUndoManager* undo, const CLocation& start, const CLocation& end,
-                         int splitPitch, int voice, bool keepOtherVoice);
     // Cuts the wanted end back to where one written value can end.
     CLocation RoundToNotatableEnd(const CLocation& start, const CLocation& end,
                                   bool singleVoice = true, bool rest = false) const;
-    struct TupletRequest
-    {
-        int measure;
-        CLocation start, end;
-        int count; // 3 or 5
-        int voice;
-        bool adjustLengths = true;
-        bool useAverageAttack = false;
-    };
-    void ConvertToTuplet(CUndoManager* undo, const TupletRequest& request);
-    // The tuplet kind that all zones of the range share; none when they differ.
-    std::optional<int> HasUniformTupletsInRange(const CLocation& from, const CLocation& to) const;
-    std::optional<int> FindShortestTupletInRange(const CLocation& from, const CLocation& to) const;
-    void AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                     int voice, bool closeGaps, bool cutOverlaps, int maximumGap);
-    void RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                std::optional<int> minimumLength,
-                                std::optional<int> minimumVelocity);
-    // Each note once that begins in the range or sounds into it.
-    std::vector<CEngraveNote*> CollectNotesInRange(const CLocation& from,
-                                                   const CLocation& to) const;
-    CLocation FindNextAttackInVoice(const CLocation& location, bool inclusive,
-                                    const CLocation& limit, int voice) const;
-    CLocation FindPrevAttackInVoice(const CLocation& location, bool inclusive,
-                                    const CLocation& limit, int voice) const;
-    CLocation FindNearestAttack(const CLocation& location, const CLocation& previousLimit,
-                                const CLocation& nextLimit, int voice) const;
-    // One step on, or back, on the grid (in a tuplet, its members), but not past the next attack or
-    // release of the voice. None at the ends of the song.
-    std::optional<CLocation> AdvanceLocToNextOrPrevAttackOrRelease(const CLocation& location,
-                                                                   int step, int voice,
-                                                                   bool forward) const;
-
-    // ---- Lyrics ---------------------------------------------------------------------------------
-    void MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance);
-    std::string ExportLyricsText(const CLocation& from, const CLocation& to) const;
-    CTrack* FindBestLyricMatch(int tolerance); // the track whose notes the lyrics fit best
-    // Copies the lyrics to the track that sings them, as a verse of its own, each syllable under its
-    // note. False when no other track has notes for them.
-    bool GiveLyricsToSinger(CUndoManager* undo, int tolerance);
-    int GetMaxLyricVerseIndex(const CLocation& start, const CLocation& end) const;
-    bool CopyLyricsFromTrack(CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
-                             const CLocation& start, const CLocation& end);
-    void ShiftLyricsOfVerse(CUndoManager* undo, bool rightwards, CLocation& start, CLocation& end,
-                            int verse);
-    void PasteLyricsText(CUndoManager* undo, const std::string& text, const CLocation& start,
-                         const CLocation& end);
-    void ConvertLyricsToLyricEvents(CUndoManager* undo);
-    void ConvertLyricEventsToLyrics(CUndoManager* undo);
-    void ConvertChordNameEventsToChordNames(CUndoManager* undo);
-
-    // ---- Splitting and merging tracks -----------------------------------------------------------
-    struct TrackPair
-    {
-        CTrack* first = nullptr;
-        CTrack* last = nullptr;
-    };
-    // One track for each sound; existing one-line tracks of that sound are used. None without a
-    // device.
-    std::optional<TrackPair> SplitDrumTrack(CUndoManager* undo, CMidiDeviceConfig* config,
-                                            const CRhythmStyleOptions& options,
-                                            const std::vector<CTrack*>* existing);
-    // Melody first; no accompaniment when the melody is all there is and empty tracks are dropped.
-    TrackPair SplitMelodyAndNonMelody(CUndoManager* undo, bool dropEmpty);
-    void MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
-                     const std::vector<CTrack*>& tracks); // into this empty one
 
     // ---- Marks at a place -----------------------------------------------------------------------
     // As those of the slice: null when there is none, or made when it is missing.
@@ -372,42 +313,16 @@ public:
     {
         return GetSliceAtLocation(location, undo, true)->template MakeMark<T>(undo);
     }
-
-    // ---- Spans and ornaments (engine/engrave) ---------------------------------------------------
-    CEngraveSlur* AddEngraveSlur(CUndoManager* undo, int measure, const CSlice& position,
-                                 int startHeight);
-    CEngraveCrescendo* AddEngraveCrescendo(CUndoManager* undo, int measure, const CSlice& position,
-                                           int startHeight);
-    CEngraveShape* AddEngraveShape(CUndoManager* undo, int measure, const CSlice& position,
-                                   int startHeight);
-    CEngraveOctave* AddEngraveOctave(CUndoManager* undo, int measure, const CSlice& position,
-                                     int startHeight);
-    CEngravePedal* GetEngravePedal(int measure, const CSlice& position, CUndoManager* undo,
-                                   bool create);
-    CEngraveSpanningObject* FindEarlierSpanningEngrave(const CRuntimeClass& spanClass,
-                                                       int measure) const;
-    void CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, int lastMeasure,
-                              const CRuntimeClass* spanClass) const;
-    void CopySpansInRange(CUndoManager* undo, CTrack& destination, CTrack& source,
-                          const CLocation& start, const CLocation& end, int tickOffset);
-    CEngraveOrnament* FindEngraveOrnamentAt(const CLocation& location, bool exactStart,
-                                            const CRuntimeClass* ornamentClass = nullptr) const;
-    CEngraveOrnament*
-    FindOverlappingEngraveOrnament(const CLocation& start, const CLocation& end, bool countTouching,
-                                   const CRuntimeClass* ornamentClass = nullptr) const;
-    CEngraveOrnament* FindEngraveOrnamentStartingAt(const CLocation& location,
-                                                    const CRuntimeClass* ornamentClass) const;
-    CEngraveOrnament* FindEngraveOrnamentEndingAt(const CLocation& location,
-                                                  const CRuntimeClass* ornamentClass) const;
-    void RemoveEngraveOrnamentsInRange(CUndoManager* undo, const CLocation& from,
-                                       const CLocation& to, bool revalidateOnly, bool restoreNotes,
-                                       bool removePrincipal);
-    bool GetOrnamentPitchRange(const CLocation& from, const CLocation& to, int& lowest,
-                               int& highest) const;
-    bool CreateGraceNoteGroup(CUndoManager* undo, const CLocation& start, const CLocation& end,
-                              bool onBeat, int stemDirection, bool slash);
-    bool ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start, CLocation& end);
-    void PrepareSoundChangesForExport(CUndoManager* undo);
+    // A slur, a hairpin, a line: it starts there and has no end yet. Null beyond the last measure.
+    template <class T>
+    T* AddSpan(CUndoManager* undo, const CLocation& start, int startHeight = 0)
+    {
+        CTrackMeasure* measure = GetTrackMeasure(start.measure);
+        T* span = measure ? new T(undo, measure, start.slice, 0) : nullptr;
+        if (span)
+            span->SetStartHeight(undo, startHeight);
+        return span;
+    }
 
     // ---- Playback -------------------------------------------------------------------------------
     // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
@@ -452,27 +367,21 @@ private:
 
     std::string m_name, m_shortName, m_thirdName;
     InstrumentSettings m_instrument;
+    PercussionSettings m_drums;
     // Both live as long as the track, and are emptied rather than replaced.
     CEventStream* m_stream = nullptr;
     CTrackMeasureArray* m_measures = nullptr;
     CTrackList* m_list = nullptr;
     int m_transposition = 0;
     std::int16_t m_staffKind = NormalStaff;
-    std::uint16_t m_percussionNotehead = DefaultPercussionNotehead;
-    std::uint8_t m_percussionDisplayPitch = 60;
     bool m_playsHidden = false;
     bool m_mute = false;
     bool m_hiddenInOldFile = false;
     bool m_defaultSettings = true;
-    bool m_percussion = false;
-    bool m_keepPercussionPitches = false;
-    bool m_noteheadFromDrumMap = true;
     CMidiDevice* m_attachedDevice = nullptr;
     std::unique_ptr<std::array<int, 128>> m_noteEnds;
 
-    UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_list,
-               m_transposition, m_staffKind, m_percussionNotehead, m_percussionDisplayPitch,
-               m_playsHidden, m_defaultSettings, m_percussion, m_keepPercussionPitches,
-               m_noteheadFromDrumMap)
+    UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_drums, m_list,
+               m_transposition, m_staffKind, m_playsHidden, m_defaultSettings)
 };
 }

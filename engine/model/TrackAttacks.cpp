@@ -1,3 +1,4 @@
+#include "engine/model/TrackAttacks.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
@@ -24,11 +25,11 @@ bool IsOfVoice(const CEngraveNote& note, int voice)
 }
 
 // ---- Attacks ------------------------------------------------------------------------------------
-CLocation CTrack::FindNextAttackInVoice(const CLocation& location, bool inclusive,
-                                        const CLocation& limit, int voice) const
+CLocation FindNextAttackInVoice(const CTrack& track, const CLocation& location, bool inclusive,
+                                const CLocation& limit, int voice)
 {
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(location); slice;
-         slice = GetNextSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(location); slice;
+         slice = track.GetNextSlice(slice)) {
         const CLocation at = slice->GetLocation();
         if (at >= limit)
             break;
@@ -38,11 +39,11 @@ CLocation CTrack::FindNextAttackInVoice(const CLocation& location, bool inclusiv
     return limit;
 }
 
-CLocation CTrack::FindPrevAttackInVoice(const CLocation& location, bool inclusive,
-                                        const CLocation& limit, int voice) const
+CLocation FindPrevAttackInVoice(const CTrack& track, const CLocation& location, bool inclusive,
+                                const CLocation& limit, int voice)
 {
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrBefore(location); slice;
-         slice = GetPrevSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(location); slice;
+         slice = track.GetPrevSlice(slice)) {
         const CLocation at = slice->GetLocation();
         if (at <= limit)
             break;
@@ -52,15 +53,15 @@ CLocation CTrack::FindPrevAttackInVoice(const CLocation& location, bool inclusiv
     return limit;
 }
 
-CLocation CTrack::FindNearestAttack(const CLocation& location, const CLocation& previousLimit,
-                                    const CLocation& nextLimit, int voice) const
+CLocation FindNearestAttack(const CTrack& track, const CLocation& location,
+                            const CLocation& previousLimit, const CLocation& nextLimit, int voice)
 {
-    const CLocation next = std::min(FindNextAttackInVoice(location, true, nextLimit, 0),
-                                    FindNextAttackInVoice(location, true, nextLimit, voice));
+    const CLocation next = std::min(FindNextAttackInVoice(track, location, true, nextLimit, 0),
+                                    FindNextAttackInVoice(track, location, true, nextLimit, voice));
     const CLocation previous =
-        std::max(FindPrevAttackInVoice(location, true, previousLimit, 0),
-                 FindPrevAttackInVoice(location, true, previousLimit, voice));
-    const CConductor& conductor = *GetConductor();
+        std::max(FindPrevAttackInVoice(track, location, true, previousLimit, 0),
+                 FindPrevAttackInVoice(track, location, true, previousLimit, voice));
+    const CConductor& conductor = *track.GetConductor();
     return std::abs(conductor.GetTicksBetween(location, next)) <=
                    std::abs(conductor.GetTicksBetween(previous, location))
                ? next
@@ -104,7 +105,7 @@ CLocation PreviousOnGrid(const CTrack& track, const CLocation& from, int step, i
 // The first attack or release of the voice after the location, or the limit.
 CLocation NextChange(const CTrack& track, const CLocation& from, const CLocation& limit, int voice)
 {
-    CLocation next = track.FindNextAttackInVoice(from, false, limit, voice);
+    CLocation next = FindNextAttackInVoice(track, from, false, limit, voice);
     const CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(from);
     for (const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr; note;
          note = note->GetNextInSlice()) {
@@ -117,7 +118,7 @@ CLocation NextChange(const CTrack& track, const CLocation& from, const CLocation
 CLocation PreviousChange(const CTrack& track, const CLocation& from, const CLocation& limit,
                          int voice)
 {
-    CLocation previous = track.FindPrevAttackInVoice(from, false, limit, voice);
+    CLocation previous = FindPrevAttackInVoice(track, from, false, limit, voice);
     for (const CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(from); slice;
          slice = track.GetPrevSlice(slice)) {
         for (const CEngraveNote* note = slice->GetFirstNote(); note;
@@ -133,30 +134,30 @@ CLocation PreviousChange(const CTrack& track, const CLocation& from, const CLoca
 
 }
 
-std::optional<CLocation> CTrack::AdvanceLocToNextOrPrevAttackOrRelease(const CLocation& location,
-                                                                       int step, int voice,
-                                                                       bool forward) const
+std::optional<CLocation> AdvanceLocToNextOrPrevAttackOrRelease(const CTrack& track,
+                                                               const CLocation& location, int step,
+                                                               int voice, bool forward)
 {
-    const CLocation end = GetConductor()->GetEndLocation();
+    const CLocation end = track.GetConductor()->GetEndLocation();
     step = std::max(step, 1);
     if (forward)
         return location >= end
                    ? std::nullopt
-                   : std::optional(NextChange(*this, location,
-                                              NextOnGrid(*this, location, step, voice), voice));
+                   : std::optional(NextChange(track, location,
+                                              NextOnGrid(track, location, step, voice), voice));
     return location <= CLocation()
                ? std::nullopt
-               : std::optional(PreviousChange(*this, location,
-                                              PreviousOnGrid(*this, location, step, voice), voice));
+               : std::optional(PreviousChange(track, location,
+                                              PreviousOnGrid(track, location, step, voice), voice));
 }
 
 // ---- Notes of a range ---------------------------------------------------------------------------
-std::vector<CEngraveNote*> CTrack::CollectNotesInRange(const CLocation& from,
-                                                       const CLocation& to) const
+std::vector<CEngraveNote*> CollectNotesInRange(const CTrack& track, const CLocation& from,
+                                               const CLocation& to)
 {
     std::vector<CEngraveNote*> notes;
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(CLocation(from.measure)); slice;
-         slice = GetNextSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(CLocation(from.measure)); slice;
+         slice = track.GetNextSlice(slice)) {
         if (slice->GetLocation() >= to)
             break;
         for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
@@ -169,13 +170,13 @@ std::vector<CEngraveNote*> CTrack::CollectNotesInRange(const CLocation& from,
     return notes;
 }
 
-void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, const CLocation& to,
-                                    std::optional<int> minimumLength,
-                                    std::optional<int> minimumVelocity)
+void RemoveShortOrSoftNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
+                            const CLocation& to, std::optional<int> minimumLength,
+                            std::optional<int> minimumVelocity)
 {
     std::vector<CEngraveNote*> removed;
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(from);
-         slice && slice->GetLocation() < to; slice = GetNextSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);
+         slice && slice->GetLocation() < to; slice = track.GetNextSlice(slice)) {
         for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const bool tooShort =
                 minimumLength && note->GetNotatedDurationTicks(true) < *minimumLength;
@@ -189,21 +190,20 @@ void CTrack::RemoveShortOrSoftNotes(CUndoManager* undo, const CLocation& from, c
 }
 
 // ---- Written lengths ----------------------------------------------------------------------------
-void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& from,
-                                         const CLocation& to, int voice, bool closeGaps,
-                                         bool cutOverlaps, int maximumGap)
+void AdjustNotatedLengthsInRange(CTrack& track, CUndoManager* undo, const CLocation& from,
+                                 const CLocation& to, int voice, const LengthAdjustment& how)
 {
     // The note that reaches into the range is adjusted too.
     CLocation start = from;
-    for (const CTrackMeasureSlice* slice = GetSliceAtOrBefore(from); slice;
-         slice = GetPrevSlice(slice)) {
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(from); slice;
+         slice = track.GetPrevSlice(slice)) {
         if (slice->GetFirstNote()) {
             start = slice->GetLocation();
             break;
         }
     }
-    for (int i = start.measure; i <= std::min(to.measure, GetMeasureCount() - 1); ++i) {
-        CTrackMeasure* measure = FindTrackMeasure(i);
+    for (int i = start.measure; i <= std::min(to.measure, track.GetMeasureCount() - 1); ++i) {
+        CTrackMeasure* measure = track.FindTrackMeasure(i);
         const CSlice first = i == start.measure ? start.slice : CSlice();
         const CSlice last = measure && i == to.measure ? to.slice
                             : measure                  ? measure->GetLength()
@@ -212,8 +212,7 @@ void CTrack::AdjustNotatedLengthsInRange(CUndoManager* undo, const CLocation& fr
             continue;
         for (int each : { 0, 1, 2 }) {
             if (voice == AnyVoice || voice == each)
-                measure->AdjustNotatedLengths(undo, first, last, each, closeGaps, cutOverlaps,
-                                              maximumGap);
+                measure->AdjustNotatedLengths(undo, first, last, each, how);
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/Transcribe.h"
@@ -121,12 +122,12 @@ void CTrack::SetMidiProgram(CUndoManager* undo, const CMidiDevice* device, int b
 // ---- Drums --------------------------------------------------------------------------------------
 void CTrack::UpdatePercussionNotehead(CUndoManager* undo)
 {
-    if (!m_percussion || !m_noteheadFromDrumMap)
+    if (!m_drums.percussion || !m_drums.noteheadFromDrumMap)
         return;
     const CMidiProgram* program =
         m_attachedDevice ? m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program)
                          : nullptr;
-    const CDrumNote* note = program ? program->FindDrumNote(m_percussionDisplayPitch) : nullptr;
+    const CDrumNote* note = program ? program->FindDrumNote(m_drums.displayPitch) : nullptr;
     SetPercussionNotehead(undo, note ? note->notehead : DefaultPercussionNotehead);
 }
 
@@ -154,8 +155,8 @@ void UnifyPitches(CUndoManager* undo, CTrack& track, int pitch)
          on = on->GetNextOf<CEventNoteOn>())
         on->SetPitch(undo, pitch);
     track.GetEventStream()->PartOverlappingNotes(undo);
-    track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), AnyVoice, false,
-                                      true, 0);
+    AdjustNotatedLengthsInRange(track, undo, CLocation(), track.GetEndLocation(), AnyVoice,
+                                { .cutOverlaps = true });
 }
 
 }
@@ -163,12 +164,11 @@ void UnifyPitches(CUndoManager* undo, CTrack& track, int pitch)
 void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKind,
                                 bool keepPitches, int displayPitch)
 {
-    const bool looksDifferent =
-        displayPitch != m_percussionDisplayPitch || staffKind != m_staffKind;
+    const bool looksDifferent = displayPitch != m_drums.displayPitch || staffKind != m_staffKind;
     RecordChange(undo);
-    m_percussion = percussion;
-    m_keepPercussionPitches = keepPitches;
-    m_percussionDisplayPitch = static_cast<std::uint8_t>(displayPitch);
+    m_drums.percussion = percussion;
+    m_drums.keepsPitches = keepPitches;
+    m_drums.displayPitch = static_cast<std::uint8_t>(displayPitch);
     m_staffKind = static_cast<std::int16_t>(staffKind);
     if (looksDifferent) {
         UpdatePercussionNotehead(undo);
@@ -178,73 +178,6 @@ void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKi
     }
     if (staffKind == OneLineStaff && !keepPitches && displayPitch != NoDisplayPitch)
         UnifyPitches(undo, *this, displayPitch);
-}
-
-namespace {
-
-CTrack* FindTrackOfDrum(const std::vector<CTrack*>& tracks, int pitch)
-{
-    for (CTrack* track : tracks) {
-        if (track->IsPercussion() && track->GetStaffKind() == CTrack::OneLineStaff &&
-            track->GetPercussionDisplayPitch() == pitch)
-            return track;
-    }
-    return nullptr;
-}
-
-}
-
-std::optional<CTrack::TrackPair> CTrack::SplitDrumTrack(CUndoManager* undo,
-                                                        CMidiDeviceConfig* config,
-                                                        const CRhythmStyleOptions& options,
-                                                        const std::vector<CTrack*>* existing)
-{
-    if (!config || !AttachMidiDevice(*config, false))
-        return {};
-    const CMidiProgram* drums =
-        m_attachedDevice->FindProgram(m_instrument.bank, m_instrument.program);
-    TrackPair added;
-    std::array<CTrack*, 128> trackOf{};
-    std::vector<CTrack*> changed;
-
-    auto addTrack = [&](int pitch) {
-        CTrack* track = m_list->AddTrack(undo, true, added.last ? added.last : this, false);
-        if (!track)
-            ThrowNotationException();
-        track->EnsureMeasureCount(undo, GetMeasureCount());
-        track->CopyInstrumentSettingsFrom(undo, *this, false);
-        track->AttachMidiDevice(*config, false);
-        track->SetPercussionStaff(undo, true, OneLineStaff, false, pitch);
-        const CDrumNote* drum = drums ? drums->FindDrumNote(pitch) : nullptr;
-        const std::string name = drum && !drum->name.empty()
-                                     ? drum->name
-                                     : "Drum #" + std::to_string(changed.size() + 1);
-        track->SetName(undo, name);
-        track->SetShortName(undo, name);
-        track->GetEventStream()->ReplaceWithCopyOf(undo, *m_stream, true);
-        added.last = track;
-        if (!added.first)
-            added.first = track;
-        return track;
-    };
-    for (const auto* on = m_stream->GetFirstOf<CEventNoteOn>(); on;
-         on = on->GetNextOf<CEventNoteOn>()) {
-        CTrack*& track = trackOf[on->GetPitch()];
-        if (!track) {
-            track = existing ? FindTrackOfDrum(*existing, on->GetPitch()) : nullptr;
-            if (!track)
-                track = addTrack(on->GetPitch());
-            changed.push_back(track);
-        }
-        CEventStream* stream = track->GetEventStream();
-        auto* copy = static_cast<CEventNoteOn*>(on->CopyTo(undo, stream, 0));
-        if (on->GetNoteOff())
-            copy->LinkNoteOff(
-                static_cast<CEventNoteOff*>(on->GetNoteOff()->CopyTo(undo, stream, 0)));
-    }
-    for (CTrack* track : changed)
-        TranscribeTrack(undo, options, *track);
-    return added;
 }
 
 }

@@ -18,10 +18,6 @@ namespace NE {
 
 PERSISTENT_CLASS(CTrackList, CUndoableObList, 513)
 
-static std::string s_defaultTrackName = "Unnamed";
-
-void CTrackList::SetDefaultTrackName(std::string name) { s_defaultTrackName = std::move(name); }
-
 CTrackList::CTrackList() = default;
 
 CTrackList::CTrackList(CUndoManager* undo, CSong* song, bool withConductor)
@@ -93,7 +89,7 @@ try {
     }
     auto* track = new CTrack(undo, this, setUp);
     InsertAt(undo, index, track);
-    track->SetName(undo, s_defaultTrackName);
+    track->SetName(undo, "Unnamed");
     if (m_song)
         m_song->NoteTrackListChanged();
     edit.Commit();

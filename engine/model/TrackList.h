@@ -27,7 +27,6 @@ public:
     CTrack* FindTrackWithMostLyrics() const;
 
     // The name that new tracks are given.
-    static void SetDefaultTrackName(std::string name);
 
     // Each is an edit of its own inside the caller's. Null or false: refused, and taken back.
     // Without a neighbour the track goes to the end, or directly behind the conductor.

@@ -1,6 +1,9 @@
+#include "engine/model/TrackLyrics.h"
+
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
 
@@ -8,8 +11,6 @@
 #include <cstdlib>
 #include <optional>
 #include <utility>
-
-// Lyrics of a track as they belong to its notes, and as a text.
 
 namespace NE {
 namespace {
@@ -24,14 +25,50 @@ CTrackMeasureSlice* NextRealSlice(const CTrack& track, const CTrackMeasureSlice*
 
 }
 
+bool HasLyrics(const CTrack& track)
+{
+    for (auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice))
+        if (slice->FindMark<CEngraveLyric>())
+            return true;
+    return false;
+}
+
+bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics)
+{
+    const auto* first = track.GetFirstSlice();
+    const bool atStart =
+        first && first->GetLocation() == CLocation() && first->FindMark<CEngraveLyric>();
+    if (hasLyrics)
+        *hasLyrics = atStart;
+    for (auto* slice = atStart ? track.GetNextSlice(first) : first; slice;
+         slice = track.GetNextSlice(slice))
+        if (slice->FindMark<CEngraveLyric>())
+            return false;
+    return true;
+}
+
+void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo)
+{
+    auto* first = track.GetFirstSlice();
+    auto* lyric = first ? first->FindMark<CEngraveLyric>() : nullptr;
+    CSong* song = track.GetSong();
+    if (!lyric || !song)
+        return;
+    std::string text = song->GetText(SongText::OtherInformation);
+    if (!text.empty())
+        text += '\n';
+    song->SetText(undo, SongText::OtherInformation, text + lyric->GetText());
+    lyric->Delete(undo);
+}
+
 // Imported syllables often lie a little beside their notes. One without a note goes to its
 // neighbour, if a note begins there that has no syllable of its own.
-void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance)
+void MoveLyricsToNearbyAttacks(CTrack& track, CUndoManager* undo, int tolerance)
 {
-    const CConductor& conductor = *GetConductor();
+    const CConductor& conductor = *track.GetConductor();
     CTrackMeasureSlice* single = nullptr; // the slice before: it has a lyric or an attack, not both
-    for (CTrackMeasureSlice* slice = NextRealSlice(*this, nullptr); slice;
-         slice = NextRealSlice(*this, slice)) {
+    for (CTrackMeasureSlice* slice = NextRealSlice(track, nullptr); slice;
+         slice = NextRealSlice(track, slice)) {
         auto* lyric = slice->FindMark<CEngraveLyric>();
         const bool attack = slice->HasNoteInVoice(AnyVoice, true);
         if (attack == (lyric != nullptr)) {
@@ -49,6 +86,128 @@ void CTrack::MoveLyricsToNearbyAttacks(CUndoManager* undo, int tolerance)
             }
         }
         single = slice;
+    }
+}
+
+// ---- As verses ----------------------------------------------------------------------------------
+int GetMaxLyricVerseIndex(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    int most = -1;
+    for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
+         slice = track.GetNextSlice(slice))
+        if (const auto* lyric = slice->FindMark<CEngraveLyric>())
+            most = std::max(most, lyric->GetVerseCount() - 1);
+    return most;
+}
+
+bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
+                         const CLocation& start, const CLocation& end)
+{
+    const int firstVerse = GetMaxLyricVerseIndex(track, start, end) + 1;
+    const int offset = start.measure - sourceFirstMeasure;
+    bool found = false;
+    for (auto* slice = source.GetSliceAtOrAfter(CLocation(sourceFirstMeasure, start.slice)); slice;
+         slice = source.GetNextSlice(slice)) {
+        CLocation location = slice->GetLocation();
+        location.measure += offset;
+        if (location > end)
+            break;
+        const auto* lyric = slice->FindMark<CEngraveLyric>();
+        if (!lyric)
+            continue;
+        found = true;
+        const std::string text = lyric->GetText(); // the two may be one
+        CEngraveLyric* copy =
+            track.GetSliceAtLocation(location, undo, true)->MakeMark<CEngraveLyric>(undo);
+        for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
+            copy->CopyVerse(undo, text, verse, firstVerse + verse);
+    }
+    return found;
+}
+
+namespace {
+
+// Syllables are sung where a note begins; the lower voice has none of its own.
+bool HasSyllable(const CTrackMeasureSlice& slice, bool lowerVoiceToo)
+{
+    return slice.HasNoteInVoices(true, true, lowerVoiceToo, true);
+}
+
+bool IsVerseHeader(const std::string& token) { return token.starts_with("Verse>>"); }
+
+std::vector<std::string> SplitSyllables(const std::string& text)
+{
+    constexpr const char* Blanks = " \t\r\n";
+    std::vector<std::string> tokens;
+    for (std::size_t i = text.find_first_not_of(Blanks); i != std::string::npos;) {
+        const std::size_t end = std::min(text.find_first_of(Blanks, i), text.size());
+        tokens.push_back(text.substr(i, end - i));
+        i = text.find_first_not_of(Blanks, end);
+    }
+    return tokens;
+}
+}
+
+// The text is that of ExportLyricsText: for each verse "Verse>> 1: " and its syllables, with "<>"
+// for an empty one. Each verse begins at the start again, and becomes one below those that are
+// there.
+void PasteLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
+                     const CLocation& start, const CLocation& end)
+{
+    const auto firstNote = [&] { return track.GetSliceAtOrAfter(start); };
+    int verse = GetMaxLyricVerseIndex(track, start, end) + 1;
+    CTrackMeasureSlice* slice = firstNote();
+    bool headerSeen = false;
+    const std::vector<std::string> tokens = SplitSyllables(text);
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        if (IsVerseHeader(tokens[i])) {
+            verse += headerSeen;
+            headerSeen = true;
+            slice = firstNote();
+            ++i; // the verse's number
+            continue;
+        }
+        while (slice && !HasSyllable(*slice, false))
+            slice = track.GetNextSlice(slice);
+        if (!slice || slice->GetLocation() > end)
+            continue; // no notes are left for this verse
+        const std::string syllable = tokens[i].starts_with("<>") ? "" : tokens[i];
+        slice->MakeMark<CEngraveLyric>(undo)->SetVerseText(undo, verse, syllable);
+        slice = track.GetNextSlice(slice);
+    }
+}
+
+// Each syllable goes to the next note, or the one before; the first note is left without one, and
+// the last takes the place behind the range. The range follows.
+void ShiftLyricsOfVerse(CTrack& track, CUndoManager* undo, bool rightwards, CLocation& start,
+                        CLocation& end, int verse)
+{
+    const auto step = [&](CTrackMeasureSlice* s) {
+        return rightwards ? track.GetNextSlice(s) : track.GetPrevSlice(s);
+    };
+    const CLocation limit = rightwards ? end : start;
+    CLocation& near = rightwards ? start : end;
+    CLocation& far = rightwards ? end : start;
+    std::string carried;
+    int count = 0;
+    for (auto* slice = rightwards ? track.GetSliceAtOrAfter(start) : track.GetSliceAtOrBefore(end);
+         slice;) {
+        auto* following = step(slice);
+        const CLocation location = slice->GetLocation();
+        if (HasSyllable(*slice, true)) {
+            CEngraveLyric* lyric = slice->MakeMark<CEngraveLyric>(undo);
+            const std::string text = lyric->GetText();
+            lyric->CopyVerse(undo, carried, verse, verse);
+            lyric->DeleteIfBlank(undo);
+            carried = text;
+            if (++count == 2)
+                near = location;
+            if (rightwards ? location > limit : location < limit) {
+                far = location;
+                return;
+            }
+        }
+        slice = following;
     }
 }
 
@@ -73,14 +232,14 @@ std::string ExportSyllable(const std::string& syllable)
 
 }
 
-std::string CTrack::ExportLyricsText(const CLocation& from, const CLocation& to) const
+std::string ExportLyricsText(const CTrack& track, const CLocation& from, const CLocation& to)
 {
     std::string text;
-    const int lastVerse = GetMaxLyricVerseIndex(from, to);
+    const int lastVerse = GetMaxLyricVerseIndex(track, from, to);
     for (int verse = 0; verse <= lastVerse; ++verse) {
         text += (verse ? "\r\n" : "") + ("Verse>> " + std::to_string(verse + 1)) + ": ";
-        for (const CTrackMeasureSlice* slice = GetSliceAtOrAfter(from);
-             slice && slice->GetLocation() < to; slice = GetNextSlice(slice)) {
+        for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);
+             slice && slice->GetLocation() < to; slice = track.GetNextSlice(slice)) {
             if (!slice->HasNoteInVoices(true, true, false, true))
                 continue;
             const auto* lyric = slice->FindMark<CEngraveLyric>();
@@ -197,12 +356,12 @@ bool SingsTheSame(const CTrack& singer, const CTrack& words, const std::vector<P
 
 }
 
-CTrack* CTrack::FindBestLyricMatch(int tolerance)
+CTrack* FindBestLyricMatch(CTrack& source, int tolerance)
 {
-    const std::vector<Place> lyrics = CollectLyrics(*this);
-    CTrack* best = this;
+    const std::vector<Place> lyrics = CollectLyrics(source);
+    CTrack* best = &source;
     std::optional<int> bestScore;
-    for (CTrack* track : *m_list) {
+    for (CTrack* track : *source.GetTrackList()) {
         if (track->IsConductor())
             continue;
         const int score = MatchLyrics(lyrics, *track, tolerance).score;
@@ -214,21 +373,21 @@ CTrack* CTrack::FindBestLyricMatch(int tolerance)
     return best;
 }
 
-bool CTrack::GiveLyricsToSinger(CUndoManager* undo, int tolerance)
+bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
 {
-    const std::vector<Place> lyrics = CollectLyrics(*this);
+    const std::vector<Place> lyrics = CollectLyrics(source);
     CTrack* singer = nullptr;
     LyricMatch best;
     bool sung = false;
-    for (CTrack* track : *m_list) {
-        if (track->IsConductor() || track == this)
+    for (CTrack* track : *source.GetTrackList()) {
+        if (track->IsConductor() || track == &source)
             continue;
         LyricMatch match = MatchLyrics(lyrics, *track, tolerance);
         if (match.sung * 2 < static_cast<int>(lyrics.size()) ||
             (singer && match.score <= best.score))
             continue;
         // Voices that move together each have the words once; one that sings them has them already.
-        if (SingsTheSame(*track, *this, lyrics, match)) {
+        if (SingsTheSame(*track, source, lyrics, match)) {
             sung = true;
             continue;
         }
@@ -240,9 +399,10 @@ bool CTrack::GiveLyricsToSinger(CUndoManager* undo, int tolerance)
 
     CLocation end = lyrics.back().location;
     ++end.measure;
-    const int firstVerse = singer->GetMaxLyricVerseIndex(lyrics.front().location, end) + 1;
+    const int firstVerse = GetMaxLyricVerseIndex(*singer, lyrics.front().location, end) + 1;
     for (std::size_t i = 0; i < lyrics.size(); ++i) {
-        const auto* lyric = GetSliceAtLocation(lyrics[i].location)->FindMark<CEngraveLyric>();
+        const auto* lyric =
+            source.GetSliceAtLocation(lyrics[i].location)->FindMark<CEngraveLyric>();
         CTrackMeasureSlice* slice =
             singer->GetSliceAtLocation(best.notes[i].value_or(lyrics[i].location), undo, true);
         for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)

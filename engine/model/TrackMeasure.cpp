@@ -421,8 +421,6 @@ void CTrackMeasure::SetNeedsEngraving(CUndoManager* undo)
         }
 }
 
-void CTrackMeasure::ClearNeedsEngraving() { m_array->NeedEngraving().Clear(m_index); }
-
 bool CTrackMeasure::NeedsEngraving() const
 {
     if (m_array->NeedEngraving().IsSet(m_index))

@@ -5,18 +5,30 @@
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/TrackPosition.h"
 
+#include <optional>
+
 namespace NE {
 class CConductorMeasure;
-class CEngraveCrescendo;
 class CEngraveFreeText;
-class CEngraveOctave;
-class CEngravePedal;
-class CEngraveShape;
-class CEngraveSlur;
 class CEngraveSpanningObject;
 class CLoadedParts;
 class CTrackMidMeasureClef;
 struct CZonesAt;
+
+// How the notes of two voices are parted: those above the pitch are the upper voice's.
+struct VoiceSplit
+{
+    int pitch;
+    bool upperGetsPitch = false; // the notes right at it too
+};
+
+// What is done to the written lengths of notes.
+struct LengthAdjustment
+{
+    bool closeGaps = false;   // up to the next attack of the voice
+    bool cutOverlaps = false; // at the next attack of the voice
+    int maximumGap = 0;       // units; longer ones are rests
+};
 
 // What one track has written in one measure: slices in order of time, zones, changes of clef, the
 // spans and free texts that start here, and the clef and key at its start. The conductor's measure
@@ -90,7 +102,6 @@ public:
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.
     void SetNeedsEngraving(CUndoManager* undo);
-    void ClearNeedsEngraving();
     bool NeedsEngraving() const; // or its conductor measure does
     void SetChangedFlags();      // the commit will validate the measure
     // Throws when notes overlap, tied pieces are missing, tuplets or grace notes do not fit.
@@ -124,9 +135,8 @@ public:
     [[noreturn]] static void RefuseCutTuplet(int tupletKind, int measureNumber);
     void CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range,
                        EventCopyMap& copies);
-    // Closes gaps up to the next attack of the voice; cuts notes that last beyond one.
     void AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to, int voice,
-                              bool closeGaps, bool cutOverlaps, int maximumGap);
+                              const LengthAdjustment& how);
     void SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& from, const CSlice& to,
                                  int voice);
     void MoveEndsAtMeasureEndToNext(CUndoManager* undo);
@@ -135,8 +145,7 @@ public:
 
     // ---- Zones (engine/engrave/TrackMeasureZone.cpp, but for EnsureZones) -----------------------
     CTrackMeasureZone* GetFirstZone() const { return m_firstZone; }
-    void SetFirstZone(CTrackMeasureZone* zone) { m_firstZone = zone; } // plain; record first
-    // Tuplets that nothing uses become plain, and there is at least one zone. Answers the first.
+    // Tuplets that nothing uses become plain, and there is at least one zone. Returns the first.
     CTrackMeasureZone* EnsureZones(CUndoManager* undo, bool checkOccupied);
     // Moves the ends of a range out of tuplets that they cut.
     void FindZoneBoundsForTuplets(CSlice& from, CSlice& to) const;
@@ -150,9 +159,9 @@ public:
     void RemoveRedundantZones(CUndoManager* undo);
     void CombineVoicesInRange(CUndoManager* undo, const CSlice& start, const CSlice& end,
                               bool resetVoices, bool passOn = false);
+    // Notes that have no voice yet get one by their pitch, if a split is given.
     void SplitVoicesInRange(CUndoManager* undo, const CSlice& start, const CSlice& end,
-                            bool upperGetsSplitPitch, int splitPitch, bool assignVoices,
-                            bool ensureZones, bool createUpper, bool createLower);
+                            std::optional<VoiceSplit> split = {});
     bool CheckAllZones(bool checkEnd, bool checkChain);
     CTrackMeasureZone* SetZoneTuplet(CUndoManager* undo, int voiceKind, int tupletKind,
                                      const CSlice& start, const CSlice& end, bool tidy,
@@ -170,12 +179,6 @@ public:
                                                          const CSlice& position, int height) const;
     CEngraveOrnament* FindOrnamentAt(const CSlice& position, bool exactStart,
                                      const CRuntimeClass* ornamentClass = nullptr) const;
-    CEngraveSlur* AddEngraveSlur(CUndoManager* undo, const CSlice& position, int startHeight);
-    CEngraveCrescendo* AddEngraveCrescendo(CUndoManager* undo, const CSlice& position,
-                                           int startHeight);
-    CEngraveShape* AddEngraveShape(CUndoManager* undo, const CSlice& position, int startHeight);
-    CEngraveOctave* AddEngraveOctave(CUndoManager* undo, const CSlice& position, int startHeight);
-    CEngravePedal* GetEngravePedal(const CSlice& position, CUndoManager* undo, bool create);
     void CreateFreeTextNotation(CScore* score);
 
     // ---- Layout ---------------------------------------------------------------------------------

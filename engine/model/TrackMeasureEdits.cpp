@@ -376,18 +376,17 @@ std::optional<CSlice> ChooseLongerEnd(const CMeterDef& meter, const CSlice& end,
 }
 
 void CTrackMeasure::AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to,
-                                         int voice, bool closeGaps, bool cutOverlaps,
-                                         int maximumGap)
+                                         int voice, const LengthAdjustment& how)
 {
     const CSlice rangeEnd = std::min(to, GetLength());
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < rangeEnd;
          slice = slice->GetNext()) {
-        if (cutOverlaps && slice->HasNoteInVoice(voice, true))
+        if (how.cutOverlaps && slice->HasNoteInVoice(voice, true))
             EndContinuedNotes(undo, *slice, voice);
-        if (closeGaps)
+        if (how.closeGaps)
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
                 if (note->IsAttack() && note->GetVoice() == voice)
-                    CloseGapAfter(undo, *note, rangeEnd, maximumGap);
+                    CloseGapAfter(undo, *note, rangeEnd, how.maximumGap);
     }
 }
 

@@ -351,14 +351,6 @@ bool CTrackMeasureSlice::HasNoteInVoice(int voice, bool attacksOnly) const
     return false;
 }
 
-bool CTrackMeasureSlice::HasUntiedNoteInVoice(int voice) const
-{
-    for (auto* note = m_firstNote; note; note = note->GetNextInSlice())
-        if (IsInVoice(*note, voice) && !note->GetTieFlag())
-            return true;
-    return false;
-}
-
 bool CTrackMeasureSlice::HasNoteInVoices(bool single, bool upper, bool lower,
                                          bool attacksOnly) const
 {

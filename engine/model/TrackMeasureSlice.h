@@ -54,7 +54,6 @@ public:
 
     // ---- Notes ----------------------------------------------------------------------------------
     CEngraveNote* GetFirstNote() const { return m_firstNote; } // the highest
-    CEngraveNote* GetLastNote() const { return m_lastNote; }
     // Takes a note, ornament or mark. Checked, a second note of the same pitch and voice is
     // refused.
     void LinkEngrave(CUndoManager* undo, CEngrave* engrave, bool checkOverlap);
@@ -63,7 +62,6 @@ public:
     CEngraveNote* FindNote(int pitch, int voice) const;
     // Attacks begin their note event here; the others continue one.
     bool HasNoteInVoice(int voice, bool attacksOnly) const;
-    bool HasUntiedNoteInVoice(int voice) const;
     bool HasNoteInVoices(bool single, bool upper, bool lower, bool attacksOnly) const;
     struct NoteCount
     {
@@ -92,7 +90,7 @@ public:
     // The pitch that parts the upper voice from the lower; 71 without notes. Upper: the lowest of
     // the upper voice; lower: the highest of the lower one; both or none: between them.
     int GetSplitPitch(bool upper, bool lower) const;
-    // Asked about a voice that the measure does not use here, the answer is 0.
+    // 0 for a voice that the measure does not use here.
     int GetVoiceOccupied(int voice) const;
     void SetVoiceOccupied(CUndoManager* undo, int voice, int occupied);
 

@@ -252,8 +252,8 @@ void CTrack::CopyRangeFrom(CUndoManager* undo, CTrack& source, const RangeCopy& 
     DeleteUnwrittenCopies(undo, copies);
     source.JoinSplitNotes(sourceUndo, pairs);
     m_stream->DeleteUnpairedNotes(undo);
-    CopyOrnamentsInRange(undo, source, range.from, sourceEnd, range.destination);
-    CopySpansInRange(undo, *this, source, range.from, sourceEnd, destinationTick - firstTick);
+    CopyOrnamentsInRange(*this, undo, source, range.from, sourceEnd, range.destination);
+    CopySpansInRange(*this, undo, source, range.from, sourceEnd, destinationTick - firstTick);
 }
 
 void CTrack::CopyMeasurePiece(CUndoManager* undo, CTrack& source, int from, int to, bool withKeys,
@@ -285,76 +285,6 @@ void CTrack::CopyTrackFrom(CUndoManager* undo, CTrack& other)
         range.copyKeys = true;
         range.to = CLocation(end);
         CopyRangeFrom(undo, other, range);
-    }
-}
-
-// ---- Ornaments after a copy ---------------------------------------------------------------------
-
-namespace {
-
-std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last)
-{
-    std::vector<CEngraveOrnament*> ornaments;
-    for (int i = std::max(first, 0); i <= std::min(last, track.GetMeasureCount() - 1); ++i)
-        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
-            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
-                for (auto* ornament = slice->GetFirstOrnament(); ornament;
-                     ornament = ornament->GetNext())
-                    if (!ornament->IsAwayFromStart())
-                        ornaments.push_back(ornament);
-    return ornaments;
-}
-
-}
-
-void CTrack::CopyOrnamentsInRange(CUndoManager* undo, CTrack& source, const CLocation& from,
-                                  const CLocation& to, const CLocation& destination)
-{
-    const CConductor& conductor = *GetConductor();
-    const CConductor& sourceConductor = *source.GetConductor();
-    const int ticks =
-        conductor.LocationToTicks(destination) - sourceConductor.LocationToTicks(from);
-    const auto mapped = [&](const CLocation& location) {
-        CLocation there =
-            conductor.TicksToLocation(sourceConductor.LocationToTicks(location) + ticks);
-        there.slice.offset = location.slice.offset;
-        return there;
-    };
-    bool copied = false;
-    for (CEngraveOrnament* ornament : CollectOrnaments(source, from.measure, to.measure))
-        if (ornament->GetStartLocation() >= from && ornament->GetEndLocation() <= to) {
-            ornament->CopyShifted(undo, *this, mapped(ornament->GetSlice()->GetLocation()),
-                                  mapped(to), ticks);
-            copied = true;
-        }
-    if (copied)
-        RetieOrnamentsInMeasures(undo, destination.measure, mapped(to).measure);
-}
-
-// Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
-void CTrack::RetieOrnamentsInMeasures(CUndoManager* undo, int first, int last)
-{
-    for (CEngraveOrnament* ornament : CollectOrnaments(*this, first, last)) {
-        if (ornament->IsOrphaned()) {
-            ornament->Delete(undo);
-            continue;
-        }
-        if (As<CEngraveGraceNoteGroup>(ornament))
-            continue;
-        OrnamentRequest request{ ornament->GetOrnamentType() };
-        if (const auto accidentals = ornament->GetAccidentalOptions()) {
-            request.upperAccidental = accidentals->upper;
-            request.lowerAccidental = accidentals->lower;
-        }
-        const CLocation start = ornament->GetStartLocation(), end = ornament->GetEndLocation();
-        ornament->Remove(undo, { .restoreNotes = false });
-        if (AddOrnamentOverPerformance(undo, *this, start, end, request))
-            continue;
-        if (GetLastWarning().IsSomething())
-            ThrowNotationException();
-        ThrowNotationWarning(
-            13282, "Cannot tie notes for ornament at " +
-                       GetConductor()->FormatLocation(start, "measure %i beat %i tick %i"));
     }
 }
 
@@ -398,7 +328,7 @@ void CTrack::ShiftMeasureIndices(CUndoManager* undo, int index, int delta)
     // Spans from before reach over the place; those that end right at it stay as they are.
     const int place = index - std::max(delta, 0);
     std::vector<CEngraveSpanningObject*> spans;
-    CollectSpansCrossing(spans, place - 1, nullptr);
+    CollectSpansCrossing(*this, spans, place - 1, nullptr);
     if (delta > 0)
         std::erase_if(spans,
                       [&](auto* span) { return span->GetEndLocation() == CLocation(place); });
@@ -442,7 +372,7 @@ void CTrack::DeleteMeasures(CUndoManager* undo, int index, int count)
     SplitNotesAt(undo, CLocation(index + count));
     // Spans that end here end with the measure before.
     std::vector<CEngraveSpanningObject*> spans;
-    CollectSpansCrossing(spans, index - 1, nullptr);
+    CollectSpansCrossing(*this, spans, index - 1, nullptr);
     for (CEngraveSpanningObject* span : spans)
         if (span->GetEndMeasureNumber() < index + count)
             span->SetEnd(undo, CLocation(index + count));

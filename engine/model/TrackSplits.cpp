@@ -1,20 +1,23 @@
+#include "engine/model/TrackSplits.h"
+
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventLyric.h"
+#include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/Transcribe.h"
 
+#include <array>
 #include <map>
 #include <string>
-
-// One track made of several, and several of one.
 
 namespace NE {
 namespace {
@@ -46,7 +49,7 @@ CEngraveNote* FindMelodyNote(const CTrackMeasureSlice& slice)
                                                                                       : nullptr;
 }
 
-// Deletes either the melody or all other notes. Answers whether there were any.
+// Deletes either the melody or all other notes. Returns whether there were any.
 bool DeleteNotes(CUndoManager* undo, CTrack& track, bool melody)
 {
     std::vector<CEngraveNote*> deleted;
@@ -91,17 +94,17 @@ void CombineVoices(CUndoManager* undo, CTrack& track)
 
 }
 
-CTrack::TrackPair CTrack::SplitMelodyAndNonMelody(CUndoManager* undo, bool dropEmpty)
+TrackPair SplitMelodyAndNonMelody(CTrack& track, CUndoManager* undo, bool dropEmpty)
 {
-    CTrack* melody = AddCopyAfter(undo, *this, this, "Melody", "Melody");
-    CTrack* accompaniment = AddCopyAfter(undo, *this, melody, "Accompaniment", "Accomp.");
+    CTrack* melody = AddCopyAfter(undo, track, &track, "Melody", "Melody");
+    CTrack* accompaniment = AddCopyAfter(undo, track, melody, "Accompaniment", "Accomp.");
     const bool more = DeleteNotes(undo, *melody, false);
     DeleteNotes(undo, *accompaniment, true);
     DeleteLyrics(undo, *accompaniment);
     CombineVoices(undo, *melody);
     CombineVoices(undo, *accompaniment);
     if (dropEmpty && !more) {
-        m_list->DeleteTrack(undo, accompaniment);
+        track.GetTrackList()->DeleteTrack(undo, accompaniment);
         accompaniment = nullptr;
     }
     return { melody, accompaniment };
@@ -128,22 +131,91 @@ static std::map<int, std::string> CollectLyrics(const std::vector<CTrack*>& trac
     return lyrics;
 }
 
-void CTrack::MergeTracks(CUndoManager* undo, const CRhythmStyleOptions& options,
-                         const std::vector<CTrack*>& tracks)
+void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
+                 const std::vector<CTrack*>& tracks)
 {
     std::vector<CEventStream*> streams;
     for (CTrack* track : tracks)
         streams.push_back(track->GetEventStream());
-    m_stream->MergeFrom(undo, streams);
-    m_stream->PartOverlappingNotes(undo);
+    merged.GetEventStream()->MergeFrom(undo, streams);
+    merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))
-        new CEventLyric(undo, m_stream, tick, text);
-    TranscribeTrack(undo, options, *this);
+        new CEventLyric(undo, merged.GetEventStream(), tick, text);
+    TranscribeTrack(undo, options, merged);
 
     if (!tracks.empty())
-        CopyKeySignaturesFrom(undo, *tracks.front());
-    MarkAllMeasuresForEngraving(undo);
+        merged.CopyKeySignaturesFrom(undo, *tracks.front());
+    merged.MarkAllMeasuresForEngraving(undo);
+}
+
+// ---- Drums --------------------------------------------------------------------------------------
+namespace {
+
+CTrack* FindTrackOfDrum(const std::vector<CTrack*>& tracks, int pitch)
+{
+    for (CTrack* track : tracks) {
+        if (track->IsPercussion() && track->GetStaffKind() == CTrack::OneLineStaff &&
+            track->GetPercussionDisplayPitch() == pitch)
+            return track;
+    }
+    return nullptr;
+}
+
+}
+
+std::optional<TrackPair> SplitDrumTrack(CTrack& drums, CUndoManager* undo,
+                                        CMidiDeviceConfig* config,
+                                        const CRhythmStyleOptions& options,
+                                        const std::vector<CTrack*>* existing)
+{
+    if (!config || !drums.AttachMidiDevice(*config, false))
+        return {};
+    const CMidiProgram* program =
+        drums.GetAttachedDevice()->FindProgram(drums.GetBank(), drums.GetProgram());
+    TrackPair added;
+    std::array<CTrack*, 128> trackOf{};
+    std::vector<CTrack*> changed;
+
+    auto addTrack = [&](int pitch) {
+        CTrack* track =
+            drums.GetTrackList()->AddTrack(undo, true, added.last ? added.last : &drums, false);
+        if (!track)
+            ThrowNotationException();
+        track->EnsureMeasureCount(undo, drums.GetMeasureCount());
+        track->CopyInstrumentSettingsFrom(undo, drums, false);
+        track->AttachMidiDevice(*config, false);
+        track->SetPercussionStaff(undo, true, CTrack::OneLineStaff, false, pitch);
+        const CDrumNote* drum = program ? program->FindDrumNote(pitch) : nullptr;
+        const std::string name = drum && !drum->name.empty()
+                                     ? drum->name
+                                     : "Drum #" + std::to_string(changed.size() + 1);
+        track->SetName(undo, name);
+        track->SetShortName(undo, name);
+        track->GetEventStream()->ReplaceWithCopyOf(undo, *drums.GetEventStream(), true);
+        added.last = track;
+        if (!added.first)
+            added.first = track;
+        return track;
+    };
+    for (const auto* on = drums.GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+         on = on->GetNextOf<CEventNoteOn>()) {
+        CTrack*& track = trackOf[on->GetPitch()];
+        if (!track) {
+            track = existing ? FindTrackOfDrum(*existing, on->GetPitch()) : nullptr;
+            if (!track)
+                track = addTrack(on->GetPitch());
+            changed.push_back(track);
+        }
+        CEventStream* stream = track->GetEventStream();
+        auto* copy = static_cast<CEventNoteOn*>(on->CopyTo(undo, stream, 0));
+        if (on->GetNoteOff())
+            copy->LinkNoteOff(
+                static_cast<CEventNoteOff*>(on->GetNoteOff()->CopyTo(undo, stream, 0)));
+    }
+    for (CTrack* track : changed)
+        TranscribeTrack(undo, options, *track);
+    return added;
 }
 
 }

@@ -389,7 +389,7 @@ int CMeasure::GetOctaveShiftAt(const CSlice& slice) const
         if (auto* line = As<CEngraveOctave>(span); line && covers(line))
             return line->GetWrittenPitchShift();
     auto* earlier = As<CEngraveOctave>(
-        m_row.GetTrack().FindEarlierSpanningEngrave(CEngraveOctave::Class, m_number));
+        FindEarlierSpanningEngrave(m_row.GetTrack(), CEngraveOctave::Class, m_number));
     return earlier && covers(earlier) ? earlier->GetWrittenPitchShift() : 0;
 }
 

@@ -81,12 +81,6 @@ public:
         SetModified();
         std::iter_swap(at, other);
     }
-    void MoveToFront(T* element)
-    {
-        const auto at = std::find(m_elements.begin(), m_elements.end(), element);
-        if (at != m_elements.end())
-            std::rotate(m_elements.begin(), at, at + 1);
-    }
     void DeleteAll()
     {
         // An element may look at the list while it goes.

@@ -115,7 +115,7 @@ public:
     };
     const Echo& GetPlayAlongEcho() const { return m_echo; }
     void SetPlayAlongEcho(const Echo& echo);
-    // Reserves the channel and sets its sound. Answers where the playing goes; no handle: nowhere.
+    // Reserves the channel and sets its sound. Returns where the playing goes; no handle: nowhere.
     struct Thru
     {
         MidiHandle output = NoMidiHandle;

@@ -124,8 +124,8 @@ void CNoteClusterArray::CreateGraceNotes(CUndoManager* undo)
         std::size_t main = first;
         while (m_clusters[main].grace)
             ++main;
-        m_track->CreateGraceNoteGroup(undo, m_clusters[first].location, m_clusters[main].location,
-                                      false, CEngraveGraceNoteGroup::AutomaticStem, true);
+        CreateGraceNoteGroup(*m_track, undo, m_clusters[first].location, m_clusters[main].location,
+                             false, CEngraveGraceNoteGroup::AutomaticStem, true);
         first = main;
     }
 }

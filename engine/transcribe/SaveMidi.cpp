@@ -1,5 +1,6 @@
 #include "engine/transcribe/SaveMidi.h"
 
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
@@ -13,6 +14,7 @@
 #include "engine/model/StaffDescription.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/MidiFile.h"
 #include "platform/core/Encoding.h"
@@ -143,7 +145,7 @@ CSaveMidiFile::CSaveMidiFile(CSong& song) : m_song(song)
             m_tracks.push_back(track);
     }
     for (const CTrack* track : m_tracks) {
-        const int last = track->GetMaxLyricVerseIndex(CLocation(), track->GetEndLocation());
+        const int last = GetMaxLyricVerseIndex(*track, CLocation(), track->GetEndLocation());
         for (int verse = 1; verse <= last; ++verse)
             m_verses.push_back({ track, verse });
     }
@@ -200,7 +202,7 @@ void CSaveMidiFile::WriteTrack(int index)
     AddLyricEvents(edit.GetUndoManager(), track);
     if (HasKeysOfItsOwn(track))
         AddKeyEvents(edit.GetUndoManager(), track);
-    track.PrepareSoundChangesForExport(edit.GetUndoManager());
+    PrepareSoundChangesForExport(track, edit.GetUndoManager());
     WriteEvents(track, channel);
 }
 

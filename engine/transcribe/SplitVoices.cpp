@@ -332,8 +332,7 @@ void CVoiceSplitter::Run()
             piece->SetVoice(m_undo, split ? note.voice : Single);
     }
     for (const Range& range : ranges)
-        m_measure.SplitVoicesInRange(m_undo, range.start, range.end, false, 0, false, true, true,
-                                     true);
+        m_measure.SplitVoicesInRange(m_undo, range.start, range.end);
     PlaceGraceNotes(notes);
 }
 

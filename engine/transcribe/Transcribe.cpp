@@ -7,7 +7,9 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/SplitVoices.h"
@@ -153,11 +155,11 @@ void GiveWordsToSingers(CSong& song)
     CUndoManager* undo = song.GetUndoManager();
     std::vector<CTrack*> words;
     for (CTrack* track : song.GetTracks()) {
-        if (!track->IsConductor() && !track->ContainsNotes() && track->HasLyrics())
+        if (!track->IsConductor() && !track->ContainsNotes() && HasLyrics(*track))
             words.push_back(track);
     }
     for (CTrack* track : words) {
-        if (!track->GiveLyricsToSinger(undo, NearbyAttack))
+        if (!GiveLyricsToSinger(*track, undo, NearbyAttack))
             continue;
         if (track->GetEventStream()->IsEmpty())
             song.GetTracks().DeleteTrack(undo, track);
@@ -176,15 +178,15 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         return false;
     TranscribeClefs(undo, track);
     ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m); });
-    track.ConvertLyricEventsToLyrics(undo);
+    ConvertLyricEventsToLyrics(track, undo);
     CreateInstrumentSoundChangeEngraves(track, undo);
-    track.MoveLyricsToNearbyAttacks(undo, NearbyAttack);
+    MoveLyricsToNearbyAttacks(track, undo, NearbyAttack);
 
     const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
     const bool cutsAll = options.removeOverlappingNotes && !exact;
     if (cutsAll || removeRests)
-        track.AdjustNotatedLengthsInRange(undo, CLocation(), track.GetEndLocation(), 3, removeRests,
-                                          cutsAll, options.minimumRestNotRemoved);
+        AdjustNotatedLengthsInRange(track, undo, CLocation(), track.GetEndLocation(), AnyVoice,
+                                    { removeRests, cutsAll, options.minimumRestNotRemoved });
     if (options.removeOverlappingNotes && exact)
         ForEachMeasure(track, [&](CTrackMeasure& m) { EndNotesOfManyPieces(undo, m); });
     if (options.splitVoices)
@@ -204,7 +206,7 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Abort
                 ThrowNotationWarning(10777, "Transcription aborted at user request");
         }
         GiveWordsToSingers(song);
-        song.GetConductor()->ConvertChordNameEventsToChordNames(undo);
+        ConvertChordNameEventsToChordNames(*song.GetConductor(), undo);
         for (CTrack* track : song.GetTracks())
             track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
         GroupBeatsByAttacks(song);

@@ -11,6 +11,8 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/EventInstrumentSoundChange.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/TrackLyrics.h"
+#include "engine/model/TrackSplits.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "tests/engine/MusicText.h"
 
@@ -63,13 +65,13 @@ TEST(Lyrics, ArePastedToTheNotes)
 {
     MusicText music("60@0+480 62@480+960 50@960+480/2 64@1440+480 65@1:0+480");
     const CLocation start, end(1, 480);
-    music.track->PasteLyricsText(nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start,
-                                 end);
+    PasteLyricsText(*music.track, nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start,
+                    end);
     EXPECT_EQ(Verse(music), "la - - li lo");
     EXPECT_EQ(Verse(music, 1), "a b - - -");
-    music.track->PasteLyricsText(nullptr, "c", start, end);
+    PasteLyricsText(*music.track, nullptr, "c", start, end);
     EXPECT_EQ(Verse(music, 2), "c - - - -");
-    EXPECT_EQ(music.track->GetMaxLyricVerseIndex(start, end), 2);
+    EXPECT_EQ(GetMaxLyricVerseIndex(*music.track, start, end), 2);
 }
 
 TEST(Lyrics, ShiftByANote)
@@ -87,8 +89,8 @@ TEST(Lyrics, ShiftByANote)
     };
     for (auto& c : cases) {
         MusicText music(notes);
-        music.track->PasteLyricsText(nullptr, "x y z", CLocation(), CLocation(1));
-        music.track->ShiftLyricsOfVerse(nullptr, c.right, c.start, c.end, 0);
+        PasteLyricsText(*music.track, nullptr, "x y z", CLocation(), CLocation(1));
+        ShiftLyricsOfVerse(*music.track, nullptr, c.right, c.start, c.end, 0);
         EXPECT_EQ(Verse(music), c.after);
         EXPECT_EQ(c.start, c.newStart);
         EXPECT_EQ(c.end, c.newEnd);
@@ -100,11 +102,11 @@ TEST(Lyrics, StayAsTheyAreWhenTracksAreMerged)
     MusicText music("60@0+480 62@480+480 64@960+480 65@1440+480");
     CTrackList& tracks = music.song.GetTracks();
     CTrack* upper = tracks.DuplicateTrack(nullptr, music.track);
-    music.track->PasteLyricsText(nullptr, "Lul- la by/ sleep", CLocation(), CLocation(1));
-    upper->PasteLyricsText(nullptr, "Lul- la by/ dream", CLocation(), CLocation(1));
+    PasteLyricsText(*music.track, nullptr, "Lul- la by/ sleep", CLocation(), CLocation(1));
+    PasteLyricsText(*upper, nullptr, "Lul- la by/ dream", CLocation(), CLocation(1));
     CTrack* merged = tracks.AddTrack(nullptr);
     merged->EnsureMeasureCount(nullptr, 8);
-    merged->MergeTracks(nullptr, CRhythmStyleOptions(), { music.track, upper });
+    MergeTracks(*merged, nullptr, CRhythmStyleOptions(), { music.track, upper });
     std::string text;
     for (auto* slice = merged->GetFirstSlice(); slice; slice = merged->GetNextSlice(slice))
         if (auto* lyric = slice->FindMark<CEngraveLyric>())
@@ -115,12 +117,12 @@ TEST(Lyrics, StayAsTheyAreWhenTracksAreMerged)
 TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
 {
     MusicText music("60@0+480 62@480+480");
-    music.track->PasteLyricsText(nullptr, "a b", CLocation(), CLocation(1));
+    PasteLyricsText(*music.track, nullptr, "a b", CLocation(), CLocation(1));
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
     other->GetSlice(2, CSlice(480), nullptr, true)
         ->MakeMark<CEngraveLyric>(nullptr)
         ->SetText(nullptr, "x\ny");
-    EXPECT_TRUE(music.track->CopyLyricsFromTrack(nullptr, *other, 2, CLocation(), CLocation(1)));
+    EXPECT_TRUE(CopyLyricsFromTrack(*music.track, nullptr, *other, 2, CLocation(), CLocation(1)));
     EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
 }
 
@@ -129,7 +131,8 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
 TEST(Spans, ReachTheEndOfTheirMeasureAtFirst)
 {
     MusicText music;
-    CEngraveCrescendo* hairpin = music.Measure(1).AddEngraveCrescendo(nullptr, CSlice(480), -100);
+    CEngraveCrescendo* hairpin =
+        music.track->AddSpan<CEngraveCrescendo>(nullptr, CLocation(1, 480), -100);
     EXPECT_EQ(hairpin->GetEndLocation(), CLocation(1, 1920));
     hairpin->SetEnd(nullptr, CLocation(0));
     EXPECT_EQ(hairpin->GetEndLocation(), CLocation(1, 480));
@@ -142,7 +145,7 @@ TEST(Spans, MarkAllStavesBetweenTheirEnds)
     CTrack* lower = tracks.AddTrack(nullptr);
     CTrack* lowest = tracks.AddTrack(nullptr);
     music.song.SyncWithTracks(nullptr);
-    CEngraveSlur* slur = music.track->AddEngraveSlur(nullptr, 1, CSlice(), 0);
+    CEngraveSlur* slur = music.track->AddSpan<CEngraveSlur>(nullptr, CLocation(1, CSlice()), 0);
     slur->SetEndTrack(nullptr, lower);
     for (CTrack* track : { music.track, lower, lowest })
         track->GetMeasures().NeedEngraving().ClearAll();
@@ -162,7 +165,8 @@ TEST(Spans, AreFoundWhereTheyGoOn)
 {
     MusicText music;
     const auto add = [&](int measure, int position, CLocation end) {
-        auto* line = music.track->AddEngraveOctave(nullptr, measure, CSlice(position), 0);
+        auto* line =
+            music.track->AddSpan<CEngraveOctave>(nullptr, CLocation(measure, CSlice(position)), 0);
         line->SetEnd(nullptr, end);
         return line;
     };
@@ -170,7 +174,7 @@ TEST(Spans, AreFoundWhereTheyGoOn)
     add(3, 0, CLocation(3, 960));
     CEngraveOctave* later = add(5, 0, CLocation(5, 960));
     const auto find = [&](int measure) {
-        return music.track->FindEarlierSpanningEngrave(CEngraveOctave::Class, measure);
+        return FindEarlierSpanningEngrave(*music.track, CEngraveOctave::Class, measure);
     };
     EXPECT_EQ(find(0), nullptr);
     EXPECT_EQ(find(1), wide);
@@ -182,7 +186,8 @@ TEST(Spans, AreFoundWhereTheyGoOn)
 TEST(Spans, ReverseWithTheirMeaning)
 {
     MusicText music;
-    CEngraveCrescendo* hairpin = music.track->AddEngraveCrescendo(nullptr, 2, CSlice(480), 0);
+    CEngraveCrescendo* hairpin =
+        music.track->AddSpan<CEngraveCrescendo>(nullptr, CLocation(2, CSlice(480)), 0);
     hairpin->SetEnd(nullptr, CLocation(2, 480));
     ASSERT_LT(hairpin->GetEndOffset(), hairpin->GetStartOffset());
     EXPECT_TRUE(hairpin->NormalizeDirection(nullptr));
@@ -255,7 +260,7 @@ TEST(SoundChanges, GoWithTheirEvents)
     atStart.track->MakeMark<CEngraveInstrumentSoundChange>(nullptr, CLocation());
     EXPECT_EQ(atStart.track->GetEventStream()->GetFirst()->GetTime(), 0);
 
-    music.track->PrepareSoundChangesForExport(nullptr);
+    PrepareSoundChangesForExport(*music.track, nullptr);
     EXPECT_EQ(event->GetTick(), 479);
     EXPECT_EQ(events->GetFirstOf<CEventNoteOn>()->GetPitch(), 24);
 }
@@ -305,7 +310,9 @@ TEST(SongFonts, FollowTextsIntoOtherSongs)
     auto* tempo = from.track->MakeMark<CEngraveTempo>(nullptr, CLocation(0, CSlice()));
     tempo->SetText(nullptr, "Allegro");
     tempo->SetFontIndex(nullptr, from.song.GetFonts().FindOrAddFont(font));
-    const auto* copy = tempo->CloneToSlice(nullptr, to.track->GetFirstSlice());
+    tempo->CloneToSlice(nullptr, to.track->GetFirstSlice());
+    const auto* copy = to.track->FindMark<CEngraveTempo>(CLocation());
+    ASSERT_TRUE(copy);
     EXPECT_EQ(copy->GetText(), "Allegro");
     EXPECT_EQ(to.song.GetFonts().GetFontDescription(copy->GetFontIndex()), font);
 }

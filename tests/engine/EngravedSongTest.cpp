@@ -28,10 +28,11 @@ void WriteAll(MusicText& music)
     music.Write("60@5:0+160 62@5:160+160 64@5:320+160");
     MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(nullptr, track, CLocation(3),
                                                            { .type = CEngraveOrnament::Trill });
-    track.CreateGraceNoteGroup(nullptr, CLocation(4, 240), CLocation(4, 480), false, 3, true);
+    CreateGraceNoteGroup(track, nullptr, CLocation(4, 240), CLocation(4, 480), false, 3, true);
     music.Find(64, 0, 0)->SetSpellingChoice(nullptr, 2, true);
 
-    track.AddEngraveSlur(nullptr, 0, CSlice(0), 10)->SetEnd(nullptr, CLocation(4));
+    track.AddSpan<CEngraveSlur>(nullptr, CLocation(0, CSlice(0)), 10)
+        ->SetEnd(nullptr, CLocation(4));
     track.MakeMark<CEngraveLyric>(nullptr, CLocation(0, CSlice(0)))->SetText(nullptr, "la");
     track.MakeMark<CEngraveDynamicMark>(nullptr, CLocation(1, CSlice(0)))->SetType(nullptr, 3);
     track.MakeMark<CEngraveTie>(nullptr, CLocation(0, CSlice(480)))
@@ -51,7 +52,7 @@ void WriteAll(MusicText& music)
 TEST(EngravedSong, KeepsTheShapeOfSlursOfOldFiles)
 {
     MusicText music;
-    CEngraveSlur* slur = music.track->AddEngraveSlur(nullptr, 1, CSlice(480), 10);
+    CEngraveSlur* slur = music.track->AddSpan<CEngraveSlur>(nullptr, CLocation(1, CSlice(480)), 10);
     slur->SetStartOffset(nullptr, 7);
     slur->SetEndpointAnchor(nullptr, true, { 12345, -50 });
     slur->SetEndpointAnchor(nullptr, false, { -90, -60 });
@@ -102,7 +103,7 @@ TEST(EngravedSong, ComesBackFromFilesOfAllVersions)
         EXPECT_EQ(read.Measure().GetFirstSpanningEngrave()->GetEndLocation(), CLocation(4));
         EXPECT_EQ(song->GetPageTexts().Size(), 1u) << version;
         EXPECT_EQ(song->GetConductor()->FindLastBracketList(0, 0)->GetCount(), 1) << version;
-        EXPECT_EQ(read.track->FindEngraveOrnamentAt(CLocation(3), true) != nullptr, version >= 474)
+        EXPECT_EQ(FindEngraveOrnamentAt(*read.track, CLocation(3), true) != nullptr, version >= 474)
             << version;
     }
 }

@@ -108,11 +108,11 @@ void AddMarks(CTrack& track)
 
     auto* text = new CEngraveFreeText(nullptr, track.GetTrackMeasure(1), CSlice(480));
     text->SetText(nullptr, "dolce");
-    track.AddEngraveSlur(nullptr, 0, CSlice(), 0);
-    track.AddEngraveCrescendo(nullptr, 0, CSlice(480), 300);
-    track.AddEngraveShape(nullptr, 1, CSlice(), -100);
-    track.AddEngraveOctave(nullptr, 1, CSlice(), -200);
-    track.GetEngravePedal(1, CSlice(), nullptr, true);
+    track.AddSpan<CEngraveSlur>(nullptr, CLocation(0, CSlice()), 0);
+    track.AddSpan<CEngraveCrescendo>(nullptr, CLocation(0, CSlice(480)), 300);
+    track.AddSpan<CEngraveShape>(nullptr, CLocation(1, CSlice()), -100);
+    track.AddSpan<CEngraveOctave>(nullptr, CLocation(1, CSlice()), -200);
+    GetEngravePedal(track, CLocation(1), nullptr, true);
     track.GetTrackMeasure(0)->SetLayoutValue(nullptr, track.GetSong()->GetCurrentStaffArrangement(),
                                              32);
 }

@@ -4,6 +4,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/SaveMidi.h"
 #include "engine/transcribe/Transcribe.h"
@@ -42,7 +43,7 @@ Bytes Save(CSong& song)
 std::string WordsOf(const CTrack& track)
 {
     std::string words;
-    const int last = track.GetMaxLyricVerseIndex(CLocation(), track.GetEndLocation());
+    const int last = GetMaxLyricVerseIndex(track, CLocation(), track.GetEndLocation());
     for (int verse = 0; verse <= last; ++verse) {
         words += verse ? "| " : "";
         for (auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {

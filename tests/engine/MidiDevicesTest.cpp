@@ -1,3 +1,4 @@
+#include "engine/model/TrackSplits.h"
 #include "engine/playback/MidiDeviceConfigManager.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "platform/core/File.h"
@@ -191,8 +192,8 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     MusicText music("36@0+480 38@480+480 36@960+480 38@960+480");
     music.undo.BeginTransaction("Split Drums");
     music.track->AssignDefaultMidiDevice(midi->GetCurrentConfig(), true);
-    const auto added = music.track->SplitDrumTrack(&music.undo, midi->GetCurrentConfig(),
-                                                   CRhythmStyleOptions(), nullptr);
+    const auto added = SplitDrumTrack(*music.track, &music.undo, midi->GetCurrentConfig(),
+                                      CRhythmStyleOptions(), nullptr);
     music.undo.EndTransaction();
     ASSERT_TRUE(added && added->first && added->last);
     EXPECT_EQ(added->first->GetName(), "Bass Drum 1");

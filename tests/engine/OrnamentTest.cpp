@@ -43,12 +43,12 @@ TEST(Ornaments, WriteOutWhatTheyPlay)
         MusicText music(c.notes);
         ASSERT_TRUE(Ornament(music, c.type, c.resolution)) << c.type << GetLastWarning().text;
         EXPECT_EQ(music.Notes(), c.played) << c.type;
-        O* ornament = music.track->FindEngraveOrnamentAt(CLocation(), false);
+        O* ornament = FindEngraveOrnamentAt(*music.track, CLocation(), false);
         ASSERT_TRUE(ornament);
         EXPECT_EQ(ornament->GetOrnamentType(), c.type);
         ornament->ConvertToNotes(nullptr);
         EXPECT_EQ(music.Notes(), c.notes) << c.type;
-        EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(), false), nullptr);
+        EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(), false), nullptr);
     }
 }
 
@@ -79,15 +79,15 @@ TEST(Ornaments, OverABarlineHaveACopyInEachMeasure)
 {
     MusicText music("60@960+1920");
     ASSERT_TRUE(Ornament(music, O::Trill, 120, CLocation(0, 960)));
-    O* first = music.track->FindEngraveOrnamentAt(CLocation(0, 960), false);
-    O* second = music.track->FindEngraveOrnamentAt(CLocation(1, 480), false);
+    O* first = FindEngraveOrnamentAt(*music.track, CLocation(0, 960), false);
+    O* second = FindEngraveOrnamentAt(*music.track, CLocation(1, 480), false);
     ASSERT_TRUE(first && second);
     EXPECT_NE(first, second);
     EXPECT_TRUE(second->IsAwayFromStart());
     EXPECT_EQ(first->CollectCopies(), std::vector<O*>{ second });
     second->ConvertToNotes(nullptr);
     EXPECT_EQ(music.Notes(), "60@960+1920");
-    EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(0, 960), false), nullptr);
+    EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(0, 960), false), nullptr);
 }
 
 TEST(Ornaments, FollowTheirNote)
@@ -97,15 +97,15 @@ TEST(Ornaments, FollowTheirNote)
     CEngraveNote* note = music.Find(64, 0, 480);
     ASSERT_TRUE(note->ReplaceAtNewStart(nullptr, CLocation(0, 240), {})) << GetLastWarning().text;
     EXPECT_EQ(music.Notes(), "64@240+30 65@270+30 64@300+660");
-    EXPECT_TRUE(music.track->FindEngraveOrnamentAt(CLocation(0, 240), true));
-    EXPECT_EQ(music.track->FindEngraveOrnamentAt(CLocation(0, 480), true), nullptr);
+    EXPECT_TRUE(FindEngraveOrnamentAt(*music.track, CLocation(0, 240), true));
+    EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(0, 480), true), nullptr);
 }
 
 TEST(Ornaments, KeepTheirAccidentalsInCopies)
 {
     MusicText music("64@0+480");
     ASSERT_TRUE(Ornament(music, O::TrillWithWavyLine));
-    O* trill = music.track->FindEngraveOrnamentAt(CLocation(), true);
+    O* trill = FindEngraveOrnamentAt(*music.track, CLocation(), true);
     trill->SetAccidentals(nullptr, 1, 16, true);
     EXPECT_EQ(music.Notes().substr(0, 16), "64@0+60 66@60+60");
     O* copy = trill->CopyShifted(nullptr, *music.track, CLocation(2), CLocation(7), 3840);
@@ -127,7 +127,7 @@ TEST(GraceNotes, NeedALongNoteBeside)
     for (auto& c : cases) {
         MusicText music(c.notes);
         CLocation start(0, c.start), end(0, 480);
-        EXPECT_EQ(music.track->ValidateGraceNoteSpan(nullptr, false, start, end), c.valid);
+        EXPECT_EQ(ValidateGraceNoteSpan(*music.track, nullptr, false, start, end), c.valid);
     }
     EXPECT_EQ(GetLastWarning().number, 13243);
 }
@@ -135,8 +135,8 @@ TEST(GraceNotes, NeedALongNoteBeside)
 TEST(GraceNotes, ChangeTheirType)
 {
     MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");
-    ASSERT_TRUE(music.track->CreateGraceNoteGroup(nullptr, CLocation(0, 720), CLocation(0, 960),
-                                                  false, 3, true));
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 720), CLocation(0, 960),
+                                     false, 3, true));
     auto* group = music.track->GetSliceAtLocation(CLocation(0, 960))->FindGraceNoteGroup();
     ASSERT_TRUE(group);
     EXPECT_EQ(group->CountGraceChords(), 2);

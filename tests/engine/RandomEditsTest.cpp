@@ -7,6 +7,7 @@
 //
 //     RANDOM_EDITS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." engine_tests --gtest_filter=RandomEdits.*
 #include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
@@ -17,6 +18,9 @@
 #include "engine/model/Clipboard.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackLyrics.h"
+#include "engine/model/TrackSplits.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
@@ -79,7 +83,7 @@ private:
     }
     CEngraveNote* Note()
     {
-        const auto notes = m_track->CollectNotesInRange(From(), To());
+        const auto notes = CollectNotesInRange(*m_track, From(), To());
         return notes.empty() ? nullptr : notes[Pick(static_cast<int>(notes.size()))];
     }
     template <class Work>
@@ -119,7 +123,7 @@ private:
     }
     void DoubleValues(CUndoManager* undo)
     {
-        for (CEngraveNote* note : m_track->CollectNotesInRange(From(), To()))
+        for (CEngraveNote* note : CollectNotesInRange(*m_track, From(), To()))
             note->GetFirstPieceOfEvent()->SetNotatedDuration(
                 undo, note->GetNotatedDurationTicks(false) * 2, CEngraveNote::Release::Follow);
     }
@@ -164,7 +168,7 @@ private:
     }
     void RemoveOrnaments(CUndoManager* undo)
     {
-        m_track->RemoveEngraveOrnamentsInRange(undo, From(), To(), false, true, false);
+        RemoveEngraveOrnamentsInRange(*m_track, undo, From(), To(), false, true, false);
     }
     void SplitNotes(CUndoManager* undo) { m_track->SplitNotesAt(undo, Place(480)); }
     void MakeTuplet(CUndoManager* undo)
@@ -172,20 +176,22 @@ private:
         const CLocation start = Place(480);
         CLocation end = start;
         end.AddUnits(480, Conductor().GetMeter(m_measure));
-        m_track->ConvertToTuplet(
-            undo, { .measure = m_measure, .start = start, .end = end, .count = 3, .voice = 0 });
+        ConvertToTuplet(
+            *m_track, undo,
+            { .measure = m_measure, .start = start, .end = end, .count = 3, .voice = 0 });
     }
     void SetVoices(CUndoManager* undo)
     {
-        m_track->SetVoiceOfRange(undo, From(), To(), 55 + Pick(20), Pick(3), Chance(50));
+        SetVoiceOfRange(*m_track, undo, From(), To(), 55 + Pick(20), Pick(3), Chance(50));
     }
     void AdjustLengths(CUndoManager* undo)
     {
-        m_track->AdjustNotatedLengthsInRange(undo, From(), To(), 3, Chance(50), Chance(50), 240);
+        AdjustNotatedLengthsInRange(*m_track, undo, From(), To(), AnyVoice,
+                                    { Chance(50), Chance(50), 240 });
     }
     void RemoveSoftNotes(CUndoManager* undo)
     {
-        m_track->RemoveShortOrSoftNotes(undo, From(), To(), 60, {});
+        RemoveShortOrSoftNotes(*m_track, undo, From(), To(), 60, {});
     }
     void Transpose(CUndoManager* undo)
     {
@@ -318,14 +324,14 @@ private:
     void ShiftLyrics(CUndoManager* undo)
     {
         CLocation from = From(), to = To();
-        m_track->ShiftLyricsOfVerse(undo, Chance(50), from, to, 0);
+        ShiftLyricsOfVerse(*m_track, undo, Chance(50), from, to, 0);
     }
     void AddSpan(CUndoManager* undo)
     {
         if (Chance(50))
-            m_track->AddEngraveSlur(undo, m_measure, Place(480).slice, 0);
+            m_track->AddSpan<CEngraveSlur>(undo, Place(480));
         else
-            m_track->AddEngraveCrescendo(undo, m_measure, Place(480).slice, 300);
+            m_track->AddSpan<CEngraveCrescendo>(undo, Place(480), 300);
     }
     void AddMark(CUndoManager* undo)
     {
@@ -354,7 +360,7 @@ private:
     void SplitMelody(CUndoManager* undo)
     {
         if (m_song.GetTracks().Size() < 5)
-            m_track->SplitMelodyAndNonMelody(undo, Chance(50));
+            SplitMelodyAndNonMelody(*m_track, undo, Chance(50));
     }
     void HideStaff(CUndoManager* undo)
     {

@@ -6,6 +6,7 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/PlayOrder.h"
 #include "engine/model/SongFile.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/playback/PickupBeatsOptions.h"
 #include "tests/engine/FullSong.h"
@@ -280,7 +281,8 @@ TEST_F(CopyTest, TemplatesAreShortAndEmpty)
     song.GetConductor()->AppendMeasures(nullptr, 20);
     song.GetTracks().DuplicateTrack(nullptr, track);
     song.SyncWithTracks(nullptr);
-    track->AddEngraveSlur(nullptr, 2, CSlice(), 0)->SetEnd(nullptr, CLocation(20));
+    track->AddSpan<CEngraveSlur>(nullptr, CLocation(2, CSlice()), 0)
+        ->SetEnd(nullptr, CLocation(20));
     before = SongToBytes(song);
 
     song.BeginTransaction("Convert to Song Template");
@@ -350,9 +352,9 @@ TEST_F(CopyTest, TracksLoseNotesThatNobodyHears)
         ->AddNewNote(nullptr, CLocation(3), 0, 80, 3840, 5, 5740, 64);
     track->GetSlice(3, CSlice(), nullptr, true)
         ->AddNewNote(nullptr, CLocation(3, 60), 0, 81, 5760, 80, 5800, 64);
-    track->RemoveShortOrSoftNotes(nullptr, CLocation(), CLocation(3), {}, 10);
+    RemoveShortOrSoftNotes(*track, nullptr, CLocation(), CLocation(3), {}, 10);
     EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 5760:81 ");
-    track->RemoveShortOrSoftNotes(nullptr, CLocation(), CLocation(4), 120, {});
+    RemoveShortOrSoftNotes(*track, nullptr, CLocation(), CLocation(4), 120, {});
     EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 ");
 }
 

@@ -1,5 +1,9 @@
+#include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/Error.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackLyrics.h"
+#include "engine/model/TrackSplits.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -25,11 +29,12 @@ TEST(TrackNotes, BecomeTuplets)
         MusicText music(c.notes);
         const std::string before = music.Notes();
         music.undo.BeginTransaction("Tuplet");
-        music.track->ConvertToTuplet(&music.undo, { .measure = 0,
-                                                    .start = CLocation(0, c.start),
-                                                    .end = CLocation(0, c.end),
-                                                    .count = c.count,
-                                                    .voice = 0 });
+        ConvertToTuplet(*music.track, &music.undo,
+                        { .measure = 0,
+                          .start = CLocation(0, c.start),
+                          .end = CLocation(0, c.end),
+                          .count = c.count,
+                          .voice = 0 });
         music.Measure().ValidateNotes();
         music.undo.EndTransaction();
         EXPECT_EQ(music.Notes(), c.after) << c.notes;
@@ -41,7 +46,7 @@ TEST(TrackNotes, BecomeTuplets)
     MusicText music("60@0+480");
     auto convert = [&](CLocation start, CLocation end) {
         ClearLastWarning();
-        EXPECT_THROW(music.track->ConvertToTuplet(nullptr, { 0, start, end, 3, 0 }),
+        EXPECT_THROW(ConvertToTuplet(*music.track, nullptr, { 0, start, end, 3, 0 }),
                      CNotationException);
         return GetLastWarning().number;
     };
@@ -54,8 +59,8 @@ TEST(TrackNotes, StopTheCursor)
 {
     const MusicText music("60@0+480 62@480+300 64@1:0+480");
     auto step = [&](int measure, int units, int grid, bool forward) {
-        const auto to = music.track->AdvanceLocToNextOrPrevAttackOrRelease(
-            CLocation(measure, units), grid, 0, forward);
+        const auto to = AdvanceLocToNextOrPrevAttackOrRelease(
+            *music.track, CLocation(measure, units), grid, 0, forward);
         return to ? to->Format(false) : "none";
     };
     EXPECT_EQ(step(0, 0, 960, true), "0:480");
@@ -69,13 +74,13 @@ TEST(TrackNotes, StopTheCursor)
     EXPECT_EQ(step(8, 0, 120, true), "none");
 
     const CLocation end(8);
-    EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), false, end, 0), CLocation(1));
-    EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), true, end, 0),
+    EXPECT_EQ(FindNextAttackInVoice(*music.track, CLocation(0, 480), false, end, 0), CLocation(1));
+    EXPECT_EQ(FindNextAttackInVoice(*music.track, CLocation(0, 480), true, end, 0),
               CLocation(0, 480));
-    EXPECT_EQ(music.track->FindNextAttackInVoice(CLocation(0, 480), false, end, 2), end);
-    EXPECT_EQ(music.track->FindPrevAttackInVoice(CLocation(1), false, CLocation(), 0),
+    EXPECT_EQ(FindNextAttackInVoice(*music.track, CLocation(0, 480), false, end, 2), end);
+    EXPECT_EQ(FindPrevAttackInVoice(*music.track, CLocation(1), false, CLocation(), 0),
               CLocation(0, 480));
-    EXPECT_EQ(music.track->FindNearestAttack(CLocation(0, 700), CLocation(), end, 0),
+    EXPECT_EQ(FindNearestAttack(*music.track, CLocation(0, 700), CLocation(), end, 0),
               CLocation(0, 480));
 }
 
@@ -84,7 +89,7 @@ TEST(TrackNotes, AreCollectedOnce)
     const MusicText music("60@0+2400 62@480+240 64@1:0+240 65@1:960+240");
     auto pitches = [&](CLocation from, CLocation to) {
         std::string text;
-        for (const CEngraveNote* note : music.track->CollectNotesInRange(from, to))
+        for (const CEngraveNote* note : CollectNotesInRange(*music.track, from, to))
             text += std::to_string(note->GetPitch()) + ' ';
         return text;
     };
@@ -103,13 +108,13 @@ TEST(TrackNotes, KeepTheirLyrics)
     };
     write(30, "love");  // a little late
     write(450, "day/"); // a little early
-    music.track->MoveLyricsToNearbyAttacks(nullptr, 60);
-    EXPECT_EQ(music.track->ExportLyricsText(CLocation(), CLocation(1)),
+    MoveLyricsToNearbyAttacks(*music.track, nullptr, 60);
+    EXPECT_EQ(ExportLyricsText(*music.track, CLocation(), CLocation(1)),
               "Verse>> 1: love day/\n\n<> ");
 
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
-    EXPECT_EQ(music.track->FindBestLyricMatch(30), music.track);
-    EXPECT_EQ(other->FindBestLyricMatch(30),
+    EXPECT_EQ(FindBestLyricMatch(*music.track, 30), music.track);
+    EXPECT_EQ(FindBestLyricMatch(*other, 30),
               other); // no lyrics: the emptiest track leaves least over
 }
 
@@ -127,7 +132,7 @@ TEST(TrackNotes, PartIntoMelodyAndAccompaniment)
     for (auto& c : cases) {
         MusicText music(c.notes);
         music.undo.BeginTransaction("Split");
-        const CTrack::TrackPair pair = music.track->SplitMelodyAndNonMelody(&music.undo, true);
+        const TrackPair pair = SplitMelodyAndNonMelody(*music.track, &music.undo, true);
         music.undo.EndTransaction();
         EXPECT_EQ(MusicReader(pair.first).Notes(), c.melody) << c.notes;
         EXPECT_EQ(pair.last ? MusicReader(pair.last).Notes() : "none",

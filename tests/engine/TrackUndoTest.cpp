@@ -1,4 +1,5 @@
 #include "MusicText.h"
+#include "engine/engrave/Tuplets.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventStream.h"
 
@@ -133,11 +134,12 @@ public:
             break;
         }
         case 11:
-            m_song.track->ConvertToTuplet(undo, { .measure = measure,
-                                                  .start = CLocation(measure),
-                                                  .end = CLocation(measure, 480),
-                                                  .count = 3,
-                                                  .voice = 0 });
+            ConvertToTuplet(*m_song.track, undo,
+                            { .measure = measure,
+                              .start = CLocation(measure),
+                              .end = CLocation(measure, 480),
+                              .count = 3,
+                              .voice = 0 });
             break;
         case 12:
             m_song.track->SetKeySignatureForMeasures(undo, measure, last,

@@ -52,8 +52,7 @@ TEST(Zones, SplitAndCombineVoices)
 {
     const auto split = [](int from, int to) {
         return [=](CTrackMeasure& m) {
-            m.SplitVoicesInRange(nullptr, CSlice(from), CSlice(to), false, 62, true, true, true,
-                                 true);
+            m.SplitVoicesInRange(nullptr, CSlice(from), CSlice(to), VoiceSplit{ 62 });
         };
     };
     const auto combine = [](int from, int to) {
@@ -85,12 +84,10 @@ TEST(Zones, SplitAndCombineVoices)
 TEST(Zones, SplitVoicesTakeNotesByPitch)
 {
     MusicText music("65@0+480 62@0+480 60@0+480 62@480+480");
-    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(1920), false, 62, true, true,
-                                       true, true);
+    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(1920), VoiceSplit{ 62 });
     EXPECT_EQ(music.Notes(), "65@0+480/1 62@0+480/2 60@0+480/2 62@480+480/2");
     music.Measure().CombineVoicesInRange(nullptr, CSlice(0), CSlice(960), true);
-    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(960), true, 62, true, true, true,
-                                       true);
+    music.Measure().SplitVoicesInRange(nullptr, CSlice(0), CSlice(960), VoiceSplit{ 62, true });
     EXPECT_EQ(music.Notes(), "65@0+480/1 62@0+480/1 60@0+480/2 62@480+480/1");
 }
 

@@ -7,6 +7,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/notation/PageText.h"
 
@@ -350,8 +351,8 @@ TEST_F(ScoreView, SavesMidiFilesAsPlayedOrAsWritten)
         CBVDoc* saved = Open(Path(name));
         std::string times;
         if (saved) {
-            for (auto* note : saved->GetSong()->GetTracks().GetLastTrack()->CollectNotesInRange(
-                     NE::CLocation(0), NE::CLocation(1)))
+            for (auto* note : CollectNotesInRange(*saved->GetSong()->GetTracks().GetLastTrack(),
+                                                  NE::CLocation(0), NE::CLocation(1)))
                 times += std::to_string(note->GetAttackTick()) + '-' +
                          std::to_string(note->GetReleaseTick()) + ' ';
         }

@@ -193,10 +193,13 @@ CTrackMeasureSlice* CTrackMeasureSliceEngrave::GetSlice() const
     return As<CTrackMeasureSlice>(m_parent);
 }
 
-CTrackMeasureSliceEngrave* CTrackMeasureSliceEngrave::CloneToSlice(CUndoManager*,
-                                                                   CTrackMeasureSlice*)
+CTrackMeasureSliceEngrave* CTrackMeasureSliceEngrave::CloneToSlice(CUndoManager* undo,
+                                                                   CTrackMeasureSlice* slice)
 {
-    ENGINE_FAIL("engrave");
+    auto* clone = static_cast<CTrackMeasureSliceEngrave*>(MakeCopy(undo));
+    clone->JoinSlice(undo, slice);
+    clone->TranslateFontsOf(*this);
+    return clone;
 }
 
 void CTrackMeasureSliceEngrave::CreateNotation(CUndoManager*, CScore*) { ENGINE_FAIL("engrave"); }

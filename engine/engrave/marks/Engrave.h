@@ -125,7 +125,7 @@ public:
     // The slice that owns the mark, or null.
     CTrackMeasureSlice* GetSlice() const;
 
-    // A copy at another slice, also of another track or song.
+    // A copy at another slice, also of another track or song, with all fields that undo knows.
     virtual CTrackMeasureSliceEngrave* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     // Does the part, or the whole view, leave out marks of this kind?
     virtual bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const
@@ -136,6 +136,8 @@ public:
     virtual void CreateNotation(CUndoManager* undo, CScore* score);
 
 protected:
+    // For copies in other songs, which have fonts of their own.
+    virtual void TranslateFontsOf(const CTrackMeasureSliceEngrave& source) {}
     // For constructors: the slice takes the mark, and its measure is engraved anew.
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
 };

@@ -22,15 +22,6 @@ void CEngraveArpeggio::SetOrnamentType(CUndoManager* undo, int type)
     m_type = type;
 }
 
-CEngraveOrnament* CEngraveArpeggio::CopyShifted(CUndoManager* undo, CTrack& track,
-                                                const CLocation& owner, const CLocation& endLimit,
-                                                int ticks)
-{
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
-    auto* copy = new CEngraveArpeggio(undo, span.slice, span.start, span.end, m_type);
-    return copy;
-}
-
 bool CEngraveArpeggio::IsOrnamentNoteAt(const CLocation& location, int pitch) const
 {
     const std::vector<CEngraveNote*> notes = GetSpanNotes();

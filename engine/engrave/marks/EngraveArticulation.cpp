@@ -18,11 +18,8 @@ CEngraveArticulation::CEngraveArticulation(CUndoManager* undo, const CEngraveArt
                                            CTrackMeasureSliceVoice* voice)
     : CEngraveArticulation(undo, voice)
 {
-    m_firstKind = source.m_firstKind;
-    m_secondKind = source.m_secondKind;
-    m_placement = source.m_placement;
-    m_xOffset = source.m_xOffset;
-    m_yOffset = source.m_yOffset;
+    CopyStateFrom(const_cast<CEngraveArticulation&>(source)); // its fields are only read
+    m_parent = voice;
 }
 
 void CEngraveArticulation::SetKind(CUndoManager* undo, int kind, int placement)

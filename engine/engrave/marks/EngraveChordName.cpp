@@ -16,14 +16,6 @@ void CEngraveChordName::SetAdjusted(CUndoManager* undo, bool adjusted)
     m_adjusted = adjusted;
 }
 
-CEngraveChordName* CEngraveChordName::CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
-{
-    auto* clone = new CEngraveChordName(undo, slice);
-    clone->CopyTextFrom(*this);
-    clone->m_adjusted = m_adjusted;
-    return clone;
-}
-
 bool CEngraveChordName::IsHidden(const CStaffDescription&, const CEngravingFilter& filter) const
 {
     return filter.chordNamesHidden;

@@ -17,7 +17,6 @@ public:
     bool IsAdjusted() const { return m_adjusted; }
     void SetAdjusted(CUndoManager* undo, bool adjusted);
 
-    CEngraveChordName* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
 

@@ -13,20 +13,6 @@ CEngraveCrescendo::CEngraveCrescendo(CUndoManager* undo, CTrackMeasure* measure,
     Join(undo);
 }
 
-CEngraveCrescendo::CEngraveCrescendo(CUndoManager* undo, const CEngraveCrescendo& source,
-                                     CTrack& track, int tickOffset)
-    : CEngraveSpanningObject(undo, source, track, tickOffset), m_kind(source.m_kind),
-      m_openWidth(source.m_openWidth)
-{
-    Join(undo);
-}
-
-CEngraveCrescendo* CEngraveCrescendo::CloneToTrack(CUndoManager* undo, CTrack& track,
-                                                   int tickOffset)
-{
-    return new CEngraveCrescendo(undo, *this, track, tickOffset);
-}
-
 void CEngraveCrescendo::SetKind(CUndoManager* undo, int kind)
 {
     InvalidateSpan(undo);
@@ -45,21 +31,6 @@ bool CEngraveCrescendo::NormalizeDirection(CUndoManager* undo)
         return false;
     m_kind = m_kind == Crescendo ? Diminuendo : Crescendo;
     return true;
-}
-
-CEngraveCrescendo* CTrackMeasure::AddEngraveCrescendo(CUndoManager* undo, const CSlice& position,
-                                                      int startHeight)
-{
-    auto* span = new CEngraveCrescendo(undo, this, position, 0);
-    span->SetStartHeight(undo, startHeight);
-    return span;
-}
-
-CEngraveCrescendo* CTrack::AddEngraveCrescendo(CUndoManager* undo, int index,
-                                               const CSlice& position, int startHeight)
-{
-    CTrackMeasure* measure = GetTrackMeasure(index);
-    return measure ? measure->AddEngraveCrescendo(undo, position, startHeight) : nullptr;
 }
 
 void CEngraveCrescendo::Serialize(CArchive& ar)

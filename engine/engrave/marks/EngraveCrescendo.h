@@ -12,8 +12,6 @@ public:
     explicit CEngraveCrescendo(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngraveCrescendo(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
                       int startOffset);
-    CEngraveCrescendo(CUndoManager* undo, const CEngraveCrescendo& source, CTrack& track,
-                      int tickOffset);
 
     enum Kind : std::uint8_t { Crescendo, Diminuendo };
     int GetKind() const { return m_kind; }
@@ -23,7 +21,6 @@ public:
     // Reversed, a crescendo is a diminuendo.
     bool NormalizeDirection(CUndoManager* undo) override;
 
-    CEngraveCrescendo* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -30,17 +30,6 @@ void CEngraveDynamicMark::SetOffsets(CUndoManager* undo, int x, int y)
     m_yOffset = y;
 }
 
-CEngraveDynamicMark* CEngraveDynamicMark::CloneToSlice(CUndoManager* undo,
-                                                       CTrackMeasureSlice* slice)
-{
-    auto* clone = new CEngraveDynamicMark(undo, slice);
-    clone->m_type = m_type;
-    clone->m_placement = m_placement;
-    clone->m_xOffset = m_xOffset;
-    clone->m_yOffset = m_yOffset;
-    return clone;
-}
-
 void CEngraveDynamicMark::Serialize(CArchive& ar)
 {
     CTrackMeasureSliceEngrave::Serialize(ar);

@@ -25,7 +25,6 @@ public:
     int GetYOffset() const { return m_yOffset; }
     void SetOffsets(CUndoManager* undo, int x, int y);
 
-    CEngraveDynamicMark* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
     void Serialize(CArchive& archive) override;
 

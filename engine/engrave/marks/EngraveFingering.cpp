@@ -18,13 +18,6 @@ void CEngraveFingering::SetPlacement(CUndoManager* undo, int placement)
     m_placement = placement;
 }
 
-CEngraveFingering* CEngraveFingering::CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
-{
-    auto* clone = new CEngraveFingering(undo, slice);
-    clone->m_placement = m_placement;
-    return clone;
-}
-
 bool CEngraveFingering::IsHidden(const CStaffDescription&, const CEngravingFilter& filter) const
 {
     return filter.fingeringsHidden;

@@ -18,7 +18,6 @@ public:
     int GetPlacement() const { return m_placement; }
     void SetPlacement(CUndoManager* undo, int placement);
 
-    CEngraveFingering* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
     void Serialize(CArchive& archive) override;

@@ -4,6 +4,7 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/TrackAttacks.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>
@@ -84,15 +85,12 @@ CEngraveGraceNoteGroup::GetGraceNotePosition(const CLocation& location) const
     return position;
 }
 
+// They end where their chord begins, which may lie behind the range that is copied.
 CEngraveOrnament* CEngraveGraceNoteGroup::CopyShifted(CUndoManager* undo, CTrack& track,
                                                       const CLocation& owner, const CLocation&,
-                                                      int ticks)
+                                                      int ticks) const
 {
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, GetEndLocation(), ticks);
-    auto* copy = new CEngraveGraceNoteGroup(undo, span.slice, span.start, span.end, m_onBeat,
-                                            m_stemDirection, m_slash);
-    copy->m_sizeClass = m_sizeClass;
-    return copy;
+    return CEngraveOrnament::CopyShifted(undo, track, owner, GetEndLocation(), ticks);
 }
 
 // ---- Changing the type --------------------------------------------------------------------------
@@ -107,7 +105,7 @@ CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ConvertType(CUndoMana
     if (!onBeat)
         // The notes before make room.
         for (CEngraveNote* note :
-             GetTrack()->CollectNotesInRange(GetStartLocation(), GetStartLocation()))
+             CollectNotesInRange(*GetTrack(), GetStartLocation(), GetStartLocation()))
             note->SetNotatedEnd(undo, GetStartLocation(), false);
     return moved;
 }
@@ -267,28 +265,28 @@ bool CGraceNoteGroups::IsGraceNote(const CEngraveNote& note) const
 
 // ---- Making groups ------------------------------------------------------------------------------
 
-bool CTrack::CreateGraceNoteGroup(CUndoManager* undo, const CLocation& start, const CLocation& end,
-                                  bool onBeat, int stemDirection, bool slash)
+bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,
+                          const CLocation& end, bool onBeat, int stemDirection, bool slash)
 {
     // A group may not swallow a whole zone.
-    const CTrackMeasure* measure = FindTrackMeasure(start.measure);
+    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
     if (measure && start.measure == end.measure) {
         const CZonesAt zones = measure->FindZonesAt(start.slice);
         for (const CTrackMeasureZone* zone : { zones.both, zones.upper, zones.lower })
             if (zone && zone->GetStart() == start.slice && end.slice >= zone->GetEnd())
                 return false;
     }
-    CTrackMeasureSlice* slice = GetSliceAtLocation(onBeat ? start : end, undo, true);
+    CTrackMeasureSlice* slice = track.GetSliceAtLocation(onBeat ? start : end, undo, true);
     auto* group = new CEngraveGraceNoteGroup(undo, slice, start, end, onBeat, stemDirection, slash);
     group->SetSizeClass(undo, 0);
     return true;
 }
 
-bool CTrack::ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& start,
-                                   CLocation& end)
+bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLocation& start,
+                           CLocation& end)
 {
-    if (auto* group = static_cast<CEngraveGraceNoteGroup*>(
-            FindOverlappingEngraveOrnament(start, end, true, &CEngraveGraceNoteGroup::Class))) {
+    if (auto* group = static_cast<CEngraveGraceNoteGroup*>(FindOverlappingEngraveOrnament(
+            track, start, end, true, &CEngraveGraceNoteGroup::Class))) {
         if (start >= group->GetStartLocation() && end <= group->GetEndLocation()) {
             if (group->IsOnBeat() != onBeat)
                 group->SetOnBeat(undo, onBeat);
@@ -303,17 +301,18 @@ bool CTrack::ValidateGraceNoteSpan(CUndoManager* undo, bool onBeat, CLocation& s
     const auto hasNote = [](const CTrackMeasureSlice* s) {
         return s->HasNoteInVoices(true, true, false, true);
     };
-    CTrackMeasureSlice* slice = onBeat ? GetSliceAtOrAfter(end) : GetSliceAtOrBefore(start);
+    CTrackMeasureSlice* slice =
+        onBeat ? track.GetSliceAtOrAfter(end) : track.GetSliceAtOrBefore(start);
     if (!onBeat && slice)
-        slice = GetPrevSlice(slice);
+        slice = track.GetPrevSlice(slice);
     while (slice && !hasNote(slice))
-        slice = onBeat ? GetNextSlice(slice) : GetPrevSlice(slice);
+        slice = onBeat ? track.GetNextSlice(slice) : track.GetPrevSlice(slice);
     if (!slice)
         return true;
     int longest = 0;
     for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
         longest = std::max(longest, note->GetNotatedDurationTicks(false));
-    if (longest / 3 >= GetConductor()->GetTicksBetween(start, end))
+    if (longest / 3 >= track.GetConductor()->GetTicksBetween(start, end))
         return true;
     SetLastWarning(13243, "Grace note is too far before anchor note.");
     return false;

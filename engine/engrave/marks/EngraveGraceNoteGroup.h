@@ -47,7 +47,7 @@ public:
     Position GetGraceNotePosition(const CLocation& location) const;
 
     // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. Each
-    // note is written anew; the answer names the old ones (do not use them) with the new.
+    // note is written anew; what is returned names the old ones (do not use them) with the new.
     using MovedNotes = std::vector<std::pair<const CEngraveNote*, CEngraveNote*>>;
     MovedNotes ConvertType(CUndoManager* undo, bool onBeat);
 
@@ -55,7 +55,7 @@ public:
     bool IsAwayFromStart() const override { return false; }
     bool HasCopyInSpan() const override { return false; }
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) override;
+                                  const CLocation& endLimit, int ticks) const override;
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
     bool NeedsLayout() const override { return false; }
@@ -87,4 +87,10 @@ public:
 private:
     std::vector<CEngraveGraceNoteGroup*> m_groups;
 };
+
+// Makes grace notes of the notes in the range. False when they cannot be.
+bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,
+                          const CLocation& end, bool onBeat, int stemDirection, bool slash);
+bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLocation& start,
+                           CLocation& end);
 }

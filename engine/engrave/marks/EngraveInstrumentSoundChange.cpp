@@ -121,7 +121,8 @@ CEngraveInstrumentSoundChange::CloneToSlice(CUndoManager* undo, CTrackMeasureSli
             m_event->CopyTo(undo, track->GetEventStream(), tick - m_event->GetTick()));
     }
     auto* clone = new CEngraveInstrumentSoundChange(undo, slice, event);
-    clone->CopyTextFrom(*this);
+    clone->m_text = m_text;
+    clone->m_fontIndex = clone->TranslateFontIndex(*this, m_fontIndex);
     return clone;
 }
 
@@ -168,16 +169,16 @@ int GetExportTick(const CEventInstrumentSoundChange& change)
 }
 }
 
-void CTrack::PrepareSoundChangesForExport(CUndoManager* undo)
+void PrepareSoundChangesForExport(CTrack& track, CUndoManager* undo)
 {
     using Event = CEventInstrumentSoundChange;
-    for (auto* change = GetEventStream()->GetFirstOf<Event>(); change;) {
+    for (auto* change = track.GetEventStream()->GetFirstOf<Event>(); change;) {
         auto* next = change->GetNextOf<Event>();
         const int tick = GetExportTick(*change);
         if (tick != change->GetTick())
             change->SetTime(undo, tick);
         if (change->GetKind() == Event::KeySwitch)
-            AddNoteEvents(undo, change->GetKey(), tick, 64, tick + 1, 64);
+            track.AddNoteEvents(undo, change->GetKey(), tick, 64, tick + 1, 64);
         change = next;
     }
 }

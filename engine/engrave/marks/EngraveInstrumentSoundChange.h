@@ -59,4 +59,6 @@ private:
 
 // Shows every sound change of the track that is not shown yet.
 void CreateInstrumentSoundChangeEngraves(CTrack& track, CUndoManager* undo);
+// For a MIDI file: changes come before the notes that they are for, and key switches are notes.
+void PrepareSoundChangesForExport(CTrack& track, CUndoManager* undo);
 }

@@ -19,7 +19,6 @@ public:
     // Puts one verse of another lyric's text into a verse here.
     void CopyVerse(CUndoManager* undo, const std::string& source, int sourceVerse, int verse);
 
-    CEngraveLyric* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
 };

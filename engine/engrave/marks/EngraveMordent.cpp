@@ -20,16 +20,6 @@ void CEngraveMordent::SetOrnamentType(CUndoManager* undo, int type)
     m_type = type;
 }
 
-CEngraveOrnament* CEngraveMordent::CopyShifted(CUndoManager* undo, CTrack& track,
-                                               const CLocation& owner, const CLocation& endLimit,
-                                               int ticks)
-{
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
-    auto* copy = new CEngraveMordent(undo, span.slice, span.start, span.end, m_type);
-    copy->m_accidental = m_accidental;
-    return copy;
-}
-
 int CEngraveMordent::GetPrincipalPitch() const
 {
     const CEngraveNote* note = FindSpanNote(false);

@@ -15,8 +15,6 @@ public:
 
     int GetOrnamentType() const override { return m_type; }
     void SetOrnamentType(CUndoManager* undo, int type) override;
-    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) override;
     int GetPrincipalPitch() const override;
     bool AcceptsPitch(int pitch) const override;
     std::optional<AccidentalOptions> GetAccidentalOptions() const override;

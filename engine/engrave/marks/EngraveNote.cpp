@@ -329,7 +329,7 @@ void CEngraveNote::SplitAtSlices(CUndoManager* undo)
         piece = piece->ContinueThroughMeasure(undo);
 }
 
-// Ties a piece to each later slice of the measure, and answers the one at the next measure's start
+// Ties a piece to each later slice of the measure, and returns the one at the next measure's start
 // if the note goes on there. A note that ends with its measure is not cut: it is one value.
 CEngraveNote* CEngraveNote::ContinueThroughMeasure(CUndoManager* undo)
 {

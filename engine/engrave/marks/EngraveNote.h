@@ -7,7 +7,6 @@
 
 namespace NE {
 class CEventNoteOn;
-class CNoteHead;
 class CTrackMeasureZone;
 
 // A written note. It starts at a slice; where it sounds on across other notes or a barline, it is

@@ -15,18 +15,6 @@ CEngraveOctave::CEngraveOctave(CUndoManager* undo, CTrackMeasure* measure, const
     Join(undo);
 }
 
-CEngraveOctave::CEngraveOctave(CUndoManager* undo, const CEngraveOctave& source, CTrack& track,
-                               int tickOffset)
-    : CEngraveSpanningObject(undo, source, track, tickOffset), m_kind(source.m_kind)
-{
-    Join(undo);
-}
-
-CEngraveOctave* CEngraveOctave::CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset)
-{
-    return new CEngraveOctave(undo, *this, track, tickOffset);
-}
-
 void CEngraveOctave::SetOctaveKind(CUndoManager* undo, int kind)
 {
     InvalidateSpan(undo);
@@ -37,21 +25,6 @@ int CEngraveOctave::GetWrittenPitchShift() const
 {
     constexpr int Shifts[] = { -12, 12, -24 };
     return m_kind < std::size(Shifts) ? Shifts[m_kind] : 0;
-}
-
-CEngraveOctave* CTrackMeasure::AddEngraveOctave(CUndoManager* undo, const CSlice& position,
-                                                int startHeight)
-{
-    auto* span = new CEngraveOctave(undo, this, position, 0);
-    span->SetStartHeight(undo, startHeight);
-    return span;
-}
-
-CEngraveOctave* CTrack::AddEngraveOctave(CUndoManager* undo, int index, const CSlice& position,
-                                         int startHeight)
-{
-    CTrackMeasure* measure = GetTrackMeasure(index);
-    return measure ? measure->AddEngraveOctave(undo, position, startHeight) : nullptr;
 }
 
 void CEngraveOctave::Serialize(CArchive& ar)

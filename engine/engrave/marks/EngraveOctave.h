@@ -12,7 +12,6 @@ public:
     explicit CEngraveOctave(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngraveOctave(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
                    int startOffset);
-    CEngraveOctave(CUndoManager* undo, const CEngraveOctave& source, CTrack& track, int tickOffset);
 
     enum Kind : std::uint16_t { Up8, Down8, Up15 };
     int GetOctaveKind() const { return m_kind; }
@@ -20,7 +19,6 @@ public:
     // Semitones from the sounding to the written pitch.
     int GetWrittenPitchShift() const;
 
-    CEngraveOctave* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:

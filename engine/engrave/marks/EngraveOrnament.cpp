@@ -118,18 +118,20 @@ std::vector<CEngraveOrnament*> CEngraveOrnament::CollectCopies() const
     return copies;
 }
 
-CEngraveOrnament::ShiftedSpan CEngraveOrnament::ShiftSpan(CUndoManager* undo, CTrack& track,
-                                                          const CLocation& owner,
-                                                          const CLocation& endLimit,
-                                                          int ticks) const
+CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& track,
+                                                const CLocation& owner, const CLocation& endLimit,
+                                                int ticks) const
 {
     const CConductor* from = GetConductor();
     const CConductor* to = track.GetConductor();
     const auto moved = [&](const CLocation& location) {
         return to->TicksToLocation(from->LocationToTicks(location) + ticks);
     };
-    return { track.GetSliceAtLocation(owner, undo, true), moved(m_start),
-             moved(std::min(m_end, endLimit)) };
+    auto* copy = static_cast<CEngraveOrnament*>(MakeCopy(undo));
+    copy->m_start = moved(m_start);
+    copy->m_end = moved(std::min(m_end, endLimit));
+    copy->JoinSlice(undo, track.GetSliceAtLocation(owner, undo, true));
+    return copy;
 }
 
 // ---- Its notes ----------------------------------------------------------------------------------
@@ -438,10 +440,10 @@ CEngraveOrnament* CTrackMeasure::FindOrnamentAt(const CSlice& position, bool exa
     return ornament && ornament->GetStartLocation() <= location ? ornament : nullptr;
 }
 
-CEngraveOrnament* CTrack::FindEngraveOrnamentAt(const CLocation& location, bool exactStart,
-                                                const CRuntimeClass* ornamentClass) const
+CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& location,
+                                        bool exactStart, const CRuntimeClass* ornamentClass)
 {
-    const CTrackMeasure* measure = FindTrackMeasure(location.measure);
+    const CTrackMeasure* measure = track.FindTrackMeasure(location.measure);
     CEngraveOrnament* found =
         measure ? measure->FindOrnamentAt(location.slice, exactStart, ornamentClass) : nullptr;
     if (exactStart) {
@@ -452,13 +454,13 @@ CEngraveOrnament* CTrack::FindEngraveOrnamentAt(const CLocation& location, bool 
     if (found)
         return found;
     if (location.slice.IsZero() && location.measure > 0)
-        if (const CTrackMeasure* previous = FindTrackMeasure(location.measure - 1)) {
+        if (const CTrackMeasure* previous = track.FindTrackMeasure(location.measure - 1)) {
             found = previous->FindOrnamentAt(previous->GetLength(), false, ornamentClass);
             if (found && found->GetStartLocation() <= location &&
                 found->GetEndLocation() >= location)
                 return found;
         }
-    const CTrackMeasure* next = FindTrackMeasure(location.measure + 1);
+    const CTrackMeasure* next = track.FindTrackMeasure(location.measure + 1);
     found = next ? next->FindOrnamentAt(CSlice(), false, ornamentClass) : nullptr;
     if (!found || location < found->GetStartLocation() || location > found->GetEndLocation() ||
         (ornamentClass && location == found->GetEndLocation()))
@@ -466,12 +468,12 @@ CEngraveOrnament* CTrack::FindEngraveOrnamentAt(const CLocation& location, bool 
     return found;
 }
 
-CEngraveOrnament* CTrack::FindOverlappingEngraveOrnament(const CLocation& start,
-                                                         const CLocation& end, bool countTouching,
-                                                         const CRuntimeClass* ornamentClass) const
+CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
+                                                 const CLocation& end, bool countTouching,
+                                                 const CRuntimeClass* ornamentClass)
 {
     CEngraveOrnament* found = nullptr;
-    ForEachOrnament(*this, start.measure, end.measure + 1, [&](CEngraveOrnament& ornament) {
+    ForEachOrnament(track, start.measure, end.measure + 1, [&](CEngraveOrnament& ornament) {
         const CLocation& other = ornament.GetStartLocation();
         if (!found && IsOfClass(ornament, ornamentClass) &&
             (end > other || (countTouching && end == other)) &&
@@ -481,22 +483,22 @@ CEngraveOrnament* CTrack::FindOverlappingEngraveOrnament(const CLocation& start,
     return found;
 }
 
-CEngraveOrnament* CTrack::FindEngraveOrnamentStartingAt(const CLocation& location,
-                                                        const CRuntimeClass* ornamentClass) const
+CEngraveOrnament* FindEngraveOrnamentStartingAt(const CTrack& track, const CLocation& location,
+                                                const CRuntimeClass* ornamentClass)
 {
     CEngraveOrnament* found = nullptr;
-    ForEachOrnament(*this, location.measure, location.measure + 1, [&](CEngraveOrnament& ornament) {
+    ForEachOrnament(track, location.measure, location.measure + 1, [&](CEngraveOrnament& ornament) {
         if (!found && IsOfClass(ornament, ornamentClass) && ornament.GetStartLocation() == location)
             found = &ornament;
     });
     return found;
 }
 
-CEngraveOrnament* CTrack::FindEngraveOrnamentEndingAt(const CLocation& location,
-                                                      const CRuntimeClass* ornamentClass) const
+CEngraveOrnament* FindEngraveOrnamentEndingAt(const CTrack& track, const CLocation& location,
+                                              const CRuntimeClass* ornamentClass)
 {
     CEngraveOrnament* found = nullptr;
-    ForEachOrnament(*this, location.measure - 1, location.measure, [&](CEngraveOrnament& ornament) {
+    ForEachOrnament(track, location.measure - 1, location.measure, [&](CEngraveOrnament& ornament) {
         if (!found && IsOfClass(ornament, ornamentClass) && ornament.GetEndLocation() == location)
             found = &ornament;
     });
@@ -517,12 +519,12 @@ std::vector<CEngraveOrnament*> CollectOverlapping(const CTrack& track, const CLo
 }
 }
 
-void CTrack::RemoveEngraveOrnamentsInRange(CUndoManager* undo, const CLocation& from,
-                                           const CLocation& to, bool revalidateOnly,
-                                           bool restoreNotes, bool removePrincipal)
+void RemoveEngraveOrnamentsInRange(CTrack& track, CUndoManager* undo, const CLocation& from,
+                                   const CLocation& to, bool revalidateOnly, bool restoreNotes,
+                                   bool removePrincipal)
 {
     std::vector<CEngraveOrnament*> ornaments;
-    ForEachOrnament(*this, from.measure, to.measure + 1,
+    ForEachOrnament(track, from.measure, to.measure + 1,
                     [&](CEngraveOrnament& ornament) { ornaments.push_back(&ornament); });
     std::set<const CEngraveOrnament*> gone; // copies that went with another
     for (CEngraveOrnament* ornament : ornaments) {
@@ -539,16 +541,16 @@ void CTrack::RemoveEngraveOrnamentsInRange(CUndoManager* undo, const CLocation& 
     }
 }
 
-bool CTrack::GetOrnamentPitchRange(const CLocation& from, const CLocation& to, int& lowest,
-                                   int& highest) const
+bool GetOrnamentPitchRange(const CTrack& track, const CLocation& from, const CLocation& to,
+                           int& lowest, int& highest)
 {
     lowest = 127;
     highest = 0;
-    const std::vector<CEngraveOrnament*> ornaments = CollectOverlapping(*this, from, to);
+    const std::vector<CEngraveOrnament*> ornaments = CollectOverlapping(track, from, to);
     for (const CEngraveOrnament* ornament : ornaments)
-        for (auto* slice = GetSliceAtOrAfter(ornament->GetStartLocation());
+        for (auto* slice = track.GetSliceAtOrAfter(ornament->GetStartLocation());
              slice && slice->GetLocation() < ornament->GetEndLocation();
-             slice = GetNextSlice(slice))
+             slice = track.GetNextSlice(slice))
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
                 if (note->GetVoice() != 2) {
                     lowest = std::min(lowest, note->GetPitch());

@@ -7,8 +7,6 @@
 
 namespace NE {
 class CEngraveNote;
-class CNoteHead;
-class CTie;
 
 // Says that a run of performed notes is written as one ornament. The notes stay in the track, as
 // ordinary notes between start (the note with the sign) and end; the ornament decides which of them
@@ -70,10 +68,7 @@ public:
     std::vector<CEngraveOrnament*> CollectCopies() const; // those after the start
     // A copy on another track, moved by ticks; its end is cut at the limit.
     virtual CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                          const CLocation& endLimit, int ticks)
-    {
-        return nullptr;
-    }
+                                          const CLocation& endLimit, int ticks) const;
     // Two ornaments in place of this one; false for kinds that cannot be cut.
     virtual bool SplitAt(CUndoManager* undo, const CLocation& location) { return false; }
 
@@ -130,6 +125,9 @@ public:
     virtual bool NeedsLayout() const { return m_needsLayout; }
     void SetNeedsLayout(bool needs) { m_needsLayout = needs; }
 
+    // All other objects of this ornament, the one at the start too.
+    std::vector<CEngraveOrnament*> CollectTwins() const;
+
     void Serialize(CArchive& archive) override;
     void OnUndoStateChange(UndoneTo) override;
 
@@ -153,22 +151,10 @@ protected:
     std::optional<int> GetStartPitch() const;
     // Is the pitch so many semitones from the one at the start?
     bool IsAtInterval(int pitch, int lowest, int highest) const;
-    // All other objects of this ornament, the one at the start too.
-    std::vector<CEngraveOrnament*> CollectTwins() const;
-    // The slice, start and end of a shifted copy.
-    struct ShiftedSpan
-    {
-        CTrackMeasureSlice* slice;
-        CLocation start, end;
-    };
-    ShiftedSpan ShiftSpan(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                          const CLocation& endLimit, int ticks) const;
     // The slices of the span in order of time, the end's too where it belongs to it.
     std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
 private:
-    friend class CTrack;
-
     CEngraveOrnament* m_next = nullptr;
     std::uint16_t m_voice = 3; // all voices; nothing sets another
     CLocation m_start, m_end;
@@ -179,4 +165,22 @@ private:
 
 // The class whose objects have the type: CEngraveTrill::Class for Trill.
 const CRuntimeClass& GetEngraveOrnamentClass(int type);
+
+// ---- The ornaments of a track -------------------------------------------------------------------
+// Null when there is none. Without a class, any ornament counts.
+CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& location,
+                                        bool exactStart,
+                                        const CRuntimeClass* ornamentClass = nullptr);
+CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
+                                                 const CLocation& end, bool countTouching,
+                                                 const CRuntimeClass* ornamentClass = nullptr);
+CEngraveOrnament* FindEngraveOrnamentStartingAt(const CTrack& track, const CLocation& location,
+                                                const CRuntimeClass* ornamentClass);
+CEngraveOrnament* FindEngraveOrnamentEndingAt(const CTrack& track, const CLocation& location,
+                                              const CRuntimeClass* ornamentClass);
+void RemoveEngraveOrnamentsInRange(CTrack& track, CUndoManager* undo, const CLocation& from,
+                                   const CLocation& to, bool revalidateOnly, bool restoreNotes,
+                                   bool removePrincipal);
+bool GetOrnamentPitchRange(const CTrack& track, const CLocation& from, const CLocation& to,
+                           int& lowest, int& highest);
 }

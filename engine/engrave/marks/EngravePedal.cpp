@@ -13,37 +13,21 @@ CEngravePedal::CEngravePedal(CUndoManager* undo, CTrackMeasure* measure, const C
     Join(undo);
 }
 
-CEngravePedal::CEngravePedal(CUndoManager* undo, const CEngravePedal& source, CTrack& track,
-                             int tickOffset)
-    : CEngraveSpanningObject(undo, source, track, tickOffset), m_style(source.m_style)
-{
-    Join(undo);
-}
-
-CEngravePedal* CEngravePedal::CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset)
-{
-    return new CEngravePedal(undo, *this, track, tickOffset);
-}
-
 void CEngravePedal::SetPedalStyle(CUndoManager* undo, int style)
 {
     InvalidateSpan(undo);
     m_style = style;
 }
 
-CEngravePedal* CTrackMeasure::GetEngravePedal(const CSlice& position, CUndoManager* undo,
-                                              bool create)
+CEngravePedal* GetEngravePedal(CTrack& track, const CLocation& location, CUndoManager* undo,
+                               bool create)
 {
-    auto* pedal = static_cast<CEngravePedal*>(
-        FindNearestSpanningEngraveAt(CEngravePedal::Class, position, 0));
-    return pedal || !create ? pedal : new CEngravePedal(undo, this, position, 0);
-}
-
-CEngravePedal* CTrack::GetEngravePedal(int index, const CSlice& position, CUndoManager* undo,
-                                       bool create)
-{
-    CTrackMeasure* measure = create ? GetTrackMeasure(index) : FindTrackMeasure(index);
-    return measure ? measure->GetEngravePedal(position, undo, create) : nullptr;
+    CTrackMeasure* measure = track.GetTrackMeasure(location.measure);
+    auto* pedal = measure ? static_cast<CEngravePedal*>(measure->FindNearestSpanningEngraveAt(
+                                CEngravePedal::Class, location.slice, 0))
+                          : nullptr;
+    return pedal || !measure || !create ? pedal
+                                        : new CEngravePedal(undo, measure, location.slice, 0);
 }
 
 void CEngravePedal::Serialize(CArchive& ar)

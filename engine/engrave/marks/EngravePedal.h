@@ -11,12 +11,10 @@ class CEngravePedal : public CEngraveSpanningObject
 public:
     explicit CEngravePedal(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngravePedal(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
-    CEngravePedal(CUndoManager* undo, const CEngravePedal& source, CTrack& track, int tickOffset);
 
     int GetPedalStyle() const { return m_style; }
     void SetPedalStyle(CUndoManager* undo, int style);
 
-    CEngravePedal* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:
@@ -24,4 +22,8 @@ private:
 
     UNDO_STATE(CEngravePedal, CEngraveSpanningObject, m_style)
 };
+
+// The pedal mark at that place of the track, or null; made when asked.
+CEngravePedal* GetEngravePedal(CTrack& track, const CLocation& location, CUndoManager* undo,
+                               bool create);
 }

@@ -24,13 +24,9 @@ void CEngraveRehearsalMark::SetFontIndex(CUndoManager* undo, int index)
     m_fontIndex = index;
 }
 
-CEngraveRehearsalMark* CEngraveRehearsalMark::CloneToSlice(CUndoManager* undo,
-                                                           CTrackMeasureSlice* slice)
+void CEngraveRehearsalMark::TranslateFontsOf(const CTrackMeasureSliceEngrave& source)
 {
-    auto* clone = new CEngraveRehearsalMark(undo, slice);
-    clone->m_text = m_text;
-    clone->m_fontIndex = clone->TranslateFontIndex(*this, m_fontIndex);
-    return clone;
+    m_fontIndex = TranslateFontIndex(source, m_fontIndex);
 }
 
 bool CEngraveRehearsalMark::IsHidden(const CStaffDescription&, const CEngravingFilter& filter) const

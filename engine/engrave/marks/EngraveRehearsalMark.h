@@ -22,12 +22,13 @@ public:
     int GetFontIndex() const { return m_fontIndex; }
     void SetFontIndex(CUndoManager* undo, int index);
 
-    CEngraveRehearsalMark* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
     void Serialize(CArchive& archive) override;
 
 private:
+    void TranslateFontsOf(const CTrackMeasureSliceEngrave& source) override;
+
     std::string m_text;
     std::int16_t m_fontIndex = 0;
 

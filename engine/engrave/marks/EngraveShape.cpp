@@ -13,18 +13,6 @@ CEngraveShape::CEngraveShape(CUndoManager* undo, CTrackMeasure* measure, const C
     Join(undo);
 }
 
-CEngraveShape::CEngraveShape(CUndoManager* undo, const CEngraveShape& source, CTrack& track,
-                             int tickOffset)
-    : CEngraveSpanningObject(undo, source, track, tickOffset), m_kind(source.m_kind)
-{
-    Join(undo);
-}
-
-CEngraveShape* CEngraveShape::CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset)
-{
-    return new CEngraveShape(undo, *this, track, tickOffset);
-}
-
 void CEngraveShape::SetShapeKind(CUndoManager* undo, int kind)
 {
     InvalidateSpan(undo);
@@ -35,21 +23,6 @@ void CEngraveShape::SetVerticalAnchor(CUndoManager* undo, int layer)
 {
     InvalidateSpan(undo);
     m_verticalAnchor = layer;
-}
-
-CEngraveShape* CTrackMeasure::AddEngraveShape(CUndoManager* undo, const CSlice& position,
-                                              int startHeight)
-{
-    auto* span = new CEngraveShape(undo, this, position, 0);
-    span->SetStartHeight(undo, startHeight);
-    return span;
-}
-
-CEngraveShape* CTrack::AddEngraveShape(CUndoManager* undo, int index, const CSlice& position,
-                                       int startHeight)
-{
-    CTrackMeasure* measure = GetTrackMeasure(index);
-    return measure ? measure->AddEngraveShape(undo, position, startHeight) : nullptr;
 }
 
 void CEngraveShape::Serialize(CArchive& ar)

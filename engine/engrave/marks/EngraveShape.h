@@ -11,7 +11,6 @@ class CEngraveShape : public CEngraveSpanningObject
 public:
     explicit CEngraveShape(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngraveShape(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
-    CEngraveShape(CUndoManager* undo, const CEngraveShape& source, CTrack& track, int tickOffset);
 
     enum Kind : std::uint8_t { Solid, Dotted, Dashed, Wavy, Glissando = 5, Portamento = 6 };
     int GetShapeKind() const { return m_kind; }
@@ -20,7 +19,6 @@ public:
     int GetVerticalAnchor() const { return m_verticalAnchor; }
     void SetVerticalAnchor(CUndoManager* undo, int layer);
 
-    CEngraveShape* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -15,35 +15,6 @@ CEngraveSlur::CEngraveSlur(CUndoManager* undo, CTrackMeasure* measure, const CSl
     Join(undo);
 }
 
-CEngraveSlur::CEngraveSlur(CUndoManager* undo, const CEngraveSlur& source, CTrack& track,
-                           int tickOffset)
-    : CEngraveSpanningObject(undo, source, track, tickOffset),
-      m_startControl(source.m_startControl), m_endControl(source.m_endControl),
-      m_startRelative(source.m_startRelative), m_endRelative(source.m_endRelative)
-{
-    Join(undo);
-}
-
-CEngraveSlur* CEngraveSlur::CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset)
-{
-    return new CEngraveSlur(undo, *this, track, tickOffset);
-}
-
-CEngraveSlur* CTrackMeasure::AddEngraveSlur(CUndoManager* undo, const CSlice& position,
-                                            int startHeight)
-{
-    auto* span = new CEngraveSlur(undo, this, position, 0);
-    span->SetStartHeight(undo, startHeight);
-    return span;
-}
-
-CEngraveSlur* CTrack::AddEngraveSlur(CUndoManager* undo, int index, const CSlice& position,
-                                     int startHeight)
-{
-    CTrackMeasure* measure = GetTrackMeasure(index);
-    return measure ? measure->AddEngraveSlur(undo, position, startHeight) : nullptr;
-}
-
 void CEngraveSlur::SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point)
 {
     RecordChange(undo);

@@ -15,7 +15,6 @@ class CEngraveSlur : public CEngraveSpanningObject
 public:
     explicit CEngraveSlur(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngraveSlur(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
-    CEngraveSlur(CUndoManager* undo, const CEngraveSlur& source, CTrack& track, int tickOffset);
 
     struct ControlPoint
     {
@@ -39,7 +38,6 @@ public:
     // read, this finds how far they are from the end points, as far apart as notes usually stand.
     void ConvertOldForm();
 
-    CEngraveSlur* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) override;
     void Serialize(CArchive& archive) override;
 
 private:

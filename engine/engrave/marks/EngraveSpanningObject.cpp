@@ -25,21 +25,23 @@ CEngraveSpanningObject::CEngraveSpanningObject(CUndoManager* undo, CTrackMeasure
     m_parent = measure;
 }
 
-CEngraveSpanningObject::CEngraveSpanningObject(CUndoManager* undo,
-                                               const CEngraveSpanningObject& source, CTrack& track,
-                                               int tickOffset)
-    : CEngrave(undo), m_startHeight(source.m_startHeight), m_endHeight(source.m_endHeight),
-      m_startOffset(source.m_startOffset), m_endOffset(source.m_endOffset), m_endTrack(&track)
+CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager* undo, CTrack& track,
+                                                             int tickOffset) const
 {
-    const CConductor* from = source.GetConductor();
+    const CConductor* from = GetConductor();
     const CConductor* to = track.GetConductor();
     const auto moved = [&](const CLocation& location) {
         return to->TicksToLocation(from->LocationToTicks(location) + tickOffset);
     };
-    const CLocation start = moved(source.GetStartLocation());
-    m_start = start.slice;
-    m_end = moved(source.m_end);
-    m_parent = track.GetTrackMeasure(start.measure, undo, true);
+    const CLocation start = moved(GetStartLocation());
+    auto* clone = static_cast<CEngraveSpanningObject*>(MakeCopy(undo));
+    clone->m_next = clone->m_previous = nullptr;
+    clone->m_endTrack = &track;
+    clone->m_start = start.slice;
+    clone->m_end = moved(m_end);
+    clone->m_parent = track.GetTrackMeasure(start.measure, undo, true);
+    clone->Join(undo);
+    return clone;
 }
 
 void CEngraveSpanningObject::Join(CUndoManager* undo)
@@ -179,11 +181,6 @@ bool CEngraveSpanningObject::NormalizeDirection(CUndoManager* undo)
     return true;
 }
 
-CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager*, CTrack&, int)
-{
-    ENGINE_FAIL("ENSPAN");
-}
-
 CEngraveSpanningObject*
 CEngraveSpanningObject::GetNextOfClass(const CRuntimeClass& exactClass) const
 {
@@ -217,18 +214,18 @@ std::span<const CRuntimeClass* const> GetContinuingSpanClasses()
 
 // A span that starts with the measure; else, of those that reach it from before, the one that
 // starts last.
-CEngraveSpanningObject* CTrack::FindEarlierSpanningEngrave(const CRuntimeClass& spanClass,
-                                                           int index) const
+CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
+                                                   const CRuntimeClass& spanClass, int index)
 {
-    if (const CTrackMeasure* measure = FindTrackMeasure(index)) {
+    if (const CTrackMeasure* measure = track.FindTrackMeasure(index)) {
         auto* span = measure->FindSpanningEngraveOfClass(spanClass);
         for (; span; span = span->GetNextOfClass(spanClass))
             if (span->GetStartPosition().IsZero())
                 return span;
     }
     const CLocation start(index);
-    for (int i = std::min(index, GetMeasureCount()) - 1; i >= 0; --i) {
-        const CTrackMeasure* measure = FindTrackMeasure(i);
+    for (int i = std::min(index, track.GetMeasureCount()) - 1; i >= 0; --i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
         if (!measure)
             continue;
         CEngraveSpanningObject* last = nullptr;
@@ -243,11 +240,11 @@ CEngraveSpanningObject* CTrack::FindEarlierSpanningEngrave(const CRuntimeClass& 
     return nullptr;
 }
 
-void CTrack::CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, int lastMeasure,
-                                  const CRuntimeClass* spanClass) const
+void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
+                          int lastMeasure, const CRuntimeClass* spanClass)
 {
     for (int i = 0; i <= lastMeasure; ++i) {
-        const CTrackMeasure* measure = FindTrackMeasure(i);
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
         for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
              span = span->GetNext())
             if (span->GetEndMeasureNumber() > lastMeasure &&
@@ -256,8 +253,8 @@ void CTrack::CollectSpansCrossing(std::vector<CEngraveSpanningObject*>& spans, i
     }
 }
 
-void CTrack::CopySpansInRange(CUndoManager* undo, CTrack& destination, CTrack& source,
-                              const CLocation& start, const CLocation& end, int tickOffset)
+void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
+                      const CLocation& end, int tickOffset)
 {
     std::vector<CEngraveSpanningObject*> spans; // copies may join the same lists
     for (int i = start.measure; i <= end.measure; ++i) {
@@ -268,6 +265,6 @@ void CTrack::CopySpansInRange(CUndoManager* undo, CTrack& destination, CTrack& s
                 spans.push_back(span);
     }
     for (CEngraveSpanningObject* span : spans)
-        span->CloneToTrack(undo, destination, tickOffset);
+        span->CloneToTrack(undo, track, tickOffset);
 }
 }

@@ -5,8 +5,6 @@
 #include <span>
 
 namespace NE {
-class CNotateDC;
-class CSystem;
 
 // Something drawn from one place to another: a slur, a hairpin, a pedal mark, an octave line. The
 // measure where it starts owns it; it may end on another track's staff. Each change engraves all
@@ -46,7 +44,8 @@ public:
     virtual void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved);
     // Exchanges the ends when the end lies before the start; true when it did.
     virtual bool NormalizeDirection(CUndoManager* undo);
-    virtual CEngraveSpanningObject* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset);
+    // A copy on another track, or this one, moved by ticks.
+    CEngraveSpanningObject* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) const;
 
     // The owner's list, kept by the measure.
     CEngraveSpanningObject* GetNext() const { return m_next; }
@@ -62,9 +61,6 @@ protected:
     // To the end of its measure. The kinds' constructors call Join when their fields stand.
     CEngraveSpanningObject(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
                            int startOffset);
-    // A copy in another track, moved by ticks.
-    CEngraveSpanningObject(CUndoManager* undo, const CEngraveSpanningObject& source, CTrack& track,
-                           int tickOffset);
     void Join(CUndoManager* undo);
 
     std::int16_t m_startHeight = 0;
@@ -88,4 +84,13 @@ private:
 
 // The classes whose spans go on in the systems after the one where they start.
 std::span<const CRuntimeClass* const> GetContinuingSpanClasses();
+
+// ---- The spans of a track -----------------------------------------------------------------------
+// The last one that begins before that measure's end, and reaches it. Null when there is none.
+CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
+                                                   const CRuntimeClass& spanClass, int measure);
+void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
+                          int lastMeasure, const CRuntimeClass* spanClass);
+void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
+                      const CLocation& end, int tickOffset);
 }

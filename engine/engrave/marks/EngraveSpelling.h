@@ -14,7 +14,6 @@ public:
     {
     }
 
-    CEngraveSpelling* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
 };

@@ -3,10 +3,4 @@
 namespace NE {
 PERSISTENT_CLASS(CEngraveTempo, CEngraveTextCell, 513)
 
-CEngraveTempo* CEngraveTempo::CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
-{
-    auto* clone = new CEngraveTempo(undo, slice);
-    clone->CopyTextFrom(*this);
-    return clone;
-}
 }

@@ -12,7 +12,6 @@ public:
     explicit CEngraveTempo(CUndoManager* undo = nullptr) : CEngraveTextCell(undo) {}
     CEngraveTempo(CUndoManager* undo, CTrackMeasureSlice* slice) : CEngraveTextCell(undo, slice) {}
 
-    CEngraveTempo* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;
 };
 }

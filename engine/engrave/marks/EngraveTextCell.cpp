@@ -12,10 +12,9 @@ CEngraveTextCell::CEngraveTextCell(CUndoManager* undo, CTrackMeasureSlice* slice
     JoinSlice(undo, slice);
 }
 
-void CEngraveTextCell::CopyTextFrom(const CEngraveTextCell& source)
+void CEngraveTextCell::TranslateFontsOf(const CTrackMeasureSliceEngrave& source)
 {
-    m_text = source.m_text;
-    m_fontIndex = TranslateFontIndex(source, source.m_fontIndex);
+    m_fontIndex = TranslateFontIndex(source, m_fontIndex);
 }
 
 void CEngraveTextCell::SetText(CUndoManager* undo, const std::string& text)

@@ -29,7 +29,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 protected:
-    void CopyTextFrom(const CEngraveTextCell& source); // the slice is known already
+    void TranslateFontsOf(const CTrackMeasureSliceEngrave& source) override;
 
     std::string m_text;
     std::int16_t m_fontIndex = 0;

@@ -38,14 +38,6 @@ void CEngraveTie::ClearTieDirection(CUndoManager* undo, int pitch, bool deleteWh
         Delete(undo);
 }
 
-CEngraveTie* CEngraveTie::CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
-{
-    auto* clone = new CEngraveTie(undo, slice);
-    clone->m_up = m_up;
-    clone->m_down = m_down;
-    return clone;
-}
-
 namespace {
 
 void SerializePitches(CArchive& ar, std::bitset<128>& pitches)

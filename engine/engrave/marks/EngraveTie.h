@@ -20,7 +20,6 @@ public:
     void SetTieDirection(CUndoManager* undo, int pitch, Direction direction);
     void ClearTieDirection(CUndoManager* undo, int pitch, bool deleteWhenEmpty);
 
-    CEngraveTie* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice) override;
     void CreateNotation(CUndoManager* undo, CScore* score) override {} // ties are drawn by notes
     void Serialize(CArchive& archive) override;
 

@@ -24,15 +24,6 @@ void CEngraveTremelo::SetOrnamentType(CUndoManager* undo, int type)
     m_type = type;
 }
 
-CEngraveOrnament* CEngraveTremelo::CopyShifted(CUndoManager* undo, CTrack& track,
-                                               const CLocation& owner, const CLocation& endLimit,
-                                               int ticks)
-{
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
-    auto* copy = new CEngraveTremelo(undo, span.slice, span.start, span.end, m_type);
-    return copy;
-}
-
 // The second chord of two has the sign as well. Where one tremolo follows another on the same note,
 // the two are tied.
 CEngraveOrnament::Cover CEngraveTremelo::CoversLocation(const CLocation& location,
@@ -45,7 +36,7 @@ CEngraveOrnament::Cover CEngraveTremelo::CoversLocation(const CLocation& locatio
     }
     const CTrack* track = GetTrack();
     const CEngraveOrnament* before =
-        track->FindEngraveOrnamentEndingAt(location, &CEngraveTremelo::Class);
+        FindEngraveOrnamentEndingAt(*track, location, &CEngraveTremelo::Class);
     return { true, before && note &&
                        track->FindNoteAt(before->GetStartLocation(), note->GetPitch(),
                                          note->GetVoice()) };

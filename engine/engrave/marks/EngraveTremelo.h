@@ -15,8 +15,6 @@ public:
 
     int GetOrnamentType() const override { return m_type; }
     void SetOrnamentType(CUndoManager* undo, int type) override;
-    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) override;
     Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const override;
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;

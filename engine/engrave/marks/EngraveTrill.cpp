@@ -21,16 +21,6 @@ void CEngraveTrill::SetWavyLine(CUndoManager* undo, bool on)
     MarkSpanForEngraving(undo);
 }
 
-CEngraveOrnament* CEngraveTrill::CopyShifted(CUndoManager* undo, CTrack& track,
-                                             const CLocation& owner, const CLocation& endLimit,
-                                             int ticks)
-{
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
-    auto* copy = new CEngraveTrill(undo, span.slice, span.start, span.end, m_wavyLine);
-    copy->m_accidental = m_accidental;
-    return copy;
-}
-
 bool CEngraveTrill::SplitAt(CUndoManager* undo, const CLocation& location)
 {
     CTrack* track = GetTrack();

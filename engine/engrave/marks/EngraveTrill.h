@@ -15,8 +15,6 @@ public:
 
     int GetOrnamentType() const override { return m_wavyLine ? TrillWithWavyLine : Trill; }
     void SetWavyLine(CUndoManager* undo, bool on);
-    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) override;
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     int GetPrincipalPitch() const override;
     bool AcceptsPitch(int pitch) const override;

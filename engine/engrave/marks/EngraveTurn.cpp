@@ -20,17 +20,6 @@ void CEngraveTurn::SetOrnamentType(CUndoManager* undo, int type)
     m_type = type;
 }
 
-CEngraveOrnament* CEngraveTurn::CopyShifted(CUndoManager* undo, CTrack& track,
-                                            const CLocation& owner, const CLocation& endLimit,
-                                            int ticks)
-{
-    const ShiftedSpan span = ShiftSpan(undo, track, owner, endLimit, ticks);
-    auto* copy = new CEngraveTurn(undo, span.slice, span.start, span.end, m_type);
-    copy->m_upperAccidental = m_upperAccidental;
-    copy->m_lowerAccidental = m_lowerAccidental;
-    return copy;
-}
-
 int CEngraveTurn::GetPrincipalPitch() const
 {
     const CEngraveNote* note = GetPrincipalNote();

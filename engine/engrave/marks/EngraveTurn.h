@@ -16,8 +16,6 @@ public:
 
     int GetOrnamentType() const override { return m_type; }
     void SetOrnamentType(CUndoManager* undo, int type) override;
-    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) override;
     bool PrincipalIsFirst() const override { return m_type == TurnAfterNote; }
     CEngraveNote* GetPrincipalNote() const override
     {
