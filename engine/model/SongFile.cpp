@@ -110,6 +110,11 @@ try {
         error = "The file holds no song.";
     }
     return song;
+} catch (const CArchiveException& reason) {
+    error = reason.cause == CArchiveException::BadSchema
+                ? "The song file was made by a version of the program that is too old or too new."
+                : std::string("The song file is damaged (") + reason.what() + ").";
+    return nullptr;
 } catch (const std::exception& reason) {
     error = std::string("The song file is damaged (") + reason.what() + ").";
     return nullptr;

@@ -51,6 +51,15 @@ TEST_F(SongTest, ComesBackFromItsFile)
     EXPECT_EQ(SongToBytes(*back), bytes);
 }
 
+TEST_F(SongTest, AnOldFileIsNotCalledDamaged)
+{
+    const auto bytes = SongToBytes(song, 400);
+    std::string error;
+    EXPECT_FALSE(LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error));
+    EXPECT_EQ(error, "The song file was made by a version of the program that is too old or too "
+                     "new.");
+}
+
 TEST_F(SongTest, TakesBackWhatItsDocumentRefuses)
 {
     song.BeginTransaction("Title");
