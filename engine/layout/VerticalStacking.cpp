@@ -61,13 +61,12 @@ void AddSystemMarks(CSystem& system, CNotateDC& dc)
         return;
     for (CEnding* ending : top->GetEndings())
         AddObject(*ending, dc, *top, CCell::Endings, 0);
-    // Measure numbers stand on barlines.
+    // Measure numbers stand on barlines, above the notes there.
     for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n) {
         const CVerticalMeasure& column = *system.GetVerticalMeasure(n);
         for (const CSlice& position : { SliceSystemStart, SliceStartRepeat, SliceMeasureEnd })
-            if (const CBarline* barline = column.FindBarline(position))
-                AccumulateVerticalSides(*barline, dc, &top->outline->layerTop[CCell::StaffBody],
-                                        nullptr, { barline->GetXInSystem(), 0 });
+            if (CBarline* barline = column.FindBarline(position))
+                barline->PlaceMeasureNumber(dc, top->outline->layerTop[CCell::StaffBody]);
     }
 }
 

@@ -67,8 +67,8 @@ CRect CAdjustmentBarline::GetRect(CNotateDC& dc, bool) const
     if (groups.empty())
         return {};
     CRect rect = dc.GetBarlineRect({ .type = CNotateDC::AdjustmentBarline,
-                                     .top = groups.front().top,
-                                     .bottom = groups.back().bottom });
+                                     .top = groups.front().topPx,
+                                     .bottom = groups.back().bottomPx });
     rect.Inflate(dc.NoteHeadWidth, 0);
     return rect;
 }
@@ -82,7 +82,7 @@ void CAdjustmentBarline::Draw(CNotateDC& dc)
         return;
     for (const CBarlineGroup& group : groups)
         dc.DrawBarline(
-            { .type = CNotateDC::AdjustmentBarline, .top = group.top, .bottom = group.bottom },
+            { .type = CNotateDC::AdjustmentBarline, .top = group.topPx, .bottom = group.bottomPx },
             GetStateFlags());
 
     CDrawModeGuard guard(dc);

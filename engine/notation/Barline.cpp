@@ -1,6 +1,7 @@
 #include "engine/notation/Barline.h"
 
 #include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
@@ -60,15 +61,19 @@ void CBarline::SetBarlineStyle(CUndoManager* undo, int newStyle)
 
 std::vector<CBarlineGroup> GetBarlineGroups(CNotateDC& dc, const CSystem& system, bool allStaves)
 {
+    const int origin = system.GetAbsolutePosition().y;
+    const auto toPixels = [&](int y) { return dc.ToPixelsY(origin + y) - dc.ToPixelsY(origin); };
     std::vector<CBarlineGroup> groups;
     bool open = false;
     for (const auto& staff : system.GetStaves()) {
         if (!staff->IsShown())
             continue;
         if (!open || (staff->startsBarlineGroup && !allStaves))
-            groups.push_back({ staff->GetTop(), 0, {} });
+            groups.push_back({ staff->GetTop(), 0, toPixels(staff->GetTop()), 0, {} });
         CBarlineGroup& group = groups.back();
-        group.bottom = staff->GetTop() + std::max(0, staff->GetLineCount() - 1) * dc.StaffSpace;
+        const int spaces = std::max(0, staff->GetLineCount() - 1);
+        group.bottom = staff->GetTop() + spaces * dc.StaffSpace;
+        group.bottomPx = toPixels(staff->GetTop()) + spaces * dc.StaffSpacePx + dc.StaffLinePx;
         group.middles.push_back((staff->GetTop() + group.bottom) / 2);
         open = allStaves || !staff->endsBarlineGroup;
     }
@@ -77,26 +82,37 @@ std::vector<CBarlineGroup> GetBarlineGroups(CNotateDC& dc, const CSystem& system
         if (group.top == group.bottom) {
             group.top -= CNotateDC::OneLineBarlineReach;
             group.bottom += CNotateDC::OneLineBarlineReach;
+            group.topPx = toPixels(group.top);
+            group.bottomPx = toPixels(group.bottom);
         }
     }
     return groups;
 }
 
-CRect CBarline::GetRect(CNotateDC& dc, bool) const
+void CBarline::DrawLines(CNotateDC& dc) const
 {
     const CSystem* system = GetVerticalMeasure().system;
-    CNotateDC::Barline line{ .type = GetDisplayedStyle(), .toLeft = IsAtSystemEnd() };
-    line.leftDots = endRepeat;
-    line.rightDots = startRepeat;
-    if (system) {
-        const std::vector<CBarlineGroup> groups = GetBarlineGroups(dc, *system, true);
-        if (groups.empty())
-            return {};
-        line.top = groups.front().top;
-        line.bottom = groups.back().bottom;
-        line.dotYs = groups.front().middles;
-    }
-    return dc.GetBarlineRect(line);
+    if (!system)
+        return;
+    for (CBarlineGroup& group : GetBarlineGroups(dc, *system, !IsAtMeasureEnd()))
+        dc.DrawBarline({ .type = GetDisplayedStyle(),
+                         .top = group.topPx,
+                         .bottom = group.bottomPx,
+                         .leftDots = endRepeat,
+                         .rightDots = startRepeat,
+                         .dotYs = std::move(group.middles),
+                         .toLeft = IsAtSystemEnd() },
+                       GetStateFlags());
+}
+
+CRect CBarline::GetRect(CNotateDC& dc, bool) const
+{
+    return dc.Measure([&](CNotateDC& ink) { DrawLines(ink); });
+}
+
+CRect CBarline::GetInvalidateRect(CNotateDC& dc) const
+{
+    return MeasureDrawing(*this, dc) + GetAbsolutePosition();
 }
 
 void CBarline::AccumulateSide(CAccumulateSide& sides) const
@@ -104,12 +120,19 @@ void CBarline::AccumulateSide(CAccumulateSide& sides) const
     CRect rect = GetRect(sides.dc);
     rect.right += GetSlicePosition() == SliceStartRepeat ? 96 : 32; // before the first note
     sides.AddRect(rect);
-    // The number keeps off what is above it, but notes need not move aside for it.
-    if (sides.sides == CAccumulateSide::Vertical) {
-        const Number number = GetMeasureNumberText(sides.dc);
-        if (!number.text.empty())
-            sides.AddRect(number.rect);
-    }
+}
+
+void CBarline::PlaceMeasureNumber(CNotateDC& dc, CBlockRegion& outline)
+{
+    constexpr int Beside = 16, Over = 20;
+    m_numberRise = 0;
+    Number number = GetMeasureNumberText(dc);
+    if (number.text.empty())
+        return;
+    const CRect rect = number.rect + CPoint{ GetXInSystem(), 0 };
+    const int reach = outline.GetMaxHeightBetween(rect.left - Beside, rect.right + Beside);
+    m_numberRise = std::max(0, reach + Over + rect.bottom);
+    outline.MergeMax(CBlockRegion(rect.left, rect.right, m_numberRise - rect.top));
 }
 
 CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
@@ -142,7 +165,7 @@ CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
     // At the start of a system it has to clear the clef.
     constexpr int AboveClef = 132, AboveStaff = 40;
     number.baseline = { atStart ? 0 : -width / 2,
-                        top->GetTop() - (atStart ? AboveClef : AboveStaff) };
+                        top->GetTop() - (atStart ? AboveClef : AboveStaff) - m_numberRise };
     number.rect = { number.baseline.x,
                     number.baseline.y - static_cast<int>(std::ceil(font.Ascent())),
                     number.baseline.x + width, number.baseline.y };
@@ -151,9 +174,6 @@ CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
 
 void CBarline::Draw(CNotateDC& dc)
 {
-    const CSystem* system = GetVerticalMeasure().system;
-    if (!system)
-        return;
     CDrawModeGuard guard(dc);
     const Number number = GetMeasureNumberText(dc);
     if (!number.text.empty()) {
@@ -164,15 +184,7 @@ void CBarline::Draw(CNotateDC& dc)
         dc.DC->SetTextColor(dc.GetStateColor(GetStateFlags()));
         dc.DC->TextOut(number.baseline.x, number.baseline.y, number.text);
     }
-    for (CBarlineGroup& group : GetBarlineGroups(dc, *system, !IsAtMeasureEnd()))
-        dc.DrawBarline({ .type = GetDisplayedStyle(),
-                         .top = group.top,
-                         .bottom = group.bottom,
-                         .leftDots = endRepeat,
-                         .rightDots = startRepeat,
-                         .dotYs = std::move(group.middles),
-                         .toLeft = IsAtSystemEnd() },
-                       GetStateFlags());
+    DrawLines(dc);
 }
 
 bool CBarline::GetKey(CNotationKey& key) const

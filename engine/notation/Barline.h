@@ -31,8 +31,13 @@ public:
     bool IsAtMeasureEnd() const { return GetSlicePosition() == SliceMeasureEnd; }
     bool IsAtSystemEnd() const;
 
+    // Lifts the measure number over what stands there already, and adds it. The outline is that of the
+    // highest staff: how far it reaches up.
+    void PlaceMeasureNumber(CNotateDC& dc, CBlockRegion& outline);
+
     std::string GetTypeName() const override { return "Barline"; }
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
+    CRect GetInvalidateRect(CNotateDC& dc) const override; // with its number
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
@@ -45,12 +50,15 @@ private:
         CRect rect;
     };
     Number GetMeasureNumberText(CNotateDC& dc) const;
+    void DrawLines(CNotateDC& dc) const;
+    int m_numberRise = 0;
 };
 
 // The staves that one stroke of a barline connects, from top to bottom.
 struct CBarlineGroup
 {
     int top, bottom;          // logical, in the system
+    int topPx, bottomPx;      // the same on the page, down to the last line's lower edge
     std::vector<int> middles; // of the staves, for repeat dots
 };
 std::vector<CBarlineGroup> GetBarlineGroups(CNotateDC& dc, const CSystem& system, bool allStaves);

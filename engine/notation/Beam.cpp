@@ -270,8 +270,6 @@ struct Run
         while (last->GetNext() && last->right >= level)
             last = last->GetNext();
         next = last->GetNext();
-        if (level == 1)
-            return;
         for (; first != last && first->GetChord().IsRest(); first = first->GetNext())
             pointsLeft = true;
         for (; last != first && last->GetChord().IsRest(); last = last->GetPrevious())

@@ -79,6 +79,21 @@ CChordCell::Extent CChordCell::GetVoicesVerticalExtent(CNotateDC& dc, bool withS
     return IsEmpty() && !withStaff ? Extent{ middle, middle } : extent;
 }
 
+// ---- Horizontal spacing -------------------------------------------------------------------------
+
+CRect CChordCell::GetHeads(CNotateDC& dc) const
+{
+    CRect heads;
+    for (const CNoteHead* head : GetNoteHeads())
+        if (!head->suppressed)
+            heads = heads.Union(head->GetRect(dc, true));
+    return heads;
+}
+
+// Heads never stand over or under those of another time, however far apart they are: they are compared
+// once more at a height where nothing else stands.
+static constexpr int HeightOfHeads = 9000;
+
 template <class Wanted>
 void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
 {
@@ -100,6 +115,8 @@ int CChordCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
         const CTie* tie = head.GetIncomingTie();
         return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
     });
+    const int heads = GetSpacingBand() + HeightOfHeads;
+    left.MergeMax(CBlockRegion(heads, heads + 1, std::max(1, -GetHeads(dc).left)));
     return profile.GetStackHeight(left);
 }
 
@@ -111,6 +128,8 @@ void CChordCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) cons
     AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
     AddTieRoom(right, ShortestTie - Gap,
                [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
+    const int heads = GetSpacingBand() + HeightOfHeads;
+    right.MergeMax(CBlockRegion(heads, heads + 1, std::max(1, GetHeads(dc).right - Gap / 2)));
     right.OffsetHeights(x + Gap);
     profile.MergeMax(right);
 }

@@ -39,6 +39,7 @@ private:
     friend class CChord;
     friend class CMeasure; // makes it: CMeasure::GetChordCell
     CChordCell(CMeasure& measure, const CSlice& position);
+    CRect GetHeads(CNotateDC& dc) const; // the box around all of them
     template <class Wanted>
     void AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const;
 

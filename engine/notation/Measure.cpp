@@ -483,7 +483,10 @@ void CMeasure::Draw(CNotateDC& dc)
     const CVerticalMeasure& column = GetVerticalMeasure();
     if (column.multiRest && !column.IsMultiRestEnd())
         return; // all measures of the rest have the same place
-    dc.DrawStaffLines(0, column.right - column.left, m_row.GetLineCount(), 0, 0, GetStateFlags());
+    // Up to the very pixel where the next measure begins.
+    const int x = GetAbsolutePosition().x;
+    const int width = dc.ToPixelsX(x + column.right - column.left) - dc.ToPixelsX(x);
+    dc.DrawStaffLines(0, 0, m_row.GetLineCount(), 0, width, GetStateFlags());
     if (showsBeatRuler && !dc.IsPrinting() && !m_row.IsConductor())
         DrawBeatRuler(dc);
 }

@@ -46,6 +46,7 @@ void CTuplet::ComputeStyle()
                     *last = m_chords.back()->GetBeamNode();
     m_bracket = std::any_of(m_chords.begin(), m_chords.end(),
                             [](const CChord* chord) { return !chord->GetBeamNode(); }) ||
+                m_chords.front()->IsRest() || m_chords.back()->IsRest() ||
                 std::max(first->joinedLeft, first->left) > 0 ||
                 std::max(last->right, last->own) > 0;
 

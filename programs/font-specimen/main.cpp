@@ -285,7 +285,7 @@ void DrawMusic(int zoom, const std::string& path)
         CNotateDC& dc = staff.DC();
         int x = dc.ToPixelsX(300);
         for (int type = 0; type <= 6; ++type) {
-            dc.DrawBarline({ .type = type, .x = x, .top = 0, .bottom = dc.StaffHeight },
+            dc.DrawBarline({ .type = type, .x = x, .top = 0, .bottom = dc.StaffHeightPx },
                            CNotateDC::CurrentColor);
             x += dc.ToPixelsX(150);
         }
@@ -294,7 +294,7 @@ void DrawMusic(int zoom, const std::string& path)
                 { .type = toLeft ? CNotateDC::ThinThickBarline : CNotateDC::ThickThinBarline,
                   .x = x + dc.ToPixelsX(200),
                   .top = 0,
-                  .bottom = dc.StaffHeight,
+                  .bottom = dc.StaffHeightPx,
                   .leftDots = toLeft,
                   .rightDots = !toLeft,
                   .dotYs = { 128 },

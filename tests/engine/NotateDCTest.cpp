@@ -68,8 +68,8 @@ const std::vector<Sign> signs = {
     { "small clef",    [](D& d) { d.DrawClef(ClefTreble, 1, true); } },
     { "key",           [](D& d) { d.DrawKeySignature({ 3, AccidentalFlat }, { 2, AccidentalSharp }, ClefBass); } },
     { "meter",         [](D& d) { d.DrawMeter({ 12, 8 }, 5); } },
-    { "repeat",        [](D& d) { d.DrawBarline({ .type = 4, .bottom = 256, .leftDots = true, .rightDots = true, .dotYs = { 128 } }); } },
-    { "end",           [](D& d) { d.DrawBarline({ .type = 2, .x = 10, .bottom = 256, .toLeft = true }); } },
+    { "repeat",        [](D& d) { d.DrawBarline({ .type = 4, .bottom = 24, .leftDots = true, .rightDots = true, .dotYs = { 128 } }); } },
+    { "end",           [](D& d) { d.DrawBarline({ .type = 2, .x = 10, .bottom = 24, .toLeft = true }); } },
     { "beam",          [](D& d) { d.DrawBeam({ .level = 2, .from = { 0, 0 }, .to = { 60, 20 }, .xb = 60 }); } },
     { "tremolo",       [](D& d) { d.DrawTremoloStrokes(3, false, false, 0, 0); } },
     { "tuplet",        [](D& d) { d.DrawTupletNumber({ { -200, 20 }, { 200, -60 }, 3 }); } },
@@ -144,7 +144,7 @@ TEST(NotateDC, HiddenObjectsAreMeasuredNotDrawn)
     CNotateDC dc(picture.DC(), 90, 64);
     dc.DrawNoteHead(71, false, 4, 50, true, true, 0, CNotateDC::HiddenByLayout);
     dc.DrawRest(0, 4, 2, 50, CNotateDC::Hidden);
-    dc.DrawBarline({ .x = 50, .bottom = 256 }, CNotateDC::Hidden);
+    dc.DrawBarline({ .x = 50, .bottom = 24 }, CNotateDC::Hidden);
     EXPECT_TRUE(Ink(picture).IsEmpty());
 }
 

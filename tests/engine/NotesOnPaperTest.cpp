@@ -1,5 +1,7 @@
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Articulation.h"
@@ -202,5 +204,24 @@ TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
         EXPECT_NEAR(chord->GetArticulation()->GetRect(paper.score.GetMeasuringDC()).Center().y,
                     c.middle, 2)
             << c.note;
+    }
+}
+
+// Each measure draws its part of the staff: no pixel is missing where they meet, at any size.
+TEST(NotesOnPaper, StaffLinesHaveNoHoles)
+{
+    Paper paper("8c 8d 8e 8f 2g 4c 4d 2e 1f 2g 2a 4b 4c 4d 4e 2f 2g");
+    const CSystem& system = *paper.score.GetPage(0)->GetFirstSystem();
+    for (int zoom : { 45, 64, 83, 96, 128 }) {
+        CPicture picture(1600, 400);
+        CNotateDC dc(picture.DC(), 90, zoom);
+        DrawObjectAndDescendents(*paper.score.GetPage(0), dc);
+        const CPoint origin = system.GetAbsolutePosition();
+        const int y = dc.ToPixelsY(origin.y), left = dc.ToPixelsX(origin.x);
+        const int right = std::min(1600, dc.ToPixelsX(origin.x + system.measuresWidth));
+        for (int line : { 0, 4 })
+            for (int x = left; x < right; ++x)
+                ASSERT_EQ(picture.Pixel(x, y + line * dc.StaffSpacePx) & 0xFF, 0)
+                    << "zoom " << zoom << ", line " << line << ", pixel " << x - left;
     }
 }

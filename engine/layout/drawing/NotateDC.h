@@ -199,7 +199,7 @@ public:
     {
         int type = ThinBarline;
         int x = 0;               // pixels
-        int top = 0, bottom = 0; // logical
+        int top = 0, bottom = 0; // too
         bool leftDots = false, rightDots = false;
         std::vector<int> dotYs = {}; // middle line of every staff, logical
         bool toLeft = false;         // the barline ends at x instead of starting there

@@ -594,7 +594,7 @@ void CNotateDC::DrawBarline(const Barline& barline, int state)
     CPixelScope pixels(*this, color);
     const BarlineLayout layout = LayOutBarline(*this, barline);
     const int left = barline.toLeft ? barline.x - layout.width : barline.x;
-    const int top = ToPixelsY(barline.top), bottom = ToPixelsY(barline.bottom);
+    const int top = barline.top, bottom = barline.bottom;
 
     int x = left + layout.lines;
     for (const char* stroke = BarlineStrokes(barline.type); *stroke; stroke++) {
