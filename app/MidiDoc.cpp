@@ -9,6 +9,7 @@
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
+#include "platform/ui/Progress.h"
 
 #include <QFileInfo>
 
@@ -53,8 +54,13 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
         return false;
     }
     ShowStatus("Transcribing MIDI file . . .");
-    if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions())) {
-        ReportOpenError(path, true);
+    CProgress progress("Transcribing MIDI file . . .");
+    if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions(),
+                            [&](int percent) { return progress.IsStoppedAt(percent); })) {
+        if (NE::GetLastWarning().number == NE::TranscriptionAborted)
+            ShowStatus(NE::GetLastWarning().text);
+        else
+            ReportOpenError(path, true);
         return false;
     }
     SetPathName(path);

@@ -177,7 +177,11 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track);
+    if (abort && abort())
+        return false;
     ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m); });
+    if (abort && abort())
+        return false;
     ConvertLyricEventsToLyrics(track, undo);
     CreateInstrumentSoundChangeEngraves(track, undo);
     MoveLyricsToNearbyAttacks(track, undo, NearbyAttack);
@@ -195,15 +199,20 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     return !(abort && abort());
 }
 
-bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const AbortQuery& abort)
+bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const ProgressQuery& abort)
 {
+    int done = 0;
+    const auto isAborted = [&] {
+        return abort && abort(done * 100 / static_cast<int>(song.GetTracks().Size()));
+    };
     CUndoManager* undo = song.GetUndoManager();
     try {
         for (CTrack* track : song.GetTracks()) {
+            ++done;
             if (track->IsConductor() || track->GetPlaysHidden() || IsWritten(*track))
                 continue;
-            if (!TranscribeTrack(undo, options, *track, abort))
-                ThrowNotationWarning(10777, "Transcription aborted at user request");
+            if (!TranscribeTrack(undo, options, *track, isAborted))
+                ThrowNotationWarning(TranscriptionAborted, "Transcription aborted at user request");
         }
         GiveWordsToSingers(song);
         ConvertChordNameEventsToChordNames(*song.GetConductor(), undo);

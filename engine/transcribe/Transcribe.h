@@ -13,10 +13,15 @@ class CTrackList;
 
 // Asked now and then during long work; true ends it.
 using AbortQuery = std::function<bool()>;
+using ProgressQuery = std::function<bool(int percent)>;
+
+// The last warning's number when the user ended the transcription.
+constexpr int TranscriptionAborted = 10777;
 
 // Writes a song down that has only been performed: rhythm, voices, clefs and keys of every track that
 // is not written yet. False when it failed or was ended; the last warning says why.
-bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const AbortQuery& abort = {});
+bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options,
+                    const ProgressQuery& abort = {});
 
 // One track, without keys. False when it was ended.
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
