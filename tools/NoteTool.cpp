@@ -49,6 +49,8 @@ public:
                             "Triplet",
                             "Quintuplet",
                             "-",
+                            "AddTie",
+                            "-",
                             "RaiseSpelling",
                             "LowerSpelling",
                             "DefaultSpelling",
@@ -66,6 +68,7 @@ public:
     {
     }
 
+    bool Edits(const NE::CSelectedNotationList& selection) const override;
     bool Add(const CPlace& place) override;
     bool OnKeyDown(const CKeyMessage& message) override;
 
@@ -282,6 +285,13 @@ const CCommands values = {
 // clang-format on
 
 const CCommands accidentals = {
+    { .name = "AddTie",
+      .text = "Add &tie",
+      .letters = "ti -",
+      .run =
+          [](CNoteTool& tool) {
+              tool.GetToolMgr().FindToolByCommand("Ties").SendCommand("TieToNextNote");
+          } },
     { .name = "RaiseSpelling",
       .id = 32941,
       .text = "&Raise enharmonic spelling",
@@ -317,6 +327,14 @@ const CCommands accidentals = {
 const CPalette palette(128, { "WholeNote", "HalfNote", "QuarterNote", "EighthNote", "SixteenthNote",
                               "ThirtySecondNote", "SixtyFourthNote", "-", "NoDot", "OneDot",
                               "TwoDots", "-", "NoTuplet", "Triplet", "Quintuplet" });
+
+// With the accents or the ties in the palette, a note stands for those.
+bool CNoteTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    return (mode == CToolMgr::Anything || mode == CToolMgr::Notes || mode == CToolMgr::Voices) &&
+           CTool::Edits(selection);
+}
 
 // -- Clicks and keys --------------------------------------------------------------------------
 

@@ -6,6 +6,7 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "tools/MouseModeMgr.h"
@@ -161,4 +162,12 @@ NE::CChord* CPlace::FindChord() const
     const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
     const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);
     return toUpper < toLower ? upper : lower;
+}
+
+NE::CNoteHead* CPlace::FindNoteHead() const
+{
+    constexpr CSize HardlyBeside(24, 24);
+    return As<NE::CNoteHead>(FindNotationAtAbsPoint(*view.GetCurrentPage(),
+                                                    view.GetScore()->GetMeasuringDC(), point,
+                                                    HardlyBeside, &NE::CNoteHead::Class));
 }

@@ -17,6 +17,7 @@ struct CPlace;
 
 namespace NE {
 class CChord;
+class CNoteHead;
 class CStaff;
 }
 
@@ -130,6 +131,7 @@ struct CPlace
 
     // The notes or the rest there; of two voices the nearer one. Null when there is neither.
     NE::CChord* FindChord() const;
+    NE::CNoteHead* FindNoteHead() const; // under the point, or hardly beside it
 
     CBVView& view;
     CPoint point;

@@ -8,6 +8,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
 #include "tests/engine/Performance.h"
 #include "tests/ui/Shell.h"
 #include "tools/MouseModeMgr.h"
@@ -178,6 +179,35 @@ TEST_F(Tools, SelectedNotesStaySelectedForTheNextTool)
     EXPECT_EQ(Chords()[1]->duration, 240);
     Click(*Chords()[1]->GetArticulation());
     EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation());
+}
+
+TEST_F(Tools, NeighboursOfOnePitchAreTied)
+{
+    const auto file = Performance({ "60@0-480 60@480-960 62@960-1440" }).File();
+    WriteFile(Path("two.mid"), file.data(), file.size());
+    Open(Path("two.mid"));
+    view().setFocus();
+    const auto isTied = [&] {
+        return Chords()[0]->GetFirstNoteHead()->GetOutgoingTie() != nullptr;
+    };
+    Type("T"); // a click adds
+    Click(*Chords()[2]->GetFirstNoteHead());
+    EXPECT_EQ(Status(), "There is not an adjacent note of same pitch for tie.");
+    Click(*Chords()[1]->GetFirstNoteHead());
+    ASSERT_TRUE(isTied());
+    NE::CTie* tie = Chords()[0]->GetFirstNoteHead()->GetOutgoingTie();
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), tie);
+
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    for (bool below : { true, false }) {
+        Type(below ? "d" : "u");
+        EXPECT_EQ(Chords()[0]->GetFirstNoteHead()->GetOutgoingTie()->IsBelow(), below);
+    }
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_FALSE(isTied());
+    Click(*Chords()[0]->GetFirstNoteHead());
+    Type("ti");
+    EXPECT_TRUE(isTied()) << Status();
 }
 
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)

@@ -1,0 +1,234 @@
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveTie.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
+#include "tools/Tool.h"
+#include "tools/ToolMgr.h"
+
+#include <optional>
+
+// The tie tool: makes one sounding note of two neighbours of the same pitch, by a click or for the
+// selected notes, and bows ties up or down.
+
+namespace {
+
+using Direction = NE::CEngraveTie::Direction;
+
+class CTieTool : public CTool
+{
+public:
+    CTieTool()
+        : CTool({ .place = 4,
+                  .name = "&Tie",
+                  .command = "Ties",
+                  .palette = 317,
+                  .picks = { &NE::CTie::Class },
+                  .menu = { "TieToNextNote", "-", "TieArcUp", "TieArcDown", "TieArcDefault", "-",
+                            "DeleteSelection" } })
+    {
+    }
+
+    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool Add(const CPlace& place) override;
+    bool HasFeedback() const override { return true; }
+    void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
+    void Deactivate() override;
+    void DeleteSelection() override;
+    bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
+
+    void TieSelectedNotes();
+    std::vector<NE::CTie*> GetTies() const; // selected, or behind a selected note
+    void SetArc(std::optional<Direction> direction);
+};
+
+const CToolEntry entry([] { return std::make_unique<CTieTool>(); });
+
+const CCommands commands = {
+    { .name = "TieToNextNote",
+      .id = 34747,
+      .text = "&Tie to next note",
+      .letters = "t -",
+      .picture = "#213,4,12 #213,20,12 ~7,23,23,23,5",
+      .tip = "Tie to next note (t)",
+      .run = &CTieTool::TieSelectedNotes,
+      .checked = &CTieTool::IsAddMode },
+    { .name = "TieArcUp",
+      .id = 35321,
+      .text = "Set tie arc &up",
+      .letters = "u",
+      .picture = "~4,18,30,18,-7",
+      .tip = "Set tie arc up (u)",
+      .run = [](CTieTool& tool) { tool.SetArc(Direction::Up); },
+      .checked =
+          [](CTieTool& tool) {
+              return CheckStateOf(tool.GetTies(), [](auto* tie) { return !tie->IsBelow(); });
+          } },
+    { .name = "TieArcDown",
+      .id = 35322,
+      .text = "Set tie arc &down",
+      .letters = "d",
+      .picture = "~4,11,30,11,7",
+      .tip = "Set tie arc down (d)",
+      .run = [](CTieTool& tool) { tool.SetArc(Direction::Down); },
+      .checked =
+          [](CTieTool& tool) {
+              return CheckStateOf(tool.GetTies(), [](auto* tie) { return tie->IsBelow(); });
+          } },
+    { .name = "TieArcDefault",
+      .id = 35323,
+      .text = "Set &automatic (default) arc direction",
+      .letters = "a",
+      .picture = "~4,13,30,13,-7 ~4,16,30,16,7",
+      .tip = "Set automatic (default) arc direction (a)",
+      .run = [](CTieTool& tool) { tool.SetArc({}); } },
+};
+
+const CPalette palette(317, { "NoteValues", "-", "TieToNextNote", "-", "TieArcUp", "TieArcDown",
+                              "TieArcDefault" });
+
+// -- Who can be tied to whom ------------------------------------------------------------------
+
+struct CPair
+{
+    NE::CNoteHead *first, *second;
+};
+
+// With the note of the same pitch that ends where this one begins, else with the one that follows.
+std::optional<CPair> FindPair(NE::CNoteHead& note)
+{
+    const NE::CScore& score = *note.GetScore();
+    const NE::CTrack* track = note.GetTrack();
+    NE::CNoteHead& first = *note.GetFirstTiedNoteHead();
+    for (int voice : { first.GetVoice(), int(NE::CChordCell::AnyVoice) }) {
+        if (auto* before =
+                score.FindNoteHeadEndingAt(track, first.GetLocation(), first.GetPitch(), voice))
+            return CPair{ before, &first };
+    }
+    NE::CNoteHead& last = *note.GetLastTiedNoteHead();
+    const NE::CLocation end = last.GetChord().GetEndLocation();
+    NE::CNoteHead* after = score.FindNoteHead(track, end.measure, end.slice, last.GetPitch(),
+                                              NE::CChordCell::AnyVoice);
+    return after ? std::optional(CPair{ &last, after }) : std::nullopt;
+}
+
+void Tie(CUndoManager* undo, const CPair& pair)
+{
+    pair.second->GetEngraveNote()->TieToPreviousNote(undo, pair.first->GetEngraveNote(), true);
+}
+
+// -- Ties -------------------------------------------------------------------------------------
+
+bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    return CTool::Edits(selection) || (GetToolMgr().selectionMode == CToolMgr::Ties &&
+                                       !selection.Collect<NE::CNoteHead>().empty());
+}
+
+bool CTieTool::Add(const CPlace& place)
+{
+    NE::CNoteHead* note = place.FindNoteHead();
+    const auto pair = note ? FindPair(*note) : std::nullopt;
+    if (!pair) {
+        ShowStatus(note ? "There is not an adjacent note of same pitch for tie."
+                        : "Click a note that can be tied to an adjacent note with the same pitch.");
+        return false;
+    }
+    const NE::CNotationPtr second(*pair->second);
+    const bool added = Edit("Add Tie", [&](CUndoManager* undo) { Tie(undo, *pair); });
+    const auto* tied = added ? second.Get<NE::CNoteHead>() : nullptr;
+    if (tied && tied->GetIncomingTie())
+        Select({ tied->GetIncomingTie()->GetMain() });
+    return true;
+}
+
+void CTieTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
+{
+    NE::CNoteHead* note = place.FindNoteHead();
+    const auto pair = note ? FindPair(*note) : std::nullopt;
+    if (!pair)
+        return;
+    const CRect first = pair->first->GetAbsoluteRect(dc),
+                second = pair->second->GetAbsoluteRect(dc);
+    if (second.left < first.right)
+        return; // in the next system
+    const CPoint start(first.right, first.bottom + 16), end(second.left, second.bottom + 16);
+    const CPoint third((end.x - start.x) / 3, 48);
+    dc.DrawSlur(start, start + third, { end.x - third.x, end.y + third.y }, end,
+                NE::CNotation::Selected);
+}
+
+void CTieTool::TieSelectedNotes()
+{
+    if (IsAddMode())
+        return; // that is what a click does
+    std::vector<NE::CNotationPtr> notes;
+    for (NE::CNoteHead* note : GetSelection().Collect<NE::CNoteHead>())
+        notes.emplace_back(*note);
+    if (notes.empty())
+        return ShowRefusal("Select notes first.");
+    bool any = false;
+    Edit("Add Tie", [&](CUndoManager* undo) {
+        for (const NE::CNotationPtr& handle : notes) {
+            auto* note = handle.Get<NE::CNoteHead>();
+            const auto pair = note && note->GetEngraveNote() ? FindPair(*note) : std::nullopt;
+            if (pair)
+                Tie(undo, *pair);
+            any |= pair.has_value();
+        }
+    });
+    if (!any)
+        ShowStatus("There is not an adjacent note of same pitch for tie.");
+}
+
+std::vector<NE::CTie*> CTieTool::GetTies() const
+{
+    std::vector<NE::CTie*> ties = GetSelection().Collect<NE::CTie>();
+    for (const NE::CNoteHead* note : GetSelection().Collect<NE::CNoteHead>()) {
+        if (note->GetOutgoingTie())
+            ties.push_back(note->GetOutgoingTie()->GetMain());
+    }
+    return ties;
+}
+
+void CTieTool::SetArc(std::optional<Direction> direction)
+{
+    const char* name = !direction                   ? "Set Default Tie Arc Up or Down"
+                       : direction == Direction::Up ? "Set Tie Arc Up"
+                                                    : "Set Tie Arc Down";
+    Edit(name, [&](CUndoManager* undo) {
+        for (const NE::CTie* tie : GetTies()) {
+            // The choice is kept with the note that the tie leads to.
+            const NE::CNoteHead& to = tie->GetTo();
+            NE::CTrackMeasureSlice& slice =
+                *to.GetTrack()->GetSliceAtLocation(to.GetLocation(), undo, true);
+            const int pitch = to.GetPitch();
+            if (direction)
+                slice.MakeMark<NE::CEngraveTie>(undo)->SetTieDirection(undo, pitch, *direction);
+            else if (auto* mark = slice.FindMark<NE::CEngraveTie>())
+                mark->ClearTieDirection(undo, pitch, true);
+        }
+    });
+}
+
+// Clicks mean notes again.
+void CTieTool::Deactivate()
+{
+    if (GetToolMgr().selectionMode == CToolMgr::Ties)
+        GetToolMgr().selectionMode = CToolMgr::Notes;
+}
+
+// Of selected notes, their ties.
+void CTieTool::DeleteSelection()
+{
+    GetToolMgr().ConvertSelection(CToolMgr::Ties);
+    if (!GetSelection().Collect<NE::CTie>().empty())
+        CTool::DeleteSelection();
+}
+
+}
