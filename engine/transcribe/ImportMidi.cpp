@@ -291,7 +291,14 @@ void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
         m_song.SetText(nullptr, SongText::Copyright, ReadText(event, LongestNotice));
         break;
     case MidiEvent::TrackName:
-    case MidiEvent::InstrumentName: NameTrack(TrimmedRight(ReadText(event, LongestName))); break;
+    case MidiEvent::InstrumentName: {
+        // Some programs write "voice:" with room for the name of a second part.
+        std::string name = TrimmedRight(ReadText(event, LongestName));
+        if (name.size() > 1 && name.back() == ':')
+            name.pop_back();
+        NameTrack(name);
+        break;
+    }
     case MidiEvent::Marker:
         new CEventMarker(nullptr, m_conductor.GetEventStream(), tick,
                          ReadText(event, LongestNotice));
