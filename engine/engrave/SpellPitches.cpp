@@ -5,6 +5,7 @@
 #include "engine/model/StaffDescription.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/StaffRow.h"
@@ -227,11 +228,14 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPi
         ForEachHead(*cell, [&](CNoteHead& head) {
             const int step = head.step, accidental = head.accidental;
             head.displayPitchOffset = static_cast<std::int8_t>(octaves);
-            SpellHead(head, names, shown, key);
-            if (drums) // have places, not pitches
+            if (drums) { // have places, not pitches
+                head.step = static_cast<std::int16_t>(GetDrumPlace(head.GetPitch()).step);
                 head.accidental = AccidentalNone;
-            else
-                beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
+                changed |= head.step != step;
+                return;
+            }
+            SpellHead(head, names, shown, key);
+            beginner ? inForce.VisitForBeginner(head) : inForce.Visit(head);
             changed |= head.step != step || head.accidental != accidental;
         });
     }

@@ -13,6 +13,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Clef.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
@@ -398,6 +399,9 @@ int CMeasure::GetPitchAtStaffPosition(const CSlice& slice, int step, bool search
     const CTrack& track = m_row.GetTrack();
     if (HasFixedPitch(track))
         return track.GetPercussionDisplayPitch();
+    if (HasDrumPlaces(track))
+        if (const auto drum = FindDrumAtStep(step))
+            return *drum;
     const int transposition = GetScore()->ShowsTransposedPitches() ? track.GetTransposition() : 0;
     const ClefCode clef = GetClefAt(slice);
     const int shift = GetOctaveShiftAt(slice);

@@ -7,6 +7,7 @@
 #include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
@@ -24,8 +25,11 @@ CNoteHead::CNoteHead(CChord& chord, int step, int pitch, CEngraveNote* note)
     : step(static_cast<std::int16_t>(step)), m_pitch(static_cast<std::uint8_t>(pitch)),
       m_chord(chord)
 {
+    // From the top of the staff down: drums do not stand in order of their keys.
+    const bool drums = HasDrumPlaces(chord.GetCell().GetMeasure()->GetRow().GetTrack());
+    const auto height = [&](int key) { return drums ? -GetDrumPlace(key).step : key; };
     CNoteHead** place = &chord.m_firstHead;
-    while (*place && (*place)->m_pitch >= pitch)
+    while (*place && height((*place)->m_pitch) >= height(pitch))
         place = &(*place)->m_next;
     m_next = *place;
     *place = this;
@@ -97,7 +101,16 @@ int CNoteHead::GetHeadKind() const
 {
     const CEngraveNote* note = GetEngraveNote();
     const int shape = note ? note->GetNoteHeadShape() : CEngraveNoteHead::NoShape;
-    return shape == CEngraveNoteHead::NoShape ? m_chord.headKind : shape;
+    if (shape != CEngraveNoteHead::NoShape)
+        return shape;
+    const CTrack& track = m_chord.GetCell().GetMeasure()->GetRow().GetTrack();
+    const bool ofKit =
+        HasDrumPlaces(track) && track.GetPercussionNotehead() == CTrack::DefaultPercussionNotehead;
+    if (!ofKit || m_chord.headKind >= 229) // large heads for beginners
+        return m_chord.headKind;
+    // Half notes and longer are open.
+    const int value = m_chord.durationClass, head = GetDrumPlace(m_pitch).head;
+    return value >= 0 ? head : head == 4 ? (value == -1 ? 3 : 2) : head - 1;
 }
 
 int CNoteHead::GetDisplayedPitch() const

@@ -4,6 +4,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/Track.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>
@@ -250,13 +251,34 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
             CEngraveNote* note = m_notes[i].event->GetEngraveNote();
             ENGINE_ASSERT(note, "Duration");
             note->SetNotatedEnd(undo,
-                                m_exact ? ChooseExactEnd(cluster, m_notes[i])
-                                        : ChooseNotatedEnd(cluster, m_notes[i]),
+                                HasDrumPlaces(*m_track) ? ChooseDrumEnd(cluster, m_notes[i])
+                                : m_exact               ? ChooseExactEnd(cluster, m_notes[i])
+                                                        : ChooseNotatedEnd(cluster, m_notes[i]),
                                 false);
             sounding.Add(undo, note);
         }
     }
     return cluster;
+}
+
+// However long a drum sounds, it is written up to the next stroke of the same hands or feet, or to the
+// next beat.
+CLocation CNoteClusterArray::ChooseDrumEnd(std::size_t cluster, const Note& note) const
+{
+    const CLocation start = m_clusters[cluster].location;
+    const CMeterDef& meter = m_conductor.GetConductorMeasure(start.measure)->GetMeter();
+    const int beat = std::max(meter.GetGroupLengthOrQuarter(), 1);
+    CLocation end(start.measure, CSlice((start.slice.ToUnits() / beat + 1) * beat), meter);
+    const bool foot = GetDrumPlace(note.event->GetPitch()).foot;
+    for (std::size_t i = cluster + 1; i < m_clusters.size() && m_clusters[i].location < end; ++i) {
+        const auto notes = m_notes.begin() + m_clusters[i].firstNote;
+        if (m_clusters[i].location > start &&
+            std::any_of(notes, notes + m_clusters[i].noteCount, [&](const Note& other) {
+                return other.event && GetDrumPlace(other.event->GetPitch()).foot == foot;
+            }))
+            end = m_clusters[i].location;
+    }
+    return LimitToSong(end);
 }
 
 CLocation CNoteClusterArray::LimitToSong(const CLocation& location) const

@@ -117,6 +117,7 @@ private:
                                 CIncompleteNotes& sounding);
     std::size_t AssignClusterEnds(CUndoManager* undo, std::size_t cluster,
                                   CIncompleteNotes& sounding);
+    CLocation ChooseDrumEnd(std::size_t cluster, const Note& note) const;
     CLocation ChooseNotatedEnd(std::size_t cluster, const Note& note) const;
     bool FindReleaseAttack(std::size_t cluster, const Note& note, int from, int to,
                            CLocation& end) const;

@@ -6,6 +6,7 @@
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "engine/notation/DrumPlaces.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -320,7 +321,15 @@ void CVoiceSplitter::Run()
         sounding = std::max(sounding, notes[i].end);
     }
     std::vector<Range> ranges;
-    if (!single) {
+    if (HasDrumPlaces(*m_measure.GetTrack())) {
+        bool hasFeet = false;
+        for (Sounding& note : notes) {
+            note.voice = GetDrumPlace(note.pitch).foot ? Lower : Upper;
+            hasFeet = hasFeet || note.voice == Lower;
+        }
+        if (hasFeet)
+            ranges.push_back({ CSlice(), m_measure.GetLength() });
+    } else if (!single) {
         CVoiceAssignment(notes).Run();
         ranges = FindRangesOfTwoVoices(notes);
     }
@@ -433,6 +442,8 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
 
 void CVoiceSplitter::JoinVoicesThatMoveAsOne()
 {
+    if (HasDrumPlaces(*m_measure.GetTrack()))
+        return; // hands and feet
     std::vector<Range> ranges;
     bool open = false;
     for (const CTrackMeasureSlice* slice : m_slices) {

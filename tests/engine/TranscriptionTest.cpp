@@ -187,6 +187,15 @@ TEST(Transcription, OrnamentsThatArePlayedOutAreSigns)
     }
 }
 
+// Hands above, feet below; strokes last until the next one or the next beat.
+TEST(Transcription, DrumsHaveTheirPlacesInTheKit)
+{
+    Performance drums({ "42@0-30 36@0-30 42@240-270 42@480-510 38@480-510 42@720-750" }, 2, 4);
+    drums.channel = 9;
+    Transcription beat(drums);
+    EXPECT_EQ(beat.Measure(0), "8 B3 ^[, 8 B3 ^], 8 E3 B3 ^[, 8 B3 ^] // 4 A2 v, 4 r");
+}
+
 TEST(Transcription, GroupsOfBeatsFollowTheAttacks)
 {
     const char* shortFirst =

@@ -1,0 +1,20 @@
+#pragma once
+#include <optional>
+
+namespace NE {
+class CTrack;
+
+// Where a drummer looks for each part of the kit on five lines: hands above, feet below, cymbals with
+// crosses.
+struct CDrumPlace
+{
+    int step; // from the top line down, two to a staff space
+    int head; // of the music font; 4 an ordinary one
+    bool foot = false;
+};
+CDrumPlace GetDrumPlace(int key); // of the standard kit; others stand beside the snare drum
+std::optional<int> FindDrumAtStep(int step);
+
+// Is the track written so? On one line all drums have the same place.
+bool HasDrumPlaces(const CTrack& track);
+}
