@@ -6,6 +6,7 @@
 #include "engine/model/EventNote.h"
 #include "engine/model/EventProgramChange.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/StartControllers.h"
 #include "engine/model/Track.h"
 
 #include <algorithm>
@@ -142,7 +143,7 @@ void CEventStream::CopyContinuousRange(CUndoManager* undo, const CRuntimeClass& 
                                        int subtype, const CEventStream& source, const LaneCopy& how)
 {
     if (m_track && eventClass == CEventControlChange::Class)
-        m_track->EnsureStartController(undo, subtype);
+        EnsureStartController(*m_track, undo, subtype);
     const ContinuousRange range =
         GetContinuousValueRange(eventClass, subtype, m_track ? m_track->GetSong() : nullptr);
     const bool scaling = how.scale || how.offsetSteps;

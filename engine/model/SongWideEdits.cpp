@@ -6,6 +6,7 @@
 #include "engine/model/EventTempo.h"
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
+#include "engine/model/StartControllers.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/playback/MidiDevice.h"
@@ -71,7 +72,7 @@ void CSong::ApplyStartVolumes(CUndoManager* undo)
     constexpr int DefaultVolume = 96;
     for (CTrack* track : *m_tracks) {
         if (!track->IsConductor())
-            track->EnsureStartVolume(undo, DefaultVolume);
+            EnsureStartVolume(*track, undo, DefaultVolume);
     }
 }
 

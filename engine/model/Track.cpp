@@ -5,10 +5,11 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/EventControlChange.h"
+#include "engine/model/EventContinuous.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
+#include "engine/model/StartControllers.h"
 #include "engine/model/TrackList.h"
 #include "platform/core/Archive.h"
 
@@ -30,8 +31,8 @@ CTrack::CTrack(CUndoManager* undo, CTrackList* list, bool setUp)
     if (const CConductor* conductor = GetConductor())
         EnsureMeasureCount(nullptr, conductor->GetMeasureCount());
     if (setUp) {
-        EnsureStartPan(undo);
-        EnsureStartVolume(undo, DefaultVolume);
+        EnsureStartPan(*this, undo);
+        EnsureStartVolume(*this, undo, DefaultVolume);
     }
 }
 
@@ -390,99 +391,6 @@ CTrack::ContinuousValue CTrack::FindContinuousValueAt(const CRuntimeClass& event
     CEvent* event = m_stream->FindLastContinuousEventAtOrBefore(eventClass, number, tick);
     return { event, event ? static_cast<CEventContinuous*>(event)->GetValue()
                           : GetContinuousValueRange(eventClass, number, GetSong()).defaultValue };
-}
-
-namespace {
-
-constexpr int StartWindow =
-    7680; // ticks in which a setting counts as the start's: four whole notes
-
-CEventControlChange* FirstOfController(const CEventStream& stream, int controller,
-                                       const CEventControlChange* after = nullptr)
-{
-    auto* event =
-        after ? after->GetNextOf<CEventControlChange>() : stream.GetFirstOf<CEventControlChange>();
-    while (event && event->GetController() != controller)
-        event = event->GetNextOf<CEventControlChange>();
-    return event;
-}
-
-CTrack::StartValue GetStartValue(const CEventStream& stream, int controller, int defaultValue)
-{
-    const auto* first = FirstOfController(stream, controller);
-    if (!first || first->GetTick() > StartWindow)
-        return { defaultValue, false, !first };
-    bool constant = true;
-    for (auto* event = first; event && constant;
-         event = FirstOfController(stream, controller, event))
-        constant = event->GetControllerValue() == first->GetControllerValue();
-    return { first->GetControllerValue(), true, constant };
-}
-
-// The first event up to the tick gets the value, the others there go.
-void SetStartValue(CUndoManager* undo, CEventStream& stream, int controller, int value,
-                   int lastTick)
-{
-    auto* first = FirstOfController(stream, controller);
-    if (!first || first->GetTick() > lastTick) {
-        new CEventControlChange(undo, &stream, 0, controller, value, SearchFromFirst);
-        return;
-    }
-    first->SetControllerValue(undo, value);
-    for (auto* event = FirstOfController(stream, controller, first);
-         event && event->GetTick() <= lastTick;) {
-        auto* const next = FirstOfController(stream, controller, event);
-        event->Delete(undo);
-        event = next;
-    }
-}
-
-void EnsureStartValue(CUndoManager* undo, CEventStream& stream, int controller, int value)
-{
-    const auto* first = FirstOfController(stream, controller);
-    if (!first || first->GetTick() > 0)
-        new CEventControlChange(undo, &stream, 0, controller,
-                                first ? first->GetControllerValue() : value, SearchFromFirst);
-}
-
-}
-
-CTrack::StartValue CTrack::GetStartVolume() const
-{
-    return GetStartValue(*m_stream, CEventControlChange::Volume, DefaultVolume);
-}
-
-CTrack::StartValue CTrack::GetStartPan() const
-{
-    return GetStartValue(*m_stream, CEventControlChange::Pan, 64);
-}
-
-void CTrack::SetStartVolume(CUndoManager* undo, int value)
-{
-    SetStartValue(undo, *m_stream, CEventControlChange::Volume, value, 0);
-}
-
-void CTrack::SetStartPan(CUndoManager* undo, int value)
-{
-    SetStartValue(undo, *m_stream, CEventControlChange::Pan, value, StartWindow);
-}
-
-void CTrack::EnsureStartVolume(CUndoManager* undo, int value)
-{
-    EnsureStartValue(undo, *m_stream, CEventControlChange::Volume, value);
-}
-
-void CTrack::EnsureStartPan(CUndoManager* undo)
-{
-    EnsureStartValue(undo, *m_stream, CEventControlChange::Pan, 63);
-}
-
-void CTrack::EnsureStartController(CUndoManager* undo, int controller)
-{
-    if (controller == CEventControlChange::Volume)
-        EnsureStartVolume(undo, DefaultVolume);
-    else if (controller == CEventControlChange::Pan)
-        EnsureStartPan(undo);
 }
 
 // ---- What is to be done -------------------------------------------------------------------------

@@ -69,7 +69,7 @@ struct PercussionSettings
 // Ticks and locations are converted by the conductor: track->GetConductor()->LocationToTicks(...).
 //
 // What is done to a whole track stands beside it: TrackLyrics.h, TrackSplits.h (melody, drums,
-// merging), TrackAttacks.h (where notes begin), engrave/Tuplets.h; ornaments and spans with their
+// merging), TrackAttacks.h (where notes begin), StartControllers.h (volume, pan), engrave/Tuplets.h; ornaments and spans with their
 // marks (engrave/marks).
 class CTrack : public CUndoObj
 {
@@ -209,20 +209,6 @@ public:
     };
     ContinuousValue FindContinuousValueAt(const CRuntimeClass& eventClass, int number,
                                           const CLocation& location) const;
-    struct StartValue
-    {
-        int value;
-        bool found;    // an event sets it
-        bool constant; // and no later one sets another value
-    };
-    static constexpr int DefaultVolume = 96;
-    StartValue GetStartVolume() const;
-    StartValue GetStartPan() const;
-    void SetStartVolume(CUndoManager* undo, int value);
-    void SetStartPan(CUndoManager* undo, int value);
-    void EnsureStartVolume(CUndoManager* undo, int value);
-    void EnsureStartPan(CUndoManager* undo);
-    void EnsureStartController(CUndoManager* undo, int controller);
 
     // ---- What is to be done ---------------------------------------------------------------------
     void MarkMeasuresForEngraving(CUndoManager* undo, int first, int last);

@@ -18,6 +18,7 @@
 #include "engine/model/Clipboard.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
+#include "engine/model/StartControllers.h"
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
@@ -397,7 +398,7 @@ private:
     {
         m_track->SetName(undo, "Part " + std::to_string(Pick(9)));
         m_track->SetTransposition(undo, Pick(5) - 2);
-        m_track->SetStartVolume(undo, Pick(128));
+        SetStartVolume(*m_track, undo, Pick(128));
     }
 
     CSong& m_song;

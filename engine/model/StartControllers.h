@@ -1,0 +1,26 @@
+#pragma once
+
+class CUndoManager;
+
+// Volume and pan as a track begins with them: what a mixer shows and sets.
+
+namespace NE {
+class CTrack;
+
+struct StartValue
+{
+    int value;
+    bool found;    // an event sets it
+    bool constant; // and no later one sets another value
+};
+inline constexpr int DefaultVolume = 96;
+
+StartValue GetStartVolume(const CTrack& track);
+StartValue GetStartPan(const CTrack& track);
+void SetStartVolume(CTrack& track, CUndoManager* undo, int value);
+void SetStartPan(CTrack& track, CUndoManager* undo, int value);
+// An event at the very start says what holds there.
+void EnsureStartVolume(CTrack& track, CUndoManager* undo, int value);
+void EnsureStartPan(CTrack& track, CUndoManager* undo);
+void EnsureStartController(CTrack& track, CUndoManager* undo, int controller);
+}
