@@ -72,7 +72,8 @@ bool CBVApp::InitInstance()
     m_frame->show();
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
-    ProcessShellCommand(info);
+    // A file that cannot be shown leaves the window open, with the reason in it.
+    Guard(Event, [&] { ProcessShellCommand(info); });
     return true;
 }
 

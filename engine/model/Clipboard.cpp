@@ -1,6 +1,7 @@
 #include "engine/model/Clipboard.h"
 
 #include "engine/model/Conductor.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/Error.h"
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/TrackList.h"
@@ -98,31 +99,18 @@ bool CClipboard::CutRange(CSong& song, CStaffArrangement& arrangement, const Ran
 {
     if (!CopyRange(song, arrangement, range))
         return false;
-    CUndoManager* const undo = song.GetUndoManager();
-    if (undo)
-        undo->BeginTransaction("Cut to Clipboard");
-    try {
+    return !EditSong(song, "Cut to Clipboard", [&](CUndoManager* undo) {
         const EventSelection all{ EventSelection::All };
         for (CTrack* track : TracksOf(arrangement, range))
             track->ClearRange(undo, all, range.start, range.end);
-        if (undo)
-            undo->EndTransaction();
-        return true;
-    } catch (const CNotationException&) {
-        if (undo)
-            undo->AbortTransaction();
-        return false;
-    }
+    });
 }
 
 bool CClipboard::Paste(CSong& song, CStaffArrangement& arrangement, const Range& range)
 {
     if (IsEmpty())
         return false;
-    CUndoManager* const undo = song.GetUndoManager();
-    if (undo)
-        undo->BeginTransaction("Paste from Clipboard");
-    try {
+    return !EditSong(song, "Paste from Clipboard", [&](CUndoManager* undo) {
         std::vector<CTrack*> sources(m_song->GetTracks().begin(), m_song->GetTracks().end());
         if (!m_conductorCopied)
             sources.erase(sources.begin());
@@ -135,14 +123,7 @@ bool CClipboard::Paste(CSong& song, CStaffArrangement& arrangement, const Range&
             sources.erase(sources.begin());
         for (std::size_t i = 0; i < std::min(sources.size(), targets.size()); ++i)
             PasteTrack(undo, *sources[i], *targets[i], range.start);
-        if (undo)
-            undo->EndTransaction();
-        return true;
-    } catch (const CNotationException&) {
-        if (undo)
-            undo->AbortTransaction();
-        return false;
-    }
+    });
 }
 
 void CClipboard::PasteTrack(CUndoManager* undo, CTrack& source, CTrack& target, const CLocation& at)

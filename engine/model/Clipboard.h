@@ -25,7 +25,8 @@ public:
         CTrack* firstTrack = nullptr;
         CTrack* lastTrack = nullptr;
     };
-    // False: refused, and nothing changed.
+    // Cutting and pasting are edits, as those of EditSong.h. False: refused, and nothing changed; the last
+    // warning says why.
     bool CopyRange(CSong& song, CStaffArrangement& arrangement, const Range& range);
     bool CutRange(CSong& song, CStaffArrangement& arrangement, const Range& range);
     // At range.start; its end is not used. What stood there is replaced.

@@ -211,11 +211,24 @@ void CTrackList::ReleaseReferences(CUndoManager* undo, CTrack* track)
     }
 }
 
+// The names of pitches in the other staves go by the notes of all.
+void CTrackList::MarkWhereWritten(CUndoManager* undo, const CTrack& track)
+{
+    CConductor* const conductor = GetConductor();
+    for (int i = 0;
+         conductor && i < std::min(track.GetMeasureCount(), conductor->GetMeasureCount()); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        if (measure && measure->GetFirstSlice())
+            conductor->MarkMeasuresForEngraving(undo, i, i);
+    }
+}
+
 bool CTrackList::DeleteTrack(CUndoManager* undo, CTrack* track)
 try {
     CNestedEdit edit(undo, "Delete Track");
     ENGINE_ASSERT(Find(track) != NotFound && !track->IsConductor(), "Trcklist");
     ReleaseReferences(undo, track);
+    MarkWhereWritten(undo, *track);
     Remove(undo, track);
     track->DeleteUndoable(undo);
     if (m_song) {

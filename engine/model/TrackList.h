@@ -41,6 +41,7 @@ public:
 
 private:
     void ReleaseReferences(CUndoManager* undo, CTrack* track);
+    void MarkWhereWritten(CUndoManager* undo, const CTrack& track);
     std::string NameForCopyOf(const std::string& name) const;
 
     CSong* m_song = nullptr;

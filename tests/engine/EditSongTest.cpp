@@ -1,5 +1,8 @@
 #include "engine/model/EditSong.h"
+#include "engine/model/Clipboard.h"
 #include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventTempo.h"
 #include "engine/model/SongFile.h"
 #include "tests/engine/Music.h"
 
@@ -111,6 +114,68 @@ TEST(EditSong, JoinsEditsOfOneSubject)
     EXPECT_EQ(music.song.GetTitle(), "B");
     music.undo.Undo();
     EXPECT_EQ(music.song.GetTitle(), "");
+}
+
+// Whatever voices the copied and the replaced music have, the rest keeps its own.
+TEST(Paste, BetweenOneAndTwoVoices)
+{
+    const struct
+    {
+        CLocation from, to, at;
+        const char* notation; // of the measure in which it is pasted
+    } cases[] = {
+        { CLocation(1, 480), CLocation(1, 1440), CLocation(0, 480),
+          "4 C5 v, 4 A5 ^, 4 B5 ^, 4 F5 v // @480 4 C4 v, 4 C4 v" },
+        { CLocation(0, 480), CLocation(0, 1440), CLocation(1, 480),
+          "4 G5 ^, 4 D5 v, 4 E5 v, 4 C6 ^ // 4 C4 v, @1440 4 C4 v" },
+    };
+    for (const auto& c : cases) {
+        Music music("4c' 4d' 4e' 4f' | 4g' 4a' 4b' 4c''");
+        for (int beat = 0; beat < 4; ++beat)
+            ASSERT_TRUE(music.track->AddNote(
+                nullptr,
+                { .start = CLocation(1, 480 * beat), .duration = 480, .pitch = 60, .voice = 2 }));
+        CClipboard clipboard;
+        CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+        ASSERT_TRUE(clipboard.CopyRange(music.song, part, { c.from, c.to, false, music.track }));
+        ASSERT_TRUE(clipboard.Paste(music.song, part, { c.at, c.at, false, music.track }))
+            << GetLastWarning().text;
+        music.Engrave();
+        EXPECT_EQ(music.Text(c.at.measure), c.notation);
+    }
+}
+
+TEST(Conductor, RefusesWhatCannotBeAndLeavesNothingDouble)
+{
+    Music music("4c 4d 4e 4f | 4c 4d 4e 4f");
+    CConductor& conductor = *music.song.GetConductor();
+    const auto changeMeter = [&](int last) {
+        return EditSong(music.song, "Meter", [&](CUndoManager* undo) {
+            conductor.ChangeMeter(undo, 0, last, CMeterDef(5, 4));
+        });
+    };
+    EXPECT_TRUE(changeMeter(0)); // too short
+    EXPECT_FALSE(changeMeter(4));
+    EXPECT_EQ(conductor.GetMeter(0), CMeterDef(5, 4));
+
+    conductor.SetTempoInRange(nullptr, 400000, 0, 2400, 0);
+    conductor.DeleteMeasures(nullptr, 0, 1);
+    int tempos = 0;
+    for (auto* tempo = conductor.GetEventStream()->GetFirstOf<CEventTempo>();
+         tempo && tempo->GetTick() == 0; tempo = tempo->GetNextOf<CEventTempo>())
+        ++tempos;
+    EXPECT_EQ(tempos, 1);
+
+    EXPECT_FALSE(music.song.GetTracks().DeleteTrack(&music.undo, &conductor));
+    music.song.SetFirstMeasureNumber(nullptr, -3);
+    EXPECT_EQ(music.song.GetFirstMeasureNumber(), 0);
+
+    // An opened song is shown to its end, also when it grows.
+    const auto bytes = SongToBytes(music.song);
+    std::string error;
+    const SongPtr opened = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    opened->GetConductor()->AppendMeasures(nullptr, 2);
+    EXPECT_GE(opened->GetViewRange().last, opened->GetConductor()->GetMeasureCount() - 1);
 }
 
 TEST(EditSong, EventListSaysWhyACellIsRefused)

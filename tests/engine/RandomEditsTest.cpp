@@ -638,7 +638,8 @@ void RunEdits(const Bytes& midiFile, unsigned seed, int steps)
         }
     }
     if (std::getenv("RANDOM_EDITS"))
-        std::printf("seed %u: %d edits, %d refused\n", seed, session.done, session.refused);
+        std::printf("seed %u: %d edits, %d refused%s\n", seed, session.done, session.refused,
+                    session.GetLog().c_str());
 }
 
 // Two hands: a melody over held notes with a triplet now and then, and broken chords.

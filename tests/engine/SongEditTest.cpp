@@ -234,6 +234,7 @@ struct CopyTest : testing::Test
                 ->AddNewNote(nullptr, CLocation(i + 1), 0, 60 + i, i * 1920, 80, i * 1920 + 1900,
                              64);
         song.SetUndoEnabled(true);
+        song.PutInOrder();
         before = SongToBytes(song);
     }
     CUndoManager undo;
