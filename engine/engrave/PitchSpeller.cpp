@@ -222,19 +222,24 @@ void CPitchSpeller::ChooseNames(int index)
     for (std::size_t s = 0; s < steps.size(); ++s) {
         const int shift = s ? steps[s].keyCenter - steps[s - 1].keyCenter : 0;
         std::array<int, Centers> next;
+        std::array<std::int8_t, Centers>& from = steps[s].from;
         for (int to = 0; to < Centers; ++to) {
-            int best = 0, bestCost = INT32_MAX;
-            for (int from = 0; from < Centers; ++from) {
-                const int cost = total[from] + Move * std::abs(to + shift - from);
-                if (cost < bestCost) {
-                    best = from;
-                    bestCost = cost;
-                }
-            }
-            next[to] = (s ? bestCost : 0) + steps[s].beat->costs[to];
-            steps[s].from[to] = static_cast<std::int8_t>(best);
+            from[to] = static_cast<std::int8_t>(std::clamp(to + shift, 0, Centers - 1));
+            next[to] = total[from[to]] + Move * std::abs(to + shift - from[to]);
         }
-        total = next;
+        // A way from farther off leads over the neighbour.
+        const auto comeFrom = [&](int to, int neighbour) {
+            if (next[neighbour] + Move < next[to]) {
+                next[to] = next[neighbour] + Move;
+                from[to] = from[neighbour];
+            }
+        };
+        for (int to = 1; to < Centers; ++to)
+            comeFrom(to, to - 1);
+        for (int to = Centers - 1; to-- > 0;)
+            comeFrom(to, to + 1);
+        for (int to = 0; to < Centers; ++to)
+            total[to] = next[to] + steps[s].beat->costs[to];
     }
     auto center = std::min_element(total.begin(), total.end()) - total.begin();
     for (std::size_t s = steps.size(); s-- > 0;) {

@@ -60,7 +60,7 @@ private:
     // What makes a page hard to read. A note that loses its length weighs most.
     static constexpr int Cut = 60, Unequal = 30, Crossing = 22, Rest = 8, SplitChord = 8;
     static constexpr int BeginsLater = 2, LowerAlone = 12, PerSemitone = 1;
-    static constexpr std::size_t MostWays = 24;
+    static constexpr std::size_t MostWays = 12;
 
     struct VoiceState
     {
@@ -72,7 +72,12 @@ private:
     {
         int cost = 0;
         VoiceState voices[2];
-        std::vector<std::pair<int, int>> choices; // first note that is lower, for each place
+        int lastChoice = -1;
+    };
+    struct Choice
+    {
+        int previous; // -1 for the first place
+        int first, lower, end;
     };
 
     void Strike(Way& way, int voice, int first, int end) const;
@@ -138,6 +143,7 @@ void CVoiceAssignment::Prune(std::vector<Way>& ways)
 void CVoiceAssignment::Run()
 {
     std::vector<Way> ways(1);
+    std::vector<Choice> choices;
     const int count = static_cast<int>(m_notes.size());
     for (int first = 0; first < count;) {
         const int start = m_notes[first].start;
@@ -158,7 +164,8 @@ void CVoiceAssignment::Run()
                     choice.cost += LowerAlone;
                 Strike(choice, 0, first, lower);
                 Strike(choice, 1, lower, end);
-                choice.choices.emplace_back(first, lower);
+                choice.lastChoice = static_cast<int>(choices.size());
+                choices.push_back({ way.lastChoice, first, lower, end });
                 next.push_back(std::move(choice));
             }
         }
@@ -166,12 +173,9 @@ void CVoiceAssignment::Run()
         ways = std::move(next);
         first = end;
     }
-    for (std::size_t i = 0; i < ways[0].choices.size(); ++i) {
-        const auto [first, lower] = ways[0].choices[i];
-        const int end = i + 1 < ways[0].choices.size() ? ways[0].choices[i + 1].first : count;
-        for (int note = first; note < end; ++note)
-            m_notes[note].voice = note < lower ? Upper : Lower;
-    }
+    for (int i = ways[0].lastChoice; i >= 0; i = choices[i].previous)
+        for (int note = choices[i].first; note < choices[i].end; ++note)
+            m_notes[note].voice = note < choices[i].lower ? Upper : Lower;
 }
 
 // ---- Writing them -------------------------------------------------------------------------------
