@@ -156,12 +156,32 @@ bool CNoteClusterArray::IsPlayedExactly() const
     return exact * 100 >= EnoughPercent * static_cast<std::ptrdiff_t>(m_notes.size());
 }
 
+// Nobody writes a very short note that is tied into the beat: what is struck just before a chord and
+// held with it belongs to it.
+void CNoteClusterArray::GatherRolledChords()
+{
+    constexpr int Widest = 90;
+    int beat = -1; // struck, as seen from the end
+    for (auto note = m_notes.rbegin(); note != m_notes.rend(); ++note) {
+        if (IsOn(note->tick, Eighth))
+            beat = note->tick;
+        else if (beat >= 0 && beat - note->tick <= Widest && !IsOn(note->tick, Sixteenth) &&
+                 note->event->GetEndTime() >= beat + Sixteenth)
+            note->tick = beat;
+    }
+}
+
 // Gathers the notes in clusters and gives each its place.
 void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 {
     m_exact = true;
-    std::stable_sort(m_notes.begin(), m_notes.end(),
-                     [](const Note& a, const Note& b) { return a.tick < b.tick; });
+    const auto sort = [&] {
+        std::stable_sort(m_notes.begin(), m_notes.end(),
+                         [](const Note& a, const Note& b) { return a.tick < b.tick; });
+    };
+    sort();
+    GatherRolledChords();
+    sort();
     for (int i = 0; i < static_cast<int>(m_notes.size()); ++i) {
         const Note& note = m_notes[i];
         const bool together = !m_clusters.empty() &&

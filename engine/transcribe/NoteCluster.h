@@ -86,6 +86,7 @@ private:
     void ChooseWrittenStrokes();
 
     // ---- ExactRhythm.cpp, GraceNotes.cpp, PlayedOrnaments.cpp ------------------------------------------------------------------------
+    void GatherRolledChords();
     void FindOrnaments();
     void SeparateGraceNotes();
     void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);

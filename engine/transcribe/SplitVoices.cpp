@@ -203,6 +203,7 @@ private:
 
     void CollectSlices();
     std::vector<Sounding> CollectNotes() const;
+    void DissolveIdleTuplets(const std::vector<Sounding>& notes);
     void PlaceGraceNotes(const std::vector<Sounding>& notes);
     std::vector<Range> FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const;
     void JoinVoicesThatMoveAsOne();
@@ -346,7 +347,32 @@ void CVoiceSplitter::Run()
     }
     for (const Range& range : ranges)
         m_measure.SplitVoicesInRange(m_undo, range.start, range.end);
+    DissolveIdleTuplets(notes);
     PlaceGraceNotes(notes);
+}
+
+// Beside a voice in triplets the other may go on in plain values.
+void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
+{
+    constexpr int PlainGrid = 60;
+    bool changed = false;
+    for (auto* zone = m_measure.GetFirstZone(); zone; zone = zone->GetNext()) {
+        if (!zone->IsTuplet() || zone->GetVoiceKind() == CTrackMeasureZone::BothVoices)
+            continue;
+        const int start = zone->GetStart().ToUnits(), end = zone->GetEnd().ToUnits();
+        const auto isTuplet = [&](int position) {
+            return start < position && position < end && (position - start) % PlainGrid;
+        };
+        const bool used = std::any_of(notes.begin(), notes.end(), [&](const Sounding& note) {
+            return note.voice == zone->GetVoiceKind() &&
+                   (isTuplet(note.start) || isTuplet(note.end));
+        });
+        if (!used)
+            zone->SetTupletKind(m_undo, 0);
+        changed = changed || !used;
+    }
+    if (changed)
+        m_measure.RemoveRedundantZones(m_undo);
 }
 
 // A written note within its measure.
