@@ -95,6 +95,14 @@ void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note,
 
 // ---- Rests --------------------------------------------------------------------------------------
 
+// The main note of an ornament may stand where nothing of its own is played.
+void WriteRest(CMeasure& measure, const CSlice& position, int voice)
+{
+    const CChordCell* cell = measure.FindChordCell(position);
+    if (!cell || !cell->FindChord(voice))
+        measure.GetRest(position, voice);
+}
+
 // Where a note ends and nothing of its voice follows, a rest does. Where the measure parts there
 // into two voices, or they come together, it is a rest of what follows.
 void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note)
@@ -104,7 +112,7 @@ void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngra
         return;
     const auto rest = [&](int voice) {
         if (!source.HasNoteOfVoiceAt(end.slice, voice, false))
-            measure.GetRest(end.slice, voice);
+            WriteRest(measure, end.slice, voice);
     };
     const bool split = source.IsVoiceSplitAt(end.slice);
     if (split && note.GetVoice() == 0) {
@@ -124,17 +132,11 @@ void WriteAskedRests(CMeasure& measure, const CTrackMeasure& source,
     if (source.IsVoiceSplitAt(position)) {
         for (int voice : { 1, 2 })
             if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
-                measure.GetRest(position, voice);
+                WriteRest(measure, position, voice);
     } else if (!slice.GetFirstNote() && !slice.IsVoiceSounding(AnyVoice) &&
                (slice.GetVoiceOccupied(0) || (record && record->GetOccupied()))) {
-        measure.GetRest(position, 0);
+        WriteRest(measure, position, 0);
     }
-}
-
-bool HasChordAt(const CMeasure& measure, const CSlice& position, int voice)
-{
-    const CChordCell* cell = measure.FindChordCell(position);
-    return cell && cell->FindChord(voice);
 }
 
 // Every voice and every tuplet begins with a note or a rest, and so does what follows a tuplet.
@@ -142,9 +144,8 @@ void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
 {
     for (auto* zone = source.GetFirstZone(); zone; zone = zone->GetNext()) {
         const int voice = zone->GetVoiceKind();
-        if (!HasChordAt(measure, zone->GetStart(), voice) &&
-            !source.HasNoteOfVoiceAt(zone->GetStart(), voice, false))
-            measure.GetRest(zone->GetStart(), voice);
+        if (!source.HasNoteOfVoiceAt(zone->GetStart(), voice, false))
+            WriteRest(measure, zone->GetStart(), voice);
     }
 }
 }

@@ -557,14 +557,20 @@ bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo, bool checkOccupied)
 void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
 {
     const CTrack* track = GetTrack();
+    const CLocation start = GetTrackMeasure()->GetLocation(m_start);
+    const CLocation zoneEnd = GetTrackMeasure()->GetLocation(GetEnd());
+    const auto findOrnament = [&](const CLocation& location) {
+        return FindEngraveOrnamentAt(*track, location, false);
+    };
     bool used = false;
     ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
-        used |= slice.GetVoiceOccupied(m_voiceKind) != 0;
+        used |= slice.GetVoiceOccupied(m_voiceKind) != 0 && !findOrnament(slice.GetLocation());
     });
     ForEachNote(*this, [&](const CEngraveNote& note) {
-        if (used || !BeginsInVoice(note))
+        const CLocation end = note.GetEndInSameVoice(zoneEnd);
+        if (used || (!BeginsInVoice(note) && (end >= zoneEnd || end <= start)))
             return;
-        const CEngraveOrnament* ornament = FindEngraveOrnamentAt(*track, note.GetLocation(), false);
+        const CEngraveOrnament* ornament = findOrnament(note.GetLocation());
         used = !ornament || !ornament->OwnsNote(note);
     });
     if (m_idle == used) {

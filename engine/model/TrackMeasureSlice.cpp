@@ -104,7 +104,7 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
     bool odd = false;
     for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext(), odd = !odd) {
         require(ornament->GetParent() == this);
-        if (odd)
+        if (!odd && ornament != m_ornaments)
             slow = slow->GetNext();
         require(ornament == m_ornaments || ornament != slow);
     }

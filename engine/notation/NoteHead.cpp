@@ -1,6 +1,7 @@
 #include "engine/notation/NoteHead.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/PixelScope.h"
 #include "engine/model/EventNote.h"
@@ -10,6 +11,7 @@
 #include "engine/notation/DrumPlaces.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/VerticalMeasure.h"
@@ -274,6 +276,14 @@ void CNoteHead::DeleteModelObject()
     CEngraveNote* note = GetEngraveNote();
     for (CNoteHead* head = GetFirstTiedNoteHead(); head; head = head->GetNextTiedNoteHead())
         head->CNotation::DeleteModelObject();
+    const COrnament* sign = m_chord.GetOrnament();
+    CEngraveOrnament* ornament = sign ? sign->GetEngraveOrnament() : nullptr;
+    if (note && ornament && ornament->GetPrincipalNote() == note) {
+        // All that it plays goes too.
+        const CLocation start = ornament->GetStartLocation();
+        ornament->ConvertToNotes(GetUndoManager());
+        note = GetTrack()->FindNoteAt(start, m_pitch, AnyVoice);
+    }
     if (note)
         note->DeleteNote(GetUndoManager());
 }

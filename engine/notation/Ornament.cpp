@@ -60,6 +60,13 @@ void COrnament::Draw(CNotateDC& dc)
         dc.DrawOrnamentSign(x, y, type, upper, lower, GetStateFlags());
 }
 
+void COrnament::DeleteModelObject()
+{
+    CNotation::DeleteModelObject();
+    if (CEngraveOrnament* engrave = GetEngraveOrnament())
+        engrave->ConvertToNotes(GetUndoManager());
+}
+
 bool COrnament::GetKey(CNotationKey& key) const
 {
     m_chord.GetKey(key);

@@ -22,6 +22,7 @@ public:
     std::string GetTypeName() const override { return "Ornament"; }
     CNotation* GetParent() const override;
     void Draw(CNotateDC& dc) override;
+    void DeleteModelObject() override; // leaves the plain note
     bool GetKey(CNotationKey& key) const override;
 
 private:

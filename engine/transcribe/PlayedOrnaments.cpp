@@ -120,6 +120,12 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
         const CEngraveNote* last = played.last->GetEngraveNote();
         if (!first || !last || first->GetVoice() == 2 || last->GetVoice() != first->GetVoice())
             continue;
+        // Of notes that are struck together the highest has the sign.
+        bool highest = true;
+        for (auto* above = first->GetPreviousInSlice(); above; above = above->GetPreviousInSlice())
+            highest = highest && !above->IsAttack();
+        if (!highest)
+            continue;
         const CLocation start = first->GetLocation();
         CLocation end = last->GetNotatedEnd();
         if (end.measure != start.measure)

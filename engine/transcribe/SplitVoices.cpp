@@ -30,13 +30,13 @@ Notes NotesOf(const CTrackMeasureSlice& slice)
 
 // ---- Which note belongs to which voice ----------------------------------------------------------
 
-// A note as far as it sounds in the measure, with its tied pieces.
+// A note as far as it sounds in the measure.
 struct Sounding
 {
     int start, end;
     int pitch;
     const CEventNoteOn* event;
-    Notes pieces;
+    CEngraveNote* first; // its first piece there; the later ones come and go with the zones
     Voice voice = Single;
 
     bool IsTogetherWith(const Sounding& other) const
@@ -233,19 +233,15 @@ std::vector<Sounding> CVoiceSplitter::CollectNotes() const
             const auto known = std::find_if(notes.rbegin(), notes.rend(), [&](const Sounding& n) {
                 return n.event == note->GetEventNoteOn();
             });
-            if (known != notes.rend()) {
-                known->pieces.push_back(note);
+            if (known != notes.rend())
                 continue;
-            }
             if (m_graceNotes.IsGraceNote(*note))
                 continue;
             const CLocation end = note->GetNotatedEnd();
             notes.push_back(
                 { slice->GetPosition().ToUnits(),
                   end.measure == m_measure.GetMeasureIndex() ? end.slice.ToUnits() : length,
-                  note->GetPitch(),
-                  note->GetEventNoteOn(),
-                  { note } });
+                  note->GetPitch(), note->GetEventNoteOn(), note });
         }
     }
     return notes;
@@ -270,11 +266,11 @@ void CVoiceSplitter::PlaceGraceNotes(const std::vector<Sounding>& notes)
             if (!nearest || distance(note) < distance(*nearest))
                 nearest = &note;
         const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
-        const int voice = !split ? Single : nearest ? nearest->pieces[0]->GetVoice() : Upper;
+        const int voice = !split ? Single : nearest ? nearest->first->GetVoice() : Upper;
         grace->SetVoice(m_undo, split && voice == Single ? Upper : voice);
         const CLocation main = m_graceNotes.Find(grace->GetLocation())->GetEndLocation();
         for (const Sounding& note : notes) {
-            CEngraveNote* first = note.pieces[0];
+            CEngraveNote* first = note.first;
             if (note.start < position && first->GetVoice() == grace->GetVoice() &&
                 first->GetNotatedEnd() == main)
                 first->SetNotatedEnd(m_undo, slice->GetLocation(), false);
@@ -338,15 +334,19 @@ void CVoiceSplitter::Run()
         CVoiceAssignment(notes).Run();
         ranges = FindRangesOfTwoVoices(notes);
     }
-    for (const Sounding& note : notes) {
-        const bool split = std::any_of(ranges.begin(), ranges.end(), [&](const Range& range) {
-            return range.start.ToUnits() <= note.start && note.start < range.end.ToUnits();
-        });
-        for (CEngraveNote* piece : note.pieces)
-            piece->SetVoice(m_undo, split ? note.voice : Single);
-    }
-    for (const Range& range : ranges)
+    const auto setVoices = [&](const Range& range, bool split) {
+        for (const Sounding& note : notes)
+            if (range.start.ToUnits() <= note.start && note.start < range.end.ToUnits())
+                for (CEngraveNote* piece = note.first;
+                     piece && piece->GetTrackMeasure() == &m_measure; piece = piece->GetNextPiece())
+                    piece->SetVoice(m_undo, split ? note.voice : Single);
+    };
+    // One range after the other: a tuplet in which no note has the zone's voice would be dissolved.
+    setVoices({ CSlice(), m_measure.GetLength() }, false);
+    for (const Range& range : ranges) {
+        setVoices(range, true);
         m_measure.SplitVoicesInRange(m_undo, range.start, range.end);
+    }
     DissolveIdleTuplets(notes);
     PlaceGraceNotes(notes);
 }
@@ -363,13 +363,20 @@ void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
         const auto isTuplet = [&](int position) {
             return start < position && position < end && (position - start) % PlainGrid;
         };
-        const bool used = std::any_of(notes.begin(), notes.end(), [&](const Sounding& note) {
-            return note.voice == zone->GetVoiceKind() &&
-                   (isTuplet(note.start) || isTuplet(note.end));
-        });
-        if (!used)
-            zone->SetTupletKind(m_undo, 0);
-        changed = changed || !used;
+        const auto isOwn = [&](const Sounding& note) { return note.voice == zone->GetVoiceKind(); };
+        if (std::any_of(notes.begin(), notes.end(), [&](const Sounding& note) {
+                return isOwn(note) && (isTuplet(note.start) || isTuplet(note.end));
+            }))
+            continue;
+        zone->SetTupletKind(m_undo, 0);
+        changed = true;
+        // Held notes were tied from one note of the tuplet to the next.
+        for (auto* slice = zone->FindStartSlice(); slice && slice->GetPosition() < zone->GetEnd();
+             slice = slice->GetNext())
+            for (CEngraveNote* note : NotesOf(*slice))
+                if (!note->IsAttack() && note->GetVoice() == zone->GetVoiceKind() &&
+                    isTuplet(slice->GetPosition().ToUnits()))
+                    note->Delete(m_undo);
     }
     if (changed)
         m_measure.RemoveRedundantZones(m_undo);

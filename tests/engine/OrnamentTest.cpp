@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Error.h"
+#include "engine/model/SongFile.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -113,6 +114,17 @@ TEST(Ornaments, KeepTheirAccidentalsInCopies)
     EXPECT_EQ(copy->GetAccidentalOptions()->upper, 1);
     EXPECT_EQ(copy->GetStartLocation(), CLocation(2));
     EXPECT_EQ(copy->GetEndLocation(), CLocation(2, 480));
+}
+
+TEST(Ornaments, OfTwoNotesStruckTogetherAreOpenedAgain)
+{
+    MusicText music("64@0+480");
+    ASSERT_TRUE(Ornament(music, O::MordentUp));
+    O* mordent = FindEngraveOrnamentAt(*music.track, CLocation(), true);
+    mordent->CopyShifted(nullptr, *music.track, CLocation(), CLocation(1), 0);
+    const auto file = SongToBytes(music.song);
+    std::string error;
+    EXPECT_TRUE(LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;
 }
 
 TEST(GraceNotes, NeedALongNoteBeside)

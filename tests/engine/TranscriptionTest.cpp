@@ -1,4 +1,5 @@
 #include "engine/engrave/EngraveSong.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
@@ -7,7 +8,10 @@
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/notation/Chord.h"
 #include "engine/notation/NotationText.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/SaveMidi.h"
@@ -268,6 +272,42 @@ TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
     Transcription music(
         Performance({ "58@4-486 62@7-491 55@247-725 60@484-960 63@489-960 55@726-960" }, 2, 4));
     EXPECT_EQ(music.Measure(0), "8 B3 D4 v[, 8 G3 v], 8 C4 E4 v[, 8 G3 v]");
+}
+
+TEST(Transcription, AnOrnamentGoesWithItsNoteAndLeavesItAlone)
+{
+    const char* cases[] = {
+        "76@0-480 72@480-540 74@540-600 72@600-660 74@660-720 72@720-780 74@780-840 72@840-900 "
+        "74@900-960",
+        "76@0-480 72@480-540 74@540-600 72@600-960",
+        "76@0-480 74@480-540 72@540-600 71@600-660 72@660-960",
+    };
+    for (const char* notes : cases)
+        for (bool wholeNote : { false, true }) {
+            Transcription music(Performance({ notes }, 2, 4));
+            CPicture picture(10, 10);
+            CNotateDC dc(picture.DC(), 90, 64);
+            CScore score(music.song);
+            EngraveSong(score, dc);
+            CTrack* track = music.song.GetTracks().GetLastTrack();
+            CChord* chord = score.FindChord(track, 0, CSlice(480), 0);
+            ASSERT_TRUE(chord && chord->GetOrnament()) << notes;
+            if (wholeNote)
+                chord->GetFirstNoteHead()->DeleteModelObject();
+            else
+                chord->GetOrnament()->DeleteModelObject();
+            EXPECT_EQ(music.Measure(0), wholeNote ? "4 E5 v, 4 r" : "4 E5 v, 4 C5 v") << notes;
+        }
+}
+
+// Whatever else takes a note away.
+TEST(Transcription, AnOrnamentThatLostItsFirstNoteStaysWritable)
+{
+    Transcription music(
+        Performance({ "76@0-480 74@480-540 72@540-600 71@600-660 72@660-720 76@720-960" }, 2, 4));
+    CTrack& track = *music.song.GetTracks().GetLastTrack();
+    track.GetSliceAtLocation(CLocation(0, 480))->GetFirstNote()->DeleteNote(nullptr);
+    EXPECT_EQ(music.Measure(0), "4 E5 v, 8 B4 v[ turn, 8 E5 v]");
 }
 
 TEST(Transcription, RolledChordsStandOnTheirBeat)
