@@ -54,7 +54,7 @@ bool CBVApp::InitInstance()
         return false; // the running one has taken it over
 
     QApplication::setStyle(new CStyle);
-    FollowDesktopColours();
+    m_colours = std::make_unique<CDesktopColours>();
     QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
     NE::InstallCrashReporter(DataFolder());
     LoadRecentFiles();
@@ -82,6 +82,7 @@ int CBVApp::ExitInstance()
     // Views and documents go while all that they use is there.
     m_frame.reset();
     m_docManager.reset();
+    m_colours.reset();
     return m_exitStatus;
 }
 
@@ -105,7 +106,21 @@ static std::unique_ptr<CBVDoc> OpenWithoutWindow(const std::string& path, std::s
     return opened ? std::move(document) : nullptr;
 }
 
+void CBVApp::AddToRecentFileList(const std::string& name)
+{
+    if (!m_isPrinting)
+        CWinApp::AddToRecentFileList(name);
+}
+
 bool CBVApp::PrintFile(const CCommandLineInfo& info)
+{
+    m_isPrinting = true;
+    const bool printed = PrintWithoutTrace(info);
+    m_isPrinting = false;
+    return printed;
+}
+
+bool CBVApp::PrintWithoutTrace(const CCommandLineInfo& info)
 {
     std::string error;
     if (const auto document = OpenWithoutWindow(info.m_fileName, error)) {

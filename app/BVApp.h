@@ -9,6 +9,7 @@
 #include <array>
 
 class CBVView;
+class CDesktopColours;
 class CDC;
 class CMainFrame;
 struct CTextSetting;
@@ -71,9 +72,11 @@ public:
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
 
+    void AddToRecentFileList(const std::string& name) override;
     void AddDocTemplate(std::unique_ptr<CDocTemplate> made) override;
 
 private:
+    bool PrintWithoutTrace(const CCommandLineInfo& info);
     std::string GetProductName() const override;
     std::string GetEditionName() const override;
     std::string GetProgramVersion() const override;
@@ -88,7 +91,9 @@ private:
     std::array<NE::CFontDescription, FontRoles> m_fonts;
     CInstance m_instance;
     std::unique_ptr<CMainFrame> m_frame;
+    std::unique_ptr<CDesktopColours> m_colours;
     int m_exitStatus = 0;
+    bool m_isPrinting = false; // without a window
 };
 
 CBVApp* GetApp();

@@ -4,6 +4,7 @@
 #include "app/BVDoc.h"
 #include "app/MainToolBar.h"
 #include "app/Settings.h"
+#include "app/Style.h"
 #include "engine/model/Error.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Keys.h"
@@ -198,7 +199,8 @@ void CMainFrame::ShowLastWarning(unsigned text)
 void CMainFrame::CreateStartPage()
 {
     QMdiArea* client = GetClient();
-    client->setBackground(QColor(0xf4, 0xf3, 0xf0));
+    client->setBackground(Qt::NoBrush);
+    client->viewport()->setBackgroundRole(QPalette::Window);
     m_startPage = new QLabel;
     m_startPage->setTextFormat(Qt::RichText);
     QObject::connect(m_startPage, &QLabel::linkActivated, this,
@@ -212,15 +214,17 @@ void CMainFrame::ShowStartPage(bool show)
     if (!show)
         return;
     const auto link = [](CCommandId command, const QString& text) {
-        return QString("<a style='color:#1f5f99' href='%1'>%2</a>").arg(command).arg(text);
+        return QString("<a href='%1'>%2</a>").arg(command).arg(text);
     };
     QString text = "<h1>Brevanto Solvio</h1><p>" + link("Open", "Open a song or a MIDI file") +
                    ", or drop one here.</p>";
+    const QString quiet = CStyle::QuietColour(palette()).name();
     QString recent;
     for (unsigned i = 0; i < GetApp()->GetRecentFiles().size(); ++i) {
         const QFileInfo file(QString::fromStdString(GetApp()->GetRecentFiles()[i]));
         recent += "<p>" + link(CCommandId("RecentFile") + i, file.fileName().toHtmlEscaped()) +
-                  " &nbsp;<span style='color:#777'>" + file.path().toHtmlEscaped() + "</span></p>";
+                  " &nbsp;<span style='color:" + quiet + "'>" + file.path().toHtmlEscaped() +
+                  "</span></p>";
     }
     if (!recent.isEmpty())
         text += "<h3>Opened lately</h3>" + recent;

@@ -1,6 +1,10 @@
 #include "app/Style.h"
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
 #include <QIcon>
 #include <QPainter>
 #include <QStyleOption>
@@ -32,8 +36,16 @@ int CStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QW
 void CStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                            const QWidget* widget) const
 {
-    if (element != PE_PanelButtonTool)
-        return QProxyStyle::drawPrimitive(element, option, painter, widget);
+    if (element != PE_PanelButtonTool) {
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+        if (element == PE_IndicatorCheckBox &&
+            IsDark(option->palette)) { // an empty one has no edge
+            painter->setPen(Mixed(option->palette.color(QPalette::WindowText), 0.4));
+            painter->setBrush(Qt::NoBrush);
+            painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+        }
+        return;
+    }
     constexpr int Radius = 5;
     const QColor on = option->palette.color(QPalette::Highlight);
     const bool isOn = option->state & (State_On | State_Sunken);
@@ -78,16 +90,91 @@ QPixmap CStyle::generatedIconPixmap(QIcon::Mode mode, const QPixmap& picture,
     return pale;
 }
 
-void FollowDesktopColours()
+int CStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                      QStyleHintReturn* result) const
 {
-    QPalette palette = QApplication::palette();
-    const QColor window = palette.color(QPalette::Window),
-                 text = palette.color(QPalette::WindowText);
-    QIcon::setThemeName(window.lightness() < 128 ? "breeze-dark" : "breeze");
+    return hint == SH_DialogButtonBox_ButtonsHaveIcons
+               ? 0
+               : QProxyStyle::styleHint(hint, option, widget, result);
+}
+
+// -- Light and dark ---------------------------------------------------------------------------
+
+bool IsDark(const QPalette& palette) { return palette.color(QPalette::Window).lightness() < 128; }
+
+QColor CStyle::QuietColour(const QPalette& palette)
+{
+    const QColor text = palette.color(QPalette::Active, QPalette::WindowText);
+    const QColor window = palette.color(QPalette::Window);
+    const auto mix = [](int a, int b) { return (a * 65 + b * 35) / 100; };
+    return QColor(mix(text.red(), window.red()), mix(text.green(), window.green()),
+                  mix(text.blue(), window.blue()));
+}
+
+void CStyle::polish(QPalette& palette)
+{
+    QProxyStyle::polish(palette);
+    const QColor text = palette.color(QPalette::Active, QPalette::WindowText);
     // The toolkit keeps quiet texts black in the dark.
-    const QColor quiet = CStyle::Mixed(text, 0.65);
-    if (palette.color(QPalette::PlaceholderText) == quiet)
+    palette.setColor(QPalette::PlaceholderText, QuietColour(palette));
+    for (const auto role : { QPalette::WindowText, QPalette::Text, QPalette::ButtonText })
+        palette.setColor(QPalette::Disabled, role, Mixed(text, DisabledOpacity));
+    QIcon::setThemeName(IsDark(palette) ? "breeze-dark" : "breeze");
+}
+
+static QPalette DarkPalette()
+{
+    const QColor window(0x2a, 0x2c, 0x30), field(0x1e, 0x20, 0x23), text(0xe8, 0xe8, 0xe6);
+    QPalette palette(text, QColor(0x36, 0x39, 0x3e), window.lighter(160), field, window, text,
+                     Qt::white, field, window);
+    palette.setColor(QPalette::AlternateBase, window);
+    palette.setColor(QPalette::ToolTipBase, window);
+    palette.setColor(QPalette::ToolTipText, text);
+    palette.setColor(QPalette::Highlight, QColor(0x4a, 0x90, 0xd9));
+    palette.setColor(QPalette::HighlightedText, Qt::white);
+    palette.setColor(QPalette::Link, QColor(0x7f, 0xb4, 0xf0));
+    return palette;
+}
+
+// Desktops without colours of their own for the toolkit only say whether they are dark.
+static constexpr char Portal[] = "org.freedesktop.portal.Desktop";
+static constexpr char PortalPath[] = "/org/freedesktop/portal/desktop";
+static constexpr char PortalSettings[] = "org.freedesktop.portal.Settings";
+static constexpr char Appearance[] = "org.freedesktop.appearance";
+static constexpr char ColourScheme[] = "color-scheme";
+
+void CDesktopColours::OnChange(const QString& group, const QString& key, const QDBusVariant& value)
+{
+    if (group != Appearance || key != ColourScheme)
         return;
-    palette.setColor(QPalette::PlaceholderText, quiet);
+    constexpr unsigned PrefersDark = 1;
+    // The answer to a question comes wrapped once more than the news of a change.
+    QVariant scheme = value.variant();
+    if (scheme.canConvert<QDBusVariant>())
+        scheme = scheme.value<QDBusVariant>().variant();
+    const bool dark = scheme.toUInt() == PrefersDark;
+    if (dark == IsDark(QApplication::palette()))
+        return;
+    QPalette palette = dark ? DarkPalette() : QPalette();
+    if (dark)
+        QApplication::style()->polish(palette);
     QApplication::setPalette(palette);
+}
+
+CDesktopColours::CDesktopColours()
+{
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected())
+        return;
+    bus.connect(Portal, PortalPath, PortalSettings, "SettingChanged", this,
+                SLOT(OnChange(QString, QString, QDBusVariant)));
+    auto question = QDBusMessage::createMethodCall(Portal, PortalPath, PortalSettings, "Read");
+    question << Appearance << ColourScheme;
+    auto* answer = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
+    connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
+        const QDBusPendingReply<QDBusVariant> reply = *answer;
+        if (reply.isValid())
+            OnChange(Appearance, ColourScheme, reply.value());
+        answer->deleteLater();
+    });
 }

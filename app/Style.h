@@ -1,4 +1,5 @@
 #pragma once
+#include <QDBusVariant>
 #include <QProxyStyle>
 
 class QColor;
@@ -17,11 +18,28 @@ public:
     QPixmap generatedIconPixmap(QIcon::Mode mode, const QPixmap& picture,
                                 const QStyleOption* option) const override;
 
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* result) const override;
+    using QProxyStyle::polish;
+    void polish(QPalette& palette) override; // quiet and disabled texts
+
     static constexpr double DisabledOpacity = 0.38;
     static QColor Mixed(const QColor& colour, double strength);
     // The colour of lines that only separate.
     static QColor LineColour(const QPalette& palette);
+    // Of letters, folders and hints.
+    static QColor QuietColour(const QPalette& palette);
 };
 
-// At the start, and when the desktop turns light or dark: icons and quiet texts follow it.
-void FollowDesktopColours();
+bool IsDark(const QPalette& palette);
+
+// Turns the program light or dark with the desktop, from the start on and for as long as this lives.
+class CDesktopColours : public QObject
+{
+    Q_OBJECT
+public:
+    CDesktopColours();
+
+private slots:
+    void OnChange(const QString& group, const QString& key, const QDBusVariant& value);
+};

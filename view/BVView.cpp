@@ -193,6 +193,13 @@ void CBVView::resizeEvent(QResizeEvent* event)
         GoToMeasure(kept);
 }
 
+void CBVView::changeEvent(QEvent* event)
+{
+    QAbstractScrollArea::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        InvalidateScore();
+}
+
 // -- What the status bar shows ----------------------------------------------------------------
 
 CBVView::PageState CBVView::GetPageAndLayoutState() const

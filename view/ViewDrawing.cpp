@@ -1,6 +1,7 @@
 #include "view/BVView.h"
 
 #include "app/MainFrame.h"
+#include "app/Style.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -17,6 +18,7 @@
 #include <cstring>
 
 static constexpr QRgb Surroundings = qRgb(200, 200, 200);
+static constexpr QRgb PaperInTheDark = qRgb(0xE3, 0xE1, 0xDC);
 static constexpr QRgb SheetEdge = qRgb(130, 130, 130);
 static constexpr QRgb SheetShadow = qRgb(172, 172, 172);
 static constexpr QRgb RegionShade = qRgb(224, 224, 224);
@@ -46,7 +48,12 @@ CSize CBVView::GetPageSize() const
     if (m_pageView)
         return { m_score->extentX, m_score->extentY };
     const NE::CPage* page = GetCurrentPage();
-    return page ? CSize(page->frame.right, page->frame.bottom + page->extraHeight) : CSize();
+    if (!page)
+        return {};
+    int right = page->frame.right;
+    for (const auto& system : page->GetSystems())
+        right = std::max(right, page->frame.left + system->width);
+    return { right, page->frame.bottom + page->extraHeight };
 }
 
 QSize CBVView::GetPagePixels() const
@@ -82,9 +89,13 @@ CPoint CBVView::ToPage(QPoint pixel) const
 void CBVView::PaintSheet(QPainter& painter) const
 {
     const QRect sheet(GetPageOrigin(), GetPagePixels());
-    painter.fillRect(m_picture.rect(), QColor(Surroundings));
-    painter.fillRect(sheet.translated(ShadowWidth, ShadowWidth), QColor(SheetShadow));
-    painter.fillRect(sheet.adjusted(-1, -1, 1, 1), QColor(SheetEdge));
+    if (IsDark(palette())) {
+        painter.fillRect(m_picture.rect(), palette().color(QPalette::Window).darker(150));
+    } else {
+        painter.fillRect(m_picture.rect(), QColor(Surroundings));
+        painter.fillRect(sheet.translated(ShadowWidth, ShadowWidth), QColor(SheetShadow));
+        painter.fillRect(sheet.adjusted(-1, -1, 1, 1), QColor(SheetEdge));
+    }
     painter.fillRect(sheet, Qt::white);
 }
 
@@ -221,6 +232,11 @@ void CBVView::paintEvent(QPaintEvent*)
     }
     UpdatePicture();
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
+    if (IsDark(palette())) { // paper stays paper, but does not dazzle
+        painter.setCompositionMode(QPainter::CompositionMode_Multiply);
+        painter.fillRect(viewport()->rect(), QColor(PaperInTheDark));
+        painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    }
     if (m_pointedOut >= 0)
         PaintPointedOut(painter);
     if (m_region && GetCurrentPage())

@@ -273,7 +273,7 @@ void CLayoutRun::FillSystem(CSystem& system)
                          (firstOnPage && measure == 0 ? m_request.songIndent : 0);
     system.width = m_page->frame.Width();
     system.rect = { system.totalIndent, 0, system.width, 0 };
-    const int width = system.width - system.totalIndent;
+    int width = system.width - system.totalIndent;
 
     FillWithMeasures(system, dc,
                      { .limit = m_score.GetLastMeasureNumber(),
@@ -283,6 +283,10 @@ void CLayoutRun::FillSystem(CSystem& system)
                                            (firstOnPage && m_request.allStavesFirst),
                        .brackets = brackets,
                        .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing } });
+    // A window scrolls to what is wider, so that music that is shown very large stays readable.
+    if (!m_request.pageView && system.GetLastMeasureNumber() == measure)
+        width = std::max(width, m_score.GetVerticalMeasure(measure)->naturalWidth);
+    system.width = system.rect.right = system.totalIndent + width;
     GroupBarlines(system, brackets);
     JustifyMeasures(system, dc, width,
                     system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());

@@ -278,8 +278,6 @@ void CWinApp::OnAppExit()
 
 void CWinApp::AddToRecentFileList(const std::string& name)
 {
-    if (!m_mainWnd)
-        return; // what is printed without a window leaves no trace
     const std::string path =
         QFileInfo(QString::fromStdString(name)).absoluteFilePath().toStdString();
     std::erase(m_recentFiles, path);

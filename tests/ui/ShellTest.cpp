@@ -100,6 +100,29 @@ TEST_F(Shell, HeldMessagesOutliveRoutineTexts)
     EXPECT_FALSE(bar.IsIdle());
 }
 
+TEST(CommandLine, GivesNamesByTheirPlaces)
+{
+    struct
+    {
+        std::vector<const char*> arguments;
+        const char *file, *printer, *driver, *port;
+    } cases[] = {
+        { { "a.mid" }, "a.mid", "", "", "" },
+        { { "a.mid", "b.mid" }, "a.mid", "", "", "" },
+        { { "-pt", "a.mid", "PDF", "", "b.pdf" }, "a.mid", "PDF", "", "b.pdf" },
+        { { "-pt", "a.mid", "", "d" }, "a.mid", "", "d", "" },
+    };
+    for (const auto& c : cases) {
+        CCommandLineInfo info;
+        for (const std::string argument : c.arguments)
+            info.ParseParam(argument == "-pt" ? "pt" : argument, argument == "-pt", false);
+        EXPECT_EQ(info.m_fileName, c.file);
+        EXPECT_EQ(info.m_printerName, c.printer);
+        EXPECT_EQ(info.m_driverName, c.driver);
+        EXPECT_EQ(info.m_portName, c.port);
+    }
+}
+
 TEST_F(Shell, SecondStartHandsItsFileOver)
 {
     std::string midi = WriteMidi("tune.mid");

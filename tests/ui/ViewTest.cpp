@@ -4,17 +4,22 @@
 
 #include "app/BVDocManager.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/notation/PageText.h"
+#include "platform/core/Folders.h"
+#include "view/SongForm.h"
 
 #include <QDoubleSpinBox>
 #include <QDropEvent>
 #include <QFile>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QPrintDialog>
@@ -87,6 +92,20 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
     while (view->CatchUpOnLayout()) {
     }
     EXPECT_GT(view->GetPageAndLayoutState().count, pages);
+
+    // In and out again comes back to where it was.
+    view->GoToMeasure(75);
+    const int page = PageOf(view);
+    for (const char* step : { "ZoomIn", "ZoomIn", "ZoomOut", "ZoomOut" })
+        view->SendCommand(step);
+    Finish(view);
+    EXPECT_EQ(PageOf(view), page);
+
+    // One measure does not fit any more: it keeps its shape, and the window scrolls.
+    EXPECT_EQ(view->horizontalScrollBar()->maximum(), 0);
+    view->SetZoom(800);
+    EXPECT_GT(view->horizontalScrollBar()->maximum(), 0);
+    view->SetZoom(200);
 
     EXPECT_FALSE(view->QueryCommand("PageView").check.value());
     view->SendCommand("PageView");
@@ -243,14 +262,16 @@ TEST_F(ScoreView, DialogsShowTheirEffectAtOnceAndCancelTakesItBack)
     app->GetMainFrame()->show();
     CBVView* view = OpenView(WriteTune("tune.mid", 40));
     ASSERT_TRUE(view);
-    const auto picture = [&] { return view->viewport()->grab().toImage(); };
+    const auto picture = [&] {
+        QTest::qWait(10); // scroll bars come and go
+        return view->viewport()->grab().toImage();
+    };
     const CUndoManager& undo = *view->GetSong()->GetUndoManager();
     const QImage before = picture();
     const auto choose = [&](std::initializer_list<double> sizes, bool keep) {
         WhenAsked([&](QDialog& dialog) {
             for (double size : sizes) {
                 Field<QDoubleSpinBox>(dialog, "Size of the music").setValue(size);
-                QTest::qWait(1);
                 EXPECT_NE(picture(), before) << size;
             }
             keep ? dialog.accept() : dialog.reject();
@@ -267,6 +288,104 @@ TEST_F(ScoreView, DialogsShowTheirEffectAtOnceAndCancelTakesItBack)
     EXPECT_EQ(undo.GetCount(), 1u);
     view->SendCommand("Undo");
     EXPECT_EQ(picture(), before);
+}
+
+TEST_F(ScoreView, WhatIsChosenForOneSongHoldsForTheNext)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("a.mid", 4));
+    ASSERT_TRUE(view);
+    const auto choose = [&](const char* command, std::function<void(QDialog&)> answer) {
+        WhenAsked([&](QDialog& dialog) {
+            answer(dialog);
+            dialog.accept();
+        });
+        view->SendCommand(command);
+    };
+    choose("MeasureNumbers", [](QDialog& dialog) {
+        Field<QRadioButton>(dialog, "At regular distances").click();
+        Field<QDoubleSpinBox>(dialog, "From one number to the next").setValue(7);
+    });
+    choose("FontSizeAndSpacing", [](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Width of the notes").setValue(130);
+    });
+    choose("PageSetup", [](QDialog& dialog) {
+        Field<QRadioButton>(dialog, "Inches").click();
+        Field<QDoubleSpinBox>(dialog, "Left").setValue(0.75);
+    });
+    view = OpenView(WriteTune("b.mid", 4));
+    ASSERT_TRUE(view);
+    const NE::CStaffArrangement& part = *view->GetStaffArrangement();
+    EXPECT_EQ(view->GetSong()->GetMeasureNumbering().interval, 7);
+    EXPECT_EQ(part.GetHorizontalSpacing(), 130);
+    EXPECT_TRUE(part.GetPageSetup().inInches);
+    EXPECT_EQ(part.GetPageSetup().left, 750);
+    EXPECT_NEAR(part.GetPageSetup().right, 492, 10) << "as long as before";
+}
+
+TEST_F(ScoreView, ASongAsTemplateGivesPlacesNotItsOwnTexts)
+{
+    app->GetMainFrame()->show();
+    const auto copyrights = [](const CBVView* view) {
+        std::string all;
+        for (const auto* text : view->GetSong()->GetPageTexts())
+            all += text->GetText() + '|';
+        return all;
+    };
+    CBVView* view = OpenView(WriteTune("a.mid", 4));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    const int top = song.GetCurrentStaffArrangement()->GetPageSetup().topOfFirstPage;
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Copyright").setText("(c) me");
+        dialog.accept();
+    });
+    view->SendCommand("SongTitle");
+    EXPECT_NE(copyrights(view).find("(c) me"), std::string::npos);
+    view->SendCommand("SaveAsTemplate");
+    view = OpenView(WriteTune("b.mid", 4));
+    QFile::remove(QString::fromStdString(app->GetTemplatesFolder() + "/MidiFileDefault.qsf"));
+    ASSERT_TRUE(view);
+    EXPECT_EQ(copyrights(view).find("(c) me"), std::string::npos);
+    EXPECT_NE(copyrights(view).find("<songtitle>"), std::string::npos);
+    EXPECT_EQ(view->GetStaffArrangement()->GetPageSetup().topOfFirstPage, top);
+}
+
+TEST_F(ScoreView, FormsAskForStavesMeasuresAndPlaces)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("a.mid", 9));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    song.SetFirstMeasureNumber(nullptr, 10);
+    std::vector<NE::CTrack*> staves{ song.GetTracks().GetLastTrack() };
+    int first = 0, last = 8;
+    NE::CLocation place(2);
+    CSongForm form(song, "Test");
+    form.Staves("Staves", staves);
+    form.Measures("Measures", first, last);
+    form.Place("Measure", place);
+    WhenAsked([&](QDialog& dialog) {
+        auto& list = Field<QListWidget>(dialog, "Staves");
+        EXPECT_EQ(list.count(), 2);
+        EXPECT_EQ(list.item(1)->checkState(), Qt::Checked);
+        Field<QPushButton>(dialog, "None").click();
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible()) << "at least one";
+        Field<QPushButton>(dialog, "All").click();
+        EXPECT_EQ(Field<QDoubleSpinBox>(dialog, "Measures").value(), 10);
+        Field<QDoubleSpinBox>(dialog, "to").setValue(12);
+        EXPECT_EQ(Field<QDoubleSpinBox>(dialog, "Measure").value(), 12);
+        Field<QDoubleSpinBox>(dialog, "beat").setValue(9);
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible()) << "a measure has four beats";
+        Field<QDoubleSpinBox>(dialog, "beat").setValue(3);
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+    EXPECT_EQ(staves.size(), 2u);
+    EXPECT_EQ(last, 2);
+    EXPECT_EQ(place, song.GetConductor()->MeasureBeatTickToLocation({ 12, 3, 0 }));
 }
 
 TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
@@ -409,7 +528,13 @@ TEST_F(ScoreView, PrintsAndTellsTheTruthAboutIt)
         info.m_portName = port;
         return app->PrintFile(info);
     };
+    const auto readSettings = [] {
+        QFile file(QString::fromStdString(ConfigFolder() + "/settings.ini"));
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
+    };
+    const QByteArray settings = readSettings();
     EXPECT_TRUE(print(tune, "PDF", Path("out.pdf")));
+    EXPECT_EQ(readSettings(), settings);
     const auto pdf = ReadFile(Path("out.pdf"));
     EXPECT_EQ(std::string(pdf.begin(), pdf.begin() + 5), "%PDF-");
 
