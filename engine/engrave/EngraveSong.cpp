@@ -228,6 +228,8 @@ std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures) c
 void CEngraveRun::RespellNeighbours()
 {
     const int first = m_score.GetFirstMeasureNumber(), last = m_score.GetLastMeasureNumber();
+    if (m_touched.empty())
+        return; // the song has no measure in the range that is shown
     std::vector<char> changed = m_touched;
     for (const CTrack* track : *m_conductor.GetTrackList()) { // the hidden ones have a say too
         const CMeasureMarks& marks = track->GetMeasures().NeedEngraving();

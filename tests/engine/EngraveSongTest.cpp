@@ -219,6 +219,13 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     EXPECT_EQ(music.score.GetVerticalMeasure(4)->multiRest.first, 3);
 }
 
+TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)
+{
+    Music music("4c 4d 4e 4f");
+    music.Engrave({ .firstMeasure = 9 });
+    EXPECT_EQ(music.Text(), "");
+}
+
 // What is engraved after each edit is what a new view of the song shows.
 TEST(Engraving, FollowsEdits)
 {
