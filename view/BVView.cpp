@@ -162,7 +162,7 @@ bool CBVView::CatchUpOnLayout()
         return false;
     const bool hadPage = GetCurrentPage();
     const bool more = m_score->ContinueLayout(IdleMilliseconds);
-    if (!hadPage && GetCurrentPage()) {
+    if (GetCurrentPage() && (!hadPage || !more)) { // the end may have changed the last pages
         UpdateScrollBars();
         InvalidateScore();
     }

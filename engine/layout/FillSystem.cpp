@@ -227,6 +227,11 @@ void Remove(CSystem& system, const Unit& unit)
 }
 }
 
+bool BreaksOnlyWhenFull(const CScore& score, int measure)
+{
+    return GetBreakBefore(score, measure, score.pageView) == Break::IfFull;
+}
+
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
 {
     const CScore& score = *system.GetScore();
@@ -239,8 +244,9 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     int free = fill.width;
     for (int next = system.GetFirstMeasureNumber(); next <= fill.limit;) {
         const Unit unit = GetUnitAt(score, next);
-        const Break wanted =
-            units.empty() ? Break::MustNot : GetBreakBefore(score, next, fill.pageView);
+        const Break wanted = units.empty() || fill.takesAll
+                                 ? Break::MustNot
+                                 : GetBreakBefore(score, next, fill.pageView);
         const CVerticalMeasure& column = *score.GetVerticalMeasure(unit.last);
         if (wanted == Break::Must)
             break;

@@ -4,6 +4,7 @@
 namespace NE {
 class CEngraveBracketList;
 class CNotateDC;
+class CScore;
 class CSystem;
 
 // Which measures and staves a system shows.
@@ -15,10 +16,14 @@ struct CSystemFill
     bool showsEmptyStaves;
     const CEngraveBracketList* brackets;
     CSpacingOptions spacing;
+    bool takesAll = false; // up to the limit, also a little closer than usual
 };
 // Takes measures in while they fit, at least one, and gives them their natural widths. Collapsed
 // rests stay whole.
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill);
+
+// Does a line begin with that measure only because it did not fit on the one before?
+bool BreaksOnlyWhenFull(const CScore& score, int measure);
 
 // Which staves barlines run through: all, but for groups with a bracket of their own.
 void GroupBarlines(CSystem& system, const CEngraveBracketList* brackets);

@@ -182,11 +182,52 @@ bool CLayoutRun::Step()
             FinishPage();
         return true;
     }
-    if (m_next > m_score.GetLastMeasureNumber())
+    if (m_next > m_score.GetLastMeasureNumber()) {
+        ShareLastLines();
         return false;
+    }
     if (!TakeOverPage())
         StartPage();
     return true;
+}
+
+// ---- The end of the piece -----------------------------------------------------------------------
+
+void CLayoutRun::MakePages()
+{
+    while (m_page || m_next <= m_score.GetLastMeasureNumber()) {
+        if (!m_page)
+            StartPage();
+        if (!AddSystem())
+            FinishPage();
+    }
+}
+
+void CLayoutRun::GoBackToPage(int index)
+{
+    m_next = m_score.GetPage(index)->GetFirstMeasureNumber();
+    m_score.DeletePagesFrom(index);
+    m_carried.reset();
+}
+
+void CLayoutRun::ShareLastLines()
+{
+    if (m_tookOver || m_score.GetPageCount() == 0) // they have been shared before
+        return;
+    m_plan = PlanLastLines(m_score);
+    if (m_plan.empty())
+        return;
+    const int pages = m_score.GetPageCount();
+    const int index = m_score.FindPageOfMeasure(m_plan.begin()->first)->GetIndex();
+    GoBackToPage(index);
+    MakePages();
+    if (m_score.GetPageCount() > pages) { // no gain: as before
+        m_plan.clear();
+        GoBackToPage(index);
+        MakePages();
+    }
+    for (int i = index; i < m_score.GetPageCount(); ++i)
+        m_score.GetPage(i)->sharesLastLines = true;
 }
 
 // ---- Pages that stay ----------------------------------------------------------------------------
@@ -207,6 +248,10 @@ bool CLayoutRun::TakeOverPage()
         if (const CVerticalMeasure* column = m_score.GetVerticalMeasure(n);
             column && column->changed)
             return false;
+    if (page.sharesLastLines)
+        for (int n = last + 2; n <= m_score.GetLastMeasureNumber(); ++n)
+            if (m_score.GetVerticalMeasure(n)->changed)
+                return false;
     // The system that did not fit on the page before is the page's first one, made again.
     if (m_carried &&
         m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
@@ -275,14 +320,17 @@ void CLayoutRun::FillSystem(CSystem& system)
     system.rect = { system.totalIndent, 0, system.width, 0 };
     int width = system.width - system.totalIndent;
 
-    FillWithMeasures(system, dc,
-                     { .limit = m_score.GetLastMeasureNumber(),
-                       .width = width,
-                       .pageView = m_request.pageView,
-                       .showsEmptyStaves = !m_score.GetSong()->HidesEmptyStaves() ||
-                                           (firstOnPage && m_request.allStavesFirst),
-                       .brackets = brackets,
-                       .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing } });
+    const auto planned = m_plan.find(measure);
+    FillWithMeasures(
+        system, dc,
+        { .limit = planned != m_plan.end() ? planned->second : m_score.GetLastMeasureNumber(),
+          .width = width,
+          .pageView = m_request.pageView,
+          .showsEmptyStaves =
+              !m_score.GetSong()->HidesEmptyStaves() || (firstOnPage && m_request.allStavesFirst),
+          .brackets = brackets,
+          .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing },
+          .takesAll = planned != m_plan.end() });
     // A window scrolls to what is wider, so that music that is shown very large stays readable.
     if (!m_request.pageView && system.GetLastMeasureNumber() == measure)
         width = std::max(width, m_score.GetVerticalMeasure(measure)->naturalWidth);

@@ -1,4 +1,6 @@
 #pragma once
+#include "engine/layout/LastLines.h"
+
 #include <climits>
 #include <memory>
 #include <vector>
@@ -38,10 +40,13 @@ public:
                std::vector<std::unique_ptr<CPage>> former);
     ~CLayoutRun();
 
-    bool Step(); // false when all measures are on pages
+    bool Step(); // false when all measures are on pages; the last step may make the last pages anew
     std::vector<std::unique_ptr<CPage>> TakeFormerPages();
 
 private:
+    void MakePages();
+    void ShareLastLines();
+    void GoBackToPage(int index);
     bool TakeOverPage();
     void StartPage();
     bool AddSystem(); // false when the page is full
@@ -56,6 +61,7 @@ private:
     std::unique_ptr<CPage> m_page;      // being filled
     std::unique_ptr<CSystem> m_carried; // did not fit on the page before
     bool m_tookOver = false;            // the page made last
+    CLinePlan m_plan;                   // of the last lines
     int m_next;                         // measure
     int m_fullNames, m_shortNames;      // widths
     bool m_severalInstruments;

@@ -51,7 +51,8 @@ public:
     int usedHeight = 0;
     // What justification added in each gap.
     int staffExtra = 0, systemExtra = 0;
-    bool isLast = false; // of the score
+    bool isLast = false;          // of the score
+    bool sharesLastLines = false; // its lines, or those before it, depend on all up to the end
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);

@@ -251,6 +251,20 @@ TEST(PageLayout, RemembersNothing)
     expectFresh("without a change of clef");
 }
 
+// However many measures there are: no forgotten one at the end, and nothing squeezed for it.
+TEST(PageLayout, TheLastLinesShareTheMusic)
+{
+    for (int measures = 20; measures < 60; ++measures) {
+        Pages pages(measures);
+        pages.LayOut();
+        const CSystem& last = *pages.score.GetPages().back()->GetLastSystem();
+        EXPECT_GT(last.measuresWidth, (last.width - last.totalIndent) / 2) << pages.Breaks();
+        for (auto& page : pages.score.GetPages())
+            for (auto& system : page->GetSystems())
+                EXPECT_GE(system->spareWidth, -last.width / 20) << pages.Breaks();
+    }
+}
+
 TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
 {
     Pages pages(4, 3);

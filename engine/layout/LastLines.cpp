@@ -1,0 +1,149 @@
+#include "engine/layout/LastLines.h"
+
+#include "engine/layout/FillSystem.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/notation/Score.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+namespace NE {
+namespace {
+
+constexpr double Short = 0.5;     // a last line that looks forgotten, as a part of the full width
+constexpr double Tightest = 1.04; // closer than measures like to be
+constexpr double Widest = 0.7;
+constexpr std::size_t FewLines = 3; // on a last page: the page before has its share too
+
+struct Unit
+{
+    int first, last;
+    double width; // parts of a line
+};
+
+struct Line
+{
+    const CSystem* system;
+    std::vector<Unit> units;
+    double signs = 0; // what stands before the music
+    double Width() const
+    {
+        double width = signs;
+        for (const Unit& unit : units)
+            width += unit.width;
+        return width;
+    }
+};
+
+Line Measure(const CSystem& system)
+{
+    Line line{ &system, {} };
+    const double room = std::max(1, system.width - system.totalIndent);
+    for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n) {
+        const CVerticalMeasure& column = *system.GetVerticalMeasure(n);
+        const int last = column.multiRest ? column.multiRest.Last() : n;
+        const CVerticalMeasure& drawn = *system.GetVerticalMeasure(last);
+        const int inside = drawn.widthInSystem >= 0 ? drawn.widthInSystem : drawn.naturalWidth;
+        if (line.units.empty())
+            line.signs = std::max(0, drawn.naturalWidth - inside) / room;
+        line.units.push_back({ n, last, inside / room });
+        n = last;
+    }
+    return line;
+}
+
+// The lines that may share their music: no break of the user stands between them.
+std::vector<Line> GetLastLines(const CScore& score)
+{
+    std::vector<Line> lines;
+    const int pages = score.GetPageCount();
+    const bool alsoBefore = pages > 1 && score.GetPage(pages - 1)->GetSystems().size() < FewLines;
+    for (int i = pages - 1; i >= std::max(0, pages - 1 - alsoBefore); --i) {
+        const auto& systems = score.GetPage(i)->GetSystems();
+        for (auto system = systems.rbegin(); system != systems.rend(); ++system) {
+            lines.insert(lines.begin(), Measure(**system));
+            if (!BreaksOnlyWhenFull(score, (*system)->GetFirstMeasureNumber()))
+                return lines;
+        }
+    }
+    return lines;
+}
+
+// Shares the music of those lines out to `count` lines of like width; empty when it does not fit.
+CLinePlan Share(const std::vector<Line>& lines, std::size_t from, int count)
+{
+    std::vector<Unit> units;
+    double all = 0, signs = 0;
+    for (std::size_t i = from; i < lines.size(); ++i) {
+        units.insert(units.end(), lines[i].units.begin(), lines[i].units.end());
+        signs = std::max(signs, lines[i].signs);
+    }
+    for (const Unit& unit : units)
+        all += unit.width;
+    const double wanted = all / count + signs;
+    const int size = static_cast<int>(units.size());
+    if (count < 1 || size < count)
+        return {};
+
+    // best[k][i]: the first i units on k lines.
+    constexpr double Never = std::numeric_limits<double>::max();
+    std::vector<std::vector<double>> best(count + 1, std::vector<double>(size + 1, Never));
+    std::vector<std::vector<int>> start(count + 1, std::vector<int>(size + 1));
+    best[0][0] = 0;
+    for (int k = 1; k <= count; ++k)
+        for (int i = k; i <= size; ++i) {
+            double width = signs;
+            for (int j = i - 1; j >= k - 1; --j) {
+                width += units[j].width;
+                if (width > Tightest && j < i - 1)
+                    break;
+                if (width > Tightest || best[k - 1][j] == Never)
+                    continue;
+                const double cost = best[k - 1][j] + (width - wanted) * (width - wanted);
+                if (cost < best[k][i]) {
+                    best[k][i] = cost;
+                    start[k][i] = j;
+                }
+            }
+        }
+    if (best[count][size] == Never)
+        return {};
+    CLinePlan plan;
+    for (int k = count, end = size; k > 0; --k) {
+        const int first = start[k][end];
+        plan[units[first].first] = units[end - 1].last;
+        end = first;
+    }
+    return plan;
+}
+}
+
+CLinePlan PlanLastLines(const CScore& score)
+{
+    if (score.GetPageCount() == 0)
+        return {};
+    const std::vector<Line> lines = GetLastLines(score);
+    const int count = static_cast<int>(lines.size());
+    const bool isShort = lines.back().Width() < Short;
+    const bool isAlone = score.GetPageCount() > 1 &&
+                         score.GetPage(score.GetPageCount() - 1)->GetSystems().size() == 1;
+    if (count < 2 || !(isShort || isAlone))
+        return {};
+    // One line less, with as few others changed as it takes.
+    for (int changed = 2; changed <= count; ++changed)
+        if (CLinePlan plan = Share(lines, count - changed, changed - 1); !plan.empty())
+            return plan;
+    if (!isShort)
+        return {};
+    for (int changed = 2; changed <= count; ++changed) {
+        double width = 0;
+        for (int i = count - changed; i < count; ++i)
+            width += lines[i].Width();
+        if (width / changed >= Widest || changed == count)
+            return Share(lines, count - changed, changed);
+    }
+    return {};
+}
+}
