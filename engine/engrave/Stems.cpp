@@ -137,8 +137,12 @@ void OffsetLowerVoice(const CChord& upper, CChord& lower, CNotateDC& dc)
     if (below < -1)
         return;
     if (below == 0 && CanShareHead(upper, lower)) {
-        CChord& shorter = upper.duration < lower.duration ? const_cast<CChord&>(upper) : lower;
-        shorter.GetFirstNoteHead()->suppressed = true;
+        // Either looks the same, but only one has the accidental.
+        CNoteHead &a = *upper.GetFirstNoteHead(), &b = *lower.GetFirstNoteHead();
+        const bool signOfA = IsAccidentalCode(a.accidental);
+        const bool signOfB = IsAccidentalCode(b.accidental);
+        const bool keepsA = signOfA != signOfB ? signOfA : upper.duration >= lower.duration;
+        (keepsA ? b : a).suppressed = true;
         return;
     }
     // Crossed voices: the lower one left of the upper, else right of it.

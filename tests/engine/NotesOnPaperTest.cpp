@@ -225,3 +225,14 @@ TEST(NotesOnPaper, StaffLinesHaveNoHoles)
                     << "zoom " << zoom << ", line " << line << ", pixel " << x - left;
     }
 }
+
+TEST(NotesOnPaper, AHeadOfTwoVoicesKeepsItsAccidental)
+{
+    for (const char* notes : { "8f# 8g 4a 2b // 4f# 4e 2d", "4f# 4a 2b // 8f# 8e 4e 2d" }) {
+        Paper paper(notes);
+        int drawn = 0;
+        for (const CNoteHead* head : paper.Measure(0).FindChordCell(SliceZero)->GetNoteHeads())
+            drawn += !head->suppressed && head->accidental == AccidentalSharp;
+        EXPECT_EQ(drawn, 1) << notes;
+    }
+}
