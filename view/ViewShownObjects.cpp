@@ -135,6 +135,7 @@ static const CCommands staves = {
       .id = 35319,
       .text = "&Collapse multiple measure rests",
       .letters = "qcmr",
+      .picture = "'3',14,9 -4,17,30,17,4 -4,12,4,22 -30,12,30,22",
       .status = "Draw several measures of rests as one",
       .run = CollapseRestsOrNot,
       .enabled = NeedsPages,
