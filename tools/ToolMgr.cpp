@@ -129,7 +129,7 @@ bool CToolMgr::ConvertSelection(SelectionMode mode)
     NE::CSelectedNotationList& selection = m_standBy->GetSelection();
     switch (mode) {
     case Anything: return false;
-    case Beams: return NE::ConvertSelection(selection, NE::SelectionOf::Beams);
+    case Beams: return NE::ConvertSelection(selection, NE::SelectionOf::Chords);
     case Accents: return NE::ConvertSelection(selection, NE::SelectionOf::Articulations);
     case Ties: return NE::ConvertSelection(selection, NE::SelectionOf::Ties);
     default: return NE::ConvertSelection(selection, NE::SelectionOf::NoteHeads);

@@ -41,7 +41,7 @@ public:
     enum SelectionMode { Anything, Notes, Voices, Beams, Accents, Ties, Ornaments, GraceNotes };
     SelectionMode selectionMode = Notes;
     std::vector<const CRuntimeClass*> GetSelectableClasses() const;
-    // After a click: the beam, the accent or the tie in place of the note.
+    // After a click: the chord, the accent or the tie in place of the note.
     void FitSelectionToMode();
     // Turns what is selected into what the mode means. False when nothing changed.
     bool ConvertSelection(SelectionMode mode);

@@ -169,8 +169,15 @@ void CBVView::SelectAt(CPoint point, bool toggle)
     for (int around : { Tolerance, NearBy }) {
         const int before = m_score->GetSelection().GetCount();
         SelectIn({ point.x - around, point.y - around, point.x + around, point.y + around }, point);
-        if (m_score->GetSelection().GetCount() != before)
-            return;
+        NE::CSelectedNotationList& selection = m_score->GetSelection();
+        if (selection.GetCount() == before)
+            continue;
+        if (selection.GetCount() > before + 1) { // between two signs: one of them
+            while (selection.GetCount() > before + 1)
+                selection.Remove(NE::CNotationPtr(selection.GetPtrs().back()));
+            OnSelectionChanged();
+        }
+        return;
     }
 }
 

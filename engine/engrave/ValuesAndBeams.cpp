@@ -1,8 +1,11 @@
 #include "engine/engrave/NoteValues.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/ConductorMeasure.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
@@ -94,6 +97,7 @@ private:
     bool BelongTogether(const Value& a, const Value& b) const;
     void MakeBeam(Value* first, Value* last);
     void JoinEqualFours(CBeam& beam) const;
+    void ApplyBeamEdits(CBeam& beam) const;
 
     CMeasure& m_measure;
     const CTrackMeasure& m_source;
@@ -227,8 +231,18 @@ bool EndsBeam(const Value& value)
     return value.chord->IsRest() && !value.tuplet && value.start % 240 == 0;
 }
 
+// What the user set between a chord and the next one of its voice, or null.
+const CEngraveBeamGroup* FindBeamEdit(const CChord& chord)
+{
+    CTrackMeasureSlice* slice = chord.GetTrackSlice();
+    const CTrackMeasureSliceVoice* voice = slice ? slice->GetVoice(chord.GetVoice()) : nullptr;
+    return voice ? voice->GetBeamGroup() : nullptr;
+}
+
 bool CVoiceValues::BelongTogether(const Value& a, const Value& b) const
 {
+    if (const CEngraveBeamGroup* edit = FindBeamEdit(*a.chord); edit && !b.chord->IsRest())
+        return edit->GetKind() != CEngraveBeamGroup::Break && a.Beams() > 0 && b.Beams() > 0;
     return !EndsBeam(a) && !EndsBeam(b) && a.Beams() > 0 && b.Beams() > 0 &&
            b.start - a.End() < ShortestTied && !(a.chord->IsRest() && b.chord->IsRest()) &&
            (a.group == b.group || (a.tuplet && a.tuplet == b.tuplet));
@@ -273,6 +287,22 @@ void CVoiceValues::MakeBeam(Value* first, Value* last)
     }
     if (m_conductor.GetMeter().denominator <= 4)
         JoinEqualFours(*beam);
+    ApplyBeamEdits(*beam);
+}
+
+// All the beams that two chords have, or some less; one always stays.
+void CVoiceValues::ApplyBeamEdits(CBeam& beam) const
+{
+    for (CBeamNode* node = beam.GetFirstNode(); node && node->GetNext(); node = node->GetNext()) {
+        const CEngraveBeamGroup* edit = FindBeamEdit(node->GetChord());
+        if (!edit || edit->GetKind() < CEngraveBeamGroup::Connect)
+            continue;
+        CBeamNode& next = *node->GetNext();
+        int beams = std::min(node->GetChord().durationClass, next.GetChord().durationClass);
+        if (edit->GetKind() == CEngraveBeamGroup::TakeAway)
+            beams = std::max(beams - edit->GetRepeatCount(), 1);
+        node->right = next.joinedLeft = next.left = static_cast<std::int8_t>(beams);
+    }
 }
 
 // Four equal notes that make up a beat, or half of one, share all their beams.

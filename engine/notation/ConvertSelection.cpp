@@ -71,10 +71,7 @@ static std::vector<CNotation*> Converted(CNotation& object, SelectionOf wanted)
         return found;
     }
     for (CChord* chord : GetChordsOf(object)) {
-        if (wanted == SelectionOf::Beams) {
-            if (chord->GetBeam())
-                found.push_back(chord->GetBeam());
-        } else if (wanted == SelectionOf::Articulations && chord->GetArticulation())
+        if (wanted == SelectionOf::Articulations && chord->GetArticulation())
             found.push_back(chord->GetArticulation());
         else
             found.push_back(chord);

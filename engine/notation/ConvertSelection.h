@@ -8,9 +8,9 @@ class CBeam;
 class CChord;
 
 // What each selected object means to another tool: its note, its chord, or the sign on it.
-enum class SelectionOf { NoteHeads, Chords, Articulations, Beams, Ties };
+enum class SelectionOf { NoteHeads, Chords, Articulations, Ties };
 
-// Chords without an articulation stay as chords; of beams and ties only those that exist are
+// Chords without an articulation stay as chords; of ties only those that exist are
 // selected, and where there is none nothing happens. False when nothing changed.
 bool ConvertSelection(CSelectedNotationList& selection, SelectionOf wanted);
 

@@ -3,6 +3,7 @@
 #include "engine/layout/Page.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Articulation.h"
+#include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/FreeText.h"
 #include "engine/notation/NotationWalk.h"
@@ -208,6 +209,33 @@ TEST_F(Tools, NeighboursOfOnePitchAreTied)
     Click(*Chords()[0]->GetFirstNoteHead());
     Type("ti");
     EXPECT_TRUE(isTied()) << Status();
+}
+
+// Beams of four eighths, as the numbers of notes under each.
+TEST_F(Tools, BeamsJoinAndBreakBesideTheSelectedChord)
+{
+    const auto file =
+        Performance({ "60@0-240 62@240-480 64@480-720 65@720-960 67@960-1920" }).File();
+    WriteFile(Path("eighths.mid"), file.data(), file.size());
+    Open(Path("eighths.mid"));
+    view().setFocus();
+    const auto beams = [&] {
+        std::string sizes;
+        for (NE::CBeam* beam : NE::CollectDescendents<NE::CBeam>(*view().GetCurrentPage(), false))
+            sizes += std::to_string(beam->GetNodeCount()) + ' ';
+        return sizes;
+    };
+    EXPECT_EQ(beams(), "2 2 ");
+    Click(*Chords()[1]->GetFirstNoteHead());
+    Type("B");
+    struct
+    {
+        const char *letters, *beams;
+    } steps[] = { { "r", "3 " }, { "l", "2 2 " }, { "==", "4 " }, { "f", "2 " }, { "d", "2 2 " } };
+    for (const auto& step : steps) {
+        Type(step.letters);
+        EXPECT_EQ(beams(), step.beams) << step.letters;
+    }
 }
 
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)
