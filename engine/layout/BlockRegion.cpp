@@ -30,12 +30,6 @@ private:
 
 }
 
-const CBlockRegion& CBlockRegion::Infinite()
-{
-    static const CBlockRegion region(-1073741823, 1073741823, 1);
-    return region;
-}
-
 int CBlockRegion::GetMaxHeight() const
 {
     if (m_blocks.empty())
@@ -43,15 +37,6 @@ int CBlockRegion::GetMaxHeight() const
     return std::max_element(m_blocks.begin(), m_blocks.end(),
                             [](const CBlock& a, const CBlock& b) { return a.height < b.height; })
         ->height;
-}
-
-int CBlockRegion::GetHeightAt(int x) const
-{
-    for (const CBlock& block : m_blocks) {
-        if (block.start <= x && x <= block.end)
-            return block.height;
-    }
-    return 0;
 }
 
 int CBlockRegion::GetMaxHeightBetween(int a, int b) const
@@ -62,16 +47,6 @@ int CBlockRegion::GetMaxHeightBetween(int a, int b) const
             highest = std::max(highest.value_or(block.height), block.height);
     }
     return highest.value_or(0);
-}
-
-std::optional<std::pair<int, int>> CBlockRegion::GetExtent() const
-{
-    std::optional<std::pair<int, int>> extent;
-    for (const CBlock& block : m_blocks) {
-        if (block.height > 0)
-            extent = { extent ? extent->first : block.start, block.end };
-    }
-    return extent;
 }
 
 void CBlockRegion::OffsetHeights(int distance)
@@ -140,21 +115,6 @@ void CBlockRegion::MergeMax(const CBlockRegion& other, int raise)
         *this = std::move(raised);
     else
         MergeMax(raised);
-}
-
-int CBlockRegion::StackUnder(const CBlockRegion& base, const CBlockRegion& other)
-{
-    const int height = other.GetMaxHeight();
-    CBlockRegion result = base;
-    result.OffsetHeights(height);
-    result.MergeMax(other);
-    *this = std::move(result);
-    return height;
-}
-
-int CBlockRegion::StackOver(const CBlockRegion& base, const CBlockRegion& other)
-{
-    return StackUnder(other, base);
 }
 
 int CBlockRegion::GetStackHeight(const CBlockRegion& other) const

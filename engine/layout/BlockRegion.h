@@ -24,19 +24,13 @@ public:
     CBlockRegion() = default;
     CBlockRegion(int start, int end, int height) : m_blocks{ { start, end, height } } {}
 
-    // A surface that is one unit high everywhere.
-    static const CBlockRegion& Infinite();
-
     const std::vector<CBlock>& Blocks() const { return m_blocks; }
     bool IsEmpty() const { return m_blocks.empty(); }
     void Clear() { m_blocks.clear(); }
     bool operator==(const CBlockRegion&) const = default;
 
-    int GetMaxHeight() const;     // 0 when empty
-    int GetHeightAt(int x) const; // 0 where nothing stands
+    int GetMaxHeight() const; // 0 when empty
     int GetMaxHeightBetween(int a, int b) const;
-    // From the first to the end of the last block that rises above 0.
-    std::optional<std::pair<int, int>> GetExtent() const;
 
     void OffsetHeights(int distance);
     void Shift(int distance);
@@ -45,11 +39,6 @@ public:
     void MergeMax(const CBlockRegion& other);
     // The same with the other raised first; what does not rise above 0 then is left out.
     void MergeMax(const CBlockRegion& other, int raise);
-
-    // Sets this region to the base, raised clear of the other, merged with the other; answers by how
-    // much the base was raised. StackOver raises the other above the base instead.
-    int StackUnder(const CBlockRegion& base, const CBlockRegion& other);
-    int StackOver(const CBlockRegion& base, const CBlockRegion& other);
 
     // How high the foot of an object must stand to clear this skyline, when the other is the
     // object's outline hanging down from its foot.

@@ -475,7 +475,7 @@ void CRest::DrawMultiRest(CNotateDC& dc) const
     fill(left, middle - 24, right, middle + 24);
     fill(left, middle - 64, left + dc.StemWidthPx, middle + 64);
     fill(right - dc.StemWidthPx, middle - 64, right, middle + 64);
-    dc.DrawTextAtStep((span.left + span.right) / 2 - origin, -3,
+    dc.DrawTextAtStep((span.left + span.right) / 2 - origin, middle / 32 - 7,
                       std::to_string(GetVerticalMeasure().multiRest.count), state);
 }
 }

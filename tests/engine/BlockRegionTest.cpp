@@ -71,9 +71,6 @@ TEST(BlockRegion, StacksClearOfWhatIsThere)
     EXPECT_EQ(Region({ { 0, 10, 3 }, { 10, 20, 9 } })
                   .GetStackHeight(Region({ { 0, 10, 8 }, { 12, 15, 1 } })),
               11);
-    CBlockRegion stacked;
-    EXPECT_EQ(stacked.StackOver(base, { 50, 150, 5 }), 10);
-    EXPECT_EQ(stacked.Blocks(), (std::vector<CBlock>{ { 0, 50, 10 }, { 50, 150, 15 } }));
 }
 
 }
