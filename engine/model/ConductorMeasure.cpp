@@ -624,11 +624,20 @@ void CConductorMeasure::CheckLoaded(CLoadedParts& parts) const
     if (m_brackets) {
         parts.Add(m_brackets, m_brackets->GetParent() == this);
         for (auto* bracket = m_brackets->GetFirst(); bracket; bracket = bracket->GetNext())
-            parts.Add(bracket, bracket->GetList() == m_brackets);
+            parts.Add(bracket, (!bracket->GetParent() || bracket->GetParent() == this) &&
+                                   bracket->GetList() == m_brackets &&
+                                   parts.HasTrack(bracket->GetTopTrack()) &&
+                                   parts.HasTrack(bracket->GetBottomTrack()));
     }
+    const auto isTarget = [this](int target) {
+        return (target >= 0 && target <= GetArray()->Size()) ||
+               target == CBranchInstruction::GoOn || target == CBranchInstruction::EndOfSong;
+    };
     for (const CBranchInstruction* instruction : m_branches)
         for (; instruction; instruction = instruction->next)
-            parts.Add(instruction);
+            parts.Add(instruction, isTarget(instruction->target));
+    for (auto* item = m_conductorLayout.First(); item; item = m_conductorLayout.Next(item))
+        parts.Require((!item->GetKey() || parts.Has(item->GetKey())) && item->GetOwner() == this);
     for (const HorzSpace* space = m_horizontalSpace; space; space = space->next)
         parts.Add(space);
 }

@@ -8,6 +8,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/LoadedParts.h"
 #include "engine/model/NamedSysEx.h"
 #include "engine/model/SongHandle.h"
 #include "engine/model/TrackList.h"
@@ -560,16 +561,23 @@ void CSong::CheckLoaded()
         Damaged("a song without tracks, texts or fonts");
     if (m_arrangements.Find(m_arrangement) == CUndoableObArray::NotFound)
         Damaged("a song whose current part is none of its own");
-    for (CTrack* track : *m_tracks) {
-        if (!track)
-            Damaged("a track is missing");
-        track->CheckLoaded();
-    }
+    CLoadedParts parts(m_tracks->GetElements());
     for (CStaffArrangement* part : m_arrangements) {
-        for (CStaffDescription* staff : part->GetStaves()) {
-            if (!staff || !staff->GetTrack())
-                Damaged("a staff without a track");
-        }
+        parts.Add(part);
+        for (CStaffDescription* staff : part->GetStaves())
+            parts.Add(staff, staff && staff->GetArrangement() == part &&
+                                 parts.HasTrack(staff->GetTrack()));
+    }
+    for (CEngravePageText* text : *m_pageTexts)
+        parts.Add(text, text && !text->GetParent() && text->GetSong() == this);
+    for (CNamedSysEx* batch : *m_sysExList)
+        parts.Add(batch);
+    m_fonts->CheckLoaded(parts);
+    parts.Require(m_tracks->GetSong() == this);
+    for (CTrack* track : *m_tracks) {
+        parts.Add(track, track && track->GetTrackList() == m_tracks &&
+                             track->IsConductor() == (track == GetConductor()));
+        track->CheckLoaded(parts);
     }
 }
 

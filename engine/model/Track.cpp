@@ -498,15 +498,20 @@ void CTrack::Serialize(CArchive& ar)
         m_drums.displayPitch = 60;
 }
 
-void CTrack::CheckLoaded()
+void CTrack::CheckLoaded(CLoadedParts& parts)
 {
-    const bool fits = m_stream && m_measures && m_stream->GetTrack() == this &&
-                      m_measures->GetTrack() == this &&
-                      m_measures->IsKindOf(CConductorMeasureArray::Class) == IsConductor();
+    const auto isChannel = [](int channel) {
+        return channel >= 0 && channel <= InstrumentSettings::AutomaticChannel;
+    };
+    const bool fits =
+        m_stream && m_measures && m_stream->GetTrack() == this && m_measures->GetTrack() == this &&
+        m_measures->IsKindOf(CConductorMeasureArray::Class) == IsConductor() &&
+        isChannel(m_instrument.channel) && isChannel(m_instrument.secondChannel) &&
+        isChannel(m_instrument.thirdChannel) && m_staffKind >= 0 && m_staffKind <= MostStaffLines;
     if (!fits)
         throw CArchiveException(CArchiveException::BadData, "a track without its music");
     m_stream->FinishLoading();
-    m_measures->CheckLoaded();
+    m_measures->CheckLoaded(parts);
 }
 
 void CTrack::FinishLoading(int version)

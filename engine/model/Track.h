@@ -11,6 +11,7 @@ namespace NE {
 class CConductor;
 class CEventNoteOn;
 class CEventStream;
+class CLoadedParts;
 class CMidiDeviceConfig;
 class CMidiDevice;
 class CMidiProgram;
@@ -84,7 +85,7 @@ public:
 
     // After the whole song was read: first a check of every track, which throws when one does not
     // hang together, then what older files need.
-    void CheckLoaded();
+    void CheckLoaded(CLoadedParts& parts);
     void FinishLoading(int version);
     // Of a file before 457: its staves were hidden for all parts alike.
     bool WasHiddenInOldFile() const { return m_hiddenInOldFile; }
@@ -105,7 +106,7 @@ public:
     void SetShortName(CUndoManager* undo, std::string name);
     void SetThirdName(CUndoManager* undo, std::string name);
 
-    enum StaffKind { OneLineStaff = 1, NormalStaff = 5 };
+    enum StaffKind { OneLineStaff = 1, NormalStaff = 5, MostStaffLines = 16 }; // the lines it has
     int GetStaffKind() const { return m_staffKind; }
     void SetStaffKind(CUndoManager* undo, int kind);
     int GetTransposition() const { return m_transposition; } // semitones from written to sounding

@@ -9,6 +9,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/LoadedParts.h"
+#include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackMidMeasureClef.h"
 #include "platform/core/Archive.h"
 
@@ -614,7 +615,8 @@ void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
         slice->CheckLoaded(parts);
     }
     for (auto* span = m_firstSpan; span; span = span->GetNext())
-        parts.Add(span, span->GetParent() == this);
+        parts.Add(span, span->GetParent() == this &&
+                            (!span->GetEndTrack() || parts.HasTrack(span->GetEndTrack())));
     for (auto* text = m_firstFreeText; text; text = text->GetNext())
         parts.Add(text, text->GetParent() == this);
     const CTrackMidMeasureClef* before = nullptr;
@@ -622,5 +624,7 @@ void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
         require(clef->GetParent() == this && clef->GetPrevious() == before);
         before = clef;
     }
+    for (auto* item = m_layout.First(); item; item = m_layout.Next(item))
+        require(!item->GetKey() || parts.Has(item->GetKey()));
 }
 }

@@ -377,9 +377,8 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
     archive.Ref(m_track);
 }
 
-void CTrackMeasureArray::CheckLoaded()
+void CTrackMeasureArray::CheckLoaded(CLoadedParts& parts)
 {
-    CLoadedParts parts;
     for (int i = 0; i < Size(); ++i) {
         if (CTrackMeasure* measure = Find(i))
             measure->CheckLoaded(parts);

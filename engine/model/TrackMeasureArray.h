@@ -6,6 +6,7 @@
 #include <vector>
 
 namespace NE {
+class CLoadedParts;
 class CTrack;
 class CTrackMeasure;
 
@@ -102,7 +103,7 @@ public:
 
     // ---- Files ----------------------------------------------------------------------------------
     // After loading, measures that hold nothing become blank.
-    void CheckLoaded(); // throws when the measures do not fit together
+    void CheckLoaded(CLoadedParts& parts); // throws when the measures do not fit together
     void PackAfterLoad();
 
 protected:

@@ -86,7 +86,7 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
         parts.Add(m_marks);
     for (CObject* element : (m_marks ? *m_marks : noMarks).GetElements()) {
         const auto* mark = As<CTrackMeasureSliceEngrave>(element);
-        require(mark && mark->GetParent() == this);
+        parts.Add(mark, mark && mark->GetParent() == this);
         if (const auto* sound = As<CEngraveInstrumentSoundChange>(mark))
             require(!sound->GetEvent() || sound->GetEvent()->GetEngrave() == sound);
     }
@@ -94,20 +94,17 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
         if (!voice)
             continue;
         require(voice->GetParent() == this && (voice->GetVoice() == 2) == (voice == m_lowerVoice));
-        const CEngraveBeamGroup* beams = voice->GetBeamGroup();
         const CEngraveArticulation* articulation = voice->GetArticulation();
-        require((!beams || beams->GetParent() == voice) &&
-                (!articulation || articulation->GetParent() == voice));
+        require(!articulation || articulation->GetParent() == voice);
+        if (const CEngraveBeamGroup* beams = voice->GetBeamGroup()) {
+            require(beams->GetParent() == voice);
+            for (const CTrack* track :
+                 { beams->GetFirstChord().track, beams->GetSecondChord().track })
+                require(!track || parts.HasTrack(track));
+        }
     }
-    // A chain that bites its tail is caught by a second walk at half the pace.
-    const CEngraveOrnament* slow = m_ornaments;
-    bool odd = false;
-    for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext(), odd = !odd) {
-        require(ornament->GetParent() == this);
-        if (!odd && ornament != m_ornaments)
-            slow = slow->GetNext();
-        require(ornament == m_ornaments || ornament != slow);
-    }
+    for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext())
+        parts.Add(ornament, ornament->GetParent() == this);
 }
 
 CTrackMeasure* CTrackMeasureSlice::FindTrackMeasure() const

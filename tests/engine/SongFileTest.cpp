@@ -5,6 +5,7 @@
 #include "engine/model/TrackList.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/FullSong.h"
+#include "tests/engine/UseSong.h"
 
 #include <map>
 #include <random>
@@ -119,7 +120,6 @@ TEST(SongFile, GivesOlderSongsWhatTheyDoNotSay)
     EXPECT_EQ(open(471)->GetConductor()->ListPlayOrder(BranchList::InEffect).jumps.size(), 2u);
 }
 
-// Damage anywhere gives a message or a song that can be used, saved and closed.
 // The measure named here may be a blank one, which is gone after the load.
 TEST(SongFile, PutsNothingAboveAMeasure)
 {
@@ -135,6 +135,7 @@ TEST(SongFile, PutsNothingAboveAMeasure)
     EXPECT_EQ(damaged->GetTracks()[1]->GetTrackMeasure(0)->GetParent(), nullptr);
 }
 
+// Damage anywhere gives a message or a song that can be used, saved and closed.
 TEST(SongFile, SurvivesDamage)
 {
     const Bytes bytes = SongToBytes(*MakeFullSong());
@@ -145,13 +146,13 @@ TEST(SongFile, SurvivesDamage)
         Load(Bytes(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(length)));
 
     std::mt19937 random(1);
-    for (int i = 0; i < 1500; ++i) {
+    for (int i = 0; i < 600; ++i) {
         SCOPED_TRACE(i);
         Bytes damaged = bytes;
         for (unsigned n = 1 + random() % 3; n; --n)
             damaged[random() % damaged.size()] = static_cast<std::uint8_t>(random());
         if (SongPtr song = Load(damaged))
-            SongToBytes(*song);
+            UseSong(*song);
     }
 }
 

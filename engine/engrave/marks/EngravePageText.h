@@ -21,6 +21,7 @@ public:
     CEngravePageText(CUndoManager* undo, CSong* song);
     CEngravePageText(CUndoManager* undo, CSong* song, const CEngravePageText& source);
 
+    CSong* GetSong() const { return m_song; }
     const std::string& GetText() const { return m_text; }
     void SetText(CUndoManager* undo, const std::string& text);
     int GetFontIndex() const { return m_fontIndex; }

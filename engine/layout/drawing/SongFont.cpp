@@ -2,6 +2,7 @@
 
 #include "engine/layout/drawing/GlobalFontArray.h"
 #include "engine/model/Error.h"
+#include "engine/model/LoadedParts.h"
 #include "engine/model/Song.h"
 #include "engine/model/StaffArrangement.h"
 #include "platform/core/Archive.h"
@@ -117,6 +118,12 @@ void CSongFontManager::Serialize(CArchive& ar)
         SerializeLegacyRoles(ar);
     else if (ar.Before(493))
         ar.Ref(m_legacyArrangement);
+}
+
+void CSongFontManager::CheckLoaded(CLoadedParts& parts) const
+{
+    for (const CSongFont* font : m_fonts)
+        parts.Add(font);
 }
 
 // Files before 484 write out the description of each role, as far as the role existed.

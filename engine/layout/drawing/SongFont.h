@@ -7,6 +7,7 @@
 #include <vector>
 
 namespace NE {
+class CLoadedParts;
 class CSong;
 class CStaffArrangement;
 
@@ -94,6 +95,7 @@ public:
     CStaffArrangement* GetLegacyArrangement() const { return m_legacyArrangement; }
 
     void Serialize(CArchive& archive) override;
+    void CheckLoaded(CLoadedParts& parts) const;
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
