@@ -2,6 +2,7 @@
 
 #include "app/BVDocManager.h"
 #include "app/ChildFrame.h"
+#include "app/FileKind.h"
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
 #include "app/Settings.h"
@@ -37,11 +38,12 @@ bool CBVApp::InitInstance()
     ParseCommandLine(info);
     if (info.m_shellCommand == CCommandLineInfo::ShowUsage) {
         std::cout
-            << "solvio [FILE]                          opens a song or a MIDI file\n"
+            << "solvio [FILE]...                       opens songs and MIDI files\n"
                "solvio -p FILE                         prints it on the usual printer\n"
                "solvio -pt FILE PRINTER DRIVER PORT    prints it on that printer; the driver\n"
                "                                       can be \"\", the port is not needed\n"
                "solvio -pt FILE PDF \"\" NEW.pdf         makes a PDF file of it\n";
+        m_exitStatus = 0;
         return false;
     }
     LoadFonts();
@@ -50,18 +52,26 @@ bool CBVApp::InitInstance()
         m_exitStatus = PrintFile(info) ? 0 : 1; // nothing else of the program is needed
         return false;
     }
-    if (!m_instance.Claim(info.m_fileName))
-        return false; // the running one has taken it over
+    std::vector<std::string> files = info.m_moreFiles;
+    if (!info.m_fileName.empty())
+        files.insert(files.begin(), info.m_fileName);
+    if (!m_instance.Claim(files)) {
+        m_exitStatus = 0;
+        return false; // the running one has taken them over
+    }
 
     QApplication::setStyle(new CStyle);
     m_colours = std::make_unique<CDesktopColours>();
     QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
     NE::InstallCrashReporter(DataFolder());
     LoadRecentFiles();
-    AddDocTemplate(CDocTemplate::Of<CBVDoc, CChildFrame, CBVView>(129));
+    auto songs = CDocTemplate::Of<CBVDoc, CChildFrame, CBVView>(129);
+    songs->SetFileTest([](const auto& path) { return GetFileKind(path) == FileKind::Song; });
+    AddDocTemplate(std::move(songs));
     for (unsigned midi : { 130, 139, 140 }) {
         auto kind = CDocTemplate::Of<CMidiDoc, CChildFrame, CBVView>(midi);
         kind->SetMenu(129);
+        kind->SetFileTest([](const auto& path) { return GetFileKind(path) == FileKind::Midi; });
         AddDocTemplate(std::move(kind));
     }
 
@@ -74,6 +84,7 @@ bool CBVApp::InitInstance()
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
     // A file that cannot be shown leaves the window open, with the reason in it.
     Guard(Event, [&] { ProcessShellCommand(info); });
+    m_exitStatus = 0;
     return true;
 }
 
@@ -95,7 +106,7 @@ static std::unique_ptr<CBVDoc> OpenWithoutWindow(const std::string& path, std::s
         return IDCANCEL;
     };
     std::unique_ptr<CBVDoc> document;
-    if (QFileInfo(QString::fromStdString(path)).suffix().toLower() == "qsf")
+    if (GetFileKind(path) == FileKind::Song)
         document = std::make_unique<CBVDoc>();
     else
         document = std::make_unique<CMidiDoc>();
@@ -123,9 +134,15 @@ bool CBVApp::PrintFile(const CCommandLineInfo& info)
 bool CBVApp::PrintWithoutTrace(const CCommandLineInfo& info)
 {
     std::string error;
-    if (const auto document = OpenWithoutWindow(info.m_fileName, error)) {
-        if (PrintSong(*document->GetSong(), info.m_printerName, info.m_portName, error))
-            return true;
+    try {
+        if (const auto document = OpenWithoutWindow(info.m_fileName, error)) {
+            if (PrintSong(*document->GetSong(), info.m_printerName, info.m_portName, error))
+                return true;
+        }
+    } catch (const std::bad_alloc&) {
+        error = "there is not enough memory";
+    } catch (const std::exception& exception) {
+        error = exception.what();
     }
     std::cerr << "solvio: " << info.m_fileName << " was not printed: " << error << "\n";
     return false;
@@ -201,7 +218,7 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
         document.RequestFullEngraving();
     }
     unsigned text = occasion == MenuCommand ? 61705 : 61704;
-    if (m_frame)
+    if (m_frame && m_frame->isVisible())
         m_frame->ShowLastWarning(text);
     else
         AfxMessageBox(LoadString(text), MB_ICONSTOP);

@@ -92,7 +92,7 @@ private:
     CInstance m_instance;
     std::unique_ptr<CMainFrame> m_frame;
     std::unique_ptr<CDesktopColours> m_colours;
-    int m_exitStatus = 0;
+    int m_exitStatus = 1;      // until all that was asked for is done
     bool m_isPrinting = false; // without a window
 };
 

@@ -2,6 +2,7 @@
 
 #include "app/BVApp.h"
 #include "app/BVDocManager.h"
+#include "app/FileKind.h"
 #include "app/MainFrame.h"
 #include "app/SongDefaults.h"
 #include "engine/engrave/marks/EngraveNote.h"
@@ -18,6 +19,7 @@
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 TRANSIENT_CLASS(CUpdateHintDoEngraving, CObject)
@@ -87,13 +89,6 @@ static const CCommands commands = {
 // ---------------------------------------------------------------------------------------------
 
 static const char TemplateName[] = "MidiFileDefault.qsf";
-
-static bool HasExtension(const std::string& path, std::initializer_list<const char*> extensions)
-{
-    QString end = QString::fromStdString(path).right(4).toLower();
-    return std::any_of(extensions.begin(), extensions.end(),
-                       [&](const char* e) { return end == e; });
-}
 
 CBVDoc::CBVDoc() = default;
 
@@ -246,14 +241,10 @@ void CBVDoc::SetModifiedFlag(bool modified)
 
 void CBVDoc::SetTitle(const std::string& title)
 {
-    bool drop = title.size() > 4 && HasExtension(title, { ".mid", ".qsf", ".kar" });
-    CDocument::SetTitle(drop ? title.substr(0, title.size() - 4) : title);
+    CDocument::SetTitle(WithoutKnownExtension(title));
 }
 
-bool CBVDoc::IsExport(const std::string& path) const
-{
-    return HasExtension(path, { ".mid", ".kar" });
-}
+bool CBVDoc::IsExport(const std::string& path) const { return IsMidiFileName(path); }
 
 // -- Files ------------------------------------------------------------------------------------
 
@@ -261,6 +252,7 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
 {
     ShowStatus("Opening Note file . . .");
     std::string error;
+    m_knownFile = GetFileStamp(path);
     m_song = NE::LoadSongFile(path, GetSongHost(), &m_undo, error);
     if (!m_song) {
         ReportSaveLoadException(path, std::runtime_error(error), false, 61697);
@@ -280,16 +272,27 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
 
 bool CBVDoc::DoFileSave()
 {
-    QFileInfo file(QString::fromStdString(GetPathName()));
-    if (!m_targetIsUnseen || !file.exists())
-        return CDocument::DoFileSave();
-    switch (AfxMessageBox("There is already a song file " + file.fileName().toStdString() +
-                              ", perhaps with changes of yours.\nDo you wish to replace it?",
-                          MB_YESNOCANCEL | MB_DEFBUTTON2)) {
-    case IDYES: return CDocument::DoFileSave();
-    case IDNO: return DoSave({});
-    default: return false;
+    const QFileInfo file(QString::fromStdString(GetPathName()));
+    const std::string name = file.fileName().toStdString();
+    const std::optional<CFileStamp> there = GetFileStamp(GetPathName());
+    if (there && !file.isWritable()) {
+        AfxMessageBox("The file " + name +
+                      " is write-protected.\nPlease save the song under another name.");
+    } else if (there && there != m_knownFile) {
+        const std::string question =
+            m_knownFile
+                ? "The file " + name + " has been changed by another program since it was opened."
+                : "There is already a song file " + name + ", perhaps with changes of yours.";
+        switch (AfxMessageBox(question + "\nDo you wish to replace it?",
+                              MB_YESNOCANCEL | MB_DEFBUTTON2)) {
+        case IDYES: break;
+        case IDNO: return DoSave({});
+        default: return false;
+        }
+    } else if (!there && m_knownFile && file.dir().exists()) {
+        return DoSave(GetPathName()); // it was deleted or renamed meanwhile
     }
+    return CDocument::DoFileSave();
 }
 
 // Every note sounds exactly when and as long as it is written, but for grace notes.
@@ -343,12 +346,29 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     }
     if (!isExport) {
         m_song->SetPathName(path, true);
-        m_targetIsUnseen = false;
+        m_knownFile = GetFileStamp(path);
         SetModifiedFlag(false);
         UpdateAllViews(nullptr); // page texts may show the file's name
     }
     ShowStatus(isExport ? "MIDI file saved" : "Note file saved");
     return true;
+}
+
+static void WrapInRiff(std::vector<std::uint8_t>& midi)
+{
+    const std::size_t size = midi.size();
+    if (size % 2)
+        midi.push_back(0);
+    std::vector<std::uint8_t> head;
+    const auto add = [&head](const char* id, std::size_t length) {
+        head.insert(head.end(), id, id + 4);
+        for (int shift = 0; shift < 32; shift += 8)
+            head.push_back(static_cast<std::uint8_t>(length >> shift));
+    };
+    add("RIFF", midi.size() + 12);
+    head.insert(head.end(), { 'R', 'M', 'I', 'D' });
+    add("data", size);
+    midi.insert(midi.begin(), head.begin(), head.end());
 }
 
 bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error)
@@ -364,9 +384,11 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::str
     bool tooManyTracks = false;
     try {
         auto bytes = NE::SaveSongAsMidiFile(writeRepeats ? *writtenOut : *m_song, tooManyTracks);
+        if (IsRiffFileName(path))
+            WrapInRiff(bytes);
         WriteFile(path, bytes.data(), bytes.size());
-    } catch (const CFileException& exception) {
-        error = exception.what();
+    } catch (const CFileException& failure) {
+        error = failure.reason;
         return false;
     } catch (const NE::CNotationException& refusal) {
         error = refusal.what();
@@ -397,22 +419,28 @@ void CBVDoc::SaveAsTemplate()
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
 }
 
-void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception&, bool saving,
-                                     unsigned)
+void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception& exception,
+                                     bool saving, unsigned)
 {
-    QFileInfo file(QString::fromStdString(path));
-    QString text =
-        saving ? "File %1 could not be saved as Note (.qsf) file." : "File %1 cannot be found.";
-    if (saving && IsExport(path))
-        text = "Cannot save file %1";
-    if (!saving && file.exists())
-        text = "File %1 could not be read according to the expected format.\n\nIf this file was "
-               "saved by another "
-               "user of a more recent\nversion of Brevanto, then you should check for the "
-               "availability\nof a free "
-               "update of Solvio which will read newer\nKantrel (.qsf) files.  You can do this "
-               "using the 'Check "
-               "for\nLatest Software Update' option in the Help menu.";
-    bool isLong = path.size() > 80;
-    AfxMessageBox(text.arg(isLong ? file.fileName() : QString::fromStdString(path)).toStdString());
+    const QFileInfo file(QString::fromStdString(path));
+    const auto* failure = dynamic_cast<const CFileException*>(&exception);
+    const std::string reason = failure ? failure->reason : exception.what();
+    QString text = "File %1 could not be read according to the expected format.";
+    if (saving)
+        text = IsExport(path) ? "Cannot save file %1"
+                              : "File %1 could not be saved as Note (.qsf) file.";
+    else if (!file.exists())
+        text = "File %1 cannot be found.";
+    else if (!file.isReadable())
+        text = "File %1 cannot be read.";
+    if (reason == NE::MadeByNewerProgram)
+        text += "\n\nIf this file was saved by another user of a more recent\nversion of Brevanto, "
+                "then you should check for the availability\nof a free update of Solvio which will "
+                "read newer\nKantrel (.qsf) files.  You can do this using the 'Check for\nLatest "
+                "Software Update' option in the Help menu.";
+    const bool isLong = path.size() > 80;
+    text = text.arg(isLong ? file.fileName() : QString::fromStdString(path));
+    if (!reason.empty() && reason != NE::MadeByNewerProgram && (saving || file.exists()))
+        text += "\n\n" + QString::fromStdString(reason);
+    AfxMessageBox(text.toStdString());
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "Undo/src/UndoManager.h"
 #include "engine/model/SongFile.h"
+#include "platform/core/File.h"
 #include "platform/ui/Document.h"
 
 class CBVView;
@@ -72,8 +73,9 @@ protected:
     // turns.
     void MakeSong();
     void ApplySongDefaults();
-    // The document neither read nor wrote the file of its path: it is not replaced unasked.
-    bool m_targetIsUnseen = false;
+    // The file of the document's path as it last read or wrote it; none when it never did. Another
+    // one that stands there is not replaced unasked.
+    std::optional<CFileStamp> m_knownFile;
 
 private:
     bool OnSongCommit(NE::CSong& song, int measure);

@@ -1,16 +1,20 @@
 #include "app/BVDocManager.h"
 
 #include "app/BVApp.h"
+#include "app/FileKind.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
+#include "platform/ui/MessageBox.h"
 
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QGridLayout>
 
 static const char OpenFilter[] =
-    "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.kar *.KAR *.qsf *.QSF)"
-    ";;MIDI file (*.mid *.MID);;Note file (*.qsf *.QSF);;Karaoke file (*.kar *.KAR)"
+    "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar *.KAR "
+    "*.qsf *.QSF)"
+    ";;MIDI file (*.mid *.MID *.midi *.MIDI *.rmi *.RMI);;Note file (*.qsf *.QSF);;Karaoke file "
+    "(*.kar *.KAR)"
     ";;All Files (*)";
 static const char SaveFilter[] =
     "Note File (*.qsf);;MIDI File (*.mid);;Karaoke File (*.kar);;All Files (*)";
@@ -23,17 +27,29 @@ void CBVDocManager::OnFileNew()
         frame->MDIMaximize(frame->MDIGetActive());
 }
 
-// A name without an extension gets that of the chosen kind of file.
-static void FollowFilter(QFileDialog& dialog)
+static const char* ExtensionOf(const QString& filter)
 {
-    auto follow = [&dialog](const QString& kind) {
-        dialog.setDefaultSuffix(kind.startsWith("Note")      ? "qsf"
-                                : kind.startsWith("MIDI")    ? "mid"
-                                : kind.startsWith("Karaoke") ? "kar"
-                                                             : "");
-    };
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, follow);
-    follow(dialog.selectedNameFilter());
+    return filter.startsWith("Note")      ? "qsf"
+           : filter.startsWith("MIDI")    ? "mid"
+           : filter.startsWith("Karaoke") ? "kar"
+                                          : "";
+}
+
+// The chosen path, as it will be written; empty when the user cancelled.
+static std::string AskForPath(QFileDialog& dialog, bool open)
+{
+    while (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty()) {
+        const std::string chosen = dialog.selectedFiles()[0].toStdString();
+        if (open)
+            return chosen;
+        const std::string path = WithExtension(chosen, ExtensionOf(dialog.selectedNameFilter()));
+        const QFileInfo file(QString::fromStdString(path));
+        if (!file.exists() || AfxMessageBox(file.fileName().toStdString() +
+                                                " already exists.\nDo you want to replace it?",
+                                            MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES)
+            return path;
+    }
+    return {};
 }
 
 bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open,
@@ -54,8 +70,9 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     else
         dialog.setDirectory(m_folder.empty() ? songsFolder : QString::fromStdString(m_folder));
     if (!open) {
-        FollowFilter(dialog);
-        dialog.selectFile(proposal.completeBaseName());
+        dialog.setOption(QFileDialog::DontConfirmOverwrite); // the name may still get an extension
+        dialog.selectFile(
+            QString::fromStdString(WithoutKnownExtension(proposal.fileName().toStdString())));
     }
 
     QCheckBox asDefault("Set directory as default");
@@ -68,13 +85,16 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     }
     auto follow = [&](const QString& folder) { asDefault.setChecked(folder == songsFolder); };
     QObject::connect(&dialog, &QFileDialog::directoryEntered, &dialog, follow);
+    bool isClicked = false; // a tick that the dialog has set says nothing about the user's wish
+    QObject::connect(&asDefault, &QCheckBox::clicked, &dialog, [&] { isClicked = true; });
     follow(dialog.directory().absolutePath());
 
-    bool chosen = dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty();
+    const std::string path = AskForPath(dialog, open);
+    const bool chosen = !path.empty();
     if (chosen) {
-        name = dialog.selectedFiles()[0].toStdString();
-        m_folder = QFileInfo(dialog.selectedFiles()[0]).absolutePath().toStdString();
-        if (asDefault.isChecked())
+        name = path;
+        m_folder = QFileInfo(QString::fromStdString(path)).absolutePath().toStdString();
+        if (isClicked && asDefault.isChecked())
             Setting::Directory.Set(m_folder);
         m_saveOptions = { quantize.isChecked(), writeRepeats.isChecked() };
     }

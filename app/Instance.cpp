@@ -26,7 +26,7 @@ CInstance::CInstance() = default;
 
 CInstance::~CInstance() = default;
 
-bool CInstance::Claim(const std::string& file)
+bool CInstance::Claim(const std::vector<std::string>& files)
 {
     m_name = SocketName();
     QString name = QString::fromStdString(m_name);
@@ -37,12 +37,15 @@ bool CInstance::Claim(const std::string& file)
     QLocalSocket running;
     running.connectToServer(name);
     if (running.waitForConnected(PatienceMs)) {
-        QByteArray path;
-        if (!file.empty())
-            path = QFileInfo(QString::fromStdString(file)).absoluteFilePath().toUtf8();
-        running.write(path + '\n');
-        if (running.waitForReadyRead(PatienceMs))
-            return false;
+        QByteArray request;
+        for (const std::string& file : files)
+            request += QFileInfo(QString::fromStdString(file)).absoluteFilePath().toUtf8() + '\n';
+        running.write(request.isEmpty() ? "\n" : request);
+        // It may be reading a large file. When it ends without an answer, its place is free.
+        while (running.state() == QLocalSocket::ConnectedState) {
+            if (running.waitForReadyRead(PatienceMs))
+                return false;
+        }
     }
     Listen();
     return true;
@@ -61,8 +64,10 @@ void CInstance::Listen()
         QLocalSocket* start = m_server->nextPendingConnection();
         QObject::connect(start, &QLocalSocket::disconnected, start, &QObject::deleteLater);
         auto read = [this, start] {
-            if (start->canReadLine()) {
+            bool taken = false;
+            for (; start->canReadLine(); taken = true)
                 m_requests.push_back(start->readLine().chopped(1).toStdString());
+            if (taken) {
                 start->write("taken\n");
                 start->flush();
                 CWinApp::Get()->WakeIdle();

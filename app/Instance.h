@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 class QLocalServer;
 
@@ -13,9 +14,9 @@ public:
     CInstance();
     ~CInstance();
 
-    // True: this is the one. False: the running one has taken over the file (or just comes to the
-    // front).
-    bool Claim(const std::string& file);
+    // True: this is the one. False: the running one has taken over the files (or, without any, just
+    // comes to the front). While that one is busy, this waits for it.
+    bool Claim(const std::vector<std::string>& files);
     // What later starts asked for, one at a time: a whole path, or an empty one to come to the
     // front.
     std::optional<std::string> TakeRequest();

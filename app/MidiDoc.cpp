@@ -1,6 +1,7 @@
 #include "app/MidiDoc.h"
 
 #include "app/BVApp.h"
+#include "app/FileKind.h"
 #include "app/MainFrame.h"
 #include "app/Settings.h"
 #include "engine/layout/NewSongPages.h"
@@ -64,7 +65,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
         return false;
     }
     SetPathName(path);
-    song.SetPathName(path, true);
+    song.SetPathName(WithoutKnownExtension(path), false);
     song.SetTitle(nullptr, GetTitle());
     song.SyncWithTracks(nullptr);
     song.ApplyStartVolumes(nullptr);
@@ -112,8 +113,7 @@ void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool 
 
 void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)
 {
-    QFileInfo file(QString::fromStdString(path));
-    if (!QStringList{ "mid", "kar", "rmi" }.contains(file.suffix().toLower())) {
+    if (GetFileKind(path) == FileKind::Song) {
         m_midiPath.clear(); // opened again, it is transcribed anew
         CBVDoc::SetPathName(path, addToRecentFiles);
         return;
@@ -121,8 +121,7 @@ void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)
     m_midiPath = path;
     if (addToRecentFiles)
         GetApp()->AddToRecentFileList(path);
-    CBVDoc::SetPathName(path.substr(0, path.size() - 4) + ".qsf", false);
-    m_targetIsUnseen = true;
+    CBVDoc::SetPathName(WithoutKnownExtension(path) + ".qsf", false);
 }
 
 bool CMidiDoc::IsOpenAs(const std::string& path) const

@@ -149,7 +149,7 @@ NotatedValue Subdivide(bool isRest, int position, int length)
         row = length % 8;
         value.remainder += (1 << (6 - level)) * (row ? length / 8 : length / 8 - 1);
     }
-    ENGINE_ASSERT(row >= 0 && row <= 7, "Beamtie");
+    ENGINE_ASSERT(row >= 0 && row <= 7 && position >= 0, "Beamtie");
 
     const Entry& entry = table[row][position % 8];
     value.left = level + entry.left;

@@ -305,9 +305,10 @@ void CLayoutRun::FillSystem(CSystem& system)
     const CInstrumentNames& names = part.GetInstrumentNames();
     const bool first = firstOnPage && (m_page->GetIndex() == 0 || !m_request.pageView);
     const int option = names.options[(m_request.pageView ? 2 : 0) + (first ? 0 : 1)];
-    system.names = names.mode || !(first || m_severalInstruments)
-                       ? CSystem::NoNames
-                       : static_cast<CSystem::Names>(option);
+    system.names = names.mode || !(first || m_severalInstruments) ? CSystem::NoNames
+                   : option == CSystem::FullNames || option == CSystem::ShortNames
+                       ? static_cast<CSystem::Names>(option)
+                       : CSystem::NoNames;
     system.bracketIndent = BuildBrackets(system, brackets, dc);
     system.namesIndent =
         system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames

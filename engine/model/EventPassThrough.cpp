@@ -1,6 +1,10 @@
 #include "engine/model/EventPassThrough.h"
 
+#include "engine/model/EventStream.h"
 #include "engine/model/MusicDefinitions.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
 #include "engine/transcribe/MidiFile.h"
 #include "platform/core/Archive.h"
 
@@ -32,7 +36,7 @@ CEventPassThrough::CEventPassThrough(CUndoManager* undo, CEventStream* stream, i
     Insert(undo, stream, hint);
 }
 
-// What does not fit is left out: half a message would be worse.
+// What does not fit is left out here, and stands behind the song.
 void CEventPassThrough::Serialize(CArchive& ar)
 {
     CEvent::Serialize(ar);
@@ -40,6 +44,43 @@ void CEventPassThrough::Serialize(CArchive& ar)
     std::size_t length = m_data.size() > LongestInFiles ? 0 : m_data.size();
     ar.UInt16(length);
     ar.Bytes(m_data, length);
+}
+
+// Each by the number of its track and its number among the pass-through events there.
+void SerializeLongEvents(CArchive& ar, CSong& song)
+{
+    std::vector<std::vector<CEventPassThrough*>> events;
+    for (const CTrack* track : song.GetTracks()) {
+        events.emplace_back();
+        for (auto* event = track->GetEventStream()->GetFirstOf<CEventPassThrough>(); event;
+             event = event->GetNextOf<CEventPassThrough>())
+            events.back().push_back(event);
+    }
+    const auto serialize = [&ar](std::size_t& track, std::size_t& number,
+                                 CEventPassThrough::Data& data) {
+        std::size_t size = data.size();
+        ar.UInt32(track);
+        ar.UInt32(number);
+        ar.UInt32(size);
+        ar.Bytes(data, size);
+    };
+    if (ar.IsStoring()) {
+        for (std::size_t i = 0; i < events.size(); ++i) {
+            for (std::size_t k = 0; k < events[i].size(); ++k) {
+                CEventPassThrough::Data& data = events[i][k]->m_data;
+                if (data.size() > LongestInFiles)
+                    serialize(i, k, data);
+            }
+        }
+        return;
+    }
+    while (ar.BytesLeft()) {
+        std::size_t track = 0, number = 0;
+        CEventPassThrough::Data data;
+        serialize(track, number, data);
+        if (track < events.size() && number < events[track].size())
+            events[track][number]->m_data = std::move(data);
+    }
 }
 
 CEvent* CEventPassThrough::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const

@@ -34,9 +34,13 @@ public:
     void WriteToMidiFile(CMidiFile& file, int channel) override;
 
 private:
+    friend void SerializeLongEvents(CArchive& archive, CSong& song);
     bool BeginsWith(const char* text) const;
 
     std::uint8_t m_type = 0;
     Data m_data;
 };
+
+// The data of events that are too long for their records, for the end of a song file.
+void SerializeLongEvents(CArchive& archive, CSong& song);
 }

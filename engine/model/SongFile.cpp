@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveUpbeat.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventComment.h"
+#include "engine/model/EventPassThrough.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/NamedSysEx.h"
 #include "engine/model/Track.h"
@@ -14,11 +15,28 @@
 
 namespace NE {
 
+const char MadeByNewerProgram[] = "It was saved by a more recent version of the program.";
+
 namespace {
 
 constexpr int OldestVersion = 401;
 
-// The texts of comments follow the song, where readers that do not know them never look.
+// ---- What stands behind the song ----------------------------------------------------------------
+
+// Writes, or reads, plain values: no references to objects. What writes nothing is left out.
+struct SongAddition
+{
+    const char* name;
+    void (*serialize)(CArchive& ar, CSong& song);
+};
+
+// To keep something new, add a row. Never change one that songs have: give its successor a new name.
+constexpr SongAddition Additions[] = {
+    // name          what is kept
+    { "LongEvents", SerializeLongEvents },
+};
+
+// The first addition, from when they had no length. Nothing else may take its form.
 constexpr char CommentsMark[] = "Comments";
 
 bool HasComments(const CTrackList& tracks)
@@ -30,28 +48,63 @@ bool HasComments(const CTrackList& tracks)
     return false;
 }
 
-void StoreComments(CArchive& ar, const CTrackList& tracks)
+void SerializeComments(CArchive& ar, const CTrackList& tracks)
 {
-    if (!HasComments(tracks))
-        return;
-    std::string mark = CommentsMark;
-    ar.Text(mark);
     for (CTrack* track : tracks)
         SerializeCommentTexts(ar, *track->GetEventStream());
 }
 
-// The song is complete without them: whatever else may follow it in a file does no harm.
-void LoadComments(CArchive& ar, const CTrackList& tracks)
-try {
-    std::string mark;
-    if (ar.BytesLeft())
+void StoreAdditions(CArchive& ar, CSong& song)
+{
+    if (HasComments(song.GetTracks())) {
+        std::string mark = CommentsMark;
         ar.Text(mark);
-    if (mark != CommentsMark)
-        return;
-    for (CTrack* track : tracks)
-        SerializeCommentTexts(ar, *track->GetEventStream());
+        SerializeComments(ar, song.GetTracks());
+    }
+    for (const SongAddition& addition : Additions) {
+        CArchive own;
+        addition.serialize(own, song);
+        std::vector<std::uint8_t> bytes = own.Take();
+        if (bytes.empty())
+            continue;
+        std::string name = addition.name;
+        std::size_t size = bytes.size();
+        ar.Text(name);
+        ar.UInt32(size);
+        ar.Bytes(bytes, size);
+    }
+}
+
+void LoadAddition(const std::string& name, const std::vector<std::uint8_t>& bytes, CSong& song)
+try {
+    CArchive own(bytes.data(), bytes.size());
+    for (const SongAddition& addition : Additions) {
+        if (name == addition.name)
+            addition.serialize(own, song);
+    }
 } catch (const CArchiveException&) {
 }
+
+// The song is complete without them: whatever else may follow it in a file does no harm.
+void LoadAdditions(CArchive& ar, CSong& song)
+try {
+    while (ar.BytesLeft()) {
+        std::string name;
+        ar.Text(name);
+        if (name == CommentsMark) {
+            SerializeComments(ar, song.GetTracks());
+            continue;
+        }
+        std::size_t size = 0;
+        std::vector<std::uint8_t> bytes;
+        ar.UInt32(size);
+        ar.Bytes(bytes, size);
+        LoadAddition(name, bytes, song);
+    }
+} catch (const CArchiveException&) {
+}
+
+// ---- Loading ------------------------------------------------------------------------------------
 
 // Events may name messages that no list holds.
 void AdoptSysEx(const CArchive& ar, CNamedSysExList& list)
@@ -105,15 +158,21 @@ try {
         AdoptSysEx(ar, song->GetNamedSysExList());
         DeleteUpbeats(ar);
         song->FinishLoading();
-        LoadComments(ar, song->GetTracks());
+        LoadAdditions(ar, *song);
     } else {
         error = "The file holds no song.";
     }
     return song;
 } catch (const CArchiveException& reason) {
-    error = reason.cause == CArchiveException::BadSchema
-                ? "The song file was made by a version of the program that is too old or too new."
-                : std::string("The song file is damaged (") + reason.what() + ").";
+    const bool isOld = ar.Version() < OldestVersion ||
+                       (ar.ObjectSchema() > 0 && ar.ObjectSchema() < OldestVersion);
+    error = reason.cause != CArchiveException::BadSchema
+                ? std::string("The song file is damaged (") + reason.what() + ")."
+            : isOld ? "It was saved by a version of the program that is too old."
+                    : MadeByNewerProgram;
+    return nullptr;
+} catch (const std::bad_alloc&) {
+    error = "There is not enough memory.";
     return nullptr;
 } catch (const std::exception& reason) {
     error = std::string("The song file is damaged (") + reason.what() + ").";
@@ -142,8 +201,8 @@ SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo
     std::vector<std::uint8_t> bytes;
     try {
         bytes = ReadFile(path);
-    } catch (const CFileException& reason) {
-        error = reason.what();
+    } catch (const CFileException& failure) {
+        error = failure.reason;
         return nullptr;
     }
     return LoadSongFromMemory(bytes.data(), bytes.size(), std::move(host), undo, error);
@@ -155,7 +214,7 @@ std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
     ar.SetVersion(version);
     CSong* object = &song;
     ar.Ref(object);
-    StoreComments(ar, song.GetTracks());
+    StoreAdditions(ar, song);
     return ar.Take();
 }
 
@@ -164,8 +223,11 @@ try {
     const std::vector<std::uint8_t> bytes = SongToBytes(song);
     WriteFile(path, bytes.data(), bytes.size());
     return true;
-} catch (const std::exception& reason) {
-    error = reason.what();
+} catch (const CFileException& failure) {
+    error = failure.reason;
+    return false;
+} catch (const std::exception& failure) {
+    error = failure.what();
     return false;
 }
 

@@ -236,7 +236,8 @@ void CArchive::Bytes(std::vector<std::uint8_t>& data, std::size_t size)
 {
     if (size > BytesLeft() && !m_storing)
         Fail(CArchiveException::EndOfFile, "The file ends too early,", m_position);
-    data.resize(size);
+    if (!m_storing) // what is saved stays as it is
+        data.resize(size);
     Bytes(data.data(), size);
 }
 
@@ -390,10 +391,10 @@ void CArchive::ReadNewClass()
     const CRuntimeClass* c = CRuntimeClass::Find(name);
     if (!c)
         Fail(CArchiveException::BadClass, "There is an object of an unknown kind", at);
-    if (schema > c->schema)
-        Fail(CArchiveException::BadSchema, "There is an object of a newer version", at);
     if (m_impl->read.size() == 1 || (m_version == 0 && c->schema != 0))
         m_version = schema;
+    if (schema > c->schema)
+        Fail(CArchiveException::BadSchema, "There is an object of a newer version", at);
     m_impl->classes[m_impl->read.size()] = { c, schema };
     m_impl->read.push_back(nullptr);
     if (m_observer)

@@ -47,6 +47,21 @@ public:
     virtual void OnBytes(const std::uint8_t* bytes, std::size_t size, std::size_t at) {}
 };
 
+// A version that a record asks for with From or Before. Records are frozen: other programs read them
+// field by field, so what version 513 holds is all that they will ever hold, and a greater number does
+// not compile. What songs gain stands behind them: add it to the table in engine/model/SongFile.cpp.
+struct CRecordVersion
+{
+    static constexpr int Last = 513;
+
+    consteval CRecordVersion(int version) : number(version)
+    {
+        if (version > Last)
+            throw "records are frozen: new fields stand behind the song, see SongFile.cpp";
+    }
+    const int number;
+};
+
 // A graph of objects in a file: each object is written once, with its class, and named by number
 // afterwards. One Serialize serves both directions: each call below writes its argument when the
 // archive is storing and replaces it when the archive is loading.
@@ -58,6 +73,8 @@ public:
 //         if (ar.From(424))        // only files of version 424 and later hold it
 //             ar.Ref(m_cell);
 //     }
+//
+// These records never change any more: see CRecordVersion.
 //
 // All numbers are little-endian. A wider member may be given to a narrower call: it is cut on
 // writing, and extended as the call's name says on reading.
@@ -84,8 +101,8 @@ public:
     // that make old files.
     int Version() const { return m_version; }
     void SetVersion(int version) { m_version = version; }
-    bool From(int version) const { return m_version >= version; }
-    bool Before(int version) const { return m_version < version; }
+    bool From(CRecordVersion version) const { return m_version >= version.number; }
+    bool Before(CRecordVersion version) const { return m_version < version.number; }
     // The schema that stands with the class of the object being read or written.
     int ObjectSchema() const { return m_objectSchema; }
 
@@ -213,7 +230,7 @@ private:
     struct Impl;
     std::unique_ptr<Impl> m_impl;
     bool m_storing;
-    int m_version = 513;
+    int m_version = CRecordVersion::Last;
     int m_objectSchema = 0;
     const std::uint8_t* m_data = nullptr;
     std::size_t m_size = 0;

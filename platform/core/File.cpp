@@ -1,6 +1,9 @@
 #include "platform/core/File.h"
 
+#include "platform/core/Folders.h"
+
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,7 +30,7 @@ namespace {
         default: return CFileException::Other;
         }
     }();
-    throw CFileException(cause, path + ": " + std::strerror(error));
+    throw CFileException(cause, path, std::strerror(error));
 }
 
 struct Descriptor
@@ -47,30 +50,54 @@ struct Descriptor
     int number;
 };
 
-// The new file while it is being written. It goes away unless it takes the place of the old one.
-struct TemporaryFile
+// The new file while it is being written. It has no name until it is complete, so that nothing is left
+// behind when the program is killed; on file systems that can't do that, it has a hidden one.
+class CFreshFile
 {
-    explicit TemporaryFile(const std::string& target)
-        : path(target + ".new" + std::to_string(getpid()) + "-" + std::to_string(++s_last))
+public:
+    explicit CFreshFile(const std::string& target)
+        : m_target(target), m_folder(std::filesystem::path(target).parent_path().string()),
+          m_name(m_folder + "/.solvio-" + std::to_string(getpid()) + "-" +
+                 std::to_string(++s_last)),
+          file(-1)
     {
-    }
-    ~TemporaryFile()
-    {
-        if (!path.empty())
-            unlink(path.c_str());
-    }
-    TemporaryFile(const TemporaryFile&) = delete;
-    TemporaryFile& operator=(const TemporaryFile&) = delete;
-
-    void Replace(const std::string& target)
-    {
-        if (rename(path.c_str(), target.c_str()) != 0)
+        if (access("/proc/self/fd", X_OK) == 0)
+            file.number = open(m_folder.empty() ? "." : m_folder.c_str(),
+                               O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+        if (file.number >= 0)
+            return;
+        file.number = open(m_name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file.number < 0)
             Fail(target);
-        path.clear();
+        m_hasName = true;
+    }
+    ~CFreshFile()
+    {
+        if (m_hasName)
+            unlink(m_name.c_str());
+    }
+    CFreshFile(const CFreshFile&) = delete;
+    CFreshFile& operator=(const CFreshFile&) = delete;
+
+    void ReplaceTarget()
+    {
+        const std::string open = "/proc/self/fd/" + std::to_string(file.number);
+        if (!m_hasName &&
+            linkat(AT_FDCWD, open.c_str(), AT_FDCWD, m_name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            Fail(m_target);
+        m_hasName = true;
+        if (!file.Close() || rename(m_name.c_str(), m_target.c_str()) != 0)
+            Fail(m_target);
+        m_hasName = false;
     }
 
-    std::string path;
+private:
+    const std::string m_target, m_folder, m_name;
+    bool m_hasName = false;
     static inline std::atomic<int> s_last = 0;
+
+public:
+    Descriptor file;
 };
 
 void WriteAll(int file, const void* data, std::size_t size, const std::string& path)
@@ -118,6 +145,40 @@ std::vector<std::uint8_t> ReadFile(const std::string& path)
     return data;
 }
 
+static void WriteBeside(const std::string& target, const struct stat* old, const void* data,
+                        std::size_t size, WriteSpeed speed)
+{
+    CFreshFile fresh(target);
+    if (old)
+        fchmod(fresh.file.number, old->st_mode & 07777);
+    WriteAll(fresh.file.number, data, size, target);
+    if (speed == WriteSpeed::Safe && fsync(fresh.file.number) != 0)
+        Fail(target);
+    fresh.ReplaceTarget();
+}
+
+// All that can fail for want of room fails before the first old byte is gone.
+static void WriteOver(const std::string& target, const void* data, std::size_t size)
+{
+    const std::vector<std::uint8_t> old = ReadFile(target);
+    const std::string copy =
+        DataFolder() + "/" + std::filesystem::path(target).filename().string() + ".old";
+    WriteFile(copy, old.data(), old.size());
+
+    Descriptor file(open(target.c_str(), O_WRONLY | O_CLOEXEC));
+    if (file.number < 0)
+        Fail(target);
+    if (const int error = size > old.size() ? posix_fallocate(file.number, 0, size) : 0) {
+        if (ftruncate(file.number, old.size()) == 0)
+            unlink(copy.c_str());
+        Fail(target, error);
+    }
+    WriteAll(file.number, data, size, target);
+    if (ftruncate(file.number, size) != 0 || fsync(file.number) != 0 || !file.Close())
+        Fail(target);
+    unlink(copy.c_str());
+}
+
 void WriteFile(const std::string& path, const void* data, std::size_t size, WriteSpeed speed)
 {
     const std::string target = Resolved(path);
@@ -125,19 +186,43 @@ void WriteFile(const std::string& path, const void* data, std::size_t size, Writ
     const bool replaces = stat(target.c_str(), &old) == 0;
     if (replaces && access(target.c_str(), W_OK) != 0)
         Fail(path); // the folder would let us replace a file that is to be kept as it is
+    try {
+        WriteBeside(target, replaces ? &old : nullptr, data, size, speed);
+    } catch (const CFileException& refusal) {
+        if (!replaces || refusal.cause != CFileException::AccessDenied)
+            throw;
+        WriteOver(target, data, size);
+    }
+}
 
-    TemporaryFile fresh(target);
-    Descriptor file(open(fresh.path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (file.number < 0)
-        Fail(path);
-    if (replaces)
-        fchmod(file.number, old.st_mode & 07777);
-    WriteAll(file.number, data, size, path);
-    if (speed == WriteSpeed::Safe && fsync(file.number) != 0)
-        Fail(path);
-    if (!file.Close())
-        Fail(path);
-    fresh.Replace(target);
+std::optional<CFileStamp> GetFileStamp(const std::string& path)
+{
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0)
+        return std::nullopt;
+    return CFileStamp{ status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size,
+                       status.st_ino };
+}
+
+// A program that was stopped while it held the lock does not stop the others for ever.
+static int OpenLocked(const std::string& folder)
+{
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    constexpr int patience = 300; // times 10 ms
+    for (int i = 0; i < patience && flock(descriptor, LOCK_EX | LOCK_NB) != 0; ++i) {
+        if (errno != EWOULDBLOCK && errno != EINTR)
+            break;
+        usleep(10'000);
+    }
+    return descriptor;
+}
+
+CFolderLock::CFolderLock(const std::string& folder) : m_descriptor(OpenLocked(folder)) {}
+
+CFolderLock::~CFolderLock()
+{
+    if (m_descriptor >= 0)
+        close(m_descriptor);
 }
 
 CFile::CFile(const std::string& path, Mode mode) : m_path(path), m_mode(mode)
@@ -149,7 +234,7 @@ CFile::CFile(const std::string& path, Mode mode) : m_path(path), m_mode(mode)
 std::size_t CFile::Seek(std::int64_t position)
 {
     if (position < 0)
-        throw CFileException(CFileException::BadSeek, m_path + ": there is no such place");
+        throw CFileException(CFileException::BadSeek, m_path, "there is no such place");
     m_position = static_cast<std::size_t>(position);
     if (m_mode == ForReading)
         m_position = std::min(m_position, m_data.size());
@@ -159,7 +244,7 @@ std::size_t CFile::Seek(std::int64_t position)
 void CFile::Read(void* data, std::size_t size)
 {
     if (size > m_data.size() - std::min(m_position, m_data.size()))
-        throw CFileException(CFileException::EndOfFile, m_path + ": the file ends too early");
+        throw CFileException(CFileException::EndOfFile, m_path, "the file ends too early");
     std::copy_n(m_data.begin() + m_position, size, static_cast<std::uint8_t*>(data));
     m_position += size;
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -10,13 +11,18 @@ class CFileException : public std::runtime_error
 public:
     enum Cause { NotFound, AccessDenied, DiskFull, EndOfFile, BadSeek, Other };
 
-    CFileException(Cause cause, const std::string& what) : std::runtime_error(what), cause(cause) {}
+    CFileException(Cause cause, const std::string& path, const std::string& reason)
+        : std::runtime_error(path + ": " + reason), cause(cause), reason(reason)
+    {
+    }
 
     const Cause cause;
+    const std::string reason; // without the path: "No space left on device"
 };
 
 // Whole files. Writing goes beside the old file, which is replaced only when the new one is
-// complete: after a failure the old one is as it was.
+// complete: after a failure the old one is as it was. Where the folder takes no second file, the old
+// one is written over; until that is done, a copy of it lies in the program's data folder.
 std::vector<std::uint8_t> ReadFile(const std::string& path);
 enum class WriteSpeed {
     Safe, // returns when the bytes are on the disk: for what the user has made
@@ -24,6 +30,29 @@ enum class WriteSpeed {
 };
 void WriteFile(const std::string& path, const void* data, std::size_t size,
                WriteSpeed speed = WriteSpeed::Safe);
+
+// Tells whether a file is still the one that was read or written. None when there is no file.
+struct CFileStamp
+{
+    std::int64_t seconds, nanoseconds, size;
+    std::uint64_t number;
+    bool operator==(const CFileStamp&) const = default;
+};
+std::optional<CFileStamp> GetFileStamp(const std::string& path);
+
+// As long as it lives, no other program (nor thread) holds the lock of the same folder. Where the
+// system has no locks, it does nothing.
+class CFolderLock
+{
+public:
+    explicit CFolderLock(const std::string& folder);
+    ~CFolderLock();
+    CFolderLock(const CFolderLock&) = delete;
+    CFolderLock& operator=(const CFolderLock&) = delete;
+
+private:
+    const int m_descriptor;
+};
 
 // A file that is read or written byte by byte. All of it is held in memory, so a call costs next to
 // nothing, and a new file appears only with Commit.

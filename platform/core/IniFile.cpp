@@ -3,10 +3,9 @@
 #include "platform/core/Encoding.h"
 #include "platform/core/File.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 
 static std::string_view Trimmed(std::string_view text)
 {
@@ -35,17 +34,13 @@ static bool SameName(std::string_view a, std::string_view b)
 // it must not be written then, or all that it holds would be lost.
 bool CIniFile::Refresh()
 {
-    struct stat status = {};
-    if (stat(m_path.c_str(), &status) != 0) {
-        m_lines.clear();
-        m_size = -1;
-        return true;
-    }
-    if (status.st_size == m_size && status.st_ino == m_inode &&
-        status.st_mtim.tv_sec == m_time.tv_sec && status.st_mtim.tv_nsec == m_time.tv_nsec)
+    const std::optional<CFileStamp> stamp = GetFileStamp(m_path);
+    if (stamp && stamp == m_stamp)
         return true;
     m_lines.clear();
-    m_size = -1;
+    m_stamp.reset();
+    if (!stamp)
+        return true;
     std::vector<std::uint8_t> bytes;
     try {
         bytes = ReadFile(m_path);
@@ -58,9 +53,7 @@ bool CIniFile::Refresh()
         m_lines.emplace_back(at, end);
         at = end;
     }
-    m_size = status.st_size;
-    m_inode = status.st_ino;
-    m_time = status.st_mtim;
+    m_stamp = stamp;
     return true;
 }
 
@@ -124,6 +117,7 @@ bool CIniFile::SetText(std::string_view section, std::string_view key, std::stri
 bool CIniFile::SetTexts(std::string_view section, const Values& values)
 {
     std::lock_guard lock(m_lock);
+    const CFolderLock alone(std::filesystem::path(m_path).parent_path().string());
     if (!Refresh())
         return false;
     bool changed = false;
@@ -163,6 +157,7 @@ bool CIniFile::SetInt(std::string_view section, std::string_view key, int value)
 bool CIniFile::Remove(std::string_view section, std::string_view key)
 {
     std::lock_guard lock(m_lock);
+    const CFolderLock alone(std::filesystem::path(m_path).parent_path().string());
     if (!Refresh())
         return false;
     const Place place = Locate(section, key);
@@ -177,7 +172,7 @@ bool CIniFile::Save()
     std::string text;
     for (const std::string& line : m_lines)
         text += line;
-    m_size = -1; // the next look reads what is really there
+    m_stamp.reset(); // the next look reads what is really there
     try {
         WriteFile(m_path, text.data(), text.size(), WriteSpeed::Quick);
         return true;

@@ -1,5 +1,6 @@
 #pragma once
-#include <ctime>
+#include "platform/core/File.h"
+
 #include <mutex>
 #include <optional>
 #include <string>
@@ -14,7 +15,7 @@
 //
 // Names are compared without regard to case; blanks around a value and one pair of quotes are
 // dropped. A change keeps all other lines as they are. Several objects, also in other programs, may
-// use one file: each sees what the others wrote.
+// use one file: each sees what the others wrote, and loses none of it.
 class CIniFile
 {
 public:
@@ -52,8 +53,6 @@ private:
 
     const std::string m_path;
     std::mutex m_lock;
-    std::vector<std::string> m_lines; // with their ends
-    std::timespec m_time = {};        // of the file when it was read
-    unsigned long m_inode = 0;
-    long m_size = -1;
+    std::vector<std::string> m_lines;  // with their ends
+    std::optional<CFileStamp> m_stamp; // of the file when it was read
 };

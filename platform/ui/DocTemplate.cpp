@@ -32,7 +32,6 @@ void CDocTemplate::SetUntitled(CDocument& document)
 
 CDocument* CDocTemplate::OpenDocumentFile(const std::string& path, bool visible)
 {
-    CMDIFrameWnd* main = CWinApp::Get()->GetMainWnd();
     CDocument* document = m_newDocument();
     document->m_template = this;
     m_documents.push_back(document);
@@ -44,27 +43,43 @@ CDocument* CDocTemplate::OpenDocumentFile(const std::string& path, bool visible)
     document->AddView(view);
     frame->SetActiveView(view);
 
-    if (path.empty()) {
-        SetUntitled(*document);
-        if (!document->OnNewDocument())
-            return nullptr;
-    } else {
-        CWaitCursor wait;
-        if (!document->OnOpenDocument(path))
-            return nullptr;
-        document->SetPathName(path);
+    CMDIChildWnd* shown = nullptr;
+    try {
+        if (path.empty()) {
+            SetUntitled(*document);
+            if (!document->OnNewDocument())
+                return nullptr;
+        } else {
+            CWaitCursor wait;
+            if (!document->OnOpenDocument(path))
+                return nullptr;
+            document->SetPathName(path);
+        }
+        shown = frame.release();
+        Show(*shown, *view, visible);
+    } catch (...) {
+        if (shown)
+            shown->hide();
+        CWinApp::Get()->RemoveFromRecentFileList(path);
+        document->ReportFailedOpening(path);
+        if (shown)
+            shown->DestroyWindow();
+        return nullptr;
     }
-
-    CMDIChildWnd* shown = frame.release();
-    if (main)
-        main->GetClient()->addSubWindow(shown);
-    shown->UpdateTitle();
-    if (visible)
-        shown->show();
-    view->OnInitialUpdate();
-    if (main && visible)
-        main->GetClient()->setActiveSubWindow(shown);
     return document;
+}
+
+void CDocTemplate::Show(CMDIChildWnd& frame, CView& view, bool visible)
+{
+    CMDIFrameWnd* main = CWinApp::Get()->GetMainWnd();
+    if (main)
+        main->GetClient()->addSubWindow(&frame);
+    frame.UpdateTitle();
+    if (visible)
+        frame.show();
+    view.OnInitialUpdate();
+    if (main && visible)
+        main->GetClient()->setActiveSubWindow(&frame);
 }
 
 CDocTemplate::Match CDocTemplate::MatchDocType(const std::string& path, CDocument*& open) const
@@ -75,8 +90,10 @@ CDocTemplate::Match CDocTemplate::MatchDocType(const std::string& path, CDocumen
             return AlreadyOpen;
         }
     }
+    if (m_fileTest)
+        return m_fileTest(path) ? Fitting : Foreign;
     QString extension = ToQt(GetDocString(FilterExt));
-    return !extension.isEmpty() && ToQt(path).endsWith(extension, Qt::CaseInsensitive) ? Extension
+    return !extension.isEmpty() && ToQt(path).endsWith(extension, Qt::CaseInsensitive) ? Fitting
                                                                                        : Foreign;
 }
 

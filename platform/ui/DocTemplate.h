@@ -39,10 +39,15 @@ public:
     void SetMenu(unsigned resource) { m_menu = resource; }
 
     // Document, frame and view, then the file; an empty path makes an untitled document. Null when
-    // the file could not be read, which the document has reported.
+    // the file could not be read or shown, which the document has reported.
     CDocument* OpenDocumentFile(const std::string& path, bool visible = true);
 
-    enum Match { Foreign, Extension, AlreadyOpen };
+    // Tells whether a file is of this kind, in place of its extension.
+    void SetFileTest(std::function<bool(const std::string& path)> test)
+    {
+        m_fileTest = std::move(test);
+    }
+    enum Match { Foreign, Fitting, AlreadyOpen };
     // How well the template fits the file. AlreadyOpen also gives the document.
     Match MatchDocType(const std::string& path, CDocument*& open) const;
 
@@ -52,10 +57,12 @@ public:
 private:
     friend class CDocument;
     void SetUntitled(CDocument& document);
+    static void Show(CMDIChildWnd& frame, CView& view, bool visible);
 
     const unsigned m_resource;
     unsigned m_menu;
     int m_untitledCount = 0;
+    std::function<bool(const std::string& path)> m_fileTest;
     std::function<CDocument*()> m_newDocument;
     std::function<CMDIChildWnd*()> m_newFrame;
     std::function<CView*()> m_newView;

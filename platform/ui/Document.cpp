@@ -14,6 +14,7 @@
 #include <QMdiArea>
 
 #include <algorithm>
+#include <stdexcept>
 
 static const CCommands commands = {
     { .name = "Save",
@@ -103,6 +104,17 @@ void CDocument::ReportSaveLoadException(const std::string& path, const std::exce
                                         bool, unsigned defaultText)
 {
     AfxMessageBox(LoadString(defaultText) + "\n" + path + "\n" + exception.what());
+}
+
+void CDocument::ReportFailedOpening(const std::string& path)
+{
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        ReportSaveLoadException(path, exception, false, 61697);
+    } catch (...) {
+        ReportSaveLoadException(path, std::runtime_error(""), false, 61697);
+    }
 }
 
 void CDocument::OnCloseDocument()

@@ -38,6 +38,9 @@ public:
     virtual bool OnSaveDocument(const std::string& path);
     virtual void ReportSaveLoadException(const std::string& path, const std::exception& exception,
                                          bool saving, unsigned defaultText);
+    // Called while an exception is handled that came up while the file was read or first shown: says
+    // what was wrong. The document goes afterwards.
+    void ReportFailedOpening(const std::string& path);
     // Closes all frames of the document without asking, which ends it.
     virtual void OnCloseDocument();
 

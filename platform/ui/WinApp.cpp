@@ -120,6 +120,8 @@ void CCommandLineInfo::ParseParam(const std::string& text, bool isFlag, bool)
     std::string* const names[] = { &m_fileName, &m_printerName, &m_driverName, &m_portName };
     if (m_names < (m_shellCommand == FilePrintTo ? std::size(names) : 1))
         *names[m_names++] = text;
+    else if (m_shellCommand == FileOpen)
+        m_moreFiles.push_back(text);
     if (m_shellCommand == FileNew)
         m_shellCommand = FileOpen;
 }
@@ -142,7 +144,12 @@ bool CWinApp::ProcessShellCommand(const CCommandLineInfo& info)
 {
     switch (info.m_shellCommand) {
     case CCommandLineInfo::FileNew: OnFileNew(); return true;
-    case CCommandLineInfo::FileOpen: return OpenDocumentFile(info.m_fileName) != nullptr;
+    case CCommandLineInfo::FileOpen: {
+        bool opened = OpenDocumentFile(info.m_fileName) != nullptr;
+        for (const std::string& file : info.m_moreFiles)
+            opened = OpenDocumentFile(file) && opened;
+        return opened;
+    }
     case CCommandLineInfo::FilePrint:
     case CCommandLineInfo::FilePrintTo: return PrintFile(info);
     case CCommandLineInfo::FileNothing:
@@ -285,6 +292,12 @@ void CWinApp::AddToRecentFileList(const std::string& name)
     if (m_recentFiles.size() > MostRecentFiles)
         m_recentFiles.pop_back();
     SaveRecentFiles();
+}
+
+void CWinApp::RemoveFromRecentFileList(const std::string& path)
+{
+    if (std::erase(m_recentFiles, path))
+        SaveRecentFiles();
 }
 
 void CWinApp::OpenRecentFile(unsigned place)

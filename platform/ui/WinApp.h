@@ -31,6 +31,7 @@ public:
 
     ShellCommand m_shellCommand = FileNew;
     std::string m_fileName, m_printerName, m_driverName, m_portName;
+    std::vector<std::string> m_moreFiles; // to be opened after the first
 
 private:
     std::size_t m_names = 0; // given so far
@@ -81,6 +82,7 @@ public:
     // Newest first, each once, at most nine.
     const std::vector<std::string>& GetRecentFiles() const { return m_recentFiles; }
     virtual void AddToRecentFileList(const std::string& name);
+    void RemoveFromRecentFileList(const std::string& path);
     void OpenRecentFile(unsigned place);
 
     virtual void OnFileNew();

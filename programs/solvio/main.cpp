@@ -16,6 +16,7 @@ int main(int argc, char** argv)
     if (OpensNoWindow(argc, argv) && !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     CGuiApplication toolkit(argc, argv);
+    toolkit.setApplicationVersion(SOLVIO_VERSION);
     CBVApp app;
     return app.Run();
 }

@@ -5,8 +5,12 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -71,6 +75,33 @@ TEST_F(Files, AppearOnlyWhenComplete)
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "something was left behind";
 }
 
+TEST_F(Files, AreWrittenOverWhereTheFolderTakesNoOther)
+{
+    const std::string name(240, 'n'); // leaves no room for a longer one either
+    fs::permissions(folder, fs::perms::all);
+    fs::create_directories(Path("data"));
+    fs::permissions(Path("data"), fs::perms::all);
+    fs::create_directories(Path("closed"));
+    const std::string song = Path("closed/") + name;
+    Put(song, "the old song");
+    fs::permissions(song, fs::perms(0666));
+    fs::permissions(Path("closed"), fs::perms(0555));
+    const bool isRoot = geteuid() == 0; // who may write everywhere
+    if (isRoot) {
+        ASSERT_EQ(seteuid(65534), 0);
+    }
+    for (std::string_view text : { "a longer new song", "short" }) {
+        EXPECT_NO_THROW(Put(song, text));
+        EXPECT_EQ(Text(song), text);
+    }
+    EXPECT_EQ(CauseOf([&] { Put(Path("closed/new"), ""); }), CFileException::AccessDenied);
+    if (isRoot) {
+        ASSERT_EQ(seteuid(0), 0);
+    }
+    fs::permissions(Path("closed"), fs::perms::all);
+    EXPECT_TRUE(fs::is_empty(Path("data"))) << "the copy of the old song";
+}
+
 TEST_F(Files, AreReadAndWrittenByteByByte)
 {
     CFile out(Path("f"), CFile::ForWriting);
@@ -123,6 +154,23 @@ TEST_F(Files, HoldValuesBySectionAndKey)
     EXPECT_EQ(Text(Path("a.ini")),
               "; notes\r\n[Browse]\r\npage=y\r\nStyle=a,#(b)\r\nCount=3\r\n\r\n"
               "[notationfont]\r\ncharset=12 ;\r\nCafe=\xE9\r\n[New]\r\nKey=1 2\r\n");
+}
+
+TEST_F(Files, KeepWhatSeveralWriteAtOnce)
+{
+    std::vector<std::thread> writers;
+    for (int writer = 0; writer < 4; ++writer) {
+        writers.emplace_back([this, writer] {
+            CIniFile ini(Path("shared.ini"));
+            for (int i = 0; i < 25; ++i)
+                EXPECT_TRUE(
+                    ini.SetInt("Values", std::to_string(writer) + "-" + std::to_string(i), i));
+        });
+    }
+    for (std::thread& writer : writers)
+        writer.join();
+    const std::string text = Text(Path("shared.ini"));
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 1 + 4 * 25);
 }
 
 TEST_F(Files, KeepSettingsOfAnyContent)

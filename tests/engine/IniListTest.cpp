@@ -10,7 +10,12 @@ namespace {
 
 struct IniListTest : testing::Test
 {
-    ~IniListTest() override { std::filesystem::remove(path); }
+    ~IniListTest() override { std::filesystem::remove_all(folder); }
+    static std::string MakeFolder()
+    {
+        std::string name = std::filesystem::temp_directory_path() / "solvio-test-XXXXXX";
+        return mkdtemp(name.data());
+    }
 
     std::string Entries()
     {
@@ -19,8 +24,8 @@ struct IniListTest : testing::Test
             text += list.GetEntry(i).value_or("-") + ' ';
         return text;
     }
-    const std::string path = (std::filesystem::temp_directory_path() / "IniListTest.ini").string();
-    CIniFile file{ path };
+    const std::string folder = MakeFolder();
+    CIniFile file{ folder + "/lists.ini" };
     CIniFileEnumSection list{ file, "ChordStyles", "ChordStyle" };
 };
 

@@ -1,9 +1,11 @@
 #include "engine/model/SongFile.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EventComment.h"
+#include "engine/model/EventPassThrough.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/TrackList.h"
 #include "platform/core/Archive.h"
+#include "platform/core/File.h"
 #include "tests/engine/FullSong.h"
 #include "tests/engine/UseSong.h"
 
@@ -72,6 +74,32 @@ TEST(SongFile, KeepsOneOfEveryClass)
     }
     EXPECT_EQ(missing, "");
     EXPECT_EQ(SongToBytes(*Load(bytes)), bytes);
+}
+
+// Other programs read these bytes: whoever sees this fail has changed the record of a class, which
+// loses what users have saved. SongFile.h tells where new things go.
+TEST(SongFile, RecordsAreFrozen)
+{
+    const Bytes stored = ReadFile(TEST_FILES "/every-class.qsf");
+    std::string error;
+    const SongPtr song = Load(stored, &error);
+    ASSERT_TRUE(song) << error;
+    EXPECT_TRUE(SongToBytes(*song) == stored);
+}
+
+TEST(SongFile, KeepsEventsThatAreTooLongForTheirRecord)
+{
+    const SongPtr song = MakeFullSong();
+    const CEventPassThrough::Data data(70000, 7);
+    CEventStream* stream = song->GetTracks()[1]->GetEventStream();
+    new CEventPassThrough(nullptr, stream, 1000000, 1, data);
+    const SongPtr opened = Load(SongToBytes(*song));
+    CEventPassThrough* last = nullptr;
+    for (auto* event = opened->GetTracks()[1]->GetEventStream()->GetFirstOf<CEventPassThrough>();
+         event; event = event->GetNextOf<CEventPassThrough>())
+        last = event;
+    ASSERT_TRUE(last);
+    EXPECT_TRUE(last->GetData() == data);
 }
 
 TEST(SongFile, KeepsTextsThatOlderReadersDoNotKnow)

@@ -56,8 +56,7 @@ TEST_F(SongTest, AnOldFileIsNotCalledDamaged)
     const auto bytes = SongToBytes(song, 400);
     std::string error;
     EXPECT_FALSE(LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error));
-    EXPECT_EQ(error, "The song file was made by a version of the program that is too old or too "
-                     "new.");
+    EXPECT_EQ(error, "It was saved by a version of the program that is too old.");
 }
 
 TEST_F(SongTest, TakesBackWhatItsDocumentRefuses)

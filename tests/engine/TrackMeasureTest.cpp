@@ -10,7 +10,7 @@
 #include "engine/model/TrackMidMeasureClef.h"
 #include "platform/core/Archive.h"
 
-#include <chrono>
+#include <ctime>
 
 #include <gtest/gtest.h>
 
@@ -457,11 +457,10 @@ TEST(Track, CopiedMarksAreAtHomeWhereTheyAre)
 
 TEST(Track, ALargeSongIsCheapWhereItIsEmpty)
 {
-    using Clock = std::chrono::steady_clock;
     MusicText song;
     for (int i = 0; i < 199; ++i)
         song.song.GetTracks().AddTrack(nullptr);
-    const auto start = Clock::now();
+    const std::clock_t start = std::clock(); // other programs do not count
     CConductor& conductor = *song.song.GetConductor();
     conductor.AppendMeasures(nullptr, 5000);
     for (int i = 0; i < 1000; ++i) {
@@ -471,8 +470,12 @@ TEST(Track, ALargeSongIsCheapWhereItIsEmpty)
     conductor.InsertMeasures(
         nullptr, { .meter = CommonTime, .grouping = CommonTime, .index = 1, .count = 3 });
     conductor.ChangeMeter(nullptr, 0, 5010, CMeterDef(3, 4));
-    const std::chrono::duration<double> seconds = Clock::now() - start;
-    EXPECT_LT(seconds.count(), 5) << "seconds";
+#ifdef SOLVIO_SANITIZED
+    constexpr int limit = 60;
+#else
+    constexpr int limit = 5;
+#endif
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, limit) << "seconds";
     for (const CTrack* track : song.song.GetTracks())
         EXPECT_TRUE(track->IsConductor() || !track->FindTrackMeasure(4000));
 }

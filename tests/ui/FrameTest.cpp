@@ -243,7 +243,9 @@ TEST_F(Frames, MessagesToClosedWindowsAreLost)
 {
     View()->PostMessage(1024);
     View()->SetTimer(3, 1);
-    EXPECT_EQ(Heard(), "message 1024 timer 3 ");
+    std::string heard;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return (heard += Heard()) == "message 1024 timer 3 "; }))
+        << heard;
     View()->PostMessage(1024);
     View()->SetTimer(3, 1);
     frame.MDIGetActive()->DestroyWindow();
@@ -263,6 +265,7 @@ TEST_F(Frames, IdleWorkRestsWhenNothingHappens)
     EXPECT_LT(std::clock() - used, CLOCKS_PER_SEC / 20);
 
     View()->PostMessage(1024);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return app.idle >= before + 2; }));
     QTest::qWait(20);
     EXPECT_EQ(app.idle, before + 2) << "once for the windows, once for the rest";
     EXPECT_EQ(frame.GetStatusBar()->GetPaneText(8), "pane");

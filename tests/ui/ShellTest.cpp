@@ -128,9 +128,8 @@ TEST_F(Shell, SecondStartHandsItsFileOver)
     std::string midi = WriteMidi("tune.mid");
     CInstance second;
     bool alone = true;
-    std::thread start([&] { alone = second.Claim(midi); });
-    for (int i = 0; i < 100 && !app->GetMainFrame()->CountScoreViews(); ++i)
-        QTest::qWait(20);
+    std::thread start([&] { alone = second.Claim({ midi }); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return app->GetMainFrame()->CountScoreViews() > 0; }, 60000));
     start.join();
     EXPECT_FALSE(alone);
     EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), 1);

@@ -153,7 +153,7 @@ void CSongFontManager::SerializeLegacyRoles(CArchive& ar)
     if (ar.IsLoading() && ar.Before(410))
         legacy.roles[FontMusic] = legacy.roles[FontMusic + 1] = unset;
     for (int role = 0; role < FontRoleCount; ++role) {
-        if (ar.Before(FirstVersions[role]))
+        if (ar.Version() < FirstVersions[role])
             legacy.roles[role] = ar.IsLoading() ? unset : legacy.roles[role];
         else if (role == 0 || ar.From(410))
             serialize(role);

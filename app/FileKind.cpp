@@ -1,0 +1,51 @@
+#include "app/FileKind.h"
+
+#include <algorithm>
+#include <fstream>
+#include <string_view>
+
+static const std::string_view s_midiExtensions[] = { ".mid", ".midi", ".kar", ".rmi" };
+static constexpr std::string_view SongExtension = ".qsf";
+
+static bool EndsWith(std::string_view name, std::string_view extension)
+{
+    return name.size() > extension.size() &&
+           std::equal(extension.rbegin(), extension.rend(), name.rbegin(), [](char a, char b) {
+               return a == (b >= 'A' && b <= 'Z' ? b - 'A' + 'a' : b);
+           });
+}
+
+FileKind GetFileKind(const std::string& path)
+{
+    char start[16] = {};
+    std::ifstream(path, std::ios::binary).read(start, sizeof start);
+    const std::string_view bytes(start, sizeof start);
+    if (bytes.starts_with("\xFF\xFF") && bytes.substr(6, 5) == "CSong")
+        return FileKind::Song;
+    if (bytes.starts_with("MThd") || (bytes.starts_with("RIFF") && bytes.substr(8, 4) == "RMID"))
+        return FileKind::Midi;
+    if (EndsWith(path, SongExtension))
+        return FileKind::Song;
+    return IsMidiFileName(path) ? FileKind::Midi : FileKind::Unknown;
+}
+
+bool IsMidiFileName(const std::string& path)
+{
+    return std::any_of(std::begin(s_midiExtensions), std::end(s_midiExtensions),
+                       [&](std::string_view extension) { return EndsWith(path, extension); });
+}
+
+bool IsRiffFileName(const std::string& path) { return EndsWith(path, ".rmi"); }
+
+std::string WithoutKnownExtension(const std::string& path)
+{
+    if (!IsMidiFileName(path) && !EndsWith(path, SongExtension))
+        return path;
+    return path.substr(0, path.rfind('.'));
+}
+
+std::string WithExtension(const std::string& name, const std::string& chosen)
+{
+    const bool fits = IsMidiFileName(name) || (chosen == "qsf" && EndsWith(name, SongExtension));
+    return chosen.empty() || fits ? name : WithoutKnownExtension(name) + "." + chosen;
+}

@@ -1,0 +1,16 @@
+#pragma once
+#include <string>
+
+// What a file is, is told by its first bytes; only where they say nothing, by its name.
+enum class FileKind { Song, Midi, Unknown };
+FileKind GetFileKind(const std::string& path);
+
+// What a file of that name is written as: MIDI for .mid, .midi, .kar and .rmi, else a song.
+bool IsMidiFileName(const std::string& path);
+bool IsRiffFileName(const std::string& path); // .rmi: a MIDI file in a wrapper
+
+// Without an extension that the program knows; other dots belong to the name ("Op.28 No.7").
+std::string WithoutKnownExtension(const std::string& path);
+// A name as typed into a save dialog, with the extension of the kind chosen there: "qsf", "mid",
+// "kar", or none. A MIDI name typed while songs are chosen asks for a MIDI file.
+std::string WithExtension(const std::string& name, const std::string& chosen);
