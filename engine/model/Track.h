@@ -115,6 +115,9 @@ public:
     void SetPlaysHidden(CUndoManager* undo, bool plays);
     bool IsMuted() const { return m_mute; } // not brought back by undo: the part derives it again
     void SetMute(bool mute);
+    // While it plays; 50 leaves the volume as written. Not saved, nor undone.
+    int GetVolumePercent() const { return m_volumePercent; }
+    void SetVolumePercent(int percent) { m_volumePercent = percent; }
     bool HasDefaultSettings() const { return m_defaultSettings; }
     void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults);
 
@@ -363,6 +366,7 @@ private:
     std::int16_t m_staffKind = NormalStaff;
     bool m_playsHidden = false;
     bool m_mute = false;
+    int m_volumePercent = 50;
     bool m_hiddenInOldFile = false;
     bool m_defaultSettings = true;
     CMidiDevice* m_attachedDevice = nullptr;

@@ -1,0 +1,504 @@
+#include "engine/playback/PlaybackContext.h"
+
+#include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventInstrumentSoundChange.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventPitchBend.h"
+#include "engine/model/EventRPNorNRPN.h"
+#include "engine/model/EventStream.h"
+#include "engine/model/EventSysEx.h"
+#include "engine/model/Song.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/TrackList.h"
+#include "engine/playback/MidiDeviceConfig.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <utility>
+
+namespace NE {
+namespace {
+
+enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, PitchBend = 0xE0 };
+constexpr int AutomaticChannel = InstrumentSettings::AutomaticChannel;
+constexpr int NoProgram = 129; // the instrument keeps the sound that it has
+constexpr int CentredBend = 64;
+constexpr CPlaybackPerformer::Time Ahead = 10'000'000; // microseconds of music
+constexpr int EarliestAttack = 240; // ticks that a note may be played before its barline
+
+// Settings of the same kind replace each other.
+std::pair<const CRuntimeClass*, std::intptr_t> SettingOf(const CEvent& event)
+{
+    std::intptr_t number = 0;
+    if (const auto* parameter = As<CEventRPNorNRPN>(&event))
+        number = parameter->GetSubtype();
+    else if (const auto* control = As<CEventControlChange>(&event))
+        number = control->GetController();
+    else if (const auto* change = As<CEventInstrumentSoundChange>(&event))
+        number = change->GetKind();
+    else if (event.IsExactly(CEventSysEx::Class))
+        number = reinterpret_cast<std::intptr_t>(&event); // each says something else
+    return { &event.GetRuntimeClass(), number };
+}
+
+bool IsSetting(const CEvent& event)
+{
+    return event.IsChasedEvent() || event.IsExactly(CEventPitchBend::Class);
+}
+
+}
+
+CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
+                                   const PlaybackOptions& options,
+                                   CPlaybackPerformer::Notify notify)
+    : m_song(song), m_config(config), m_options(options),
+      m_performer(ReadTracks(song), std::move(notify))
+{
+    config.StartPlayAlong();
+    AddPlayers();
+    const CMidiDeviceConfig::Metronome& metronome = config.GetMetronome();
+    if (CMidiDevice* device =
+            metronome.device ? metronome.device : config.GetDefaultOutputDevice()) {
+        m_clickOutput = config.GetDeviceOutputHandle(device);
+        m_clickAnticipation = device->GetPlaybackAnticipation();
+    }
+    m_performer.SetSpeed(options.speed);
+    m_performer.SetMetronome(options.metronome);
+
+    CConductor& conductor = *song.GetConductor();
+    m_options.endTick = std::min(options.endTick, conductor.GetEndTick());
+    const int start = options.startTick - options.countInTicks;
+    m_from = std::max(start, 0);
+    m_measure = conductor.TicksToLocation(m_from).measure;
+    m_passStart = start;
+    conductor.ResetBranchCursors(m_measure, BranchList::InEffect);
+}
+
+// ---- Tracks and their channels ------------------------------------------------------------------
+std::vector<PlaybackTrack> CPlaybackContext::ReadTracks(const CSong& song)
+{
+    std::vector<PlaybackTrack> tracks;
+    for (const CTrack* track : song.GetTracks())
+        tracks.push_back({ track->IsMuted(), track->GetVolumePercent() });
+    return tracks;
+}
+
+void CPlaybackContext::UpdateTracks() { m_performer.SetTracks(ReadTracks(m_song)); }
+
+void CPlaybackContext::SetSpeed(double speed)
+{
+    m_options.speed = speed;
+    m_performer.SetSpeed(speed);
+}
+
+void CPlaybackContext::AddPlayers()
+{
+    const CStaffArrangement* part = m_song.GetCurrentStaffArrangement();
+    const auto visible = part ? part->GetVisibleTracks() : std::set<const CTrack*>();
+    for (CTrack* track : m_song.GetTracks()) {
+        m_playerOfTrack[track] = static_cast<int>(m_players.size());
+        Player& player = m_players.emplace_back(track);
+        const bool plays = !part || visible.contains(track) || track->GetPlaysHidden();
+        if (!track->IsConductor() && plays && track->PrepareForPlayback(m_config))
+            player.device = track->GetAttachedDevice();
+    }
+    // Only now all channels are known that tracks have for themselves.
+    for (Player& player : m_players) {
+        if (player.device) {
+            ChooseChannels(player);
+            SendSound(player);
+        }
+    }
+}
+
+// A track without a channel borrows one of its device. When none is left, it shares that of a track with
+// the same sound.
+void CPlaybackContext::ChooseChannels(Player& player)
+{
+    const InstrumentSettings& instrument = player.track->GetInstrument();
+    int channel = instrument.channel;
+    if (channel == AutomaticChannel) {
+        if (!player.track->ContainsNotes())
+            return;
+        if (const auto free = player.device->FindFreeChannel(player.track->IsPercussion())) {
+            channel = *free;
+            player.device->SetChannelOwner(player.track, channel, CMidiDevice::LentChannel);
+        } else {
+            channel = -1;
+            for (const Player& other : m_players) {
+                const InstrumentSettings& its = other.track->GetInstrument();
+                if (other.device == player.device && other.channels[0] >= 0 &&
+                    its.bank == instrument.bank && its.program == instrument.program &&
+                    other.track->IsPercussion() == player.track->IsPercussion())
+                    channel = other.channels[0];
+            }
+            if (channel < 0)
+                AddObject(PlaybackObject::Notice, nullptr, m_passStart).notice = { NoChannel, 0,
+                                                                                   0 };
+        }
+    }
+    player.channels = { channel, instrument.secondChannel, instrument.thirdChannel };
+    for (int& each : player.channels) {
+        if (each == AutomaticChannel)
+            each = channel;
+    }
+}
+
+void CPlaybackContext::SendSound(const Player& player)
+{
+    const InstrumentSettings& instrument = player.track->GetInstrument();
+    if (instrument.program >= NoProgram)
+        return;
+    const std::set<int> channels(player.channels.begin(), player.channels.end());
+    for (const int channel : channels) {
+        if (channel >= 0 && channel < CMidiDevice::Channels)
+            player.device->SendBankAndProgram(channel, instrument.bank, instrument.program,
+                                              player.device->GetOutput());
+    }
+}
+
+CPlaybackContext::Player* CPlaybackContext::FindPlayer(const CTrack* track)
+{
+    const auto found = m_playerOfTrack.find(track);
+    return found == m_playerOfTrack.end() ? nullptr : &m_players[found->second];
+}
+
+// ---- Preparing ----------------------------------------------------------------------------------
+bool CPlaybackContext::PrepareAhead()
+{
+    if (std::none_of(m_players.begin(), m_players.end(), [](const Player& p) { return p.device; }))
+        return false;
+    const auto ahead = static_cast<CPlaybackPerformer::Time>(static_cast<double>(Ahead) *
+                                                             std::max(m_options.speed, 1.0));
+    while (!m_finished && m_performer.GetPreparedTime() < ahead)
+        m_finished = !PrepareMeasure();
+    return true;
+}
+
+void CPlaybackContext::PrepareAll()
+{
+    while (!m_finished)
+        m_finished = !PrepareMeasure();
+}
+
+void CPlaybackContext::Hand(int preparedTo)
+{
+    m_performer.Add(std::exchange(m_objects, {}), std::exchange(m_tempos, {}), preparedTo);
+}
+
+bool CPlaybackContext::PrepareMeasure()
+{
+    CConductor& conductor = *m_song.GetConductor();
+    if (std::exchange(m_first, false) && m_passStart < 0)
+        PrepareCountIn();
+    CConductorMeasure* measure = conductor.GetConductorMeasure(m_measure);
+    const int start = conductor.LocationToTicks(CLocation(m_measure));
+    const int measureEnd = start + conductor.GetMeter(m_measure).GetMeasureLength();
+    const int end = std::min(measureEnd, m_options.endTick);
+    if (!measure || m_from >= m_options.endTick) {
+        m_performer.SetEnd(m_from + m_offset);
+        return false;
+    }
+
+    // A range that ends here is over, whatever is to be repeated; the whole song is not.
+    const bool rangeEnds =
+        measureEnd >= m_options.endTick && m_options.endTick < conductor.GetEndTick();
+    const CBranchInstruction* instruction =
+        m_options.ignoreRepeats || rangeEnds ? nullptr : measure->NextBranchInstruction();
+    int next = m_measure + 1;
+    if (instruction && instruction->target != CBranchInstruction::GoOn)
+        next = instruction->target;
+
+    PreparePass(m_from, end, next);
+    AddBeats(m_measure, start, m_from, end);
+    Hand(end + m_offset);
+
+    if (next == CBranchInstruction::EndOfSong || rangeEnds) {
+        m_performer.SetEnd(end + m_offset);
+        return false;
+    }
+    if (next != m_measure + 1) {
+        next = std::clamp(next, 0, conductor.GetMeasureCount() - 1);
+        m_from = conductor.LocationToTicks(CLocation(next));
+        m_offset += measureEnd - m_from;
+        m_passStart = m_from + m_offset;
+        m_jumped = true;
+    } else {
+        m_from = measureEnd;
+    }
+    m_measure = next;
+    return true;
+}
+
+void CPlaybackContext::PreparePass(int from, int to, int nextMeasure)
+{
+    AddTempos(from, to);
+    const int leftOut = nextMeasure == m_measure + 1 ? -1 : m_measure + 1;
+    // The song's list says who still is there.
+    for (const CTrack* track : m_song.GetTracks()) {
+        Player* player = FindPlayer(track);
+        if (!player)
+            continue;
+        if (player->device) {
+            if (m_jumped)
+                ChaseSettings(*player, m_offset != 0);
+            PrepareTrack(*player, from, to, leftOut);
+        }
+        LightTexts(*player, m_measure, from, to);
+    }
+    m_jumped = false;
+}
+
+// Notes are often played a little before the barline behind which they are written: they go with their
+// measure, wherever that is played.
+void CPlaybackContext::PrepareTrack(Player& player, int from, int to, int leftOutMeasure)
+{
+    const CEventStream& stream = *player.track->GetEventStream();
+    const int channel = std::max(player.channels[0], 0);
+    const bool wholeMeasure = from == m_song.GetConductor()->LocationToTicks(CLocation(m_measure));
+    if (m_jumped && wholeMeasure) {
+        for (CEvent* event = stream.FindAt(std::max(from - EarliestAttack, 0));
+             event && event->GetTick() < from; event = event->GetNext()) {
+            if (event->IsNoteOn() && event->StartsInMeasure(m_measure))
+                event->SchedulePlayback(player.track, m_offset, *this, channel);
+        }
+    }
+    for (CEvent* event = stream.FindAt(from); event && event->GetTick() < to;
+         event = event->GetNext()) {
+        // Each attack brings its release along.
+        if (!event->IsNoteOff() && (leftOutMeasure < 0 || !event->StartsInMeasure(leftOutMeasure)))
+            event->SchedulePlayback(player.track, m_offset, *this, channel);
+    }
+}
+
+// ---- What was set before ------------------------------------------------------------------------
+const std::vector<CEvent*>& CPlaybackContext::FindSettings(Player& player)
+{
+    const CEventStream& stream = *player.track->GetEventStream();
+    if (!player.settingsKnown || player.revision != stream.GetRevision()) {
+        player.settings.clear();
+        for (CEvent* event = stream.GetFirst(); event; event = event->GetNext()) {
+            if (!event->IsNoteEvent() && IsSetting(*event))
+                player.settings.push_back(event);
+        }
+        player.revision = stream.GetRevision();
+        player.settingsKnown = true;
+    }
+    return player.settings;
+}
+
+// The instrument is set as if the music before had been played. What is only set later in the song must
+// not last from there, as a pedal that was down at the end of a repeat.
+void CPlaybackContext::ChaseSettings(Player& player, bool jumped)
+{
+    if (!jumped && m_from == 0)
+        return;
+    const int channel = std::max(player.channels[0], 0);
+    std::map<std::pair<const CRuntimeClass*, std::intptr_t>, CEvent*> last;
+    bool pedal = false, bend = false;
+    for (CEvent* event : FindSettings(player)) {
+        const auto* control = As<CEventControlChange>(event);
+        pedal |= control && control->GetController() == CEventControlChange::Sustain;
+        bend |= event->IsExactly(CEventPitchBend::Class);
+        if (event->GetTick() < m_from && !(jumped && event->IsExactly(CEventSysEx::Class)))
+            last[SettingOf(*event)] = event;
+    }
+    const CEvent& any = *player.track->GetEventStream()->GetFirst();
+    if (jumped && pedal)
+        ScheduleEvent(player.track, m_passStart, any,
+                      ShortMessage(ControlChange, CEventControlChange::Sustain), AnyVoice);
+    if (jumped && bend)
+        ScheduleEvent(player.track, m_passStart, any, ShortMessage(PitchBend, 0, CentredBend),
+                      AnyVoice);
+    std::vector<CEvent*> chased;
+    for (const auto& [setting, event] : last)
+        chased.push_back(event);
+    std::sort(chased.begin(), chased.end(),
+              [](const CEvent* a, const CEvent* b) { return a->GetTick() < b->GetTick(); });
+    player.channelChange = -1;
+    // Their ticks lie before the pass, so they come at its start.
+    for (CEvent* event : chased)
+        event->SchedulePlayback(player.track, m_offset, *this, channel);
+}
+
+// ---- Tempo and metronome ------------------------------------------------------------------------
+void CPlaybackContext::AddTempos(int from, int to)
+{
+    const CConductor& conductor = *m_song.GetConductor();
+    for (int tick = from; tick < to;) {
+        const CConductor::TempoAt tempo = conductor.GetTempoAt(tick);
+        m_tempos.push_back({ tick + m_offset, std::max(tempo.tempo, 1), tick });
+        if (tempo.nextTick <= tick)
+            break;
+        tick = tempo.nextTick;
+    }
+}
+
+void CPlaybackContext::PrepareCountIn()
+{
+    const CConductor& conductor = *m_song.GetConductor();
+    const int length = std::max(conductor.GetMeter(0).GetMeasureLength(), 1);
+    m_tempos.push_back({ m_passStart, std::max(conductor.GetTempoAt(0).tempo, 1), m_passStart });
+    for (int measure = (m_passStart + 1) / length - 1; measure < 0; ++measure)
+        AddBeats(measure, measure * length, m_passStart, 0);
+    Hand(0);
+}
+
+void CPlaybackContext::AddBeats(int measure, int measureStart, int from, int to)
+{
+    const CMeterDef& meter = m_song.GetConductor()->GetMeter(std::max(measure, 0));
+    for (const int position : meter.GetBeatPositions().positions) {
+        const int tick = measureStart + std::abs(position);
+        if (tick < from || tick >= to)
+            continue;
+        AddClick(tick + m_offset, position,
+                 m_options.countInClicks && !m_offset && tick < m_options.startTick);
+        AddObject(PlaybackObject::Notice, nullptr, tick + m_offset).notice = { Beat, measure,
+                                                                               std::abs(position) };
+    }
+}
+
+void CPlaybackContext::AddClick(int tick, int position, bool countIn)
+{
+    const CMidiDeviceConfig::Metronome& metronome = m_config.GetMetronome();
+    const auto& beat = position == 0  ? metronome.down
+                       : position > 0 ? metronome.primary
+                                      : metronome.secondary;
+    for (const bool on : { true, false }) {
+        PlaybackObject& click =
+            AddObject(countIn ? PlaybackObject::Message : PlaybackObject::Click, nullptr,
+                      on ? tick : tick + std::max(metronome.clickLength, 1));
+        click.output = m_clickOutput;
+        click.anticipation = m_clickAnticipation;
+        click.message = ShortMessage((on ? NoteOn : NoteOff) | (metronome.channel & 15), beat.pitch,
+                                     on ? beat.velocity : 0);
+    }
+}
+
+// ---- Lights -------------------------------------------------------------------------------------
+void CPlaybackContext::LightTexts(Player& player, int measure, int from, int to)
+{
+    const CTrackMeasure* written = player.track->FindTrackMeasure(measure);
+    if (!written || !(m_options.highlightLyrics || m_options.highlightChordNames))
+        return;
+    for (const CTrackMeasureSlice* slice = written->GetFirstSlice(); slice;
+         slice = slice->GetNext()) {
+        const int tick = m_song.GetConductor()->LocationToTicks(slice->GetLocation());
+        if (tick < from || tick >= to)
+            continue;
+        if (const auto* lyric = slice->FindMark<CEngraveLyric>();
+            lyric && m_options.highlightLyrics)
+            LightText(player.track, player.lyric, lyric->GetNotation(), tick - m_options.lyricLead);
+        if (const auto* name = slice->FindMark<CEngraveChordName>();
+            name && m_options.highlightChordNames)
+            LightText(player.track, player.chordName, name->GetNotation(), tick);
+    }
+}
+
+// Until the next one.
+void CPlaybackContext::LightText(CTrack* track, CNotationPtr& lit, CNotation* text, int tick)
+{
+    if (!text)
+        return;
+    if (!lit.IsEmpty())
+        AddHighlight(tick + m_offset, track, lit, false);
+    lit = CNotationPtr(*text);
+    AddHighlight(tick + m_offset, track, lit, true);
+}
+
+void CPlaybackContext::AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on)
+{
+    m_highlights.push_back(std::move(object));
+    PlaybackObject& light = AddObject(PlaybackObject::Notice, track, tick);
+    light.message = on;
+    light.notice = { Highlight,
+                     m_firstHighlight + static_cast<std::int64_t>(m_highlights.size()) - 1, on };
+}
+
+CNotationPtr CPlaybackContext::TakeHighlight(std::int64_t number)
+{
+    const std::int64_t index = number - m_firstHighlight;
+    if (index < 0 || index >= static_cast<std::int64_t>(m_highlights.size()))
+        return {};
+    CNotationPtr object = std::exchange(m_highlights[static_cast<std::size_t>(index)], {});
+    while (!m_highlights.empty() && m_highlights.front().IsEmpty()) {
+        m_highlights.pop_front();
+        ++m_firstHighlight;
+    }
+    return object;
+}
+
+// ---- What events queue --------------------------------------------------------------------------
+PlaybackObject& CPlaybackContext::AddObject(PlaybackObject::Kind kind, CTrack* track, int tick)
+{
+    PlaybackObject& object = m_objects.emplace_back();
+    object.kind = kind;
+    object.tick = std::max(tick, m_passStart);
+    if (const Player* player = track ? FindPlayer(track) : nullptr) {
+        object.track = static_cast<std::int16_t>(player - m_players.data());
+        if (player->device && kind != PlaybackObject::Notice) {
+            object.output = player->device->GetOutput();
+            object.anticipation = player->device->GetPlaybackAnticipation();
+        }
+    }
+    return object;
+}
+
+void CPlaybackContext::ScheduleEvent(CTrack* track, int tick, const CEvent& event,
+                                     std::uint32_t message, int voice)
+{
+    const Player* player = FindPlayer(track);
+    if (!player || !player->device)
+        return;
+    const int channel = player->channelChange >= 0
+                            ? player->channelChange
+                            : player->channels[voice == AnyVoice ? 0 : voice];
+    if (channel < 0)
+        return;
+    const bool release = (message & 0xF0) == NoteOff;
+    // A note that begins before the pass begins with it, and none ends before it has begun.
+    if (release)
+        tick = std::max(tick, std::max(event.GetTick() + m_offset, m_passStart) + 1);
+    PlaybackObject& object =
+        AddObject(release ? PlaybackObject::Release : PlaybackObject::Message, track, tick);
+    object.message = (message & ~0xFU) | static_cast<std::uint32_t>(channel);
+}
+
+void CPlaybackContext::ScheduleSysEx(CTrack* track, int tick, const CEventSysEx& event)
+{
+    const Player* player = FindPlayer(track);
+    if (player && player->device && player->device->GetSettings().sysEx.send)
+        AddObject(PlaybackObject::SysEx, track, tick).sysEx =
+            std::make_shared<const std::vector<std::uint8_t>>(event.GetData());
+}
+
+void CPlaybackContext::ScheduleShortNote(CTrack* track, int tick, int pitch)
+{
+    constexpr int velocity = 64;
+    const Player* player = FindPlayer(track);
+    const int channel = !player                      ? -1
+                        : player->channelChange >= 0 ? player->channelChange
+                                                     : player->channels[0];
+    if (channel >= 0 && player->device)
+        AddObject(PlaybackObject::KeySwitch, track, tick).message =
+            ShortMessage(NoteOn | channel, pitch, velocity);
+}
+
+// Preparing goes through a track in its order, so what follows finds the new channel.
+void CPlaybackContext::ScheduleChannelChange(CTrack* track, int, int channel)
+{
+    if (Player* player = FindPlayer(track))
+        player->channelChange = channel < CMidiDevice::Channels ? channel : -1;
+}
+
+void CPlaybackContext::ScheduleHighlight(int tick, CTrack* track, CNotation* notation, bool on)
+{
+    if (notation)
+        AddHighlight(tick, track, CNotationPtr(*notation), on);
+}
+
+}

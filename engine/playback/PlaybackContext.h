@@ -1,0 +1,101 @@
+#pragma once
+#include "engine/model/PlaybackSchedule.h"
+#include "engine/notation/NotationPtr.h"
+#include "engine/playback/PlaybackPerformer.h"
+#include "engine/playback/RecordPlaybackEngine.h"
+
+#include <deque>
+#include <unordered_map>
+
+namespace NE {
+
+// One run of a song: goes through its measures in the order in which they are played, and gives the
+// performer what they hold. Between two calls of PrepareAhead it keeps nothing that an edit could take
+// away.
+//
+//     CPlaybackContext run(song, config, options, notify);
+//     if (run.PrepareAhead()) run.GetPerformer().Start();   and PrepareAhead again at each beat
+class CPlaybackContext final : private CPlaybackSchedule
+{
+public:
+    // What the notices say: {what, value, value}, or CPlaybackPerformer::Ended.
+    enum Notice : int { Highlight, Beat, NoChannel };
+
+    CPlaybackContext(CSong& song, CMidiDeviceConfig& config, const PlaybackOptions& options,
+                     CPlaybackPerformer::Notify notify);
+
+    CPlaybackPerformer& GetPerformer() { return m_performer; }
+    // Some seconds ahead of what sounds. False when nothing in the song plays.
+    bool PrepareAhead();
+    void PrepareAll();
+    // Of a notice; each can be taken once, in their order.
+    CNotationPtr TakeHighlight(std::int64_t number);
+    void UpdateTracks(); // mutes and volumes
+    void SetSpeed(double speed);
+
+private:
+    // What the run knows of a track.
+    struct Player
+    {
+        CTrack* track;
+        CMidiDevice* device = nullptr;
+        // For each voice: single, upper, lower. -1: nothing can be heard.
+        std::array<int, 3> channels{ -1, -1, -1 };
+        int channelChange = -1; // of the song; holds for all voices
+        unsigned revision = 0;  // of the stream, when the settings were collected
+        bool settingsKnown = false;
+        std::vector<CEvent*> settings; // all that is chased
+        CNotationPtr lyric, chordName; // lit last
+    };
+
+    static std::vector<PlaybackTrack> ReadTracks(const CSong& song);
+    void AddPlayers();
+    void ChooseChannels(Player& player);
+    void SendSound(const Player& player);
+    void PrepareCountIn();
+    bool PrepareMeasure(); // false after the last one
+    void PreparePass(int from, int to, int nextMeasure);
+    void PrepareTrack(Player& player, int from, int to, int leftOutMeasure);
+    void ChaseSettings(Player& player, bool jumped);
+    const std::vector<CEvent*>& FindSettings(Player& player);
+    void LightTexts(Player& player, int measure, int from, int to);
+    void LightText(CTrack* track, CNotationPtr& lit, CNotation* text, int tick);
+    void AddTempos(int from, int to);
+    void AddBeats(int measure, int measureStart, int from, int to);
+    void AddClick(int tick, int position, bool countIn);
+    void Hand(int preparedTo);
+
+    void ScheduleEvent(CTrack* track, int tick, const CEvent& event, std::uint32_t message,
+                       int voice) override;
+    void ScheduleSysEx(CTrack* track, int tick, const CEventSysEx& event) override;
+    void ScheduleShortNote(CTrack* track, int tick, int pitch) override;
+    void ScheduleChannelChange(CTrack* track, int tick, int channel) override;
+    void ScheduleHighlight(int tick, CTrack* track, CNotation* notation, bool on) override;
+    bool HighlightsNotes() const override { return m_options.highlightNotes; }
+    void AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on);
+    PlaybackObject& AddObject(PlaybackObject::Kind kind, CTrack* track, int tick);
+    Player* FindPlayer(const CTrack* track);
+
+    CSong& m_song;
+    CMidiDeviceConfig& m_config;
+    PlaybackOptions m_options;
+    std::vector<Player> m_players;
+    std::unordered_map<const CTrack*, int> m_playerOfTrack;
+    MidiHandle m_clickOutput = NoMidiHandle;
+    int m_clickAnticipation = 0;
+
+    int m_measure = 0;    // the next one
+    int m_from = 0;       // begin in it, a tick of the song
+    int m_offset = 0;     // from the song's ticks to the run's
+    int m_passStart = 0;  // tick of the run: nothing comes before it
+    bool m_jumped = true; // settings must be chased
+    bool m_first = true;
+    bool m_finished = false;
+
+    std::vector<PlaybackObject> m_objects; // not yet handed over, as the next
+    std::vector<CPlaybackPerformer::Tempo> m_tempos;
+    std::deque<CNotationPtr> m_highlights;
+    std::int64_t m_firstHighlight = 0; // number of the first
+    CPlaybackPerformer m_performer;    // last: its thread goes first
+};
+}

@@ -1,0 +1,145 @@
+#pragma once
+#include "platform/midi/MidiPorts.h"
+
+#include <array>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <queue>
+#include <thread>
+#include <vector>
+
+namespace NE {
+
+// One thing to do at a tick of the run. Plain data: nothing here leads into the song.
+struct PlaybackObject
+{
+    // In the order in which they happen at one tick.
+    enum Kind : std::uint8_t { KeySwitch, Release, Message, SysEx, Click, Notice };
+
+    int tick = 0;
+    Kind kind = Message;
+    std::int16_t track = -1; // in PlaybackTrack's list; -1: of no track
+    MidiHandle output = NoMidiHandle;
+    int anticipation = 0;      // milliseconds that the output gets it earlier
+    std::uint32_t message = 0; // status | data 1 << 8 | data 2 << 16; of a notice: not when muted
+    std::shared_ptr<const std::vector<std::uint8_t>> sysEx;
+    std::array<std::int64_t, 3> notice{}; // for the host
+    std::uint32_t order = 0;              // given by the performer
+};
+
+struct PlaybackTrack
+{
+    bool muted = false;
+    int volumePercent = 50; // leaves the volume as it is
+
+    bool operator==(const PlaybackTrack&) const = default;
+};
+
+// Sends what a run has prepared, each thing at its time, from a thread of its own. Whoever prepares adds
+// objects and the tempo some way ahead of the sound:
+//
+//     CPlaybackPerformer performer(tracks, notify);
+//     performer.Add(objects, tempos, 7680);               everything before that tick is there now
+//     performer.Start();   ...   performer.Stop();        no note goes on sounding
+//
+// Without Start, Play(time) does what is due up to a time that the caller makes up.
+class CPlaybackPerformer
+{
+public:
+    using Time = std::int64_t; // microseconds of a clock that never runs back
+    // From the tick on, until the next one.
+    struct Tempo
+    {
+        int tick;
+        int microsecondsPerQuarter;
+        int songTick;  // what is written there: the run's ticks grow on across repeats
+        Time time = 0; // since the run's start, at the song's own tempo
+    };
+    // Called for notices, on the performer's thread. May not call the performer.
+    using Notify = std::function<void(const std::array<std::int64_t, 3>&)>;
+    static constexpr std::array<std::int64_t, 3> Ended = { -1, 0, 0 };
+
+    CPlaybackPerformer(std::vector<PlaybackTrack> tracks, Notify notify);
+    ~CPlaybackPerformer(); // stops
+
+    void Add(std::vector<PlaybackObject> objects, const std::vector<Tempo>& tempos, int preparedTo);
+    void SetEnd(int tick); // nothing more comes
+    void Start();
+    void Stop();
+
+    // The speed of the song's own tempo: 2 is twice as fast.
+    void SetSpeed(double speed);
+    // What a muted track sounds is silenced; a new volume holds at once.
+    void SetTracks(std::vector<PlaybackTrack> tracks);
+    void SetMetronome(bool sounds);
+    int GetSongTick();
+    // How much music is ready beyond what sounds, at the song's own tempo.
+    Time GetPreparedTime();
+
+    // Returns the time at which the next thing is due; LongAfter when there is none.
+    Time Play(Time now);
+    static constexpr Time LongAfter = Time{ 1 } << 60;
+
+private:
+    struct Later
+    {
+        bool operator()(const PlaybackObject& a, const PlaybackObject& b) const;
+    };
+    // For each anticipation a queue: what one device gets early must not wait for the others.
+    using Queue = std::priority_queue<PlaybackObject, std::vector<PlaybackObject>, Later>;
+    struct Note
+    {
+        std::int16_t track;
+        MidiHandle output;
+        std::uint8_t channel, pitch;
+
+        bool operator==(const Note&) const = default;
+    };
+
+    void Run();
+    Time PlayDue(Time now);
+    Time PositionAt(Time now) const;
+    void GoOnFrom(Time position, Time now);
+    Time TimeOfTick(int tick) const;
+    double TickAt(Time now) const;
+    const Tempo* FindTempo(int tick) const;
+    Time DueTime(const PlaybackObject& object) const;
+    void Begin(Time now);
+    void Perform(const PlaybackObject& object);
+    void SendNote(const PlaybackObject& object);
+    void SendVolume(int track);
+    void Release(const Note& note);
+    void Silence();
+
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    std::thread m_thread;
+    Notify m_notify;
+    std::map<int, Queue> m_queues;
+    std::deque<Tempo> m_tempos;
+    std::uint32_t m_order = 0;
+    int m_preparedTo = 0;
+    int m_end = 0;
+    bool m_endKnown = false;
+    bool m_begun = false, m_ended = false, m_stopping = false;
+    bool m_metronome = true;
+    // The song's time at a time of the clock.
+    Time m_clock = 0, m_position = 0;
+    double m_speed = 1;
+
+    std::vector<PlaybackTrack> m_tracks;
+    struct Volume
+    {
+        MidiHandle output = NoMidiHandle;
+        std::uint32_t message = 0; // the last one that the song has set
+    };
+    std::vector<Volume> m_volumes;
+    std::vector<Note> m_sounding;
+    std::map<MidiHandle, std::uint16_t> m_channels; // that were sent to, a bit for each
+};
+}

@@ -1,0 +1,155 @@
+#include "engine/playback/RecordPlaybackEngine.h"
+
+#include "engine/playback/MidiDeviceConfig.h"
+#include "engine/playback/PlaybackContext.h"
+
+#include <utility>
+
+namespace NE {
+namespace {
+constexpr unsigned Notice = 1, EndNotice = 2;
+}
+
+CRecordPlaybackEngine::CRecordPlaybackEngine() = default;
+
+CRecordPlaybackEngine::~CRecordPlaybackEngine()
+{
+    m_listener = nullptr;
+    End();
+}
+
+bool CRecordPlaybackEngine::StartPlayback(CSong& song, CMidiDeviceConfig& config,
+                                          const PlaybackOptions& options,
+                                          CPlaybackListener* listener)
+{
+    StopPlayback();
+    m_song = &song;
+    m_config = &config;
+    m_options = options;
+    m_listener = listener;
+    return Begin();
+}
+
+bool CRecordPlaybackEngine::Begin()
+{
+    m_window = RegisterWindow([this](unsigned message, std::intptr_t a, std::intptr_t b) {
+        return OnMessage(message, a, b);
+    });
+    // A notice is two numbers and what it is about; that travels in the message's number.
+    m_context = std::make_unique<CPlaybackContext>(
+        *m_song, *m_config, m_options, [window = m_window](const auto& notice) {
+            if (notice == CPlaybackPerformer::Ended)
+                PostMessage(window, EndNotice);
+            else
+                PostMessage(window, Notice + 2 + static_cast<unsigned>(notice[0]), notice[1],
+                            notice[2]);
+        });
+    if (!m_context->PrepareAhead()) {
+        End();
+        return false;
+    }
+    m_context->GetPerformer().Start();
+    return true;
+}
+
+void CRecordPlaybackEngine::End()
+{
+    UnregisterWindow(std::exchange(m_window, 0));
+    if (m_context)
+        m_context->GetPerformer().Stop();
+    m_context.reset();
+    PutOutLights();
+}
+
+void CRecordPlaybackEngine::PutOutLights()
+{
+    for (const CNotationPtr& lit : std::exchange(m_lit, {})) {
+        CNotation* object = m_listener ? lit.GetNotation() : nullptr;
+        if (object)
+            m_listener->OnHighlight(*object, false);
+    }
+}
+
+void CRecordPlaybackEngine::StopPlayback()
+{
+    if (!IsPlaying())
+        return;
+    End();
+    if (m_listener)
+        m_listener->OnPlaybackStopped(false);
+}
+
+const CSong* CRecordPlaybackEngine::GetSong() const { return IsPlaying() ? m_song : nullptr; }
+
+std::intptr_t CRecordPlaybackEngine::OnMessage(unsigned message, std::intptr_t a, std::intptr_t b)
+{
+    if (message == EndNotice) {
+        End();
+        if (m_listener)
+            m_listener->OnPlaybackStopped(true);
+        return 0;
+    }
+    switch (message - Notice - 2) {
+    case CPlaybackContext::Highlight: {
+        const CNotationPtr handle = m_context->TakeHighlight(a);
+        CNotation* object = m_listener ? handle.GetNotation() : nullptr;
+        if (b)
+            m_lit.insert(handle);
+        else
+            m_lit.erase(handle);
+        if (object)
+            m_listener->OnHighlight(*object, b != 0);
+        break;
+    }
+    case CPlaybackContext::Beat:
+        m_context->PrepareAhead();
+        if (m_listener)
+            m_listener->OnBeat(static_cast<int>(a), static_cast<int>(b));
+        break;
+    case CPlaybackContext::NoChannel:
+        if (m_listener)
+            m_listener->OnNoChannel();
+        break;
+    default: break;
+    }
+    return 0;
+}
+
+// ---- While it plays -----------------------------------------------------------------------------
+void CRecordPlaybackEngine::Seek(int tick)
+{
+    if (!IsPlaying())
+        return;
+    End();
+    m_options.startTick = std::max(tick, 0);
+    m_options.countInTicks = 0;
+    if (!Begin() && m_listener)
+        m_listener->OnPlaybackStopped(true);
+}
+
+void CRecordPlaybackEngine::SetSpeed(double speed)
+{
+    m_options.speed = speed;
+    if (m_context)
+        m_context->SetSpeed(speed);
+}
+
+void CRecordPlaybackEngine::SetMetronome(bool sounds)
+{
+    m_options.metronome = sounds;
+    if (m_context)
+        m_context->GetPerformer().SetMetronome(sounds);
+}
+
+void CRecordPlaybackEngine::UpdateTracks()
+{
+    if (m_context)
+        m_context->UpdateTracks();
+}
+
+int CRecordPlaybackEngine::GetTick() const
+{
+    return m_context ? m_context->GetPerformer().GetSongTick() : m_options.startTick;
+}
+
+}

@@ -1,0 +1,96 @@
+#pragma once
+#include "engine/model/Conductor.h"
+#include "engine/notation/NotationPtr.h"
+#include "platform/core/Messages.h"
+
+#include <memory>
+#include <unordered_set>
+
+namespace NE {
+class CMidiDeviceConfig;
+class CPlaybackContext;
+class CPlaybackPerformer;
+class CSong;
+
+// How a song is to be played. Ticks are the song's.
+struct PlaybackOptions
+{
+    int startTick = 0;
+    int endTick = CConductor::SongEndTick;
+    int countInTicks = 0; // played before the start; where no music is, the metronome counts
+    double speed = 1;     // 0.5: half as fast as written
+    bool metronome = false;
+    bool countInClicks = true; // also when the metronome is off
+    bool ignoreRepeats = false;
+    bool highlightNotes = true;
+    bool highlightLyrics = true;
+    bool highlightChordNames = false;
+    int lyricLead = 0; // ticks that lyrics light up before they are sung
+};
+
+// Who shows what plays. All calls come on the user-interface thread, at the time of the sound.
+class CPlaybackListener
+{
+public:
+    // The object begins or ends to sound. Whatever is lit when playback stops is put out first.
+    virtual void OnHighlight(CNotation& object, bool on) {}
+    // A beat of the measure, in ticks from its start; measures below 0 are counted in.
+    virtual void OnBeat(int measure, int position) {}
+    // By itself (atEnd) or by StopPlayback. A new run may be started from here.
+    virtual void OnPlaybackStopped(bool atEnd) {}
+    // A staff is not heard: its device has no channel left for it. Once in a run.
+    virtual void OnNoChannel() {}
+
+protected:
+    ~CPlaybackListener() = default;
+};
+
+// Plays songs. One song plays at a time; it may be edited meanwhile, and what is changed some seconds
+// ahead of the sound is heard.
+//
+//     CRecordPlaybackEngine player;
+//     player.StartPlayback(song, config, { .startTick = 1920 }, this);     the configuration's ports are open
+//     player.SetSpeed(0.8);   player.Seek(tick);   player.UpdateTracks();
+//     player.StopPlayback();               at the latest before the song or the listener goes
+//
+// It lives on the user-interface thread and needs its message loop (platform/core/Messages.h), nothing else:
+// music is prepared some seconds ahead there, and sent by a thread of its own.
+class CRecordPlaybackEngine
+{
+public:
+    CRecordPlaybackEngine();
+    ~CRecordPlaybackEngine(); // stops; tells nobody
+    CRecordPlaybackEngine(const CRecordPlaybackEngine&) = delete;
+    CRecordPlaybackEngine& operator=(const CRecordPlaybackEngine&) = delete;
+
+    // What plays is stopped first. False when the configuration has nothing to play on and when there is
+    // nothing to play.
+    bool StartPlayback(CSong& song, CMidiDeviceConfig& config, const PlaybackOptions& options,
+                       CPlaybackListener* listener = nullptr);
+    void StopPlayback();
+    bool IsPlaying() const { return m_context != nullptr; }
+    const CSong* GetSong() const; // null when none plays
+
+    // While it plays; without effect else.
+    void Seek(int tick); // goes on from there, without count-in
+    void SetSpeed(double speed);
+    void SetMetronome(bool sounds);
+    void UpdateTracks(); // after tracks were muted or their volume percent was set
+    int GetTick() const; // of the song, where it sounds now
+
+private:
+    bool Begin();
+    void End();
+    void PutOutLights();
+    std::intptr_t OnMessage(unsigned message, std::intptr_t a, std::intptr_t b);
+
+    CSong* m_song = nullptr;
+    CMidiDeviceConfig* m_config = nullptr;
+    PlaybackOptions m_options;
+    CPlaybackListener* m_listener = nullptr;
+    // One window for each run: what an old run still had to say is lost.
+    WindowHandle m_window = 0;
+    std::unique_ptr<CPlaybackContext> m_context;
+    std::unordered_set<CNotationPtr> m_lit;
+};
+}

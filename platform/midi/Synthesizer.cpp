@@ -1,0 +1,247 @@
+#include "platform/midi/Synthesizer.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+
+#include <fluidsynth.h>
+
+namespace {
+
+constexpr int SampleRate = 44100;
+constexpr double Gain = 0.6; // loud enough for a piano, without distortion in an orchestra
+
+std::string FindSoundFont(const std::string& chosen)
+{
+    for (const std::string& path : { chosen, std::string("/usr/share/sounds/sf2/default-GM.sf2"),
+                                     std::string("/usr/share/sounds/sf3/default-GM.sf3"),
+                                     std::string("/usr/share/sounds/sf2/TimGM6mb.sf2"),
+                                     std::string("/usr/share/sounds/sf2/FluidR3_GM.sf2"),
+                                     std::string("/usr/share/soundfonts/default.sf2") }) {
+        std::error_code error;
+        if (!path.empty() && std::filesystem::exists(path, error))
+            return path;
+    }
+    return {};
+}
+
+// The library's synthesizer with its settings.
+class CFluid
+{
+public:
+    explicit CFluid(const std::string& soundFont)
+    {
+        for (const int level : { FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG })
+            fluid_set_log_function(level, nullptr, nullptr);
+        settings = new_fluid_settings();
+        fluid_settings_setnum(settings, "synth.sample-rate", SampleRate);
+        fluid_settings_setnum(settings, "synth.gain", Gain);
+        // Channel 10 stays with the drums, whatever bank is chosen.
+        fluid_settings_setstr(settings, "synth.midi-bank-select", "gs");
+        synth = new_fluid_synth(settings);
+        const std::string file = FindSoundFont(soundFont);
+        hasSounds = synth && !file.empty() && fluid_synth_sfload(synth, file.c_str(), 1) >= 0;
+    }
+    ~CFluid()
+    {
+        delete_fluid_synth(synth);
+        delete_fluid_settings(settings);
+    }
+    CFluid(const CFluid&) = delete;
+    CFluid& operator=(const CFluid&) = delete;
+
+    void Send(std::uint32_t message) const
+    {
+        if (!synth)
+            return;
+        const int channel = message & 15;
+        const int data1 = message >> 8 & 0x7F, data2 = message >> 16 & 0x7F;
+        switch (message & 0xF0) {
+        case 0x80: fluid_synth_noteoff(synth, channel, data1); break;
+        case 0x90:
+            if (data2)
+                fluid_synth_noteon(synth, channel, data1, data2);
+            else
+                fluid_synth_noteoff(synth, channel, data1);
+            break;
+        case 0xA0: fluid_synth_key_pressure(synth, channel, data1, data2); break;
+        case 0xB0: fluid_synth_cc(synth, channel, data1, data2); break;
+        case 0xC0: fluid_synth_program_change(synth, channel, data1); break;
+        case 0xD0: fluid_synth_channel_pressure(synth, channel, data1); break;
+        case 0xE0: fluid_synth_pitch_bend(synth, channel, data1 | data2 << 7); break;
+        default: break;
+        }
+    }
+    // The library takes them without the first and the last byte.
+    void SendSysEx(const std::uint8_t* data, std::size_t size) const
+    {
+        if (synth && size > 2 && data[0] == 0xF0 && data[size - 1] == 0xF7)
+            fluid_synth_sysex(synth, reinterpret_cast<const char*>(data + 1),
+                              static_cast<int>(size - 2), nullptr, nullptr, nullptr, 0);
+    }
+    void Silence() const
+    {
+        if (synth)
+            fluid_synth_all_sounds_off(synth, -1);
+    }
+
+    fluid_settings_t* settings = nullptr;
+    fluid_synth_t* synth = nullptr;
+    bool hasSounds = false;
+};
+
+// Reads its sounds on a thread of its own. What is sent meanwhile is played when they are there.
+class CSynthesizerOutput : public CMidiOutput
+{
+public:
+    explicit CSynthesizerOutput(const SynthesizerSettings& settings)
+        : m_loader([this, settings] { Load(settings); })
+    {
+    }
+    ~CSynthesizerOutput() override
+    {
+        m_loader.join();
+        delete_fluid_audio_driver(m_driver);
+    }
+
+    void Send(std::uint32_t message) override
+    {
+        const std::lock_guard guard(m_lock);
+        if (m_fluid)
+            m_fluid->Send(message);
+        else
+            m_waiting.push_back(message);
+    }
+    void SendSysEx(const std::uint8_t* data, std::size_t size) override
+    {
+        const std::lock_guard guard(m_lock);
+        if (m_fluid)
+            m_fluid->SendSysEx(data, size);
+    }
+    void Silence() override
+    {
+        const std::lock_guard guard(m_lock);
+        if (m_fluid)
+            m_fluid->Silence();
+    }
+
+private:
+    void Load(const SynthesizerSettings& chosen)
+    {
+        auto fluid = std::make_unique<CFluid>(chosen.soundFont);
+        if (!chosen.audioDriver.empty())
+            fluid_settings_setstr(fluid->settings, "audio.driver", chosen.audioDriver.c_str());
+        if (!chosen.audioFile.empty())
+            fluid_settings_setstr(fluid->settings, "audio.file.name", chosen.audioFile.c_str());
+        if (fluid->synth) // none without a sound card
+            m_driver = new_fluid_audio_driver(fluid->settings, fluid->synth);
+        const std::lock_guard guard(m_lock);
+        for (const std::uint32_t message : m_waiting)
+            fluid->Send(message);
+        m_waiting.clear();
+        m_fluid = std::move(fluid);
+    }
+
+    std::mutex m_lock;
+    std::unique_ptr<CFluid> m_fluid; // null while it loads
+    std::vector<std::uint32_t> m_waiting;
+    fluid_audio_driver_t* m_driver = nullptr;
+    std::thread m_loader;
+};
+
+}
+
+std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings)
+{
+    return std::make_unique<CSynthesizerOutput>(settings);
+}
+
+// ---- Into a file --------------------------------------------------------------------------------
+struct CWaveRecorder::Synthesizer
+{
+    explicit Synthesizer(const std::string& soundFont) : fluid(soundFont) {}
+
+    // The port's view of it.
+    struct Output : CMidiOutput
+    {
+        explicit Output(std::shared_ptr<Synthesizer> all) : all(std::move(all)) {}
+        void Send(std::uint32_t message) override { all->fluid.Send(message); }
+        void SendSysEx(const std::uint8_t* data, std::size_t size) override
+        {
+            all->fluid.SendSysEx(data, size);
+        }
+        void Silence() override { all->fluid.Silence(); }
+
+        std::shared_ptr<Synthesizer> all;
+    };
+
+    void WriteHeader()
+    {
+        constexpr std::uint32_t frameSize = 4, format = 16;
+        const std::uint32_t bytes = static_cast<std::uint32_t>(frames) * frameSize;
+        auto number = [this](std::uint32_t value, int size) {
+            for (int i = 0; i < size; ++i)
+                file.put(static_cast<char>(value >> 8 * i));
+        };
+        file.seekp(0);
+        file << "RIFF";
+        number(bytes + 36, 4);
+        file << "WAVEfmt ";
+        number(format, 4);
+        number(1, 2); // plain samples
+        number(2, 2); // channels
+        number(SampleRate, 4);
+        number(SampleRate * frameSize, 4);
+        number(frameSize, 2);
+        number(16, 2);
+        file << "data";
+        number(bytes, 4);
+    }
+
+    CFluid fluid;
+    std::ofstream file;
+    std::int64_t frames = 0;
+    std::int64_t time = 0; // microseconds
+};
+
+CWaveRecorder::CWaveRecorder(const std::string& path, const std::string& soundFont)
+    : m_synthesizer(std::make_shared<Synthesizer>(soundFont))
+{
+    if (!m_synthesizer->fluid.hasSounds)
+        throw std::runtime_error("There is no sound font to play with");
+    m_synthesizer->file.open(path, std::ios::binary | std::ios::trunc);
+    m_synthesizer->WriteHeader();
+    if (!m_synthesizer->file)
+        throw std::runtime_error(path + " cannot be written");
+    AddMidiOutput({ PortName, true }, [synthesizer = m_synthesizer] {
+        return std::make_unique<Synthesizer::Output>(synthesizer);
+    });
+}
+
+CWaveRecorder::~CWaveRecorder() { RemoveMidiPort(PortName); }
+
+void CWaveRecorder::Record(std::int64_t microseconds)
+{
+    Synthesizer& all = *m_synthesizer;
+    all.time += std::max<std::int64_t>(microseconds, 0);
+    std::array<std::int16_t, 2 * 1024> samples{};
+    for (const std::int64_t end = all.time * SampleRate / 1'000'000; all.frames < end;) {
+        const int count = static_cast<int>(std::min<std::int64_t>(end - all.frames, 1024));
+        fluid_synth_write_s16(all.fluid.synth, count, samples.data(), 0, 2, samples.data(), 1, 2);
+        all.file.write(reinterpret_cast<const char*>(samples.data()), count * 4);
+        all.frames += count;
+    }
+}
+
+void CWaveRecorder::Close()
+{
+    m_synthesizer->WriteHeader();
+    m_synthesizer->file.close();
+    if (!m_synthesizer->file)
+        throw std::runtime_error("The sound file was not written completely");
+}
