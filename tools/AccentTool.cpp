@@ -219,9 +219,11 @@ void CAccentTool::ChooseKind(int kind)
     Edit(remove ? "Remove Accent or Fermata" : NameOfAdding(kind), [&](CUndoManager* undo) {
         for (NE::CChord* chord : GetChords()) {
             NE::CEngraveArticulation* present = FindArticulation(*chord);
-            if (remove)
+            if (remove && present) {
                 present->RemoveKind(undo, kind);
-            else
+                if (present->GetFirstKind() == NoKind)
+                    present->Delete(undo);
+            } else if (!remove)
                 AddKind(undo, *chord, kind, present ? present->GetPlacement() : m_placement);
         }
     });

@@ -120,7 +120,11 @@ TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
         EXPECT_EQ(view().GetSong()->GetUndoManager()->GetUndoCandidate()->GetDescription(),
                   step.edit);
     }
-    EXPECT_EQ(view().QueryCommand("Undo").enabled, true);
+    // A chord without any does not matter to what the others lose.
+    Click(*Chords()[1], Qt::ShiftModifier);
+    Type("v");
+    EXPECT_EQ(Signs(), "- - - - - ");
+    Type("v");
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Signs(), "- - - - - ");
 }
