@@ -1,0 +1,48 @@
+#pragma once
+#include "engine/model/Location.h"
+#include "platform/core/Timer.h"
+#include "platform/midi/MidiPorts.h"
+
+#include <mutex>
+#include <vector>
+
+namespace NE {
+class CChord;
+class CMidiDeviceConfig;
+class CTrack;
+
+// Lets the user hear the note that he writes or clicks, with the sound that the track has there. What was
+// heard before ends then.
+//
+//     audition.SetConfig(config);
+//     audition.AuditionNote(*track, location, 60, 80, 50, 500);
+class CNoteAudition
+{
+public:
+    CNoteAudition() = default;
+    ~CNoteAudition(); // silences
+    CNoteAudition(const CNoteAudition&) = delete;
+    CNoteAudition& operator=(const CNoteAudition&) = delete;
+
+    void SetConfig(CMidiDeviceConfig* config);
+    // 50 percent leaves the velocity. False when nothing could sound.
+    bool AuditionNote(CTrack& track, const CLocation& location, int pitch, int velocity,
+                      int volumePercent, int milliseconds);
+    bool AuditionChord(const CChord& chord, int volumePercent, int milliseconds);
+    void SilenceAll();
+
+private:
+    struct Note
+    {
+        MidiHandle output;
+        int channel, pitch;
+    };
+    bool Sound(CTrack& track, const CLocation& location, int pitch, int velocity);
+    void SilenceAfter(int milliseconds);
+
+    CMidiDeviceConfig* m_config = nullptr;
+    std::mutex m_lock; // of the notes: a timer ends them
+    std::vector<Note> m_notes;
+    TimerId m_timer = 0;
+};
+}

@@ -1,0 +1,247 @@
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventTempo.h"
+#include "engine/playback/MidiSystem.h"
+#include "engine/playback/PlaybackContext.h"
+#include "tests/engine/Music.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <random>
+#include <thread>
+
+using namespace NE;
+
+namespace {
+
+// The instrument that listens: what it is sent, and whether a key is still down.
+class CListener
+{
+public:
+    explicit CListener(std::string name = "Listener") : m_name(std::move(name))
+    {
+        AddMidiOutput({ m_name, true }, [this] { return std::make_unique<Output>(*this); });
+    }
+    ~CListener() { RemoveMidiPort(m_name); }
+
+    // "0:60 500:64": the attacks, in milliseconds; with all, releases as -60 and others in hexadecimal.
+    std::string Heard(bool all = false) const
+    {
+        std::string text;
+        for (const auto& [time, message] : messages) {
+            const int status = message & 0xF0, key = message >> 8 & 0x7F;
+            char word[40] = "";
+            if (status == 0x90)
+                std::snprintf(word, sizeof word, "%i:%i ", time, key);
+            else if (all && status == 0x80)
+                std::snprintf(word, sizeof word, "%i:-%i ", time, key);
+            else if (all)
+                std::snprintf(word, sizeof word, "%i:%X,%i,%i ", time, message & 0xFF, key,
+                              message >> 16);
+            text += word;
+        }
+        return text.substr(0, text.size() - !text.empty());
+    }
+    int KeysDown()
+    {
+        const std::lock_guard guard(lock);
+        int count = 0;
+        for (const auto& [key, isDown] : down)
+            count += isDown;
+        return count;
+    }
+
+    int now = 0; // milliseconds, as the test has it
+    std::mutex lock;
+    std::vector<std::pair<int, std::uint32_t>> messages;
+    std::map<std::uint32_t, bool> down; // by channel and key
+
+private:
+    struct Output : CMidiOutput
+    {
+        explicit Output(CListener& all) : all(all) {}
+        void Send(std::uint32_t message) override
+        {
+            const std::lock_guard guard(all.lock);
+            all.messages.emplace_back(all.now, message);
+            if ((message & 0xE0) == 0x80)
+                all.down[message & 0xFF0F] = (message & 0xF0) == 0x90;
+        }
+        void SendSysEx(const std::uint8_t*, std::size_t) override {}
+        void Silence() override {}
+        CListener& all;
+    };
+    std::string m_name;
+};
+
+const std::string File = (std::filesystem::temp_directory_path() / "PlaybackTest.cfg").string();
+
+// Plays by a clock that the test makes up.
+void Play(Music& music, CListener& listener, CMidiSystem& midi, const PlaybackOptions& options = {})
+{
+    listener.messages.clear();
+    bool ended = false;
+    CPlaybackContext run(music.song, *midi.GetConfig(), options,
+                         [&](const auto& notice) { ended |= notice == CPlaybackPerformer::Ended; });
+    listener.messages.clear();
+    run.PrepareAll();
+    for (CPlaybackPerformer::Time now = 0; !ended;) {
+        listener.now = static_cast<int>(now / 1000);
+        now = run.GetPerformer().Play(now);
+        ASSERT_TRUE(ended || now < CPlaybackPerformer::LongAfter);
+    }
+}
+
+class Playback : public testing::Test
+{
+protected:
+    ~Playback() override { std::filesystem::remove(File); }
+    CListener listener;
+    CMidiSystem midi{ File };
+};
+
+}
+
+TEST_F(Playback, SoundsWhatIsWrittenInPlayingOrder)
+{
+    Music music("1c | 1d | 1e | 1f | 1g", CommonTime, 0, 5);
+    CConductor& conductor = *music.song.GetConductor();
+    Play(music, listener, midi);
+    EXPECT_EQ(listener.Heard(), "0:60 2000:62 4000:64 6000:65 8000:67");
+
+    conductor.SetRepeatEnd(1, true);
+    Play(music, listener, midi);
+    EXPECT_EQ(listener.Heard(), "0:60 2000:62 4000:60 6000:62 8000:64 10000:65 12000:67");
+    Play(music, listener, midi, { .ignoreRepeats = true });
+    EXPECT_EQ(listener.Heard(), "0:60 2000:62 4000:64 6000:65 8000:67");
+    // A range is played once.
+    Play(music, listener, midi, { .startTick = 1920, .endTick = 2 * 1920 });
+    EXPECT_EQ(listener.Heard(), "0:62");
+
+    conductor.SetRepeatEnd(1, false);
+    conductor.SetEnding(1, 1, 1, 0);
+    conductor.SetRepeatEnd(1, true);
+    conductor.SetEnding(2, 2, 1, 0);
+    Play(music, listener, midi);
+    EXPECT_EQ(listener.Heard(), "0:60 2000:62 4000:60 6000:64 8000:65 10000:67");
+}
+
+TEST_F(Playback, KeepsTheTempoOfTheSongAndOfTheUser)
+{
+    Music music("4c 4d 4e 4f", CommonTime, 0, 1);
+    new CEventTempo(nullptr, music.song.GetConductor()->GetEventStream(), 0, 500000);
+    new CEventTempo(nullptr, music.song.GetConductor()->GetEventStream(), 960, 1000000);
+    Play(music, listener, midi);
+    EXPECT_EQ(listener.Heard(), "0:60 500:62 1000:64 2000:65");
+    Play(music, listener, midi, { .speed = 0.5 });
+    EXPECT_EQ(listener.Heard(), "0:60 1000:62 2000:64 4000:65");
+    // Two beats are counted in where no music is.
+    Play(music, listener, midi, { .countInTicks = 960 });
+    EXPECT_EQ(listener.Heard(), "0:37 500:44 1000:60 1500:62 2000:64 3000:65");
+}
+
+TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
+{
+    Music music("1c | 1d | 1e", CommonTime, 0, 3);
+    CEventStream* stream = music.track->GetEventStream();
+    music.track->SetMidiChannel(nullptr, 3);
+    new CEventControlChange(nullptr, stream, 0, 10, 30);
+    new CEventControlChange(nullptr, stream, 480, 10, 40);
+    new CEventControlChange(nullptr, stream, 1920 + 960, 64, 127);
+    Play(music, listener, midi, { .startTick = 1920, .endTick = 2 * 1920 });
+    EXPECT_TRUE(listener.Heard(true).starts_with("0:B3,7,96 0:B3,10,40 0:62 1000:B3,64,127 "))
+        << listener.Heard(true);
+
+    // The pedal that is down at the end of a repeat is up at its start.
+    music.song.GetConductor()->SetRepeatEnd(1, true);
+    Play(music, listener, midi);
+    EXPECT_NE(listener.Heard(true).find("4000:B3,64,0 "), std::string::npos)
+        << listener.Heard(true);
+}
+
+// A key that is struck again is released first, and nothing sounds on whatever the user does.
+TEST_F(Playback, LeavesNoNoteSounding)
+{
+    Music music("16c 16c 16d+f 16c 4c 8e 8e 4g | 1c+e+g | 8c 8d 8e 8f 2g | 1c", CommonTime, 0, 4);
+    music.song.GetConductor()->SetRepeatEnd(1, true);
+    CRecordPlaybackEngine& player = midi.GetPlayer();
+    std::mt19937 random(7);
+    for (int i = 0; i < 400; ++i) {
+        switch (random() % 7) {
+        case 0:
+        case 1:
+            player.StartPlayback(music.song, *midi.GetConfig(),
+                                 { .startTick = int(random() % 7000), .speed = 20 });
+            break;
+        case 2: player.StopPlayback(); break;
+        case 3: player.Seek(int(random() % 7600)); break;
+        case 4: player.SetSpeed(1 + random() % 40); break;
+        case 5:
+            music.track->SetMute(!music.track->IsMuted());
+            player.UpdateTracks();
+            EXPECT_TRUE(!music.track->IsMuted() || !listener.KeysDown());
+            break;
+        default: std::this_thread::sleep_for(std::chrono::milliseconds(random() % 8));
+        }
+        while (DispatchPostedMessage())
+            ;
+        EXPECT_TRUE(player.IsPlaying() || !listener.KeysDown()) << i;
+    }
+    player.StopPlayback();
+    EXPECT_EQ(listener.KeysDown(), 0);
+    EXPECT_GT(listener.messages.size(), 500u);
+}
+
+TEST_F(Playback, TellsWhatSounds)
+{
+    struct Witness : CPlaybackListener
+    {
+        void OnHighlight(CNotation& object, bool on) override
+        {
+            text += (on ? "+" : "-") + object.GetTypeName() + " ";
+            lit += on ? 1 : -1;
+        }
+        void OnBeat(int measure, int position) override
+        {
+            text += std::to_string(measure) + "/" + std::to_string(position) + " ";
+        }
+        void OnPlaybackStopped(bool atEnd) override { text += atEnd ? "end" : "stop"; }
+        std::string text;
+        int lit = 0;
+    } witness;
+    Music music("2c 2d", CommonTime, 0, 1);
+    music.Engrave();
+    CRecordPlaybackEngine& player = midi.GetPlayer();
+    ASSERT_TRUE(player.StartPlayback(music.song, *midi.GetConfig(), { .speed = 20 }, &witness));
+    while (player.IsPlaying()) {
+        if (!DispatchPostedMessage())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(witness.text, "+Note 0/0 0/480 -Note +Note 0/960 0/1440 -Note end");
+
+    witness.text.clear();
+    player.StartPlayback(music.song, *midi.GetConfig(), { .speed = 0.1 }, &witness);
+    while (!witness.lit) {
+        if (!DispatchPostedMessage())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    player.StopPlayback();
+    EXPECT_EQ(witness.lit, 0);
+    EXPECT_TRUE(witness.text.ends_with("stop")) << witness.text;
+}
+
+// A port that goes while it plays takes nothing along.
+TEST_F(Playback, GoesOnWithoutItsPort)
+{
+    Music music("1c | 1d", CommonTime, 0, 2);
+    CRecordPlaybackEngine& player = midi.GetPlayer();
+    ASSERT_TRUE(player.StartPlayback(music.song, *midi.GetConfig(), { .speed = 20 }));
+    midi.GetConfig()->ClosePorts();
+    while (player.IsPlaying()) {
+        if (!DispatchPostedMessage())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
