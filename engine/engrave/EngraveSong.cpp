@@ -32,7 +32,7 @@ bool HoldsNotes(const CTrackMeasure* source)
 void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveLines& octaveLines,
                   CPitchSpeller& speller, const CEngravingFilter& filter, CNotateDC& dc)
 {
-    PopulateMeasure(measure, source);
+    PopulateMeasure(measure, source, filter.showsOrnamentsAsSigns);
     SetChordDurations(measure);
     NotateValuesAndBeams(measure, source);
     TieIntoNextMeasure(measure);

@@ -3,14 +3,18 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/model/Conductor.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 namespace NE {
@@ -23,50 +27,131 @@ CNoteHead* FindHead(const CEngraveNote* piece, const CScore& score)
 
 // ---- Ornaments ----------------------------------------------------------------------------------
 
-// Trills, turns and mordents of the measure.
-using Ornaments = std::vector<CEngraveOrnament*>;
+// An ornament in one measure. What it plays is hidden behind the note or chord that is written.
+struct Ornament
+{
+    CEngraveOrnament* engrave;
+    int type;
+    CLocation start, end;
+    const CEngraveNote* principal = nullptr;    // null: the whole chord is written
+    const CTrackMeasureSlice* second = nullptr; // of a tremolo between two chords
+    CLocation middle = {};                      // where that one is written
+    int strokes = 0;                            // of a tremolo
 
+    bool Holds(const CLocation& location) const { return start <= location && location < end; }
+    bool IsTremolo() const { return type >= CEngraveOrnament::SingleTremolo; }
+};
+using Ornaments = std::vector<Ornament>;
+
+// Those that have lost their first note are left out: what is left of them is written as it is.
 Ornaments FindOrnaments(const CTrackMeasure& source)
 {
     Ornaments ornaments;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
-        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            if (const int type = ornament->GetOrnamentType();
-                type >= CEngraveOrnament::Trill && type <= CEngraveOrnament::MordentDown &&
-                !ornament->IsAwayFromStart())
-                ornaments.push_back(ornament);
+        for (auto* engrave = slice->GetFirstOrnament(); engrave; engrave = engrave->GetNext()) {
+            const int type = engrave->GetOrnamentType();
+            const CLocation& start = engrave->GetStartLocation();
+            const bool known = std::any_of(ornaments.begin(), ornaments.end(), [&](auto& other) {
+                return other.type == type && other.start == start;
+            });
+            if (type < CEngraveOrnament::Trill || type > CEngraveOrnament::TremoloBetweenChords ||
+                known || engrave->IsOrphaned())
+                continue;
+            Ornament ornament{ engrave, type, start, engrave->GetEndLocation() };
+            if (type <= CEngraveOrnament::MordentDown)
+                ornament.principal = engrave->GetPrincipalNote();
+            if (ornament.IsTremolo())
+                ornament.strokes = static_cast<CEngraveTremelo*>(engrave)->GetStrokeCount();
+            if (type == CEngraveOrnament::TremoloBetweenChords) {
+                ornament.second = engrave->FindSecondChordSlice();
+                ornament.middle = engrave->GetMidpointLocation();
+            }
+            ornaments.push_back(ornament);
+        }
     return ornaments;
 }
 
-// What an ornament plays is hidden behind its main note, which stands at its start.
+// A turn begins above its main note and goes below it.
+bool IsPartOf(const Ornament& ornament, const CEngraveNote& note)
+{
+    constexpr int Farthest = 2;
+    if (ornament.principal)
+        return ornament.engrave->OwnsNote(note) &&
+               (ornament.type != CEngraveOrnament::TurnAtNote ||
+                std::abs(note.GetPitch() - ornament.principal->GetPitch()) <= Farthest);
+    return note.GetVoice() != 2 && note.GetFirstPieceOfEvent()->GetLocation() >= ornament.start;
+}
+
+// Where a note is written, and with which ornament.
 struct ShownNote
 {
     CSlice position;
     bool hidden = false;
-    CEngraveOrnament* ornament = nullptr; // of its sign
+    const Ornament* ornament = nullptr;
+    bool continues = false; // the ornament, over a barline
 };
+
 ShownNote GetShownNote(const CEngraveNote& note, const CSlice& position, const Ornaments& ornaments)
 {
     const CLocation location = note.GetLocation();
-    // A turn begins above its main note and goes below it.
-    const auto belongs = [&](const CEngraveOrnament& ornament) {
-        return ornament.OwnsNote(note) &&
-               (!ornament.PrincipalIsFirst() || ornament.AcceptsPitch(note.GetPitch()));
-    };
-    for (CEngraveOrnament* ornament : ornaments) {
-        if (location < ornament->GetStartLocation() || location >= ornament->GetEndLocation() ||
-            !belongs(*ornament))
+    for (const Ornament& ornament : ornaments) {
+        if (!ornament.Holds(location) || !IsPartOf(ornament, note))
             continue;
-        const bool main = &note == ornament->GetPrincipalNote();
-        return { ornament->GetStartLocation().slice, !main, main ? ornament : nullptr };
+        const CSlice& start = ornament.start.slice;
+        if (location.measure != ornament.start.measure)
+            return { CSlice(), !location.slice.IsZero(), &ornament, true };
+        if (ornament.principal)
+            return { start, &note != ornament.principal, &ornament };
+        if (ornament.type < CEngraveOrnament::SingleTremolo)
+            return { start, !note.IsAttack(), &ornament };
+        if (ornament.second && note.GetSlice() == ornament.second)
+            return { ornament.middle.slice, false, &ornament };
+        return { start, location != ornament.start, &ornament };
     }
     return { position };
 }
 
+// Is a rest there only because an ornament does not play all the time?
+bool IsWithinOrnament(const Ornaments& ornaments, const CLocation& location, int voice)
+{
+    return voice != 2 && std::any_of(ornaments.begin(), ornaments.end(), [&](auto& ornament) {
+               return ornament.Holds(location) && location != ornament.start;
+           });
+}
+
+void ShowOrnament(CChord& chord, const ShownNote& shown)
+{
+    const Ornament& ornament = *shown.ornament;
+    chord.ornamentType = static_cast<std::uint8_t>(ornament.type);
+    if (ornament.IsTremolo()) {
+        chord.tremoloStrokes = static_cast<std::uint8_t>(ornament.strokes);
+        chord.isTremoloPartner = ornament.second && shown.position == ornament.middle.slice;
+    } else if (!chord.GetOrnament() &&
+               (!shown.continues || ornament.type == CEngraveOrnament::TrillWithWavyLine)) {
+        new COrnament(chord, *ornament.engrave);
+    }
+}
+
 // ---- Notes --------------------------------------------------------------------------------------
 
-void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note,
-               const CGraceNoteGroups& groups, const Ornaments& ornaments)
+// The written note of an ornament goes on behind the barline, whatever is played there.
+CNoteHead* FindHeadBeforeBarline(const CMeasure& measure, const Ornament& ornament, int pitch)
+{
+    const int number = measure.GetNumber() - 1;
+    const CMeasure* before = measure.GetRow().FindMeasure(number);
+    const CChordCell* cell =
+        before ? before->FindChordCell(number == ornament.start.measure ? ornament.start.slice
+                                                                        : CSlice())
+               : nullptr;
+    if (cell)
+        for (CNoteHead* head : cell->GetNoteHeads())
+            if (head->GetPitch() == pitch && head->GetVoice() != 2)
+                return head->GetLastTiedNoteHead();
+    return nullptr;
+}
+
+void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
+               CEngraveNote& note, const CGraceNoteGroups& groups, const Ornaments& ornaments)
 {
     const ShownNote shown = GetShownNote(note, position, ornaments);
     if (shown.hidden)
@@ -75,22 +160,32 @@ void WriteNote(CMeasure& measure, const CSlice& position, CEngraveNote& note,
     const bool main = group && note.GetLocation() == group->GetEndLocation();
     if (group && !main && !note.IsAttack())
         return; // sounds on behind the grace notes
-    CChord& chord = measure.GetChord(shown.position, note.GetVoice());
+    int voice = note.GetVoice();
+    if (shown.position != position) // the measure may part into voices between the two
+        voice = source.IsVoiceSplitAt(shown.position) ? std::max(voice, 1) : 0;
+    CChord& chord = measure.GetChord(shown.position, voice);
     chord.kind = CChord::Notes;
     if (shown.ornament)
-        new COrnament(chord, *shown.ornament);
+        ShowOrnament(chord, shown);
     if (group) {
         chord.kind = static_cast<CChord::Kind>(group->GetChordRole(note.GetLocation()));
         chord.graceGroup = group;
         if (main && group->IsOnBeat())
             chord.leadIn = static_cast<std::int16_t>(-group->GetSpanTicks());
     }
-    auto* head = new CNoteHead(chord, 0, note.GetPitch(), &note);
+    const bool repeated = shown.continues && shown.ornament->principal;
+    const int pitch = repeated ? shown.ornament->principal->GetPitch() : note.GetPitch();
+    if (shown.ornament && chord.FindNoteHeadByPitch(pitch))
+        return;
+    auto* head = new CNoteHead(chord, 0, pitch, &note);
     for (const auto* piece = note.GetPreviousPiece(); piece; piece = piece->GetPreviousPiece())
         if (CNoteHead* before = FindHead(piece, *measure.GetScore())) {
             new CTie(*before->GetLastTiedNoteHead(), *head);
-            break;
+            return;
         }
+    if (shown.continues)
+        if (CNoteHead* before = FindHeadBeforeBarline(measure, *shown.ornament, pitch))
+            new CTie(*before, *head);
 }
 
 // ---- Rests --------------------------------------------------------------------------------------
@@ -105,9 +200,13 @@ void WriteRest(CMeasure& measure, const CSlice& position, int voice)
 
 // Where a note ends and nothing of its voice follows, a rest does. Where the measure parts there
 // into two voices, or they come together, it is a rest of what follows.
-void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note)
+void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngraveNote& note,
+                    const Ornaments& ornaments)
 {
-    const CLocation end = note.GetEndInSameVoice(CLocation(source.GetMeasureIndex() + 1));
+    CLocation end = note.GetEndInSameVoice(CLocation(source.GetMeasureIndex() + 1));
+    for (const Ornament& ornament : ornaments)
+        if (ornament.Holds(note.GetLocation()) && ornament.Holds(end) && IsPartOf(ornament, note))
+            end = ornament.end;
     if (end.measure != source.GetMeasureIndex() || end.slice >= source.GetLength())
         return;
     const auto rest = [&](int voice) {
@@ -125,15 +224,18 @@ void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngra
 
 // A voice that is in use where it has no note: what sounded there before has ended.
 void WriteAskedRests(CMeasure& measure, const CTrackMeasure& source,
-                     const CTrackMeasureSlice& slice)
+                     const CTrackMeasureSlice& slice, const Ornaments& ornaments)
 {
     const CSlice& position = slice.GetPosition();
+    const CLocation location = slice.GetLocation();
     const auto* record = const_cast<CTrackMeasureSlice&>(slice).GetVoice(2);
     if (source.IsVoiceSplitAt(position)) {
         for (int voice : { 1, 2 })
-            if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice))
+            if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice) &&
+                !IsWithinOrnament(ornaments, location, voice))
                 WriteRest(measure, position, voice);
-    } else if (!slice.GetFirstNote() && !slice.IsVoiceSounding(AnyVoice) &&
+    } else if (!IsWithinOrnament(ornaments, location, 0) && !slice.GetFirstNote() &&
+               !slice.IsVoiceSounding(AnyVoice) &&
                (slice.GetVoiceOccupied(0) || (record && record->GetOccupied()))) {
         WriteRest(measure, position, 0);
     }
@@ -150,22 +252,22 @@ void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
 }
 }
 
-void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source)
+void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool ornamentsAsSigns)
 {
     const CGraceNoteGroups groups(source);
-    const Ornaments ornaments = FindOrnaments(source);
+    const Ornaments ornaments = ornamentsAsSigns ? FindOrnaments(source) : Ornaments();
     bool notes = false;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            WriteNote(measure, slice->GetPosition(), *note, groups, ornaments);
+            WriteNote(measure, source, slice->GetPosition(), *note, groups, ornaments);
             notes = true;
         }
     if (!notes)
         return; // the whole measure rests
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext()) {
-        WriteAskedRests(measure, source, *slice);
+        WriteAskedRests(measure, source, *slice, ornaments);
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            WriteRestAfter(measure, source, *note);
+            WriteRestAfter(measure, source, *note, ornaments);
     }
     WriteRestsAtZones(measure, source);
 }
@@ -182,6 +284,18 @@ void TieIntoNextMeasure(CMeasure& measure)
                 new CTie(*head->GetLastTiedNoteHead(), *next);
         }
     });
+    const CStaffRow& row = measure.GetRow();
+    const CTrackMeasure* source = row.GetTrack().FindTrackMeasure(measure.GetNumber() + 1);
+    const CMeasure* next = source ? row.FindMeasure(source->GetMeasureIndex()) : nullptr;
+    const CChordCell* first = next ? next->FindChordCell(CSlice()) : nullptr;
+    if (!first)
+        return;
+    for (const Ornament& ornament : FindOrnaments(*source))
+        if (ornament.start.measure <= measure.GetNumber())
+            for (CNoteHead* head : first->GetNoteHeads())
+                if (CNoteHead* before = FindHeadBeforeBarline(*next, ornament, head->GetPitch());
+                    before && !head->GetIncomingTie() && head->GetVoice() != 2)
+                    new CTie(*before, *head);
 }
 
 // ---- The meter ----------------------------------------------------------------------------------

@@ -17,8 +17,9 @@ class CStaffDescription;
 // what is true afterwards; EngraveSong (EngraveSong.h) runs them over the measures that changed.
 
 // ---- What stands where (PopulateMeasure.cpp) ----------------------------------------------------
-// Note heads in chords, rests, and ties between the heads of one note.
-void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source);
+// Note heads in chords, rests, and ties between the heads of one note. Ornaments are signs, or all
+// that they play is written out.
+void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool ornamentsAsSigns = true);
 // The meter where it changes, as the user wants it shown.
 bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter);
 void ShowMeter(CMeasure& measure);

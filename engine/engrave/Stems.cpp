@@ -43,7 +43,8 @@ int GetReach(const CChord& chord, bool up)
                           GetLengthForBeams(chord.durationClass, chord.IsGrace()));
     if (chord.ornamentType >= CEngraveOrnament::SingleTremolo &&
         chord.ornamentType <= CEngraveOrnament::TremoloBetweenChords)
-        length = std::max(length, chord.tremoloStrokes + 7);
+        length = chord.durationClass < -1 ? 2 + 2 * chord.tremoloStrokes // without stem
+                                          : std::max(length, chord.tremoloStrokes + 7);
     return length + beyondMiddle;
 }
 

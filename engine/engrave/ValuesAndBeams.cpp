@@ -1,11 +1,8 @@
 #include "engine/engrave/NoteValues.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/TrackMeasureZone.h"
-#include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/ConductorMeasure.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
@@ -65,6 +62,11 @@ struct Value
 
     int End() const { return start + chord->duration; }
     int Beams() const { return chord->durationClass; }
+    bool IsTremolo() const { return chord->ornamentType >= CEngraveOrnament::SingleTremolo; }
+    bool IsTremoloOfTwo() const
+    {
+        return chord->ornamentType == CEngraveOrnament::TremoloBetweenChords;
+    }
 };
 
 class CVoiceValues
@@ -97,7 +99,6 @@ private:
     bool BelongTogether(const Value& a, const Value& b) const;
     void MakeBeam(Value* first, Value* last);
     void JoinEqualFours(CBeam& beam) const;
-    void ApplyBeamEdits(CBeam& beam) const;
 
     CMeasure& m_measure;
     const CTrackMeasure& m_source;
@@ -138,7 +139,9 @@ int CVoiceValues::NotateChord(CChord& chord)
     const TupletPlace& place = FindTuplet(chord);
     // Grace notes on the beat have taken the chord's place and some of its time.
     const int position = chord.GetSlice().ToUnits() + chord.leadIn;
-    const int duration = chord.duration - chord.leadIn;
+    // Two chords that alternate are each written as long as both together.
+    const int share = chord.ornamentType == CEngraveOrnament::TremoloBetweenChords ? 2 : 1;
+    const int duration = (chord.duration - chord.leadIn) * share;
     Value entry{ &chord, position, 0, 0, m_groups.Find(position), place.tuplet };
     NotatedValue value;
     int rest;
@@ -162,7 +165,7 @@ int CVoiceValues::NotateChord(CChord& chord)
         value = NotatePlain(chord.IsRest(), position, duration);
         rest = ToUnits(value.remainder);
     }
-    rest = std::clamp(rest, 0, std::max(chord.duration - 1, 0));
+    rest = share > 1 ? 0 : std::clamp(rest, 0, std::max(chord.duration - 1, 0));
     chord.durationClass = static_cast<std::int8_t>(std::max(value.left, value.right));
     chord.dots = static_cast<std::uint8_t>(value.dots);
     chord.duration -= rest;
@@ -184,6 +187,10 @@ CChord* CVoiceValues::Continue(CChord& chord, int length)
     } else {
         next = &m_measure.GetChord(position, m_voice);
         next->kind = CChord::Notes;
+        if (chord.ornamentType == CEngraveOrnament::SingleTremolo) {
+            next->ornamentType = chord.ornamentType;
+            next->tremoloStrokes = chord.tremoloStrokes;
+        }
         for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
             auto* tied = new CNoteHead(*next, head->step, head->GetPitch(), nullptr);
             if (CTie* on = head->GetOutgoingTie())
@@ -231,18 +238,10 @@ bool EndsBeam(const Value& value)
     return value.chord->IsRest() && !value.tuplet && value.start % 240 == 0;
 }
 
-// What the user set between a chord and the next one of its voice, or null.
-const CEngraveBeamGroup* FindBeamEdit(const CChord& chord)
-{
-    CTrackMeasureSlice* slice = chord.GetTrackSlice();
-    const CTrackMeasureSliceVoice* voice = slice ? slice->GetVoice(chord.GetVoice()) : nullptr;
-    return voice ? voice->GetBeamGroup() : nullptr;
-}
-
 bool CVoiceValues::BelongTogether(const Value& a, const Value& b) const
 {
-    if (const CEngraveBeamGroup* edit = FindBeamEdit(*a.chord); edit && !b.chord->IsRest())
-        return edit->GetKind() != CEngraveBeamGroup::Break && a.Beams() > 0 && b.Beams() > 0;
+    if (a.IsTremolo() || b.IsTremolo())
+        return a.IsTremoloOfTwo() && !a.chord->isTremoloPartner && b.chord->isTremoloPartner;
     return !EndsBeam(a) && !EndsBeam(b) && a.Beams() > 0 && b.Beams() > 0 &&
            b.start - a.End() < ShortestTied && !(a.chord->IsRest() && b.chord->IsRest()) &&
            (a.group == b.group || (a.tuplet && a.tuplet == b.tuplet));
@@ -269,6 +268,14 @@ void CVoiceValues::MakeBeam(Value* first, Value* last)
     if (std::count_if(first, last + 1, [](const Value& v) { return !v.chord->IsRest(); }) < 2)
         return;
 
+    if (first->IsTremoloOfTwo()) {
+        const int beams = std::max<int>(first->chord->tremoloStrokes, 1);
+        auto* strokes = new CBeam(m_measure);
+        strokes->AddNode(*first->chord, 0, beams);
+        strokes->AddNode(*last->chord, beams, 0);
+        return;
+    }
+
     // Sixteenths of a beat of three eighths stay together; in other meters each eighth's do.
     const bool byThree = m_conductor.GetMeter().denominator >= 8;
     const auto shared = [&](const Value& value, const Value& neighbour, int byPosition) {
@@ -287,22 +294,6 @@ void CVoiceValues::MakeBeam(Value* first, Value* last)
     }
     if (m_conductor.GetMeter().denominator <= 4)
         JoinEqualFours(*beam);
-    ApplyBeamEdits(*beam);
-}
-
-// All the beams that two chords have, or some less; one always stays.
-void CVoiceValues::ApplyBeamEdits(CBeam& beam) const
-{
-    for (CBeamNode* node = beam.GetFirstNode(); node && node->GetNext(); node = node->GetNext()) {
-        const CEngraveBeamGroup* edit = FindBeamEdit(node->GetChord());
-        if (!edit || edit->GetKind() < CEngraveBeamGroup::Connect)
-            continue;
-        CBeamNode& next = *node->GetNext();
-        int beams = std::min(node->GetChord().durationClass, next.GetChord().durationClass);
-        if (edit->GetKind() == CEngraveBeamGroup::TakeAway)
-            beams = std::max(beams - edit->GetRepeatCount(), 1);
-        node->right = next.joinedLeft = next.left = static_cast<std::int8_t>(beams);
-    }
 }
 
 // Four equal notes that make up a beat, or half of one, share all their beams.

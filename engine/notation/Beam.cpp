@@ -1,5 +1,6 @@
 #include "engine/notation/Beam.h"
 
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
@@ -294,7 +295,10 @@ void CBeam::Draw(CNotateDC& dc)
                            .from = { xOf(m_first), dc.ToPixelsY(m_first->GetStemEnd()) },
                            .to = { xOf(m_last), dc.ToPixelsY(m_last->GetStemEnd()) } };
 
-    for (piece.level = 1; piece.level <= GetMaxBeamCount(); ++piece.level)
+    const CChord& firstChord = m_first->GetChord();
+    const bool tremolo = firstChord.ornamentType == CEngraveOrnament::TremoloBetweenChords;
+    for (piece.level = 1; piece.level <= GetMaxBeamCount(); ++piece.level) {
+        piece.shorten = tremolo && piece.level > firstChord.durationClass;
         for (const CBeamNode* node = m_first; node;) {
             const int level = piece.level;
             const Run run(node, level);
@@ -314,6 +318,7 @@ void CBeam::Draw(CNotateDC& dc)
             }
             dc.DrawBeam(piece, CNoteHead::GetDrawState(dc, *this));
         }
+    }
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

@@ -234,19 +234,23 @@ void CChord::Draw(CNotateDC& dc)
     const int x = dc.ToPixelsX(xOffset), state = CNoteHead::GetDrawState(dc, *this);
     ForEachLedgerLine(
         [&](int step, bool otherSide) { dc.DrawLedgerLine(step, cue, x, up, otherSide, state); });
-    if (!HasStem())
-        return;
-    // In a beam the stem ends inside it, so that no corner of it shows beyond the slanted edge.
-    const int end = GetStemEnd(), inside = m_beamNode ? dc.BeamThickness / 2 : 0;
-    const CNoteHead* foot = up ? GetLastNoteHead() : m_firstHead;
-    const bool slash = cue && !m_beamNode && graceGroup && graceGroup->HasSlash();
-    dc.DrawStem(up, cue, slash, GetFlagCount(), x, foot->step, up ? end + inside : end - inside,
-                state);
-    if (GetFlagCount() > 0)
-        dc.DrawFlags(GetFlagCount(), up, cue, x, end, state);
+    const int end = GetStemEnd();
+    if (HasStem()) {
+        // In a beam the stem ends inside it, so that no corner of it shows beyond the slanted edge.
+        const int inside = m_beamNode ? dc.BeamThickness / 2 : 0;
+        const CNoteHead* foot = up ? GetLastNoteHead() : m_firstHead;
+        const bool slash = cue && !m_beamNode && graceGroup && graceGroup->HasSlash();
+        dc.DrawStem(up, cue, slash, GetFlagCount(), x, foot->step, up ? end + inside : end - inside,
+                    state);
+        if (GetFlagCount() > 0)
+            dc.DrawFlags(GetFlagCount(), up, cue, x, end, state);
+    }
     if (ornamentType == CEngraveOrnament::SingleTremolo && tremoloStrokes) {
+        // Across the stem, or over the middle of a head without one.
         const int head = up ? (m_firstHead->step - 2) * 32 : (GetLastNoteHead()->step + 2) * 32;
-        dc.DrawTremoloStrokes(tremoloStrokes, up, cue, xOffset, (end + head) / 2, state);
+        const int middle =
+            HasStem() ? xOffset : 2 * xOffset - dc.GetNoteStemLogicalX(up, cue, xOffset);
+        dc.DrawTremoloStrokes(tremoloStrokes, up, cue, middle, (end + head) / 2, state);
     }
 }
 

@@ -60,6 +60,8 @@ const char* OrnamentSign(const COrnament& ornament)
     case CEngraveOrnament::TurnAfterNote: return " turn";
     case CEngraveOrnament::MordentUp: return " prall";
     case CEngraveOrnament::MordentDown: return " mordent";
+    case CEngraveOrnament::ArpeggioUp:
+    case CEngraveOrnament::ArpeggioDown: return " arp";
     default: return " tr";
     }
 }
@@ -87,8 +89,10 @@ std::string ChordText(const CChord& chord)
         text += chord.IsStemUp() ? " ^" : " v";
     if (node)
         text += !node->GetPrevious() ? "[" : node->GetNext() ? "=" : "]";
-    if (const COrnament* ornament = chord.GetOrnament())
+    if (const COrnament* ornament = chord.GetOrnament(); ornament && !ornament->IsContinuation())
         text += OrnamentSign(*ornament);
+    if (chord.tremoloStrokes)
+        text += " trem" + std::to_string(chord.tremoloStrokes);
     if (const CTuplet* tuplet = chord.GetTuplet())
         text += " t" + std::to_string(tuplet->GetNumber());
     return text;

@@ -11,7 +11,6 @@
 #include "engine/notation/DrumPlaces.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
-#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/VerticalMeasure.h"
@@ -273,18 +272,24 @@ void CNoteHead::DrawVelocity(CNotateDC& dc) const
 
 void CNoteHead::DeleteModelObject()
 {
-    CEngraveNote* note = GetEngraveNote();
-    for (CNoteHead* head = GetFirstTiedNoteHead(); head; head = head->GetNextTiedNoteHead())
+    CNoteHead* first = GetFirstTiedNoteHead();
+    for (CNoteHead* head = first; head; head = head->GetNextTiedNoteHead())
         head->CNotation::DeleteModelObject();
-    const COrnament* sign = m_chord.GetOrnament();
-    CEngraveOrnament* ornament = sign ? sign->GetEngraveOrnament() : nullptr;
-    if (note && ornament && ornament->GetPrincipalNote() == note) {
-        // All that it plays goes too.
-        const CLocation start = ornament->GetStartLocation();
-        ornament->ConvertToNotes(GetUndoManager());
-        note = GetTrack()->FindNoteAt(start, m_pitch, AnyVoice);
-    }
-    if (note)
+    CTrack& track = *GetTrack();
+    const CLocation start = first->GetLocation();
+    CEngraveNote* note = GetEngraveNote();
+    if (!note) // an ornament has been made a plain note a moment ago
+        note = track.FindNoteAt(start, m_pitch, GetVoice());
+    if (!note)
+        return;
+    const int type = first->m_chord.ornamentType;
+    CEngraveOrnament* ornament =
+        type >= CEngraveOrnament::Trill && note->GetVoice() != 2
+            ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type))
+            : nullptr;
+    if (ornament)
+        ornament->DeleteWrittenNote(GetUndoManager(), *note);
+    else
         note->DeleteNote(GetUndoManager());
 }
 

@@ -1,12 +1,16 @@
 #include "engine/notation/Ornament.h"
 
 #include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/NotationPtr.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
+#include "engine/notation/VerticalMeasure.h"
 
 #include <algorithm>
 #include <utility>
@@ -45,19 +49,120 @@ int COrnament::GetBaseline(CNotateDC& dc) const
     return std::min(top - Gap, dc.OrnamentLimit);
 }
 
-void COrnament::Draw(CNotateDC& dc)
+std::string COrnament::GetTypeName() const
+{
+    switch (GetEngraveOrnament() ? GetEngraveOrnament()->GetOrnamentType() : 0) {
+    case CEngraveOrnament::Trill: return "Trill";
+    case CEngraveOrnament::TrillWithWavyLine: return "Trill (tr~~~)";
+    case CEngraveOrnament::TurnAtNote:
+    case CEngraveOrnament::TurnAfterNote: return "Turn";
+    case CEngraveOrnament::MordentUp:
+    case CEngraveOrnament::MordentDown: return "Mordent";
+    case CEngraveOrnament::ArpeggioUp:
+    case CEngraveOrnament::ArpeggioDown: return "Arpeggio";
+    default: return "Ornament";
+    }
+}
+
+int COrnament::GetLength(CNotateDC& dc) const
+{
+    constexpr int Gap = 32;
+    const CVerticalMeasure& column = m_chord.GetVerticalMeasure();
+    const CLocation& end = GetEngraveOrnament()->GetEndLocation();
+    const CVerticalMeasure* last = &column; // in this system
+    while (last->GetNumber() < end.measure && last->GetNextVerticalMeasure() &&
+           last->GetNextVerticalMeasure()->system == column.system)
+        last = last->GetNextVerticalMeasure();
+    int right = last->right;
+    if (end.measure == last->GetNumber())
+        if (const CVerticalSlice* next = last->FindNeighbourSlices(end.slice).after)
+            right = last->left + next->x - dc.NoteHeadWidth / 2;
+    return right - column.left - m_chord.GetCell().GetXInMeasure() - m_chord.xOffset - Gap;
+}
+
+// A trill is written once, and its line once more in each later system.
+bool COrnament::IsContinuation() const
+{
+    return m_chord.GetLocation() != GetEngraveOrnament()->GetStartLocation();
+}
+
+bool COrnament::IsShown() const
+{
+    const CVerticalMeasure& column = m_chord.GetVerticalMeasure();
+    const CVerticalMeasure* before = column.GetPreviousVerticalMeasure();
+    return !IsContinuation() || (column.system && (!before || before->system != column.system));
+}
+
+void COrnament::DrawTrill(CNotateDC& dc, int length, AccidentalCode accidental) const
+{
+    constexpr int Sign = 179;
+    const bool wave =
+        GetEngraveOrnament()->GetOrnamentType() == CEngraveOrnament::TrillWithWavyLine;
+    const int x = m_chord.xOffset - dc.NoteHeadWidth / 2, y = GetBaseline(dc);
+    int shortest = dc.MinTrillWave;
+    if (!IsContinuation())
+        shortest += dc.GetGlyphRect(0, 0, Sign).right + dc.NoteHeadThird;
+    if (accidental != AccidentalNone)
+        shortest += dc.NoteHeadWidth;
+    dc.DrawTrill(x, y, accidental, std::max(length + dc.NoteHeadWidth / 2, shortest), wave,
+                 IsContinuation(), GetStateFlags());
+}
+
+// Along the heads and what stands left of them.
+void COrnament::DrawArpeggio(CNotateDC& dc) const
+{
+    CRect heads;
+    for (const CChord* chord : m_chord.GetCell().GetChords())
+        for (const CNoteHead* head : CChain(chord ? chord->GetFirstNoteHead() : nullptr)) {
+            CRect rect = head->GetRect(dc, true);
+            rect.left = std::min(rect.left, head->GetRect(dc).left); // its accidental
+            if (&head->GetChord() != &m_chord)
+                rect.top = rect.bottom = head->step * 32; // the other voice only has to be passed
+            heads = heads.IsEmpty() ? rect : heads.Union(rect);
+        }
+    const int left = heads.left - dc.ArpeggioWidth - dc.StaffSpace / 2;
+    const int top = (m_chord.GetFirstNoteHead()->step - 1) * 32;
+    const int bottom = (m_chord.GetLastNoteHead()->step + 1) * 32;
+    dc.DrawArpeggio(left, top, bottom - top,
+                    GetEngraveOrnament()->GetOrnamentType() == CEngraveOrnament::ArpeggioDown,
+                    GetStateFlags());
+}
+
+void COrnament::DrawSign(CNotateDC& dc, int length) const
 {
     const CEngraveOrnament* engrave = GetEngraveOrnament();
-    if (!engrave)
+    if (!engrave || !m_chord.GetFirstNoteHead() || !IsShown())
         return;
-    const int x = m_chord.xOffset, y = GetBaseline(dc), type = engrave->GetOrnamentType();
+    const int type = engrave->GetOrnamentType(), state = GetStateFlags();
+    if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
+        return DrawArpeggio(dc);
+    const int x = m_chord.xOffset, y = GetBaseline(dc);
     const auto accidentals = engrave->GetAccidentalOptions();
-    const auto upper = static_cast<AccidentalCode>(accidentals ? accidentals->upper : 16);
-    const auto lower = static_cast<AccidentalCode>(accidentals ? accidentals->lower : 16);
+    const bool hasUpper = accidentals && accidentals->hasUpper;
+    const bool hasLower = accidentals && accidentals->hasLower;
+    const auto upper = static_cast<AccidentalCode>(hasUpper ? accidentals->upper : 16);
+    const auto lower = static_cast<AccidentalCode>(hasLower ? accidentals->lower : 16);
     if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
-        dc.DrawTrill(x, y, upper, 0, false, false, GetStateFlags());
+        DrawTrill(dc, length, upper);
     else
-        dc.DrawOrnamentSign(x, y, type, upper, lower, GetStateFlags());
+        dc.DrawOrnamentSign(type == CEngraveOrnament::TurnAfterNote
+                                ? x + std::clamp(length - dc.NoteHeadWidth, 0, 3 * dc.StaffSpace)
+                                : x,
+                            y, type, upper, lower, state);
+}
+
+void COrnament::Draw(CNotateDC& dc)
+{
+    if (GetEngraveOrnament())
+        DrawSign(dc, GetLength(dc));
+}
+
+void COrnament::AccumulateSide(CAccumulateSide& sides) const
+{
+    if (sides.sides & CAccumulateSide::Horizontal)
+        sides.AddRect(sides.dc.Measure([&](CNotateDC& dc) { DrawSign(dc, 0); }));
+    else
+        sides.AddDrawing(*this);
 }
 
 void COrnament::DeleteModelObject()

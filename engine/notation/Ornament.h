@@ -1,12 +1,13 @@
 #pragma once
+#include "engine/model/MusicDefinitions.h"
 #include "engine/notation/Notation.h"
 
 namespace NE {
 class CChord;
 class CEngraveOrnament;
 
-// The sign of a trill, turn or mordent above its chord. What it plays is written out in the song and
-// has no note heads.
+// The sign of a trill, turn or mordent above its chord, or of an arpeggio left of it. What it plays
+// is written out in the song and has no note heads.
 class COrnament : public CNotationLinkedToEngrave
 {
     OBJECT_CLASS(COrnament)
@@ -18,15 +19,23 @@ public:
 
     CChord& GetChord() const { return m_chord; }
     CEngraveOrnament* GetEngraveOrnament() const;
+    bool IsContinuation() const; // of a trill, behind a barline
 
-    std::string GetTypeName() const override { return "Ornament"; }
+    std::string GetTypeName() const override;
     CNotation* GetParent() const override;
     void Draw(CNotateDC& dc) override;
+    // The line of a trill goes as far as the notes let it, and takes no room of its own.
+    void AccumulateSide(CAccumulateSide& sides) const override;
     void DeleteModelObject() override; // leaves the plain note
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    void DrawSign(CNotateDC& dc, int length) const;
+    void DrawArpeggio(CNotateDC& dc) const;
+    void DrawTrill(CNotateDC& dc, int length, AccidentalCode accidental) const;
+    bool IsShown() const;
     int GetBaseline(CNotateDC& dc) const;
+    int GetLength(CNotateDC& dc) const; // from the chord to the ornament's end in this system
 
     CChord& m_chord;
 };

@@ -4,6 +4,8 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Error.h"
 #include "engine/model/SongFile.h"
+#include "engine/notation/NoteHead.h"
+#include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -50,6 +52,57 @@ TEST(Ornaments, WriteOutWhatTheyPlay)
         ornament->ConvertToNotes(nullptr);
         EXPECT_EQ(music.Notes(), c.notes) << c.type;
         EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(), false), nullptr);
+    }
+}
+
+// The page has the plain notes with a sign. A deleted note takes along what it plays.
+TEST(Ornaments, AreWrittenAsSigns)
+{
+    struct
+    {
+        int type;
+        const char* notes;
+        const char* written;
+        const char* withoutFirstNote;
+    } cases[] = {
+        { O::Trill, "4c 2.d", "4 C4 ^ tr, 2. D4 ^", "4 r, 2. D4 ^" },
+        { O::TrillWithWavyLine, "4c 2.d", "4 C4 ^ tr, 2. D4 ^", "4 r, 2. D4 ^" },
+        { O::TurnAtNote, "4c 2.d", "4 C4 ^ turn, 2. D4 ^", "4 r, 2. D4 ^" },
+        { O::TurnAfterNote, "2c 2d", "2 C4 ^ turn, 2 D4 ^", "2 r, 2 D4 ^" },
+        { O::MordentDown, "2.c 4r", "2. C4 ^ mordent, 4 r", "R" },
+        { O::ArpeggioUp, "4c+e+g 2.d", "4 C4 E4 G4 ^ arp, 2. D4 ^", "4 C4 E4 ^ arp, 2. D4 ^" },
+        { O::SingleTremolo, "4c 2.d", "4 C4 ^ trem3, 2. D4 ^", "4 r, 2. D4 ^" },
+        { O::SingleTremolo, "1c+e", "1 C4 E4 trem3", "1 C4 trem3" },
+        { O::TremoloBetweenChords, "4c 4e 2d", "2 C4 ^[ trem3, 2 E4 ^] trem3, 2 D4 ^",
+          "4 r, 4 E4 ^, 2 D4 ^" },
+    };
+    for (auto& c : cases) {
+        Music music(c.notes);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *music.track, CLocation(), { .type = c.type }));
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.written);
+        music.score.FindNoteHead(music.track, 0, CSlice(), CScore::AnyPitch, 0)
+            ->DeleteModelObject();
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.withoutFirstNote) << c.written;
+    }
+}
+
+TEST(Ornaments, GoOnBehindABarline)
+{
+    for (const int type : { O::Trill, O::MordentUp, O::ArpeggioUp, O::SingleTremolo }) {
+        Music music("2r 2c+e+g~ 4c+e+g 2.d");
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *music.track, CLocation(0, 960), { .type = type }));
+        music.Engrave();
+        const std::string before = music.Text();
+        EXPECT_NE(before.find("G4~"), std::string::npos) << before;
+        EXPECT_NE(music.Text(1).find("G4 ^"), std::string::npos) << before;
+        // Only the first measure anew: they are tied as before.
+        music.track->GetTrackMeasure(0)->SetNeedsEngraving(nullptr);
+        music.Engrave();
+        EXPECT_EQ(music.Text(), before);
     }
 }
 

@@ -81,6 +81,13 @@ void CEngraveArpeggio::ConvertToNotes(CUndoManager* undo)
     Delete(undo);
 }
 
+// Of two notes that are left, both still enter one after the other.
+void CEngraveArpeggio::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
+{
+    note.DeleteNote(undo);
+    Revalidate(undo, true);
+}
+
 void CEngraveArpeggio::Serialize(CArchive& ar)
 {
     CEngraveOrnament::Serialize(ar);

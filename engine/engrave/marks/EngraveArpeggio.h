@@ -20,6 +20,7 @@ public:
     bool IsOrphaned() const override;
     void Remove(CUndoManager* undo, Removal what) override;
     void ConvertToNotes(CUndoManager* undo) override;
+    void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
 
     void Serialize(CArchive& archive) override;
 

@@ -349,6 +349,20 @@ void CEngraveOrnament::Remove(CUndoManager* undo, Removal what)
 
 void CEngraveOrnament::ConvertToNotes(CUndoManager* undo) { Remove(undo, {}); }
 
+void CEngraveOrnament::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
+{
+    const CEngraveNote* principal = GetPrincipalNote();
+    // Behind a barline the written note is shown with another one that is played there.
+    if (!principal || (&note != principal && note.GetLocation().measure == m_start.measure))
+        return note.DeleteNote(undo);
+    CTrack* track = GetTrack();
+    const CLocation start = m_start;
+    const int pitch = principal->GetPitch(), voice = principal->GetVoice();
+    ConvertToNotes(undo);
+    if (CEngraveNote* plain = track->FindNoteAt(start, pitch, voice))
+        plain->DeleteNote(undo);
+}
+
 bool CEngraveOrnament::IsOrphaned() const
 {
     const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();

@@ -104,6 +104,8 @@ public:
     virtual void Remove(CUndoManager* undo, Removal what);
     // The tool's "Convert Ornament to Normal Notes".
     virtual void ConvertToNotes(CUndoManager* undo);
+    // The user deletes a note as it is written: all that it plays goes too.
+    virtual void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note);
     // Lost its notes?
     virtual bool IsOrphaned() const;
     // Removes an orphan; true when it did.

@@ -96,6 +96,38 @@ void CEngraveTremelo::ConvertToNotes(CUndoManager* undo)
     Delete(undo);
 }
 
+void CEngraveTremelo::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
+{
+    // Of two chords that alternate, only the notes of this one.
+    const CTrackMeasureSlice* second =
+        m_type == TremoloBetweenChords ? FindSecondChordSlice() : nullptr;
+    const bool ofSecond = note.GetSlice() == second;
+    const int pitch = note.GetPitch(), voice = note.GetVoice();
+    std::vector<CEngraveNote*> repeated;
+    int chordSize = 0;
+    bool isSecond = true;
+    const CTrackMeasureSlice* slice = nullptr;
+    for (CEngraveNote* other : GetSpanNotes()) {
+        if (other->GetSlice() != slice)
+            isSecond = second && !isSecond;
+        slice = other->GetSlice();
+        chordSize += slice == note.GetSlice();
+        if (isSecond == ofSecond && other->GetPitch() == pitch)
+            repeated.push_back(other);
+    }
+    if (chordSize > 1) {
+        for (CEngraveNote* other : repeated)
+            other->DeleteNote(undo);
+        return;
+    }
+    // Without one of its chords it is none.
+    CTrack* track = GetTrack();
+    const CLocation plainAt = ofSecond ? GetMidpointLocation() : GetStartLocation();
+    ConvertToNotes(undo);
+    if (CEngraveNote* plain = track->FindNoteAt(plainAt, pitch, voice))
+        plain->DeleteNote(undo);
+}
+
 // Three beams say thirty-seconds: the note value that is half as long again as the strokes sound,
 // since repeated notes are rarely even.
 int CEngraveTremelo::GetStrokeCount() const

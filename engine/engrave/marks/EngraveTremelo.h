@@ -20,6 +20,7 @@ public:
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;
     void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch) override;
     void ConvertToNotes(CUndoManager* undo) override;
+    void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
     int GetStrokeCount() const; // the beams that show how fast it is
 
     void Serialize(CArchive& archive) override;
