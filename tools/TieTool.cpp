@@ -203,11 +203,11 @@ void CTieTool::SetArc(std::optional<Direction> direction)
                                                     : "Set Tie Arc Down";
     Edit(name, [&](CUndoManager* undo) {
         for (const NE::CTie* tie : GetTies()) {
-            // The choice is kept with the note that the tie leads to.
-            const NE::CNoteHead& to = tie->GetTo();
+            // The choice is kept with the note that the tie leaves.
+            const NE::CNoteHead& from = tie->GetFrom();
             NE::CTrackMeasureSlice& slice =
-                *to.GetTrack()->GetSliceAtLocation(to.GetLocation(), undo, true);
-            const int pitch = to.GetPitch();
+                *from.GetTrack()->GetSliceAtLocation(from.GetLocation(), undo, true);
+            const int pitch = from.GetPitch();
             if (direction)
                 slice.MakeMark<NE::CEngraveTie>(undo)->SetTieDirection(undo, pitch, *direction);
             else if (auto* mark = slice.FindMark<NE::CEngraveTie>())

@@ -35,6 +35,7 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
     PopulateMeasure(measure, source, filter.showsOrnamentsAsSigns);
     SetChordDurations(measure);
     NotateValuesAndBeams(measure, source);
+    ApplyBeamEdits(measure, source);
     TieIntoNextMeasure(measure);
 
     AssignClefsToChords(measure);

@@ -32,6 +32,8 @@ void SetChordDurations(CMeasure& measure);
 // Every chord has a written value; what no single value can hold goes on in tied chords. Short
 // notes stand in beams, tuplets have their number (ValuesAndBeams.cpp).
 void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
+// Beams that the user joined or broke (BeamEdits.cpp).
+void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Pitches ------------------------------------------------------------------------------------
 // The octave lines of a track: found once, as they may have begun long before.

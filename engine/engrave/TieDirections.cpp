@@ -39,12 +39,10 @@ struct TiesOfCell
     }
 };
 
-// The user's choice is kept with the note that the tie leads to.
+// The user's choice is kept with the note that the tie leaves.
 std::optional<bool> GetForcedDirection(const CNoteHead& head)
 {
-    const CLocation to = head.GetNextTiedNoteHead()->GetLocation();
-    CTrackMeasure* measure = head.GetTrack()->FindTrackMeasure(to.measure);
-    const CTrackMeasureSlice* slice = measure ? measure->GetSliceAt(to.slice) : nullptr;
+    const CTrackMeasureSlice* slice = head.GetChord().GetTrackSlice();
     const CEngraveTie* choice = slice ? slice->FindMark<CEngraveTie>() : nullptr;
     const auto direction = choice ? choice->GetTieDirection(head.GetPitch()) : std::nullopt;
     if (!direction)

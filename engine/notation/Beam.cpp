@@ -131,6 +131,27 @@ void CBeam::Merge(CBeam& other)
     delete &other;
 }
 
+void CBeam::BreakBefore(CBeamNode& node)
+{
+    CBeamNode* before = node.m_previous;
+    ENGINE_ASSERT(before && node.m_beam == this, "Beam");
+    before->left = std::max(before->left, before->GetChord().durationClass);
+    before->right = before->own = 0;
+    node.own = std::max(node.own, node.GetChord().durationClass);
+    node.joinedLeft = node.left = 0;
+    auto* second = new CBeam(m_measure);
+    m_last = before;
+    before->m_next = nullptr;
+    for (CBeamNode* next = &node; next;) {
+        CBeamNode* moved = next;
+        next = next->m_next;
+        second->AppendNode(*moved);
+    }
+    for (CBeam* beam : { second, this })
+        if (!beam->HasTwoNoteChords())
+            delete beam;
+}
+
 // ---- Slope --------------------------------------------------------------------------------------
 
 // The line of the stem ends: at x it lies at y + (x - x0) * rise / run.

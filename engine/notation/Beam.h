@@ -64,7 +64,9 @@ public:
     // `shared`: beams in common with the chord before.
     CBeamNode& AddNode(CChord& chord, int shared, int own);
     CBeamNode& PrependChord(CChord& chord);
-    void Merge(CBeam& other);         // takes its nodes over and deletes it
+    void Merge(CBeam& other); // takes its nodes over and deletes it
+    // Two beams, or flags for a chord that is left alone. Deletes this beam when nothing is left.
+    void BreakBefore(CBeamNode& node);
     void ComputeSlope(CNotateDC& dc); // and every stem end
 
     std::string GetTypeName() const override { return "Beam"; }

@@ -1,3 +1,6 @@
+#include "engine/engrave/marks/EngraveBeamGroup.h"
+#include "engine/notation/Beam.h"
+#include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
@@ -224,6 +227,43 @@ TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)
     Music music("4c 4d 4e 4f");
     music.Engrave({ .firstMeasure = 9 });
     EXPECT_EQ(music.Text(), "");
+}
+
+// What the user joined or broke holds over what the meter asks for.
+TEST(Engraving, FollowsTheUsersBeams)
+{
+    using Group = CEngraveBeamGroup;
+    struct
+    {
+        const char* notes;
+        int from, to;
+        Group::Kind kind;
+        const char* written;
+    } cases[] = {
+        { "8c 8d 8e 8f 2g", 240, 480, Group::Join, "8 C4 ^[, 8 D4 ^=, 8 E4 ^=, 8 F4 ^], 2 G4 ^" },
+        { "8c 8d 8e 8f 2g", 0, 240, Group::Break, "8 C4 ^, 8 D4 ^, 8 E4 ^[, 8 F4 ^], 2 G4 ^" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        auto* slice = music.track->GetSliceAtLocation(CLocation(0, c.from));
+        auto* edit = slice->GetVoice(0, nullptr, true)->MakeBeamGroup(nullptr);
+        edit->SetChords(nullptr, { music.track, 0, CSlice(c.from), 0 },
+                        { music.track, 0, CSlice(c.to), 0 });
+        edit->SetKind(nullptr, c.kind);
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.written);
+    }
+
+    Music four("16c 16d 16e 16f 2.g");
+    auto* edit = four.track->GetSliceAtLocation(CLocation(0, 120))
+                     ->GetVoice(0, nullptr, true)
+                     ->MakeBeamGroup(nullptr);
+    edit->SetChords(nullptr, { four.track, 0, CSlice(120), 0 }, { four.track, 0, CSlice(240), 0 });
+    for (int times = 0; times < 2; ++times) {
+        edit->SetKind(nullptr, Group::TakeAway);
+        four.Engrave();
+        EXPECT_EQ(four.score.FindChord(four.track, 0, CSlice(120), 0)->GetBeamNode()->right, 1);
+    }
 }
 
 // What is engraved after each edit is what a new view of the song shows.
