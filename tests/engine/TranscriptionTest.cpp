@@ -404,8 +404,8 @@ TEST(MidiFile, EveryStrokeIsKeptWhereOneNoteIsWritten)
     EXPECT_EQ(music.Measure(0), "4 r, 8 D2 ^, 8 r, 8 D2 ^, 8 r, 4 r");
     bool tooMany = false;
     std::string played;
-    for (const MidiEvent& event :
-         ReadMidiTracks(SaveSongAsMidiFile(music.song, tooMany)).tracks.back()) {
+    const auto saved = ReadMidiTracks(SaveSongAsMidiFile(music.song, tooMany));
+    for (const MidiEvent& event : saved.tracks.back()) {
         if (event.status == MidiEvent::NoteOn)
             played += std::to_string(event.tick) + ' ';
     }
