@@ -40,6 +40,7 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
 
     AssignClefsToChords(measure);
     SpellMeasurePitches(measure, octaveLines, speller);
+    ChooseOrnamentAccidentals(measure, source);
 
     HideRests(measure, source, filter);
     ComputeStemDirections(measure);

@@ -51,6 +51,9 @@ void AssignClefsToChords(CMeasure& measure);
 // Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
 bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines,
                          CPitchSpeller& speller);
+// Signs of new ornaments, and of those whose notes changed, tell which neighbour is played
+// (OrnamentAccidentals.cpp).
+void ChooseOrnamentAccidentals(const CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Stems, rests, heads ------------------------------------------------------------------------
 // Directions, by beam or chord (Stems.cpp).

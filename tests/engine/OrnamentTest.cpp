@@ -89,6 +89,38 @@ TEST(Ornaments, AreWrittenAsSigns)
     }
 }
 
+// Only what the key does not have.
+TEST(Ornaments, TellWhichNeighbourIsPlayed)
+{
+    enum { None = 16, Sharp = 1, Natural = 3, Flat = 4 };
+    struct
+    {
+        const char* note;
+        int fifths, type, neighbour, upper, lower;
+    } cases[] = {
+        { "1e", 0, O::MordentUp, 65, None, None },     { "1e", 0, O::MordentUp, 66, Sharp, Sharp },
+        { "1e", 1, O::Trill, 65, Natural, None },      { "1e", 1, O::Trill, 66, None, None },
+        { "1d", 0, O::MordentDown, 61, Sharp, Sharp }, { "1a", 0, O::Trill, 70, Flat, None },
+    };
+    for (const auto& c : cases) {
+        Music music(c.note, CommonTime, c.fifths);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *music.track, CLocation(), { .type = c.type }));
+        for (auto* slice = music.track->GetSliceAtOrAfter(CLocation()); slice;
+             slice = music.track->GetNextSlice(slice))
+            if (CEngraveNote* note = slice->GetFirstNote();
+                note && std::abs(note->GetPitch() - c.neighbour) <= 1 &&
+                note->GetPitch() !=
+                    music.track->GetSliceAtLocation(CLocation())->GetFirstNote()->GetPitch())
+                note->SetPitch(nullptr, c.neighbour);
+        music.Engrave();
+        const auto shown =
+            FindEngraveOrnamentAt(*music.track, CLocation(), true)->GetAccidentalOptions();
+        EXPECT_EQ(shown->upper, c.upper) << c.note << c.neighbour;
+        EXPECT_EQ(shown->lower, c.lower) << c.note << c.neighbour;
+    }
+}
+
 TEST(Ornaments, GoOnBehindABarline)
 {
     for (const int type : { O::Trill, O::MordentUp, O::ArpeggioUp, O::SingleTremolo }) {
