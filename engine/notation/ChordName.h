@@ -15,5 +15,8 @@ public:
 
     CEngraveChordName* GetEngraveChordName() const;
     std::string GetTypeName() const override { return "Chord Name"; }
+
+protected:
+    std::vector<Line> GetLines() const override;
 };
 }

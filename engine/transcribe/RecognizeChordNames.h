@@ -1,0 +1,18 @@
+#pragma once
+
+namespace NE {
+class CChordStyle;
+class CScore;
+
+// Hears which chords the staves of the score play, drums aside, and writes their names above the
+// music, in place of those that stand there. Only chords of the style are named; where none can be
+// made out, "[ __ ]" leaves room to write one.
+struct ChordRecognition
+{
+    int firstMeasure = 0;
+    int lastMeasure = -1; // -1: the song's last
+    int spanLength = 0;   // ticks after which a chord may change; 0: a beat
+};
+void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
+
+}

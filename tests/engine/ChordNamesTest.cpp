@@ -1,0 +1,132 @@
+#include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/notation/ChordStyle.h"
+#include "engine/transcribe/RecognizeChordNames.h"
+#include "tests/engine/Music.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+std::string Names(const Music& music)
+{
+    std::string text;
+    const CConductor& conductor = *music.song.GetConductor();
+    for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
+        if (const auto* name = slice->FindMark<CEngraveChordName>())
+            text += (text.empty() ? "" : " ") + name->GetText();
+    return text;
+}
+
+std::string Recognized(const char* notes, const CChordStyle& style = {}, int fifths = 0)
+{
+    Music music(notes, CommonTime, fifths);
+    music.Engrave();
+    RecognizeChordNames(music.score, style, {});
+    return Names(music);
+}
+
+TEST(ChordNames, AreRecognized)
+{
+    struct
+    {
+        const char* notes;
+        const char* names;
+        int fifths = 0;
+    } cases[] = {
+        // One of each type, in root position.
+        { "1c,+e+g", "C" },
+        { "1c,+eb+g", "Cm" },
+        { "1c,+eb+gb", "Cdim" },
+        { "1c,+e+g#", "Caug" },
+        { "1c,+e+g+bb", "C7" },
+        { "1c,+eb+g+bb", "Cm7" },
+        { "1c,+e+g+b", "Cmaj7" },
+        { "1c,+eb+gb+bb", "Cm7b5" },
+        { "1c,+eb+gb+a", "Cdim7" },
+        { "1c,+e+g+a", "C6" },
+        { "1c,+f+g", "Csus4" },
+        { "1c,+f+g+bb", "C7sus4" },
+        { "1c,+e+g+d'", "C9" },
+        { "1c,+e+g+bb+d'", "C79" },
+        // Inversions.
+        { "1e,+g+c'", "C" },
+        { "1g,+c+e", "C" },
+        { "1f,+g,+b,+d", "G7" },
+        // Without a fifth.
+        { "1g,+b,+f", "G7" },
+        { "1d,+f+c'", "Dm7" },
+        { "1c,+e+b", "Cmaj7" },
+        // A song: its chords change with the beats, and a chord that goes on has one name.
+        { "2c,+e+g 2a,+c+e | 2f,+a,+c 2g,+b,+d | 1c,+e+g", "C Am F G C" },
+        { "4c, 4e+g 4g, 4e+g | 4g, 4b,+d 4d 4b,+d", "C G" },
+        { "8c 8e 8g 8e 8c 8e 8g 8e | 8g, 8b, 8d 8b, 8g, 8b, 8d 8b,", "C G" },
+        { "8a, 8c 8e 8c 8a, 8c 8e 8c | 8f, 8a, 8c 8a, 8g, 8b, 8d 8b,", "Am F G" },
+        { "1c,+e+g | 1f#+g# | 1c,+e+g", "C [ __ ] C" },
+        // Roots are spelled as the key has them.
+        { "1g#,+b,+d#", "G#m", 4 },
+        { "1ab,+c+eb", "Ab", -4 },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(Recognized(c.notes, {}, c.fifths), c.names) << c.notes;
+}
+
+TEST(ChordNames, AreOfTheStyleThatTheUserChooses)
+{
+    const std::string path = testing::TempDir() + "chord-styles.ini";
+    std::remove(path.c_str());
+    CIniFile file(path);
+    CChordStyle normal, triads;
+    normal.LoadStyle(file, CChordStyle::Normal);
+    EXPECT_TRUE(normal.Has(ChordSymbol::Major, ChordSymbol::SeventhNinth));
+    EXPECT_FALSE(normal.Has(ChordSymbol::Minor, ChordSymbol::MajorSeventh));
+    EXPECT_EQ(Recognized("1c,+eb+g+b", normal), "Cm");
+
+    triads.LoadStyle(file, "Nobody saved this");
+    EXPECT_EQ(Recognized("1c,+e+g", triads), "[ __ ]");
+    triads.Set(ChordSymbol::Major, ChordSymbol::Triad, true);
+    EXPECT_FALSE(triads.SaveStyle(file, "a]b"));
+    EXPECT_TRUE(triads.SaveStyle(file, "Triads"));
+    CChordStyle again;
+    again.LoadStyle(file, "Triads");
+    EXPECT_EQ(again, triads);
+    EXPECT_EQ(Recognized("1c,+e+g+bb", again), "C");
+}
+
+TEST(ChordNames, ReplaceThoseInTheirRangeAndCanBeUndone)
+{
+    Music music("1c,+e+g | 1f,+a,+c | 1g,+b,+d");
+    music.Engrave();
+    music.song.GetConductor()
+        ->MakeMark<CEngraveChordName>(nullptr, CLocation(1, 960))
+        ->SetText(nullptr, "X");
+    music.song.BeginTransaction("Transcribe chord names");
+    RecognizeChordNames(music.score, {}, { .firstMeasure = 1, .lastMeasure = 1 });
+    music.song.CommitTransaction();
+    EXPECT_EQ(Names(music), "F");
+    music.undo.Undo();
+    EXPECT_EQ(Names(music), "X");
+}
+
+// Whatever options a song has, what they write is read again as the same chord.
+TEST(ChordNames, AreReadAsTheyAreWritten)
+{
+    for (std::uint16_t option = 0; option < 3; ++option) {
+        const std::uint16_t two = option % 2;
+        const CChordNameDisplayOptions options{ two, option, two, two, two };
+        for (int i = 0; i < ChordSymbol::Qualities * ChordSymbol::Kinds; ++i) {
+            const ChordSymbol chord{ "Bb", i % 2 ? "D" : "",
+                                     static_cast<ChordSymbol::Quality>(i / ChordSymbol::Kinds),
+                                     static_cast<ChordSymbol::Kind>(i % ChordSymbol::Kinds) };
+            const std::string text = FormatChordName(chord, options);
+            EXPECT_EQ(ParseChordName(text), chord) << text;
+        }
+    }
+    for (const char* text : { "", "H", "C/", "Cmaj7sus", "[ __ ]", "C7 " })
+        EXPECT_FALSE(ParseChordName(text)) << text;
+    EXPECT_EQ(GetChordNameDisplayText("F#m\\maj7"), "F\\076mmaj7");
+    EXPECT_EQ(GetChordNameDisplayText("Bbo/"), "B\\079\\108");
+}
+
+}
