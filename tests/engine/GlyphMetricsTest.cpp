@@ -39,8 +39,11 @@ TEST(GlyphMetrics, GiveTheProportionsThatEngravingCountsOn)
     EXPECT_NEAR(m.ThickLine, 32, 1);
     EXPECT_NEAR(m.BracketWidth, 32, 1);
     // Small heads stand on their step although they hang lower over their own baseline.
-    EXPECT_NEAR(m.CueUpStemShift.y, -11, 1);
-    EXPECT_NEAR(m.CueDownStemShift.y, -11, 1);
+    constexpr int BlackHead = 71;
+    const int middle = m.GlyphRects[BlackHead].Center().y - m.MusicAscent;
+    const int cueMiddle = m.CueGlyphRects[BlackHead].Center().y - m.CueMusicAscent;
+    EXPECT_NEAR(cueMiddle + m.CueUpStemShift.y, middle, 2);
+    EXPECT_NEAR(cueMiddle + m.CueDownStemShift.y, middle, 2);
 }
 
 TEST(GlyphMetrics, AreBuiltOncePerSizeZoomAndResolution)

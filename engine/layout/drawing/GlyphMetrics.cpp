@@ -11,7 +11,7 @@ namespace NE {
 
 namespace {
 
-constexpr double CueSize = 0.6;
+constexpr double CueSize = CGlyphMetrics::CuePercent / 100.0;
 
 enum ReferenceGlyph {
     SpaceGlyph = 42, // its height is a staff space

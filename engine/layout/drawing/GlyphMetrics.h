@@ -19,7 +19,10 @@ struct CGlyphMetrics
     static const CGlyphMetrics& Find(int musicFontSize, int zoom, const CDC& device);
     static void FreeCache();
 
-    CFont MusicFont, CueMusicFont; // heights in pixels; the cue font is 60 % as large
+    // Cue size: of grace notes, and of the accidentals of trills, turns and mordents. The ledger lines of
+    // such notes have lengths of their own, in CNotateDC::DrawLedgerLine.
+    static constexpr int CuePercent = 60;
+    CFont MusicFont, CueMusicFont; // heights in pixels
 
     // One staff space in pixels, and in logical units: the extents of the logical mapping.
     int ViewportExtX, ViewportExtY;

@@ -73,7 +73,7 @@ void CNotateDC::BeginSmallFont()
     m_smallFont = true;
     StemWidthPx = CueStemWidthPx;
     StemWidth = 64 * StemWidthPx / StaffSpaceXPx;
-    BeamThicknessPx = std::max(1, BeamThicknessPx * 60 / 100);
+    BeamThicknessPx = std::max(1, BeamThicknessPx * CuePercent / 100);
     BeamThickness = 64 * BeamThicknessPx / StaffSpaceXPx;
     if (m_drawMode == PixelsWithMusicFont || m_drawMode == LogicalWithMusicFont)
         DC->SelectObject(CueMusicFont);

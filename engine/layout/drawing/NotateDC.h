@@ -73,7 +73,7 @@ public:
     CFont GetTextFont(int globalFontIndex) const;
     int GetTextFontIndex() const { return m_textFontIndex; }
 
-    // Cue size, 60 %: for glyphs, and for the widths of stems and beams.
+    // Cue size: for glyphs, and for the widths of stems and beams.
     void BeginSmallFont();
     void EndSmallFont();
     bool IsSmallFontActive() const { return m_smallFont; }

@@ -130,7 +130,8 @@ CRect CNotateDC::GetNoteHeadRect(int code, bool cue, int step, int x, bool up,
 int CNotateDC::StemNearY(bool up, bool cue, int step) const
 {
     const int fromMiddle = (up ? UpStemPoint : DownStemPoint).y - StaffSpacePx / 2;
-    return StepToDeviceY(step) - StaffSpacePx / 2 - (cue ? Percent(fromMiddle, 60) : fromMiddle);
+    return StepToDeviceY(step) - StaffSpacePx / 2 -
+           (cue ? Percent(fromMiddle, CuePercent) : fromMiddle);
 }
 
 void CNotateDC::DrawStem(bool up, bool cue, bool slash, int beams, int xPx, int step, int endY,
@@ -177,7 +178,7 @@ struct Flag
 Flag FlagAt(int k, int count, bool up, bool cue)
 {
     const bool atHead = k == count - 1;
-    const int distance = Percent(64 * k, cue ? 60 : 100);
+    const int distance = Percent(64 * k, cue ? CGlyphMetrics::CuePercent : 100);
     return up ? Flag{ atHead ? UpFlagAtHead : UpFlag, distance }
               : Flag{ atHead ? DownFlagAtHead : DownFlag, -distance };
 }
@@ -639,7 +640,7 @@ void CNotateDC::DrawBeam(const Beam& beam, int state)
 {
     if (IsHidden(state) || beam.from.x >= beam.to.x)
         return;
-    const int thickness = beam.cue ? std::max(1, Percent(std::max(StaffSpacePx / 2, 1), 60))
+    const int thickness = beam.cue ? std::max(1, Percent(std::max(StaffSpacePx / 2, 1), CuePercent))
                                    : std::max(StaffSpacePx / 2, 1);
     int left = beam.xa, right = beam.xb;
     if (beam.shorten) {
