@@ -17,7 +17,7 @@
 //     };
 //
 // That is all: res/ui/menus.txt has its place in a menu, by name, and everything else is found here.
-// No header knows of it.
+// No header knows of it. A menu of one tool names its commands itself: see tools/Tool.h.
 //
 // A handler asks for what it needs by what it takes: a window, document or application, which is
 // looked for from the active view outwards; or nothing; or an edit of the song, see
@@ -107,8 +107,8 @@ struct CCommandRow
     unsigned count = 1; // of alike commands with numbers one after the other, as recent files
 
     // ---- How it is reached and what is said about it --------------------------------------------
-    const char* text = "";    // in menus and buttons; dots at the end when a dialog follows
-    const char* keys = "";    // "Ctrl+S": works in the whole main window
+    const char* text = ""; // in menus and buttons; dots at the end when a dialog follows
+    const char* keys = ""; // "Ctrl+S", works in the whole main window; "z+Up": while z is held down
     const char* letters = ""; // typed one after the other: "qpv"; or several: "qrm qdm"
     const char* gesture = ""; // shown in menus instead of those: "z + Down Arrow"
     const char* picture = "";

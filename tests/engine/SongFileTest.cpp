@@ -72,7 +72,8 @@ TEST(SongFile, KeepsOneOfEveryClass)
             !counter.classes.count(name))
             missing += name + ' ';
     }
-    EXPECT_EQ(missing, "");
+    EXPECT_EQ(missing, "") << "Programs elsewhere cannot open a song with a class that they do not "
+                              "know. SongFile.h tells where new things go.";
     EXPECT_EQ(SongToBytes(*Load(bytes)), bytes);
 }
 
@@ -100,6 +101,18 @@ TEST(SongFile, KeepsEventsThatAreTooLongForTheirRecord)
         last = event;
     ASSERT_TRUE(last);
     EXPECT_TRUE(last->GetData() == data);
+}
+
+TEST(SongFile, KeepsEveryTextOfTheSong)
+{
+    const SongPtr song = MakeFullSong();
+    const auto nameOf = [](int text) { return "Text " + std::to_string(text); };
+    for (int i = 0; i < static_cast<int>(SongText::Count); ++i)
+        song->SetText(nullptr, static_cast<SongText>(i), nameOf(i));
+    const SongPtr opened = Load(SongToBytes(*song));
+    for (int i = 0; i < static_cast<int>(SongText::Count); ++i)
+        EXPECT_EQ(opened->GetText(static_cast<SongText>(i)), nameOf(i))
+            << "A new text is an addition: see SongFile.cpp.";
 }
 
 TEST(SongFile, KeepsTextsThatOlderReadersDoNotKnow)

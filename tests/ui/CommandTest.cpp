@@ -1,4 +1,5 @@
 #include "platform/ui/Command.h"
+#include "platform/ui/Keys.h"
 #include "platform/ui/Resources.h"
 #include "tests/ui/Shell.h"
 #include "tools/PaletteMgr.h"
@@ -57,6 +58,23 @@ TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
     }));
     for (const auto& tool : app->GetMainFrame()->GetToolMgr().GetTools())
         ExpectOwnWays(select([&](const CCommandRow& row) { return row.run.Fits(*tool); }));
+}
+
+// As IsKey reads them: "Ctrl+d" or "Control+D" would be other keys, or none.
+TEST_F(Shell, KeysBearTheNamesOfTheKeyboard)
+{
+    const QRegularExpression form(
+        "^([a-z]\\+)?((Ctrl|Shift|Alt)\\+)*([A-Z0-9]|[A-Z][A-Za-z0-9]+)$");
+    for (const CCommandRow* row : GetCommandRows()) {
+        const QString keys = row->keys;
+        if (keys.isEmpty())
+            continue;
+        const std::string key = keys.section('+', -1).toStdString();
+        bool exists = false;
+        for (int code = 1; code < 256; ++code)
+            exists |= IsKey({ .key = code }, key);
+        EXPECT_TRUE(exists && form.match(keys).hasMatch()) << row->name << ": " << row->keys;
+    }
 }
 
 // Menus and palettes of the tools name commands too, and the palette table names the tools' own.
