@@ -17,9 +17,9 @@ namespace NE {
 //
 // A file holds the song as one graph of objects (platform/core/Archive.h). The records of the objects
 // are frozen, since programs elsewhere read them: never add, drop, widen or reorder a field, nor give a
-// class another name. What songs gain stands behind the graph, each thing by name and length, and
-// readers pass over what they do not know. To keep something new, add a row to the table of additions
-// in SongFile.cpp.
+// class another name, nor write an object of a new class among them. What songs gain stands behind the
+// graph, each thing by name and length, and readers pass over what they do not know. To keep something
+// new, add a row to the table of additions in SongFile.cpp.
 
 // The error that says so, for callers that know where a newer program is to be had.
 extern const char MadeByNewerProgram[];

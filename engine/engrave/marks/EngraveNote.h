@@ -100,6 +100,7 @@ public:
     int GetNotatedDurationTicks(bool fromThisPiece) const;
     int GetPieceLength() const; // units, at most to the end of its measure
     enum class Release { Keep, FollowUnlessAsPerformed, Follow };
+    // The song grows by the measures that a long note needs. Call it on the first piece.
     void SetNotatedDuration(CUndoManager* undo, int ticks, Release release);
     // Continues the note with a tied piece at each slice and measure start that it crosses.
     void SplitAtSlices(CUndoManager* undo);
