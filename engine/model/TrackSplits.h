@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -24,6 +25,12 @@ std::optional<TrackPair> SplitDrumTrack(CTrack& drums, CUndoManager* undo,
                                         const std::vector<CTrack*>* existing);
 // Melody first; no accompaniment when the melody is all there is and empty tracks are dropped.
 TrackPair SplitMelodyAndNonMelody(CTrack& source, CUndoManager* undo, bool dropEmpty);
+// Piano music that stands in one track: a new track for each hand, the right one first. None when it
+// failed or was ended; the last warning says why, and the caller takes the edit back. It asks now and
+// then whether to end.
+std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
+                                    const CRhythmStyleOptions& options,
+                                    const std::function<bool()>& abort = {});
 // Into a new track that is still empty.
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks);

@@ -1,0 +1,58 @@
+#include "engine/model/Error.h"
+#include "engine/model/TrackSplits.h"
+#include "engine/transcribe/RhythmStyle.h"
+#include "tests/engine/MusicText.h"
+
+#include <gtest/gtest.h>
+
+using namespace NE;
+
+namespace {
+
+TEST(SplitHands, GivesEachHandWhatItCanPlay)
+{
+    struct
+    {
+        const char* notes;
+        const char* right;
+        const char* left;
+    } cases[] = {
+        // A melody over broken chords, in which single notes belong to the hand that is near.
+        { "72@0+960 48@0+240 55@240+240 60@480+240 55@720+240 74@960+960 47@960+240 55@1200+240",
+          "72@0+960 74@960+960",
+          "48@0+240 55@240+240 60@480+240 55@720+240 47@960+240 55@1200+240" },
+        // No hand spans a twelfth.
+        { "67@0+480 60@0+480 48@0+480", "67@0+480 60@0+480", "48@0+480" },
+        // A bass that is held stays where it is while the right hand comes near.
+        { "48@0+1920 76@0+480 67@480+480 64@960+480 60@1440+480",
+          "76@0+480 67@480+480 64@960+480 60@1440+480", "48@0+1920" },
+        { "", "", "" },
+    };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
+        ASSERT_TRUE(hands);
+        EXPECT_EQ(MusicReader(hands->first).Notes(), c.right);
+        EXPECT_EQ(MusicReader(hands->last).Notes(), c.left);
+        EXPECT_EQ(music.Notes().size(), std::string(c.notes).size()); // it keeps its own
+    }
+}
+
+TEST(SplitHands, CanBeEndedAndUndone)
+{
+    MusicText music("72@0+480 48@0+480");
+    const auto ended =
+        SplitHands(*music.track, nullptr, CRhythmStyleOptions(), [] { return true; });
+    EXPECT_FALSE(ended);
+    EXPECT_EQ(GetLastWarning().text, "Cannot split hands. Hand splitting aborted at user request");
+
+    const auto tracks = music.song.GetTracks().Size();
+    music.song.BeginTransaction("Split Hands");
+    EXPECT_TRUE(SplitHands(*music.track, &music.undo, CRhythmStyleOptions()));
+    EXPECT_TRUE(music.song.CommitTransaction());
+    EXPECT_EQ(music.song.GetTracks().Size(), tracks + 2);
+    music.undo.Undo();
+    EXPECT_EQ(music.song.GetTracks().Size(), tracks);
+}
+
+}
