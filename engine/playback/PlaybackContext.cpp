@@ -412,24 +412,27 @@ void CPlaybackContext::LightText(CTrack* track, CNotationPtr& lit, CNotation* te
 
 void CPlaybackContext::AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on)
 {
-    m_highlights.push_back(std::move(object));
-    PlaybackObject& light = AddObject(PlaybackObject::Notice, track, tick);
-    light.message = on;
-    light.notice = { Highlight,
-                     m_firstHighlight + static_cast<std::int64_t>(m_highlights.size()) - 1, on };
+    m_highlights.emplace(m_nextHighlight, Light{ std::move(object), track });
+    AddObject(PlaybackObject::Notice, track, tick).notice = { Highlight, m_nextHighlight++, on };
 }
 
-CNotationPtr CPlaybackContext::TakeHighlight(std::int64_t number)
+CNotationPtr CPlaybackContext::TakeHighlight(std::int64_t number, bool on)
 {
-    const std::int64_t index = number - m_firstHighlight;
-    if (index < 0 || index >= static_cast<std::int64_t>(m_highlights.size()))
+    const auto light = m_highlights.extract(number);
+    if (light.empty())
         return {};
-    CNotationPtr object = std::exchange(m_highlights[static_cast<std::size_t>(index)], {});
-    while (!m_highlights.empty() && m_highlights.front().IsEmpty()) {
-        m_highlights.pop_front();
-        ++m_firstHighlight;
+    const bool muted = on && IsMuted(light.mapped().track);
+    return muted ? CNotationPtr() : std::move(light.mapped().object);
+}
+
+// Of the tracks that the song still has.
+bool CPlaybackContext::IsMuted(const CTrack* track) const
+{
+    for (const CTrack* each : m_song.GetTracks()) {
+        if (each == track)
+            return each->IsMuted();
     }
-    return object;
+    return true;
 }
 
 // ---- What events queue --------------------------------------------------------------------------

@@ -4,7 +4,6 @@
 #include "engine/playback/PlaybackPerformer.h"
 #include "engine/playback/RecordPlaybackEngine.h"
 
-#include <deque>
 #include <unordered_map>
 
 namespace NE {
@@ -28,8 +27,8 @@ public:
     // Some seconds ahead of what sounds. False when nothing in the song plays.
     bool PrepareAhead();
     void PrepareAll();
-    // Of a notice; each can be taken once, in their order.
-    CNotationPtr TakeHighlight(std::int64_t number);
+    // Of a notice; each can be taken once. Muted tracks light nothing.
+    CNotationPtr TakeHighlight(std::int64_t number, bool on);
     void UpdateTracks(); // mutes and volumes
     void SetSpeed(double speed);
 
@@ -73,6 +72,7 @@ private:
     void ScheduleHighlight(int tick, CTrack* track, CNotation* notation, bool on) override;
     bool HighlightsNotes() const override { return m_options.highlightNotes; }
     void AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on);
+    bool IsMuted(const CTrack* track) const;
     PlaybackObject& AddObject(PlaybackObject::Kind kind, CTrack* track, int tick);
     Player* FindPlayer(const CTrack* track);
 
@@ -94,8 +94,13 @@ private:
 
     std::vector<PlaybackObject> m_objects; // not yet handed over, as the next
     std::vector<CPlaybackPerformer::Tempo> m_tempos;
-    std::deque<CNotationPtr> m_highlights;
-    std::int64_t m_firstHighlight = 0; // number of the first
-    CPlaybackPerformer m_performer;    // last: its thread goes first
+    struct Light
+    {
+        CNotationPtr object;
+        const CTrack* track;
+    };
+    std::unordered_map<std::int64_t, Light> m_highlights; // those still to come
+    std::int64_t m_nextHighlight = 0;
+    CPlaybackPerformer m_performer; // last: its thread goes first
 };
 }

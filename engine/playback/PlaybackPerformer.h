@@ -26,7 +26,7 @@ struct PlaybackObject
     std::int16_t track = -1; // in PlaybackTrack's list; -1: of no track
     MidiHandle output = NoMidiHandle;
     int anticipation = 0;      // milliseconds that the output gets it earlier
-    std::uint32_t message = 0; // status | data 1 << 8 | data 2 << 16; of a notice: not when muted
+    std::uint32_t message = 0; // status | data 1 << 8 | data 2 << 16
     std::shared_ptr<const std::vector<std::uint8_t>> sysEx;
     std::array<std::int64_t, 3> notice{}; // for the host
     std::uint32_t order = 0;              // given by the performer

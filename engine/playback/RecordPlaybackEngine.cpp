@@ -1,5 +1,6 @@
 #include "engine/playback/RecordPlaybackEngine.h"
 
+#include "engine/model/Error.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/playback/PlaybackContext.h"
 
@@ -44,12 +45,22 @@ bool CRecordPlaybackEngine::Begin()
                 PostMessage(window, Notice + 2 + static_cast<unsigned>(notice[0]), notice[1],
                             notice[2]);
         });
-    if (!m_context->PrepareAhead()) {
+    if (!PrepareAhead()) {
         End();
         return false;
     }
     m_context->GetPerformer().Start();
     return true;
+}
+
+// A song that does not hang together ends the music, not the program.
+bool CRecordPlaybackEngine::PrepareAhead()
+{
+    try {
+        return m_context->PrepareAhead();
+    } catch (const CNotationException&) {
+        return false;
+    }
 }
 
 void CRecordPlaybackEngine::End()
@@ -59,6 +70,16 @@ void CRecordPlaybackEngine::End()
         m_context->GetPerformer().Stop();
     m_context.reset();
     PutOutLights();
+}
+
+// Only what is lit can be put out: muted notes never were.
+void CRecordPlaybackEngine::Light(const CNotationPtr& handle, bool on)
+{
+    const bool changed =
+        !handle.IsEmpty() && (on ? m_lit.insert(handle).second : m_lit.erase(handle) > 0);
+    CNotation* object = changed && m_listener ? handle.GetNotation() : nullptr;
+    if (object)
+        m_listener->OnHighlight(*object, on);
 }
 
 void CRecordPlaybackEngine::PutOutLights()
@@ -90,19 +111,12 @@ std::intptr_t CRecordPlaybackEngine::OnMessage(unsigned message, std::intptr_t a
         return 0;
     }
     switch (message - Notice - 2) {
-    case CPlaybackContext::Highlight: {
-        const CNotationPtr handle = m_context->TakeHighlight(a);
-        CNotation* object = m_listener ? handle.GetNotation() : nullptr;
-        if (b)
-            m_lit.insert(handle);
-        else
-            m_lit.erase(handle);
-        if (object)
-            m_listener->OnHighlight(*object, b != 0);
-        break;
-    }
+    case CPlaybackContext::Highlight: Light(m_context->TakeHighlight(a, b != 0), b != 0); break;
     case CPlaybackContext::Beat:
-        m_context->PrepareAhead();
+        if (!PrepareAhead()) {
+            StopPlayback();
+            break;
+        }
         if (m_listener)
             m_listener->OnBeat(static_cast<int>(a), static_cast<int>(b));
         break;

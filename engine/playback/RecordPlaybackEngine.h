@@ -80,7 +80,9 @@ public:
 
 private:
     bool Begin();
+    bool PrepareAhead();
     void End();
+    void Light(const CNotationPtr& handle, bool on);
     void PutOutLights();
     std::intptr_t OnMessage(unsigned message, std::intptr_t a, std::intptr_t b);
 

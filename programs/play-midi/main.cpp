@@ -50,8 +50,10 @@ int main(int argc, char** argv)
     try {
         CSong song({}, nullptr);
         bool karaoke = false;
+        CRhythmStyleOptions options("Standard");
+        options.splitVoices = true;
         if (!ImportMidiFile(ReadFile(argv[1]), song, nullptr, karaoke) ||
-            !TranscribeSong(song, CRhythmStyleOptions("Standard")))
+            !TranscribeSong(song, options))
             throw std::runtime_error("The file was not read");
         song.SyncWithTracks(nullptr);
         CWaveRecorder recorder(argv[2]);
