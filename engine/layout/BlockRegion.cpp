@@ -63,10 +63,56 @@ void CBlockRegion::Shift(int distance)
     }
 }
 
+void CBlockRegion::MergeMax(const CBlock& block)
+{
+    const auto first =
+        std::partition_point(m_blocks.begin(), m_blocks.end(),
+                             [&](const CBlock& mine) { return mine.end <= block.start; });
+    auto last = first;
+    bool hidden = false;
+    while (last != m_blocks.end() && last->start < block.end) {
+        hidden |=
+            last->height >= block.height && last->start <= block.start && last->end >= block.end;
+        ++last;
+    }
+    if (hidden || block.start >= block.end)
+        return;
+
+    // What was there stays where it is as high; the block fills the gaps.
+    static thread_local std::vector<CBlock> merged; // its memory is used again
+    merged.clear();
+    int from = block.start;
+    const auto add = [&](int start, int end, int height) {
+        if (start < end)
+            merged.push_back({ start, end, height });
+    };
+    for (auto mine = first; mine != last; ++mine) {
+        if (mine->height >= block.height) {
+            add(from, mine->start, block.height);
+            merged.push_back(*mine);
+            from = mine->end;
+        } else {
+            add(mine->start, block.start, mine->height);
+        }
+    }
+    add(from, block.end, block.height);
+    if (first != last && last[-1].height < block.height)
+        add(block.end, last[-1].end, last[-1].height);
+
+    const auto room = std::min(last - first, static_cast<std::ptrdiff_t>(merged.size()));
+    const auto rest = std::copy_n(merged.begin(), room, first);
+    if (rest != last)
+        m_blocks.erase(rest, last);
+    else
+        m_blocks.insert(last, merged.begin() + room, merged.end());
+}
+
 void CBlockRegion::MergeMax(const CBlockRegion& other)
 {
     if (other.m_blocks.empty() || &other == this)
         return;
+    if (other.m_blocks.size() == 1 && !m_blocks.empty())
+        return MergeMax(other.m_blocks.front());
     if (m_blocks.empty()) {
         m_blocks = other.m_blocks;
         return;

@@ -35,8 +35,9 @@ public:
     void OffsetHeights(int distance);
     void Shift(int distance);
 
-    // Everywhere the higher of the two.
+    // Everywhere the higher of the two. A single block costs what it touches.
     void MergeMax(const CBlockRegion& other);
+    void MergeMax(const CBlock& block);
     // The same with the other raised first; what does not rise above 0 then is left out.
     void MergeMax(const CBlockRegion& other, int raise);
 

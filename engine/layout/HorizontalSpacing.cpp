@@ -160,37 +160,48 @@ public:
     {
     }
 
-    void Add(CNotateDC& dc, const CVerticalSlice& slice, int x)
+    // What stands in a slice, measured once.
+    struct Part
     {
-        for (const CVerticalObject* object : slice.GetObjects()) {
-            if (!IsSpaced(*object, slice))
-                continue;
+        const CVerticalObject* object;
+        CVerticalObject::Sides sides;
+    };
+    std::vector<Part> Measure(CNotateDC& dc, const CVerticalSlice& slice) const
+    {
+        std::vector<Part> parts;
+        for (const CVerticalObject* object : slice.GetObjects())
+            if (IsShownIn(m_system, *object) && !FloatsInMeasure(*object))
+                parts.push_back({ object, object->GetSides(dc) });
+        return parts;
+    }
+
+    void Add(const std::vector<Part>& slice, int x)
+    {
+        for (const auto& [object, sides] : slice) {
+            CBlockRegion right = sides.right;
+            right.OffsetHeights(x);
             if (object->IsCell()) {
                 CBlockRegion& staff = StaffOf(*object);
-                object->AddStackBlock(dc, staff, x);
+                staff.MergeMax(right);
                 m_greatest = std::max(m_greatest, staff.GetMaxHeight());
             } else {
-                CBlockRegion all;
-                object->AddStackBlock(dc, all, x);
-                m_wall = std::max(m_wall, all.GetMaxHeight());
+                m_wall = std::max(m_wall, right.GetMaxHeight());
                 m_greatest = std::max(m_greatest, m_wall);
             }
         }
     }
 
     // The first x at which the slice runs into nothing.
-    int GetRoom(CNotateDC& dc, const CVerticalSlice& slice) const
+    int GetRoom(const std::vector<Part>& slice) const
     {
         int room = m_wall;
-        for (const CVerticalObject* object : slice.GetObjects()) {
-            if (!IsSpaced(*object, slice))
-                continue;
+        for (const auto& [object, sides] : slice) {
             if (object->IsCell()) {
-                room = std::max(room, object->GetStackHeight(dc, StaffOf(*object)));
+                room = std::max(room, StaffOf(*object).GetStackHeight(sides.left));
                 if (m_wall > 0)
-                    room = std::max(room, object->GetStackHeight(dc, Everywhere(m_wall)));
+                    room = std::max(room, Everywhere(m_wall).GetStackHeight(sides.left));
             } else {
-                room = std::max(room, object->GetStackHeight(dc, Everywhere(m_greatest)));
+                room = std::max(room, Everywhere(m_greatest).GetStackHeight(sides.left));
             }
         }
         return room;
@@ -200,10 +211,6 @@ public:
 
 private:
     static CBlockRegion Everywhere(int height) { return { INT_MIN / 2, INT_MAX / 2, height }; }
-    bool IsSpaced(const CVerticalObject& object, const CVerticalSlice& slice) const
-    {
-        return IsShownIn(m_system, object) && !FloatsInMeasure(object);
-    }
     CBlockRegion& StaffOf(const CVerticalObject& object)
     {
         return m_staves[object.GetMeasure()->GetRow().GetIndex()];
@@ -250,14 +257,19 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
     const auto& slices = column.GetSlices();
     int x = 0;
     column.durationSpace = 0;
+    std::vector<CSpacingProfile::Part> parts;
+    if (slices.Size() > 0)
+        parts = profile.Measure(dc, *slices[0]);
     for (int i = 0; i < slices.Size(); ++i) {
         CVerticalSlice& slice = *slices[i];
         const CVerticalSlice* next = i + 1 < slices.Size() ? slices[i + 1] : nullptr;
         const CSlice& position = slice.GetPosition();
-        profile.Add(dc, slice, x);
-        const int room = !next                    ? profile.GetGreatest()
-                         : next->IsRealPosition() ? profile.GetRoom(dc, *next) + dc.SliceSpaceBias
-                                                  : profile.GetRoom(dc, *next);
+        profile.Add(parts, x);
+        int room = profile.GetGreatest();
+        if (next) {
+            parts = profile.Measure(dc, *next);
+            room = profile.GetRoom(parts) + (next->IsRealPosition() ? dc.SliceSpaceBias : 0);
+        }
         slice.durationSpace =
             !position.IsRealPosition()
                 ? ShowsAnything(system, slice) ? GetStandardSpace(position, options.percent) : 0

@@ -67,19 +67,11 @@ int CCell::GetSpacingBand() const
     return (m_measure.GetRow().GetIndex() * Layers + m_layer) * BandHeight;
 }
 
-int CCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
+CCell::Sides CCell::GetSides(CNotateDC& dc) const
 {
-    CBlockRegion left;
-    AccumulateLeftSide(*this, dc, &left, { 0, GetSpacingBand() });
-    return profile.GetStackHeight(left);
-}
-
-void CCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
-{
-    CBlockRegion right;
-    AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
-    right.OffsetHeights(x);
-    profile.MergeMax(right);
+    Sides sides;
+    AccumulateHorizontalSides(*this, dc, &sides.left, &sides.right, { 0, GetSpacingBand() });
+    return sides;
 }
 
 // ---- Vertical stacking --------------------------------------------------------------------------

@@ -44,8 +44,7 @@ public:
     CPoint GetOffset() const override;
     bool GetKey(CNotationKey& key) const override;
 
-    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
-    void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
+    Sides GetSides(CNotateDC& dc) const override;
     // Vertical stacking: adds its outline, at its x in the system, to the skylines of its layer.
     virtual void StackInLayer(CNotateDC& dc, CBlockRegion& top, CBlockRegion& bottom) const;
 

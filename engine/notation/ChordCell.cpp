@@ -102,36 +102,28 @@ void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
         if (wanted(*head)) {
             const int y = GetSpacingBand() + head->step * 32;
             const int reach = side.GetMaxHeightBetween(y - 32, y + 32);
-            ties.MergeMax(CBlockRegion(y - 32, y + 32, reach + length));
+            ties.MergeMax(CBlock{ y - 32, y + 32, reach + length });
         }
     side.MergeMax(ties);
 }
 
-int CChordCell::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
-{
-    CBlockRegion left;
-    AccumulateLeftSide(*this, dc, &left, { 0, GetSpacingBand() });
-    AddTieRoom(left, CTie::LengthIntoSystem, [](const CNoteHead& head) {
-        const CTie* tie = head.GetIncomingTie();
-        return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
-    });
-    const int heads = GetSpacingBand() + HeightOfHeads;
-    left.MergeMax(CBlockRegion(heads, heads + 1, std::max(1, -GetHeads(dc).left)));
-    return profile.GetStackHeight(left);
-}
-
-void CChordCell::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
+CChordCell::Sides CChordCell::GetSides(CNotateDC& dc) const
 {
     constexpr int Gap = 20; // white that stays before what follows
     constexpr int ShortestTie = 80;
-    CBlockRegion right;
-    AccumulateRightSide(*this, dc, &right, { 0, GetSpacingBand() });
-    AddTieRoom(right, ShortestTie - Gap,
+    Sides sides = CCell::GetSides(dc);
+    AddTieRoom(sides.left, CTie::LengthIntoSystem, [](const CNoteHead& head) {
+        const CTie* tie = head.GetIncomingTie();
+        return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
+    });
+    AddTieRoom(sides.right, ShortestTie - Gap,
                [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
-    const int heads = GetSpacingBand() + HeightOfHeads;
-    right.MergeMax(CBlockRegion(heads, heads + 1, std::max(1, GetHeads(dc).right - Gap / 2)));
-    right.OffsetHeights(x + Gap);
-    profile.MergeMax(right);
+    const CRect heads = GetHeads(dc);
+    const int y = GetSpacingBand() + HeightOfHeads;
+    sides.left.MergeMax(CBlock{ y, y + 1, std::max(1, -heads.left) });
+    sides.right.MergeMax(CBlock{ y, y + 1, std::max(1, heads.right - Gap / 2) });
+    sides.right.OffsetHeights(Gap);
+    return sides;
 }
 
 bool CChordCell::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)

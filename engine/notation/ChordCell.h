@@ -30,8 +30,7 @@ public:
     Extent GetVoicesVerticalExtent(CNotateDC& dc, bool withStaff) const;
 
     // Ties need room on both sides: to the next note, and from the clef at the start of a system.
-    int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const override;
-    void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const override;
+    Sides GetSides(CNotateDC& dc) const override;
     void AccumulateSide(CAccumulateSide&) const override {}
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
 

@@ -229,7 +229,7 @@ void CAccumulateSide::AddRect(const CRect& rect)
                  std::max(m_bounds.right, r.right), std::max(m_bounds.bottom, r.bottom) };
     auto add = [](CBlockRegion* region, int from, int to, int height) {
         if (region && height > 0 && from < to)
-            region->MergeMax(CBlockRegion(from, to, height));
+            region->MergeMax(CBlock{ from, to, height });
     };
     add(m_regions[0], r.top, r.bottom, -r.left);
     add(m_regions[1], r.top, r.bottom, r.right);
@@ -295,6 +295,13 @@ int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* regi
     CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Right);
     return std::max(0,
                     SideWalk::Run(root, sides, moved, { nullptr, region, nullptr, nullptr }).right);
+}
+
+void AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
+                               CBlockRegion* right, CPoint moved)
+{
+    CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Horizontal);
+    SideWalk::Run(root, sides, moved, { left, right, nullptr, nullptr });
 }
 
 void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,

@@ -144,6 +144,8 @@ int AccumulateLeftSide(const CNotation& root, CNotateDC& dc, CBlockRegion* regio
                        CPoint moved = {});
 int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* region,
                         CPoint moved = {});
+void AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
+                               CBlockRegion* right, CPoint moved = {});
 void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,
                              CBlockRegion* bottom, CPoint moved = {});
 inline int GetLeftExtent(const CNotation& root, CNotateDC& dc)

@@ -1,6 +1,5 @@
 #include "engine/notation/VerticalObject.h"
 
-#include "engine/layout/BlockRegion.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/VerticalMeasure.h"
@@ -37,13 +36,10 @@ int CVerticalObject::GetMeasureNumber() const { return GetVerticalMeasure().GetN
 CRect CVerticalObject::GetRect(CNotateDC& dc, bool) const { return GetSubtreeBounds(*this, dc); }
 
 // Barlines and spacers keep clear of everything on all staves.
-int CVerticalObject::GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const
+CVerticalObject::Sides CVerticalObject::GetSides(CNotateDC& dc) const
 {
-    return profile.GetMaxHeight() + std::max(0, -GetRect(dc).left);
-}
-
-void CVerticalObject::AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const
-{
-    profile.MergeMax(CBlockRegion(INT_MIN / 2, INT_MAX / 2, x + GetRect(dc).right));
+    const CRect rect = GetRect(dc);
+    return { { INT_MIN / 2, INT_MAX / 2, std::max(0, -rect.left) },
+             { INT_MIN / 2, INT_MAX / 2, rect.right } };
 }
 }

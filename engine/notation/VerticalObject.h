@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/BlockRegion.h"
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"
 
@@ -24,11 +25,13 @@ public:
     virtual bool IsCell() const { return false; }
 
     // ---- Horizontal spacing ---------------------------------------------------------------------
-    // The profile holds how far right the measure is taken already, for each staff and layer.
-    // Where can this object stand?
-    virtual int GetStackHeight(CNotateDC& dc, const CBlockRegion& profile) const;
-    // It stands at x now.
-    virtual void AddStackBlock(CNotateDC& dc, CBlockRegion& profile, int x) const;
+    // How far it reaches to the left and right of its position, at each height of each layer, with
+    // the white that belongs to it.
+    struct Sides
+    {
+        CBlockRegion left, right;
+    };
+    virtual Sides GetSides(CNotateDC& dc) const;
     // Takes no room of its own in time: a dynamic mark at a note.
     virtual bool IsAttachedToNote() const { return false; }
 
