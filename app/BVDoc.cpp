@@ -259,6 +259,9 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
         RestoreStatusPrompt();
         return false;
     }
+    if (!error.empty())
+        AfxMessageBox(error +
+                      "\nBefore you save the song, you may want to keep a copy of the file.");
     m_song->SetPathName(path, true);
     if (QFileInfo(QString::fromStdString(path)).fileName() == TemplateName) {
         bool before = m_song->SetUndoEnabled(false);
@@ -424,7 +427,9 @@ void CBVDoc::ReportSaveLoadException(const std::string& path, const std::excepti
 {
     const QFileInfo file(QString::fromStdString(path));
     const auto* failure = dynamic_cast<const CFileException*>(&exception);
-    const std::string reason = failure ? failure->reason : exception.what();
+    std::string reason = failure ? failure->reason : exception.what();
+    if (!saving && dynamic_cast<const NE::CNotationException*>(&exception))
+        reason = "The music in it does not fit together and cannot be shown.";
     QString text = "File %1 could not be read according to the expected format.";
     if (saving)
         text = IsExport(path) ? "Cannot save file %1"

@@ -25,6 +25,7 @@ public:
         selection.Clear();
         for (const NE::CNotationPtr& handle : m_selected)
             selection.Add(handle);
+        present.m_measure = m_measure; // redone, the edit is shown where it was made
         *this = std::move(present);
     }
 

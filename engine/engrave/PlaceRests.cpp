@@ -12,7 +12,8 @@ namespace {
 
 // By value, from the whole rest to the one of a 256th.
 constexpr int DefaultSteps[] = { 3, 3, 3, 3, 3, 3, 5, 7, 7 };
-constexpr int DefaultStepsOnOneLine[] = { 2, 2, 2, 2, 2, 3, 5, 5, 6 };
+// A whole rest hangs from the line, a half rest lies on it, and the others have it in their middle.
+constexpr int DefaultStepsOnOneLine[] = { 1, -1, -1, -1, -1, -1, 1, 3, 3 };
 constexpr int Heights[] = { -1, -1, 2, 2, 4, 6, 8, 10, 12 };
 int ValueIndex(const CChord& rest) { return std::clamp(rest.durationClass + 2, 0, 8); }
 
@@ -130,9 +131,9 @@ private:
 void PlaceRestsOnOneLine(CMeasure& measure)
 {
     ForEachChord(measure, [](CChord& chord) {
-        if (chord.IsRest() && chord.GetVoice() == 0)
-            static_cast<CRest&>(chord).step =
-                static_cast<std::int16_t>(DefaultStepsOnOneLine[ValueIndex(chord)]);
+        if (chord.IsRest())
+            static_cast<CRest&>(chord).step = static_cast<std::int16_t>(
+                DefaultStepsOnOneLine[ValueIndex(chord)] + OfVoice[chord.GetVoice()]);
     });
 }
 }

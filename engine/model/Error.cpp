@@ -30,9 +30,9 @@ static std::string ReasonOf(const CWarning& warning)
 {
     if (warning.text.empty())
         return "This cannot be done here.";
-    if (!warning.text.starts_with(Unforeseen))
-        return warning.text;
-    return "This could not be done with this music. " + warning.text.substr(Unforeseen.size());
+    // The place in the code stays with the last warning, for developers.
+    return warning.text.starts_with(Unforeseen) ? "This could not be done with this music."
+                                                : warning.text;
 }
 
 CNotationException::CNotationException() : m_reason(ReasonOf(GetLastWarning())) {}

@@ -85,8 +85,9 @@ try {
 } catch (const CArchiveException&) {
 }
 
-// The song is complete without them: whatever else may follow it in a file does no harm.
-void LoadAdditions(CArchive& ar, CSong& song)
+// The song is complete without them: whatever else may follow it in a file does no harm. False when
+// it could not be read to its end.
+bool LoadAdditions(CArchive& ar, CSong& song)
 try {
     while (ar.BytesLeft()) {
         std::string name;
@@ -101,7 +102,9 @@ try {
         ar.Bytes(bytes, size);
         LoadAddition(name, bytes, song);
     }
+    return true;
 } catch (const CArchiveException&) {
+    return false;
 }
 
 // ---- Loading ------------------------------------------------------------------------------------
@@ -158,7 +161,9 @@ try {
         AdoptSysEx(ar, song->GetNamedSysExList());
         DeleteUpbeats(ar);
         song->FinishLoading();
-        LoadAdditions(ar, *song);
+        if (!LoadAdditions(ar, *song))
+            error =
+                "The end of the file is damaged. All notes are there, but comments may be lost.";
     } else {
         error = "The file holds no song.";
     }

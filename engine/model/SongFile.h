@@ -10,7 +10,7 @@
 namespace NE {
 
 // Song files ("*.qsf"). Loading returns null when there is no song to be had, with the reason in error;
-// everything else stays as it was then.
+// everything else stays as it was then. A song whose comments were lost comes with an error as well.
 //
 //     auto song = LoadSongFile(path, host, &undo, error);
 //     SaveSongFile(*song, path, error);        the old file stays until the new one is complete

@@ -399,8 +399,10 @@ CRest::~CRest() = default;
 
 CRest::CRest(CChordCell& cell, int voice) : CChord(cell, voice)
 {
-    static constexpr int OfVoice[] = { -2, -5, 1 };
-    step = static_cast<std::int16_t>(cell.GetMeasure()->GetRow().GetLineCount() + OfVoice[voice]);
+    static constexpr int OfVoice[] = { 0, -3, 3 };
+    // It hangs from the second line of a normal staff, and from the only one there may be.
+    const int middle = std::max(cell.GetMeasure()->GetRow().GetLineCount() - 2, 1);
+    step = static_cast<std::int16_t>(middle + OfVoice[voice]);
 }
 
 CRect CRest::GetGlyphRect(CNotateDC& dc) const { return dc.GetRestRect(durationClass, step, dots); }

@@ -179,6 +179,24 @@ TEST(NotesOnPaper, TwoVoicesShareEqualRests)
     EXPECT_TRUE(lower.IsHidden());
 }
 
+TEST(NotesOnPaper, RestsStandOnTheOnlyLine)
+{
+    Paper paper("4b 4r 2r");
+    paper.track->SetStaffKind(nullptr, CTrack::OneLineStaff);
+    paper.song.MarkAllMeasuresForEngraving(nullptr);
+    paper.LayOut();
+    std::string shown;
+    for (CChordCell* cell : ChordCells(paper.Measure(0)))
+        if (CChord* chord = cell->GetChords()[0]; chord->IsRest()) {
+            const CRect rest =
+                paper.dc.GetRestRect(chord->durationClass, static_cast<CRest*>(chord)->step, 0);
+            shown += std::abs(rest.bottom) <= 16              ? "on it "
+                     : std::abs(rest.top + rest.bottom) <= 40 ? "across "
+                                                              : "off ";
+        }
+    EXPECT_EQ(shown, "across on it ");
+}
+
 // At the head or at the stem, in the next free space; fermatas outside the staff.
 TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
 {

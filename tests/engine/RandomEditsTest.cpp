@@ -528,8 +528,8 @@ private:
         try {
             Show();
             return !std::exchange(m_refuses, false);
-        } catch (const CNotationException& refusal) {
-            m_log += std::string(" [not shown: ") + refusal.what() + ']';
+        } catch (const CNotationException&) {
+            m_log += " [not shown: " + GetLastWarning().text + ']';
             return false;
         }
     }
@@ -552,7 +552,7 @@ private:
         m_refuses = false;
         ++(refusal ? refused : done);
         if (refusal) {
-            m_log += ": " + *refusal;
+            m_log += ": " + GetLastWarning().text;
         } else if (m_undo.GetCount() != count || redo != (m_undo.GetRedoCandidate() != nullptr)) {
             m_states.resize(++m_now);
             m_states.push_back(SongToBytes(*m_song));

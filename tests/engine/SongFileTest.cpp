@@ -25,7 +25,7 @@ SongPtr Load(const Bytes& bytes, std::string* reason = nullptr)
 {
     std::string error;
     SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
-    EXPECT_EQ(song == nullptr, !error.empty());
+    EXPECT_TRUE(song || !error.empty());
     if (reason)
         *reason = error;
     return song;
@@ -126,6 +126,14 @@ TEST(SongFile, KeepsTextsThatOlderReadersDoNotKnow)
     Bytes followed = SongToBytes(*song);
     followed.insert(followed.end(), { 250, 1, 2 }); // by something that is not ours
     EXPECT_TRUE(Load(followed));
+
+    Bytes cut = SongToBytes(*song);
+    std::string warning;
+    EXPECT_TRUE(Load(cut, &warning));
+    EXPECT_EQ(warning, "");
+    cut.resize(cut.size() - 4);
+    EXPECT_TRUE(Load(cut, &warning));
+    EXPECT_NE(warning, "") << "the next save would lose the comment for good";
 }
 
 // Each version that changed the file, written as that version had it, opens, and settles: what is

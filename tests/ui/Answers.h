@@ -1,11 +1,19 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QDialog>
 #include <QTimer>
 
 #include <functional>
+
+// Until nothing is left to do: all that was posted, what that posts in turn, and idle work.
+inline void HandleAllEvents()
+{
+    while (QAbstractEventDispatcher::instance()->processEvents(QEventLoop::AllEvents)) {
+    }
+}
 
 // The control behind the label of the dialog that is open.
 //

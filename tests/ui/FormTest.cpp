@@ -136,7 +136,7 @@ TEST_F(Form, FieldsFollowOthersAndChangesAreToldOnce)
         EXPECT_TRUE(number.isEnabled());
         number.setValue(7);
         EXPECT_EQ(told, 0);
-        QTest::qWait(1);
+        HandleAllEvents();
         EXPECT_EQ(told, 1);
         dialog.accept();
     });

@@ -7,6 +7,7 @@
 #include "platform/ui/StatusBar.h"
 #include "platform/ui/View.h"
 #include "platform/ui/WinApp.h"
+#include "tests/ui/Answers.h"
 
 #include <gtest/gtest.h>
 
@@ -17,8 +18,6 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
-
-#include <ctime>
 
 namespace {
 
@@ -158,7 +157,7 @@ protected:
         frame.show();
         app.OnFileNew();
         app.OnFileNew();
-        QTest::qWait(20);
+        HandleAllEvents();
         heard.clear();
     }
     ~Frames() override { g_messageBoxAnswer = nullptr; }
@@ -170,7 +169,7 @@ protected:
     CPaperView* View() { return dynamic_cast<CPaperView*>(frame.MDIGetActive()->GetActiveView()); }
     std::string Heard()
     {
-        QTest::qWait(20);
+        HandleAllEvents();
         return std::exchange(heard, {});
     }
 
@@ -198,7 +197,7 @@ TEST_F(Frames, DisabledCommandsDoNothingFromAnyWayIn)
 {
     QMenu* menu = frame.LoadMenu(900)->findChild<QMenu*>();
     menu->popup({ 0, 0 });
-    QTest::qWait(5);
+    HandleAllEvents();
     heard.clear();
     EXPECT_TRUE(menu->actions()[0]->isEnabled());
     EXPECT_FALSE(menu->actions()[1]->isEnabled()) << "nobody answers";
@@ -252,31 +251,30 @@ TEST_F(Frames, MessagesToClosedWindowsAreLost)
     EXPECT_EQ(Documents().size(), 2u) << "a window may close itself from a handler of its own";
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(Documents().size(), 1u);
+    bool later = false;
+    QTimer::singleShot(2, [&] { later = true; });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return later; }));
     EXPECT_EQ(Heard(), "");
 }
 
 TEST_F(Frames, IdleWorkRestsWhenNothingHappens)
 {
-    QTest::qWait(50);
     int before = app.idle;
-    std::clock_t used = std::clock();
-    QTest::qWait(300);
+    HandleAllEvents(); // it would never end if idle work went on
     EXPECT_EQ(app.idle, before);
-    EXPECT_LT(std::clock() - used, CLOCKS_PER_SEC / 20);
 
     View()->PostMessage(1024);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return app.idle >= before + 2; }));
-    QTest::qWait(20);
+    HandleAllEvents();
     EXPECT_EQ(app.idle, before + 2) << "once for the windows, once for the rest";
     EXPECT_EQ(frame.GetStatusBar()->GetPaneText(8), "pane");
 
     QDialog dialog(&frame);
     dialog.setModal(true);
     dialog.show();
-    QTest::qWait(20);
+    HandleAllEvents();
     before = app.idle;
     View()->PostMessage(1024);
-    QTest::qWait(20);
+    HandleAllEvents();
     EXPECT_EQ(app.idle, before);
     EXPECT_GT(app.idleInside, 0);
 }

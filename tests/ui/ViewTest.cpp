@@ -263,7 +263,7 @@ TEST_F(ScoreView, DialogsShowTheirEffectAtOnceAndCancelTakesItBack)
     CBVView* view = OpenView(WriteTune("tune.mid", 40));
     ASSERT_TRUE(view);
     const auto picture = [&] {
-        QTest::qWait(10); // scroll bars come and go
+        HandleAllEvents(); // scroll bars come and go
         return view->viewport()->grab().toImage();
     };
     const CUndoManager& undo = *view->GetSong()->GetUndoManager();
@@ -419,6 +419,20 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
     EXPECT_EQ(texts(), "Minuet|");
     view->SendCommand(CCommandId("Undo") + 2); // three edits back
     EXPECT_EQ(texts(), "tune|");
+}
+
+TEST_F(ScoreView, UndoAndRedoShowTheEdit)
+{
+    CBVView* view = OpenView(WriteTune("tune.mid", 300));
+    ASSERT_TRUE(view);
+    Finish(view);
+    view->GoToMeasure(100);
+    view->SendCommand("Narrower");
+    for (const char* step : { "Undo", "Redo", "Undo" }) {
+        view->GoToMeasure(250);
+        view->SendCommand(step);
+        EXPECT_LT(view->GetCurrentMeasure(), 150) << step;
+    }
 }
 
 TEST_F(ScoreView, DroppedFilesOpen)

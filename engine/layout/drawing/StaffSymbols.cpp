@@ -252,10 +252,12 @@ struct RestSign
     int shift; // in head widths
     int dotGap;
 };
-// A whole rest hangs from the line over the middle one, where a half rest stands.
+// A whole rest hangs from the line over its step, a half rest lies on the line below: outside the
+// staff they bring a line of their own.
 RestSign RestSignOf(int durationClass, int step)
 {
-    const bool inside = step >= 0 && step <= 8;
+    const int line = durationClass == -2 ? step - 1 : step + 1;
+    const bool inside = line >= 0 && line <= 8;
     if (durationClass == -2)
         return { inside ? WholeRest : WholeRestOutside, step - 2, 1, 18 };
     if (durationClass == -1)
