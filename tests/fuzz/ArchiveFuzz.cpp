@@ -1,7 +1,14 @@
 // Reads what libFuzzer makes up as an archive of small classes that use every kind of call.
 #include "platform/core/Archive.h"
 
-class CFuzzNode : public CObject
+// Only these are read: objects of the engine, whose classes are linked too, delete each other.
+class CFuzzObject : public CObject
+{
+    OBJECT_CLASS(CFuzzObject)
+};
+PERSISTENT_CLASS(CFuzzObject, CObject, 0)
+
+class CFuzzNode : public CFuzzObject
 {
     OBJECT_CLASS(CFuzzNode)
 public:
@@ -21,7 +28,7 @@ public:
             ar.Skip(3);
         if (number & 8) {
             m_links.resize(ar.Count(m_links.size()));
-            for (CObject*& link : m_links)
+            for (CFuzzObject*& link : m_links)
                 ar.Ref(link);
         }
         ar.Ref(m_next);
@@ -29,15 +36,15 @@ public:
 
 private:
     CFuzzNode* m_next = nullptr;
-    std::vector<CObject*> m_links;
+    std::vector<CFuzzObject*> m_links;
 };
-PERSISTENT_CLASS(CFuzzNode, CObject, 513)
+PERSISTENT_CLASS(CFuzzNode, CFuzzObject, 513)
 
-class CFuzzLeaf : public CObject
+class CFuzzLeaf : public CFuzzObject
 {
     OBJECT_CLASS(CFuzzLeaf)
 };
-PERSISTENT_CLASS(CFuzzLeaf, CObject, 0)
+PERSISTENT_CLASS(CFuzzLeaf, CFuzzObject, 0)
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
 {
