@@ -68,6 +68,11 @@ int WidthOf(const CNotateDC& dc, const std::string& text, const CMIText::Font& f
 }
 }
 
+int CTextCell::GetTextWidth(CNotateDC& dc, const std::string& text) const
+{
+    return WidthOf(dc, text, CMIText(*this).GetFont());
+}
+
 CRect CTextCell::GetTextRect(CNotateDC& dc) const
 {
     if (!GetEngrave())
@@ -115,7 +120,8 @@ void CTextCell::DrawText(CNotateDC& dc, int top)
         if (hyphens) {
             dc.SetDrawMode(CNotateDC::Logical);
             const int y = top + ascent - height / 4;
-            dc.DC->FillRect({ x + width, y, x + width + hyphens, y + dc.ThinLine },
+            const int start = GetHyphenStart(dc, number, x + width);
+            dc.DC->FillRect({ start, y, start + hyphens, y + dc.ThinLine },
                             dc.GetStateColor(state));
         }
         top += height;

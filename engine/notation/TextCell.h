@@ -35,6 +35,9 @@ protected:
         std::string text;
         int hyphens = 0; // drawn as a line behind it
     };
+    // Where that line begins; the text ends at the given x.
+    virtual int GetHyphenStart(CNotateDC& dc, int line, int textEnd) const { return textEnd; }
+    int GetTextWidth(CNotateDC& dc, const std::string& text) const;
     virtual std::vector<Line> GetLines() const;
     virtual int GetMarkedLine() const { return -1; } // drawn on a coloured ground while selected
     CRect GetTextRect(CNotateDC& dc) const;
