@@ -3,9 +3,18 @@
 #include <utility>
 
 namespace NE {
+namespace {
+enum Status { NoteOff = 0x80, NoteOn = 0x90, System = 0xF0 };
+}
 
 CMidiSystem::CMidiSystem(std::string configFile)
-    : m_file(std::move(configFile)), m_manager(CMidiDeviceConfigManager::LoadOrCreate(m_file, true))
+    : m_file(std::move(configFile)),
+      m_manager(CMidiDeviceConfigManager::LoadOrCreate(m_file, true)),
+      m_commandWindow(RegisterWindow([this](unsigned, std::intptr_t pitch, std::intptr_t) {
+          if (m_commands.run)
+              m_commands.run(static_cast<int>(pitch));
+          return std::intptr_t{ 0 };
+      }))
 {
     m_manager->SelectConfigAtStartUp("Default Configuration");
     if (CMidiDeviceConfig* config = GetConfig())
@@ -14,19 +23,11 @@ CMidiSystem::CMidiSystem(std::string configFile)
 
 CMidiSystem::~CMidiSystem()
 {
+    UnregisterWindow(m_commandWindow);
     m_player.StopPlayback();
     m_audition.SetConfig(nullptr);
-    if (CMidiDeviceConfig* config = GetConfig())
-        config->ClosePorts();
-}
-
-void CMidiSystem::SetInput(MidiInputCallback input)
-{
-    m_input = std::move(input);
     for (CWindowsMidiPort* port : m_manager->GetPorts())
-        port->CloseInput();
-    if (CMidiDeviceConfig* config = GetConfig())
-        config->OpenPorts(m_input ? &m_input : nullptr);
+        port->Close();
 }
 
 void CMidiSystem::ActivateConfig(CMidiDeviceConfig& config)
@@ -34,15 +35,89 @@ void CMidiSystem::ActivateConfig(CMidiDeviceConfig& config)
     m_player.StopPlayback();
     m_audition.SetConfig(nullptr);
     m_manager->SetCurrentConfig(&config);
-    config.OpenPorts(m_input ? &m_input : nullptr);
+    for (CWindowsMidiPort* port : m_manager->GetPorts())
+        port->CloseInput();
+    config.OpenPorts();
     config.GetDefaultOutputDevice();
     m_audition.SetConfig(&config);
+    OpenInputs();
 }
 
 void CMidiSystem::SaveIfModified()
 {
     if (m_manager->IsModified())
         m_manager->SaveToFile(m_file);
+}
+
+// ---- The user's own playing ---------------------------------------------------------------------
+// Who has a keyboard hears a piano from it, until he chooses another sound.
+void CMidiSystem::OpenInputs()
+{
+    CMidiDeviceConfig& config = *GetConfig();
+    bool any = false;
+    for (const CMidiDeviceConnection* connection : config.GetConnections()) {
+        if (!connection->IsInputActive())
+            continue;
+        const bool echo = connection->GetDevice()->GetSettings().echo;
+        any |= connection->GetPort()->OpenInput(
+            [this, echo](std::uint32_t message) { OnInput(message, echo); });
+    }
+    CMidiDeviceConfig::Echo sound = config.GetPlayAlongEcho();
+    if (!sound.device && any)
+        sound.device = config.GetDefaultOutputDevice();
+    if (sound.device)
+        SetPlayAlongSound(sound);
+}
+
+void CMidiSystem::SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound)
+{
+    m_player.StopPlayback();
+    GetConfig()->SetPlayAlongEcho(sound);
+    const CMidiDeviceConfig::Thru thru = GetConfig()->StartPlayAlong();
+    const std::lock_guard guard(m_inputLock);
+    m_thru = thru;
+}
+
+void CMidiSystem::SetKeyCommands(KeyCommands commands)
+{
+    const std::lock_guard guard(m_inputLock);
+    m_commands = std::move(commands);
+    m_triggerHeld = false;
+}
+
+void CMidiSystem::SetInput(MidiInputCallback input)
+{
+    const std::lock_guard guard(m_inputLock);
+    m_input = std::move(input);
+}
+
+bool CMidiSystem::IsCommand(int pitch, bool on)
+{
+    if (!m_commands.enabled)
+        return false;
+    if (pitch == m_commands.triggerKey) {
+        m_triggerHeld = on;
+        return true;
+    }
+    if (m_triggerHeld && on)
+        PostMessage(m_commandWindow, 0, pitch);
+    return m_triggerHeld;
+}
+
+void CMidiSystem::OnInput(std::uint32_t message, bool echo)
+{
+    const int status = message & 0xF0, velocity = message >> 16 & 0x7F;
+    if (status == System)
+        return;
+    const std::lock_guard guard(m_inputLock);
+    if ((status == NoteOn || status == NoteOff) &&
+        IsCommand(message >> 8 & 0x7F, status == NoteOn && velocity))
+        return;
+    if (echo && m_thru.output)
+        SendMidiMessage(m_thru.output,
+                        (message & ~0xFU) | static_cast<std::uint32_t>(m_thru.channel));
+    if (m_input)
+        m_input(message);
 }
 
 }

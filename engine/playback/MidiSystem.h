@@ -3,6 +3,8 @@
 #include "engine/playback/NoteAudition.h"
 #include "engine/playback/RecordPlaybackEngine.h"
 
+#include <functional>
+#include <mutex>
 #include <string>
 
 namespace NE {
@@ -25,17 +27,41 @@ public:
     CRecordPlaybackEngine& GetPlayer() { return m_player; }
     CNoteAudition& GetAudition() { return m_audition; }
 
-    // What comes in from the instruments of the current configuration, on a thread of its own.
+    // ---- The user's own playing -----------------------------------------------------------------
+    // Echoed with this sound, unless the instrument sounds by itself (CMidiDevice::Settings::echo).
+    void SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound);
+    // While the trigger key is held, the other keys are commands: run is called on the user-interface
+    // thread, and nothing of it is heard.
+    struct KeyCommands
+    {
+        bool enabled = false;
+        int triggerKey = 108;
+        std::function<void(int pitch)> run;
+    };
+    void SetKeyCommands(KeyCommands commands);
+    // All else that comes in, on a thread of its own.
     void SetInput(MidiInputCallback input);
+
     // Makes it the current one. Whatever plays is stopped.
     void ActivateConfig(CMidiDeviceConfig& config);
     // Throws a CFileException when the file cannot be written.
     void SaveIfModified();
 
 private:
+    void OpenInputs();
+    void OnInput(std::uint32_t message, bool echo);
+    bool IsCommand(int pitch, bool on);
+
     std::string m_file;
     std::unique_ptr<CMidiDeviceConfigManager> m_manager;
+    WindowHandle m_commandWindow;
+
+    std::mutex m_inputLock; // of these four
     MidiInputCallback m_input;
+    KeyCommands m_commands;
+    bool m_triggerHeld = false;
+    CMidiDeviceConfig::Thru m_thru;
+
     CRecordPlaybackEngine m_player; // these go first
     CNoteAudition m_audition;
 };

@@ -2,6 +2,8 @@
 
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EventControlChange.h"
 #include "engine/model/EventInstrumentSoundChange.h"
@@ -248,7 +250,7 @@ void CPlaybackContext::PreparePass(int from, int to, int nextMeasure)
                 ChaseSettings(*player, m_offset != 0);
             PrepareTrack(*player, from, to, leftOut);
         }
-        LightTexts(*player, m_measure, from, to);
+        LightWritten(*player, m_measure, from, to);
     }
     m_jumped = false;
 }
@@ -380,10 +382,10 @@ void CPlaybackContext::AddClick(int tick, int position, bool countIn)
 }
 
 // ---- Lights -------------------------------------------------------------------------------------
-void CPlaybackContext::LightTexts(Player& player, int measure, int from, int to)
+void CPlaybackContext::LightWritten(Player& player, int measure, int from, int to)
 {
     const CTrackMeasure* written = player.track->FindTrackMeasure(measure);
-    if (!written || !(m_options.highlightLyrics || m_options.highlightChordNames))
+    if (!written)
         return;
     for (const CTrackMeasureSlice* slice = written->GetFirstSlice(); slice;
          slice = slice->GetNext()) {
@@ -396,6 +398,30 @@ void CPlaybackContext::LightTexts(Player& player, int measure, int from, int to)
         if (const auto* name = slice->FindMark<CEngraveChordName>();
             name && m_options.highlightChordNames)
             LightText(player.track, player.chordName, name->GetNotation(), tick);
+        if (m_options.highlightNotes)
+            LightOrnaments(player.track, *slice, tick);
+    }
+}
+
+// The sign and the note that it stands at, as long as what they play.
+void CPlaybackContext::LightOrnaments(CTrack* track, const CTrackMeasureSlice& slice, int tick)
+{
+    for (const CEngraveOrnament* ornament = slice.GetFirstOrnament(); ornament;
+         ornament = ornament->GetNext()) {
+        const int type = ornament->GetOrnamentType();
+        if (type < CEngraveOrnament::Trill || type > CEngraveOrnament::TremoloBetweenChords ||
+            ornament->IsAwayFromStart())
+            continue;
+        const int end = m_song.GetConductor()->LocationToTicks(ornament->GetEndLocation());
+        const auto light = [&](CNotation* object) {
+            ScheduleHighlight(tick + m_offset, track, object, true);
+            ScheduleHighlight(std::max(end, tick + 1) + m_offset, track, object, false);
+        };
+        light(ornament->GetNotation());
+        for (const CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
+            if (ornament->OwnsNote(*note))
+                light(note->GetFirstNoteHead());
+        }
     }
 }
 

@@ -57,7 +57,8 @@ private:
     void PrepareTrack(Player& player, int from, int to, int leftOutMeasure);
     void ChaseSettings(Player& player, bool jumped);
     const std::vector<CEvent*>& FindSettings(Player& player);
-    void LightTexts(Player& player, int measure, int from, int to);
+    void LightWritten(Player& player, int measure, int from, int to);
+    void LightOrnaments(CTrack* track, const CTrackMeasureSlice& slice, int tick);
     void LightText(CTrack* track, CNotationPtr& lit, CNotation* text, int tick);
     void AddTempos(int from, int to);
     void AddBeats(int measure, int measureStart, int from, int to);

@@ -245,3 +245,31 @@ TEST_F(Playback, GoesOnWithoutItsPort)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 }
+
+// What the user plays is echoed; while he holds the trigger key, it commands.
+TEST(PlayingAlong, IsHeardOrCommands)
+{
+    CListener listener;
+    MidiInputCallback keyboard;
+    AddMidiInput({ "Keyboard" }, [&keyboard](MidiInputCallback callback) {
+        keyboard = std::move(callback);
+        return std::make_unique<CMidiInput>();
+    });
+    std::vector<int> commands;
+    {
+        CMidiSystem midi(File);
+        ASSERT_TRUE(keyboard);
+        midi.SetKeyCommands(
+            { .enabled = true, .run = [&](int pitch) { commands.push_back(pitch); } });
+        listener.messages.clear();
+        for (const std::uint32_t message :
+             { 0x404095, 0x406C90, 0x404290, 0x404280, 0x6C90, 0x404180, 0xFE, 0x404085 })
+            keyboard(message);
+        while (DispatchPostedMessage())
+            ;
+    }
+    EXPECT_EQ(commands, std::vector{ 0x42 });
+    EXPECT_TRUE(listener.Heard(true).starts_with("0:64 0:-65 0:-64")) << listener.Heard(true);
+    RemoveMidiPort("Keyboard");
+    std::filesystem::remove(File);
+}
