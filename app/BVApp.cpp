@@ -15,6 +15,7 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "view/BVView.h"
+#include "view/Player.h"
 #include "view/Printing.h"
 
 #include <QDir>
@@ -47,6 +48,7 @@ bool CBVApp::InitInstance()
         return false;
     }
     LoadFonts();
+    ApplyPlaybackColours();
     if (info.m_shellCommand == CCommandLineInfo::FilePrint ||
         info.m_shellCommand == CCommandLineInfo::FilePrintTo) {
         m_exitStatus = PrintFile(info) ? 0 : 1; // nothing else of the program is needed
@@ -91,8 +93,11 @@ bool CBVApp::InitInstance()
 int CBVApp::ExitInstance()
 {
     // Views and documents go while all that they use is there.
+    if (m_player)
+        m_player->Stop();
     m_frame.reset();
     m_docManager.reset();
+    m_player.reset();
     m_colours.reset();
     return m_exitStatus;
 }
@@ -170,8 +175,10 @@ bool CBVApp::OnIdle(int count)
     bool more = false;
     for (CBVView* view = nullptr; (view = GetNextScoreView(view));)
         more |= view->CatchUpOnLayout();
-    if (!more && !IsPlaying())
+    if (!more && !IsPlaying()) {
+        GetPlayer().Save(); // also makes it ready before the user wants to hear something
         CheckLowMemory();
+    }
     return more;
 }
 
@@ -222,6 +229,15 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
         m_frame->ShowLastWarning(text);
     else
         AfxMessageBox(LoadString(text), MB_ICONSTOP);
+}
+
+void ApplyPlaybackColours()
+{
+    const auto apply = [](int flag, const CIntSetting& colour) {
+        NE::CNotateDC::SetStateColor(flag, COLORREF(colour.Get()));
+    };
+    apply(NE::CNotateDC::PlayedNote, Setting::PlaybackNoteColor);
+    apply(NE::CNotateDC::PlayedLyric, Setting::PlaybackLyricsColor);
 }
 
 // -- What is in front -------------------------------------------------------------------------
@@ -286,14 +302,20 @@ bool CBVApp::RequireOpenSong() const
     return true;
 }
 
-bool CBVApp::IsPlaying() const
+CPlayer& CBVApp::GetPlayer()
 {
-    return false; // nothing plays yet
+    if (!m_player)
+        m_player = std::make_unique<CPlayer>();
+    return *m_player;
 }
+
+CBVView* CBVApp::GetPlayerView() const { return m_player ? m_player->GetView() : nullptr; }
+
+bool CBVApp::IsPlaying() const { return m_player && m_player->IsPlaying(); }
 
 NE::CMidiDeviceConfig* CBVApp::GetCurrentMidiDeviceConfig() const
 {
-    return nullptr; // there is none yet, which the engine takes as no devices
+    return m_player ? m_player->GetMidi().GetConfig() : nullptr;
 }
 
 bool NotWhilePlaying() { return !GetApp()->IsPlaying(); }

@@ -12,6 +12,7 @@ class CBVView;
 class CDesktopColours;
 class CDC;
 class CMainFrame;
+class CPlayer;
 struct CTextSetting;
 
 namespace NE {
@@ -49,7 +50,10 @@ public:
     bool RequireOpenSong() const;
 
     // ---- Playback -------------------------------------------------------------------------------
+    CPlayer& GetPlayer();           // the first call opens the instruments
+    CBVView* GetPlayerView() const; // for which it plays or practises; null: for none
     bool IsPlaying() const;
+    bool showsPlaybackPlace = true; // until the program ends
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
     // ---- Drawing --------------------------------------------------------------------------------
@@ -91,6 +95,7 @@ private:
     std::array<NE::CFontDescription, FontRoles> m_fonts;
     CInstance m_instance;
     std::unique_ptr<CMainFrame> m_frame;
+    std::unique_ptr<CPlayer> m_player;
     std::unique_ptr<CDesktopColours> m_colours;
     int m_exitStatus = 1;      // until all that was asked for is done
     bool m_isPrinting = false; // without a window
@@ -100,3 +105,6 @@ CBVApp* GetApp();
 
 // The rule of commands that must wait while music plays.
 bool NotWhilePlaying();
+
+// Lit notes and words have the colours of the settings from now on.
+void ApplyPlaybackColours();

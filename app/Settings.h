@@ -124,6 +124,9 @@ NUMBER("Practice", StartTempoPercent, 100, 10, 300)
 NUMBER("Practice", StartEndPercent, 100, 10, 300)
 SWITCH("Practice", EnablePitchToCommand, true)
 NUMBER("Practice", PitchToCommandTriggerKey, 108, 0, 127)
+TEXT("Synthesizer", SoundFont, "")   // empty: the one that is installed
+TEXT("Synthesizer", AudioDriver, "") // as the system calls it, or "file"; empty: the usual one
+TEXT("Synthesizer", AudioFile, "")   // that "file" writes
 TEXT("PlayAlongSound", MidiDevice, "?")
 TEXT("PlayAlongSound", BankName, "?")
 NUMBER("PlayAlongSound", MidiProgram, 0, 0, 127)

@@ -11,6 +11,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/Track.h"
+#include "view/Player.h"
 
 #include <QResizeEvent>
 #include <QScrollBar>
@@ -30,6 +31,8 @@ CBVView::CBVView() : CView(this), m_zoomPercent(Setting::ZoomPercentage)
 
 CBVView::~CBVView()
 {
+    if (GetApp()->GetPlayerView() == this)
+        GetApp()->GetPlayer().Stop();
     if (GetDocument() && GetSongDocument()->GetUndoManager().GetOwner() == &m_undoState)
         GetSongDocument()->GetUndoManager().SetOwner(nullptr);
 }

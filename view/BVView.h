@@ -3,11 +3,14 @@
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
+#include "view/PracticeLoop.h"
 #include "view/RangeSelection.h"
 #include "view/ViewUndoState.h"
 
 #include <QAbstractScrollArea>
+#include <QElapsedTimer>
 #include <QImage>
+#include <QRegion>
 
 #include <functional>
 #include <string>
@@ -55,6 +58,17 @@ public:
     int GetZoom() const { return m_zoomPercent; }
     void SetZoom(int percent);
     static constexpr int SmallestZoom = 12, LargestZoom = 800;
+
+    // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
+    const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace; } // the cursor's
+    void SetPlaybackPlace(const NE::CLocation& place);
+    void BeginFollowing(const NE::CLocation& place);
+    void Follow(const NE::CLocation& place); // turns and scrolls the page
+    // Where the user went: the next playing begins there. One that runs is not disturbed.
+    void PlayFromHere(const NE::CLocation& place);
+    void PauseFollowing(); // for some seconds, when the user turned the page
+    void Light(NE::CNotation& object, bool on);
+    CPracticeLoop practice;
 
     // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
     // What is selected stands in the score's list. Who changes the list says so here.
@@ -123,9 +137,11 @@ private:
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
     void UpdatePicture();
-    void PaintPart(const QRect& part);
+    void PaintPart(const QRegion& part);
     void PaintSheet(QPainter& painter) const;
     void PaintPointedOut(QPainter& painter) const;
+    void PaintCursor(QPainter& painter) const;
+    void LightOne(NE::CNotation& object, unsigned flag, bool on);
     void PaintRegion(QPainter& painter) const;
     void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
@@ -166,7 +182,11 @@ private:
     QImage m_picture;
     bool m_pictureValid = false;
     QPoint m_pictureOrigin; // of the page, when it was painted
+    QRegion m_stale;        // of the page: notes that changed their colour
     int m_pointedOut = -1;  // measure
-    int m_wheel = 0;        // of turns that have not moved anything yet
+    NE::CLocation m_playbackPlace;
+    QElapsedTimer m_followingPause;
+    int m_followedSystem = -1; // its first measure
+    int m_wheel = 0;           // of turns that have not moved anything yet
     QPoint m_mouse{ -1, -1 };
 };

@@ -1,6 +1,7 @@
 #include "view/BVView.h"
 
 #include "app/MainFrame.h"
+#include "app/Settings.h"
 #include "app/Style.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -99,11 +100,12 @@ void CBVView::PaintSheet(QPainter& painter) const
     painter.fillRect(sheet, Qt::white);
 }
 
-void CBVView::PaintPart(const QRect& part)
+void CBVView::PaintPart(const QRegion& region)
 {
+    const QRect part = region.boundingRect();
     NE::CPage* page = GetCurrentPage();
     QPainter painter(&m_picture);
-    painter.setClipRect(part);
+    painter.setClipRegion(region);
     if (m_pageView)
         PaintSheet(painter);
     else
@@ -157,6 +159,10 @@ void CBVView::UpdatePicture()
     m_pictureOrigin = origin;
     for (const QRect& part : stale)
         PaintPart(part);
+    const QRegion changed =
+        std::exchange(m_stale, {}).translated(origin).intersected(m_picture.rect()) - stale;
+    if (!changed.isEmpty())
+        PaintPart(changed);
 }
 
 void CBVView::PaintPointedOut(QPainter& painter) const
@@ -244,4 +250,6 @@ void CBVView::paintEvent(QPaintEvent*)
     if (m_score && GetCurrentPage())
         PaintHandles(painter);
     PaintFeedback(painter);
+    if (GetCurrentPage() && Setting::ShowVerticalCursor && GetApp()->showsPlaybackPlace)
+        PaintCursor(painter);
 }

@@ -1,4 +1,5 @@
 #include "app/MainFrame.h"
+#include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
@@ -8,6 +9,7 @@
 #include "tools/MouseModeMgr.h"
 #include "tools/ToolMgr.h"
 #include "view/BVView.h"
+#include "view/Player.h"
 
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -37,6 +39,13 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     if (event->button() != Qt::LeftButton)
         return;
     const CPoint point = ToPage(pixel);
+    if (GetApp()->IsPlaying() || IsKeyDown('P')) {
+        const auto dc = CreateNotateDC(nullptr);
+        NE::CFindLocationAtPoint under(*GetCurrentPage(), point, *dc);
+        if (under.Find())
+            GetApp()->GetPlayer().MoveTo(*this, under.location);
+        return;
+    }
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     m_press = pixel;
     m_bandStart = point;

@@ -54,6 +54,7 @@ void CBVView::TurnPage(int step, PagePart part)
 {
     if (!CanTurnPage(step))
         return;
+    PauseFollowing();
     const int x = horizontalScrollBar()->value();
     if (!GoToPage(GetCurrentPage()->GetIndex() + step))
         return;
@@ -113,6 +114,7 @@ void CBVView::PointOut(int measure)
 {
     constexpr int Milliseconds = 1500;
     GoToMeasure(measure);
+    PlayFromHere(NE::CLocation(measure));
     m_pointedOut = measure;
     SetTimer(PointOutTimer, Milliseconds);
 }
@@ -277,8 +279,8 @@ static void AskForPage(CBVView& view)
     CForm form("Go to Page");
     form.Number("Page number", number,
                 { double(first), double(count > 0 ? first + count - 1 : NotKnownYet) });
-    if (form.Ask())
-        view.GoToPage(number - first);
+    if (form.Ask() && view.GoToPage(number - first))
+        view.PlayFromHere(NE::CLocation(view.GetCurrentMeasure()));
 }
 
 static void AskForMeasure(CBVView& view)
@@ -366,7 +368,11 @@ static const CCommands commands = {
       .text = "&First page",
       .keys = "Ctrl+Home",
       .status = "Turn to the first page",
-      .run = [](CBVView& view) { view.GoToPage(0); },
+      .run =
+          [](CBVView& view) {
+              view.GoToPage(0);
+              view.PlayFromHere({});
+          },
       .enabled = NeedsPages },
     { .name = "LastPage",
       .id = 34750,

@@ -10,6 +10,7 @@ int main(int argc, char** argv)
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QTemporaryDir home; // the user's own settings stay out of it
     qputenv("SOLVIO_HOME", home.path().toUtf8());
+    qputenv("SOLVIO_MIDI_CAPTURE", (home.path() + "/midi.txt").toUtf8()); // nobody hears the tests
     testing::InitGoogleTest(&argc, argv);
     CGuiApplication application(argc, argv);
     return RUN_ALL_TESTS();

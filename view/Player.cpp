@@ -1,0 +1,298 @@
+#include "view/Player.h"
+
+#include "app/BVApp.h"
+#include "app/MainFrame.h"
+#include "app/Settings.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/TrackList.h"
+#include "platform/core/Folders.h"
+#include "platform/midi/MidiDrivers.h"
+#include "platform/ui/MessageBox.h"
+#include "view/BVView.h"
+
+#include <algorithm>
+#include <cmath>
+
+static std::string ConfigFile()
+{
+    FindMidiPorts({ Setting::SoundFont, Setting::AudioDriver, Setting::AudioFile });
+    return DataFolder() + "/MidiDev.cfg";
+}
+
+CPlayer::CPlayer() : m_midi(ConfigFile())
+{
+    m_second.setInterval(1000);
+    QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
+}
+
+CPlayer::~CPlayer() { Stop(); }
+
+void CPlayer::Save()
+{
+    if (m_cannotSave)
+        return;
+    try {
+        m_midi.SaveIfModified();
+    } catch (const std::exception&) {
+        m_cannotSave = true; // once is enough to say it
+        ShowStatus("The set-up of the MIDI devices cannot be saved.");
+    }
+}
+
+// Buttons and menus show what plays.
+static void ShowState()
+{
+    if (CMainFrame* frame = GetApp()->GetMainFrame())
+        frame->OnIdleUpdateCmdUI();
+}
+
+// -- Playing ----------------------------------------------------------------------------------
+
+void CPlayer::Play(CBVView& view, const NE::CLocation& from)
+{
+    Stop();
+    Start(view, from, NE::CConductor::SongEndTick);
+}
+
+static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practice)
+{
+    const NE::CPickupBeatsOptions& pickup = song.GetPickupBeatsOptions();
+    const bool counts =
+        practice || (pickup.Get().forPlaybackToo &&
+                     (Setting::HearMetronomeDuringPlayback || pickup.Get().evenWithoutMetronome));
+    return counts ? pickup.CountInTicks(*song.GetConductor(), from, practice) : 0;
+}
+
+bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
+{
+    NE::CMidiDeviceConfig* config = m_midi.GetConfig();
+    if (!config) {
+        AfxMessageBox("Cannot start playback because no MIDI device configuration has been "
+                      "selected.  Use the MIDI Device Config command in the Settings menu.");
+        return false;
+    }
+    if (!view.GetScore() || !view.GetStaffArrangement()->HasPlayableStaff())
+        return false;
+    NE::CSong& song = *view.GetSong();
+    NE::CConductor& conductor = *song.GetConductor();
+    NE::CLocation start = from;
+    // Within the last beat nothing is left to hear.
+    if (conductor.LocationToTicks(from) >=
+        conductor.GetEndTick() - conductor.GetLastMeter().GetBeatUnitLength())
+        start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
+
+    m_view = &view;
+    ApplyVolume();
+    view.BeginFollowing(start);
+    RestoreStatusPrompt();
+    NE::PlaybackOptions options;
+    options.startTick = conductor.LocationToTicks(start);
+    options.endTick = endTick;
+    options.countInTicks = CountInTicks(song, start, IsPractising());
+    options.speed = m_tempoPercent / 100.0;
+    options.metronome = Setting::HearMetronomeDuringPlayback;
+    options.highlightNotes = Setting::HighlightActiveNotes;
+    options.highlightLyrics = Setting::HighlightLyrics;
+    options.highlightChordNames = Setting::HighlightChordNames;
+    options.lyricLead = Setting::TickLyricsAnticipation;
+    const bool plays = m_midi.GetPlayer().StartPlayback(song, *config, options, this);
+    if (!plays) {
+        m_view = nullptr;
+        ShowStatus("There is nothing to play here.");
+    }
+    ShowState();
+    return plays;
+}
+
+void CPlayer::StartOrStop(CBVView& view)
+{
+    if (IsPlaying() || IsPractising())
+        Stop();
+    else
+        Play(view, view.GetPlaybackPlace());
+}
+
+void CPlayer::Stop()
+{
+    EndPractice();
+    m_midi.GetPlayer().StopPlayback();
+    m_view = nullptr;
+    ShowState();
+}
+
+void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
+{
+    if (!IsPlaying() || m_view != &view || IsPractising())
+        return view.SetPlaybackPlace(place);
+    view.BeginFollowing(place);
+    m_midi.GetPlayer().Seek(view.GetSong()->GetConductor()->LocationToTicks(place));
+}
+
+// -- What is heard ----------------------------------------------------------------------------
+
+void CPlayer::OnHighlight(NE::CNotation& object, bool on)
+{
+    if (CBVView* view = GetApp()->FindScoreView(object.GetScore()))
+        view->Light(object, on);
+}
+
+void CPlayer::OnBeat(int measure, int position)
+{
+    if (measure >= 0 && m_view)
+        m_view->Follow(NE::CLocation(measure, position));
+    ShowState();
+}
+
+void CPlayer::OnPlaybackStopped(bool atEnd)
+{
+    m_fast = false;
+    if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
+        return WaitForLoop(m_view->practice.pauseBetween);
+    EndPractice();
+    m_view = nullptr;
+    ShowState();
+}
+
+void CPlayer::OnNoChannel()
+{
+    ShowStatus("No MIDI channels are available for an auto-channel track.");
+}
+
+// -- Tempo and volume -------------------------------------------------------------------------
+
+void CPlayer::SetTempoPercent(int percent)
+{
+    m_tempoPercent = std::clamp(percent, SlowestPercent, FastestPercent);
+    ApplySpeed();
+    ShowState();
+}
+
+void CPlayer::SetFastForward(bool fast)
+{
+    m_fast = fast && IsPlaying();
+    ApplySpeed();
+    ShowState();
+}
+
+void CPlayer::ApplySpeed()
+{
+    constexpr int FasterForward = 5;
+    if (IsPlaying())
+        m_midi.GetPlayer().SetSpeed(m_tempoPercent / 100.0 * (m_fast ? FasterForward : 1));
+}
+
+void CPlayer::SetVolume(int volume)
+{
+    m_volume = std::clamp(volume, 0, 100);
+    ApplyVolume();
+    ShowState();
+}
+
+void CPlayer::ApplyVolume()
+{
+    if (!m_view)
+        return;
+    const CRangeSelection& region = m_view->GetRegion();
+    const int others = m_volume < 50 ? m_volume : 75 - m_volume / 2;
+    for (NE::CTrack* track : m_view->GetSong()->GetTracks()) {
+        track->SetVolumePercent(!region                        ? m_volume
+                                : region.ContainsStaff(*track) ? std::max(m_volume, 50)
+                                                               : others);
+    }
+    m_midi.GetPlayer().UpdateTracks();
+}
+
+void CPlayer::SetMetronome(bool sounds)
+{
+    Setting::HearMetronomeDuringPlayback.Set(sounds);
+    if (IsPlaying())
+        m_midi.GetPlayer().SetMetronome(sounds);
+}
+
+CPlayer::Beat CPlayer::GetBeat(const CBVView& view)
+{
+    constexpr int SlowQuarter = 666666, DottedQuarter = 720;
+    const NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    const NE::CLocation& place = view.GetPlaybackPlace();
+    const NE::CMeterDef& meter = conductor.GetMeter(place.measure);
+    const int tempo = std::max(conductor.GetTempoAt(conductor.LocationToTicks(place)).tempo, 1);
+    const bool compound = meter.denominator == 8 && meter.GetNumeratorSum() % 3 == 0;
+    const int ticks = IsPlaying() && compound && tempo >= SlowQuarter
+                          ? DottedQuarter
+                          : std::max(meter.GetBeatUnitLength(), 1);
+    const double quarters = 60e6 / tempo * m_tempoPercent / 100;
+    return { ticks, int(std::lround(quarters * 480 / ticks)) };
+}
+
+// -- Practising -------------------------------------------------------------------------------
+
+CPracticeLoop::CPracticeLoop()
+    : times(Setting::RepeatCount), pauseBefore(Setting::InitialPause),
+      pauseBetween(Setting::PauseBetweenLoops), firstPercent(Setting::StartTempoPercent),
+      lastPercent(Setting::StartEndPercent)
+{
+}
+
+int CPracticeLoop::GetPercent(int loop) const
+{
+    return times < 2 ? firstPercent
+                     : firstPercent + loop * (lastPercent - firstPercent) / (times - 1);
+}
+
+void CPlayer::Practise(CBVView& view)
+{
+    if (IsPlaying() || !view.GetScore())
+        return;
+    Stop();
+    m_view = &view;
+    m_loop = 0;
+    m_percentBefore = m_tempoPercent;
+    view.SetPlaybackPlace(view.practice.from);
+    view.GoToMeasure(view.practice.from.measure);
+    WaitForLoop(view.practice.pauseBefore);
+}
+
+void CPlayer::EndPractice()
+{
+    m_second.stop();
+    if (!IsPractising())
+        return;
+    m_loop = -1;
+    RestoreStatusPrompt();
+    SetTempoPercent(m_percentBefore);
+}
+
+void CPlayer::WaitForLoop(int seconds)
+{
+    m_countDown = seconds;
+    ShowState();
+    if (seconds < 1)
+        return StartLoop();
+    m_second.start();
+    ++m_countDown;
+    CountDown();
+}
+
+void CPlayer::CountDown()
+{
+    if (QApplication::activeModalWidget())
+        return; // the user is busy
+    if (--m_countDown < 1)
+        return StartLoop();
+    ShowStatus("Remaining practice loops: " + std::to_string(m_view->practice.times - m_loop) +
+               "  COUNT DOWN: " + std::to_string(m_countDown));
+}
+
+void CPlayer::StartLoop()
+{
+    m_second.stop();
+    CBVView& view = *m_view;
+    const CPracticeLoop& practice = view.practice;
+    const NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    SetTempoPercent(practice.GetPercent(m_loop));
+    if (!Start(view, practice.from,
+               practice.to ? conductor.LocationToTicks(*practice.to) : NE::CConductor::SongEndTick))
+        return EndPractice();
+    ShowStatus("Remaining practice loops: " + std::to_string(practice.times - m_loop));
+}

@@ -1,0 +1,77 @@
+#pragma once
+#include "engine/playback/MidiSystem.h"
+
+#include <QTimer>
+
+class CBVView;
+
+// Plays the song of a score view, which follows the music, and practises with the user. The program has
+// one: CBVApp::GetPlayer.
+//
+//     player.StartOrStop(view);                what Space does: from the cursor
+//     player.Play(view, NE::CLocation(12));
+//     player.MoveTo(view, place);              the cursor; music that plays goes on there
+//     player.SetTempoPercent(80);              at once, and for all that is played later
+class CPlayer : private NE::CPlaybackListener
+{
+public:
+    CPlayer();
+    ~CPlayer();
+
+    NE::CMidiSystem& GetMidi() { return m_midi; }
+    // In idle time: the set-up of the instruments, when it has changed.
+    void Save();
+
+    bool IsPlaying() { return m_midi.GetPlayer().IsPlaying(); }
+    // For whom it plays or practises; null: for nobody.
+    CBVView* GetView() const { return m_view; }
+    void Play(CBVView& view, const NE::CLocation& from);
+    void StartOrStop(CBVView& view);
+    void Stop();
+    void MoveTo(CBVView& view, const NE::CLocation& place);
+
+    void Practise(CBVView& view);
+    bool IsPractising() const { return m_loop >= 0; } // also in the pauses
+
+    static constexpr int SlowestPercent = 10, FastestPercent = 300;
+    int GetTempoPercent() const { return m_tempoPercent; }
+    void SetTempoPercent(int percent);
+    bool IsFastForward() const { return m_fast; }
+    void SetFastForward(bool fast);
+    // 50: as the song has it. The staves of a region stand out from the others.
+    int GetVolume() const { return m_volume; }
+    void SetVolume(int volume);
+    void SetMetronome(bool sounds);
+
+    // What a beat is at the cursor, in ticks, and how many there are in a minute.
+    struct Beat
+    {
+        int ticks, perMinute;
+    };
+    Beat GetBeat(const CBVView& view);
+
+private:
+    bool Start(CBVView& view, const NE::CLocation& from, int endTick);
+    void OnHighlight(NE::CNotation& object, bool on) override;
+    void OnBeat(int measure, int position) override;
+    void OnPlaybackStopped(bool atEnd) override;
+    void OnNoChannel() override;
+
+    void EndPractice();
+    void WaitForLoop(int seconds);
+    void CountDown();
+    void StartLoop();
+    void ApplySpeed();
+    void ApplyVolume();
+
+    NE::CMidiSystem m_midi;
+    bool m_cannotSave = false;
+    CBVView* m_view = nullptr;
+    int m_tempoPercent = 100, m_volume = 50;
+    bool m_fast = false;
+
+    int m_loop = -1; // that plays or comes next; below 0: no practice
+    int m_countDown = 0;
+    int m_percentBefore = 100;
+    QTimer m_second;
+};

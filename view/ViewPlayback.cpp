@@ -1,0 +1,137 @@
+// What a score view shows while its song plays: lit notes, the cursor, and the page that sounds.
+#include "app/BVApp.h"
+#include "app/Settings.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
+#include "engine/notation/VerticalMeasure.h"
+#include "view/BVView.h"
+
+#include <QPainter>
+#include <QScrollBar>
+
+#include <algorithm>
+
+// -- Lit notes --------------------------------------------------------------------------------
+
+void CBVView::LightOne(NE::CNotation& object, unsigned flag, bool on)
+{
+    NE::Highlight(object, flag, on);
+    if (object.GetPage() != GetCurrentPage() || !m_pictureValid)
+        return;
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = object.GetInvalidateRect(*dc);
+    const QRect pixels(QPoint(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
+                       QPoint(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
+    m_stale += pixels.adjusted(-2, -2, 2, 2);
+    const double scale = devicePixelRatioF();
+    const QRectF shown(pixels.translated(GetPageOrigin()));
+    viewport()->update(QRectF(shown.topLeft() / scale, shown.size() / scale)
+                           .toAlignedRect()
+                           .adjusted(-3, -3, 3, 3));
+}
+
+void CBVView::Light(NE::CNotation& object, bool on)
+{
+    if (auto* head = As<NE::CNoteHead>(&object)) {
+        for (head = head->GetFirstTiedNoteHead(); head; head = head->GetNextTiedNoteHead())
+            LightOne(*head, NE::CNotation::PlayedNote, on);
+    } else {
+        const bool ornament = object.IsKindOf(NE::COrnament::Class);
+        LightOne(object, ornament ? NE::CNotation::PlayedNote : NE::CNotation::PlayedLyric, on);
+    }
+}
+
+// -- The cursor -------------------------------------------------------------------------------
+
+void CBVView::SetPlaybackPlace(const NE::CLocation& place)
+{
+    if (!m_score)
+        return;
+    const int first = m_score->GetFirstMeasureNumber();
+    m_playbackPlace = place.measure < first ? NE::CLocation(first) : place;
+    m_playbackPlace = std::min(m_playbackPlace, GetSong()->GetConductor()->GetEndLocation());
+    viewport()->update();
+}
+
+void CBVView::PaintCursor(QPainter& painter) const
+{
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(m_playbackPlace.measure);
+    if (!system || &system->GetParentPage() != GetCurrentPage())
+        return;
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system->GetAbsoluteRect(*dc);
+    constexpr int BeforeNote = 40, Width = 2; // logical units; pixels
+    const int x =
+        system->GetAbsolutePosition().x + system->LocationToX(*dc, m_playbackPlace) - BeforeNote;
+    const QRect line(dc->ToPixelsX(x) - Width, dc->ToPixelsY(rect.top), Width,
+                     dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top));
+    const int colour = Setting::PlaybackCursorColor;
+    painter.save();
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.fillRect(line.translated(GetPageOrigin()),
+                     QColor(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF));
+    painter.restore();
+}
+
+// -- Following --------------------------------------------------------------------------------
+
+static constexpr int PausedMilliseconds = 4000;
+
+void CBVView::BeginFollowing(const NE::CLocation& place)
+{
+    setFocus();
+    m_followingPause.invalidate();
+    m_followedSystem = -1;
+    Follow(place);
+}
+
+void CBVView::PauseFollowing() { m_followingPause.start(); }
+
+void CBVView::PlayFromHere(const NE::CLocation& place)
+{
+    if (GetApp()->GetPlayerView() == this)
+        PauseFollowing();
+    else
+        SetPlaybackPlace(place);
+}
+
+void CBVView::Follow(const NE::CLocation& place)
+{
+    if (!m_score)
+        return;
+    SetPlaybackPlace(place);
+    if (m_followingPause.isValid() && !m_followingPause.hasExpired(PausedMilliseconds))
+        return;
+    // The page may turn before its last measure has ended.
+    const NE::CMeterDef& meter = GetSong()->GetConductor()->GetMeter(place.measure);
+    const int early = GetSong()->GetPageTurnAnticipation();
+    const bool ahead = early > 0 && place.slice >= NE::CSlice(meter.GetMeasureLength() - early);
+    const int measure = std::min(place.measure + (ahead ? 1 : 0), m_score->GetLastMeasureNumber());
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || measure < page->GetFirstMeasureNumber() || measure > page->GetLastMeasureNumber())
+        GoToMeasure(measure);
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(measure);
+    if (!system)
+        return;
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system->GetAbsoluteRect(*dc);
+    const QPoint origin = GetPageOrigin();
+    if (std::exchange(m_followedSystem, system->GetFirstMeasureNumber()) !=
+        system->GetFirstMeasureNumber()) {
+        const int top = dc->ToPixelsY(rect.top) + origin.y();
+        const int bottom = dc->ToPixelsY(rect.bottom) + origin.y();
+        if (top < 0 || bottom > GetViewportSize().height())
+            ScrollToMeasure(measure);
+    }
+    const int width = GetViewportSize().width(), margin = width / 5;
+    const int cursor = system->GetAbsolutePosition().x + system->LocationToX(*dc, m_playbackPlace);
+    const int x = dc->ToPixelsX(cursor) + origin.x();
+    const int end = dc->ToPixelsX(rect.right) + origin.x();
+    if (x < 0 || (end > width && x + margin > width))
+        horizontalScrollBar()->setValue(horizontalScrollBar()->value() + x - margin);
+}
