@@ -459,6 +459,11 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
         return true;
     };
     const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
+    const auto mayChangeAt = [&](int position) {
+        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(position));
+        const bool inTuplet = zone && zone->IsTuplet() && zone->GetStart() < CSlice(position);
+        return !inTuplet && MayChangeVoicesAt(position, beat, notes);
+    };
     std::size_t first = 0;
     std::size_t last = times.size() - 1;
     while (first < last && together(first))
@@ -466,9 +471,9 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     while (last > first && together(last - 1))
         --last;
     if (first < last) {
-        while (first > 0 && !MayChangeVoicesAt(times[first], beat, notes))
+        while (first > 0 && !mayChangeAt(times[first]))
             --first;
-        while (last < times.size() - 1 && !MayChangeVoicesAt(times[last], beat, notes))
+        while (last < times.size() - 1 && !mayChangeAt(times[last]))
             ++last;
     }
     if (first > 0)
