@@ -249,8 +249,14 @@ void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters,
                 continue;
             }
         }
-        // Ornaments may be played between the places: each attack gets the nearest that is free.
+        // Ornaments may be played between the places: each attack gets the nearest that is free. What
+        // is struck at the very end of a tuplet belongs to the beat after it.
         int position = attack;
+        if (tuplet != tuplets.end()) {
+            previous = tuplet->start + tuplet->length;
+            cluster.SetNotatedLocation(measure, previous, meter);
+            continue;
+        }
         const int next = i + 1 < attacks.size() ? attacks[i + 1] : meter.GetMeasureLength();
         for (const int grid : { ThirtySecond, ThirtySecond / 2, FinestGrid }) {
             position = RoundTo(attack, grid);
