@@ -551,9 +551,11 @@ CLocation CTrack::RoundToNotatableEnd(const CLocation& start, const CLocation& w
     if (!measure)
         return wantedEnd;
     CLocation end = std::min(wantedEnd, measure->GetLocation(measure->GetLength()));
-    const TupletPlace place = FindTupletAtEnd(*measure, start.slice, end.slice, singleVoice);
-    if (place.passed > start.slice && end.slice < place.passed)
-        end.slice = place.passed;
+    TupletPlace place = FindTupletAtEnd(*measure, start.slice, end.slice, singleVoice);
+    if (place.passed > start.slice && (place.zone || end.slice < place.passed)) {
+        end.slice = place.passed; // what reaches into a later tuplet ends before it
+        place.zone = nullptr;
+    }
 
     const int startTick = GetConductor()->LocationToTicks(start);
     const int ticks = GetConductor()->LocationToTicks(end) - startTick;

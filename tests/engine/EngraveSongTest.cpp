@@ -293,4 +293,11 @@ TEST(Engraving, FollowsEdits)
     }
 }
 }
+TEST(EngraveSong, SpansEndBeforeATupletThatTheyWouldReachInto)
+{
+    Music music("3(8c 8d 8e) 3(8f 8g 8a) 2c");
+    music.Engrave();
+    EXPECT_EQ(music.track->RoundToNotatableEnd(CLocation(0), CLocation(0, 640)), CLocation(0, 480));
+    EXPECT_EQ(music.track->RoundToNotatableEnd(CLocation(0), CLocation(0, 320)), CLocation(0, 320));
+}
 }
