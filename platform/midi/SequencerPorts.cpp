@@ -189,6 +189,8 @@ std::string UniqueName(std::set<std::string>& taken, const std::string& client,
     return unique;
 }
 
+void IgnoreError(const char*, int, const char*, int, const char*, ...) {}
+
 // Only what is there to stay: a set-up should not change because some program came and went.
 bool IsWanted(const snd_seq_client_info_t* client, const snd_seq_port_info_t* port)
 {
@@ -205,6 +207,8 @@ bool IsWanted(const snd_seq_client_info_t* client, const snd_seq_port_info_t* po
 
 void AddSequencerPorts()
 {
+    // The library would tell the terminal that there is no sequencer or no sound card.
+    snd_lib_error_set_handler(IgnoreError);
     const CSequencer sequencer(SND_SEQ_OPEN_DUPLEX);
     if (!sequencer.handle)
         return;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -136,8 +137,6 @@ private:
         auto fluid = std::make_unique<CFluid>(chosen.soundFont);
         if (!chosen.audioDriver.empty())
             fluid_settings_setstr(fluid->settings, "audio.driver", chosen.audioDriver.c_str());
-        if (!chosen.audioFile.empty())
-            fluid_settings_setstr(fluid->settings, "audio.file.name", chosen.audioFile.c_str());
         if (fluid->synth) // none without a sound card
             m_driver = new_fluid_audio_driver(fluid->settings, fluid->synth);
         const std::lock_guard guard(m_lock);
@@ -156,15 +155,14 @@ private:
 
 }
 
-std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings)
-{
-    return std::make_unique<CSynthesizerOutput>(settings);
-}
-
 // ---- Into a file --------------------------------------------------------------------------------
 struct CWaveRecorder::Synthesizer
 {
-    explicit Synthesizer(const std::string& soundFont) : fluid(soundFont) {}
+    Synthesizer(const std::string& path, const std::string& soundFont)
+        : fluid(soundFont), file(path, std::ios::binary | std::ios::trunc)
+    {
+        WriteHeader();
+    }
 
     // The port's view of it.
     struct Output : CMidiOutput
@@ -180,6 +178,7 @@ struct CWaveRecorder::Synthesizer
         std::shared_ptr<Synthesizer> all;
     };
 
+    // With the sizes as they are now.
     void WriteHeader()
     {
         constexpr std::uint32_t frameSize = 4, format = 16;
@@ -201,6 +200,19 @@ struct CWaveRecorder::Synthesizer
         number(16, 2);
         file << "data";
         number(bytes, 4);
+        file.seekp(0, std::ios::end);
+    }
+
+    void Record(std::int64_t microseconds)
+    {
+        time += std::max<std::int64_t>(microseconds, 0);
+        std::array<std::int16_t, 2 * 1024> samples{};
+        for (const std::int64_t end = time * SampleRate / 1'000'000; frames < end;) {
+            const int count = static_cast<int>(std::min<std::int64_t>(end - frames, 1024));
+            fluid_synth_write_s16(fluid.synth, count, samples.data(), 0, 2, samples.data(), 1, 2);
+            file.write(reinterpret_cast<const char*>(samples.data()), count * 4);
+            frames += count;
+        }
     }
 
     CFluid fluid;
@@ -209,13 +221,78 @@ struct CWaveRecorder::Synthesizer
     std::int64_t time = 0; // microseconds
 };
 
+namespace {
+
+// Writes as time goes by, so that the file has each message where it came.
+class CWaveOutput : public CMidiOutput
+{
+public:
+    explicit CWaveOutput(const SynthesizerSettings& settings)
+        : m_recorder(settings.audioFile, settings.soundFont), m_start(Clock::now()),
+          m_thread([this] { KeepUp(); })
+    {
+    }
+    ~CWaveOutput() override
+    {
+        {
+            const std::lock_guard guard(m_lock);
+            m_closing = true;
+        }
+        m_closed.notify_one();
+        m_thread.join();
+        m_recorder.WriteHeader();
+    }
+
+    void Send(std::uint32_t message) override
+    {
+        const std::lock_guard guard(m_lock);
+        RecordToNow();
+        m_recorder.fluid.Send(message);
+    }
+    void SendSysEx(const std::uint8_t* data, std::size_t size) override
+    {
+        const std::lock_guard guard(m_lock);
+        m_recorder.fluid.SendSysEx(data, size);
+    }
+    void Silence() override
+    {
+        const std::lock_guard guard(m_lock);
+        m_recorder.fluid.Silence();
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void RecordToNow()
+    {
+        using namespace std::chrono;
+        m_recorder.Record(duration_cast<microseconds>(Clock::now() - m_start).count() -
+                          m_recorder.time);
+    }
+    void KeepUp()
+    {
+        std::unique_lock lock(m_lock);
+        while (!m_closing) {
+            m_closed.wait_for(lock, std::chrono::milliseconds(10));
+            RecordToNow();
+        }
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_closed;
+    bool m_closing = false;
+    CWaveRecorder::Synthesizer m_recorder;
+    Clock::time_point m_start;
+    std::thread m_thread;
+};
+
+}
+
 CWaveRecorder::CWaveRecorder(const std::string& path, const std::string& soundFont)
-    : m_synthesizer(std::make_shared<Synthesizer>(soundFont))
+    : m_synthesizer(std::make_shared<Synthesizer>(path, soundFont))
 {
     if (!m_synthesizer->fluid.hasSounds)
         throw std::runtime_error("There is no sound font to play with");
-    m_synthesizer->file.open(path, std::ios::binary | std::ios::trunc);
-    m_synthesizer->WriteHeader();
     if (!m_synthesizer->file)
         throw std::runtime_error(path + " cannot be written");
     AddMidiOutput({ PortName, true }, [synthesizer = m_synthesizer] {
@@ -225,18 +302,7 @@ CWaveRecorder::CWaveRecorder(const std::string& path, const std::string& soundFo
 
 CWaveRecorder::~CWaveRecorder() { RemoveMidiPort(PortName); }
 
-void CWaveRecorder::Record(std::int64_t microseconds)
-{
-    Synthesizer& all = *m_synthesizer;
-    all.time += std::max<std::int64_t>(microseconds, 0);
-    std::array<std::int16_t, 2 * 1024> samples{};
-    for (const std::int64_t end = all.time * SampleRate / 1'000'000; all.frames < end;) {
-        const int count = static_cast<int>(std::min<std::int64_t>(end - all.frames, 1024));
-        fluid_synth_write_s16(all.fluid.synth, count, samples.data(), 0, 2, samples.data(), 1, 2);
-        all.file.write(reinterpret_cast<const char*>(samples.data()), count * 4);
-        all.frames += count;
-    }
-}
+void CWaveRecorder::Record(std::int64_t microseconds) { m_synthesizer->Record(microseconds); }
 
 void CWaveRecorder::Close()
 {
@@ -244,4 +310,12 @@ void CWaveRecorder::Close()
     m_synthesizer->file.close();
     if (!m_synthesizer->file)
         throw std::runtime_error("The sound file was not written completely");
+}
+
+// ---- Opening ------------------------------------------------------------------------------------
+std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings)
+{
+    if (settings.audioDriver == "file")
+        return std::make_unique<CWaveOutput>(settings);
+    return std::make_unique<CSynthesizerOutput>(settings);
 }

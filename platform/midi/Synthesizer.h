@@ -11,7 +11,7 @@ struct SynthesizerSettings
 {
     std::string soundFont;   // a file; empty: the one that is installed
     std::string audioDriver; // as the system calls it, or "file"; empty: the usual one
-    std::string audioFile;   // that "file" writes
+    std::string audioFile;   // WAV, that "file" writes as time goes by
 };
 // Returns at once, also while the sounds are still being read.
 std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings);
@@ -32,7 +32,8 @@ public:
     void Record(std::int64_t microseconds);
     void Close(); // throws when not all was written
 
-private:
     struct Synthesizer;
+
+private:
     std::shared_ptr<Synthesizer> m_synthesizer;
 };
