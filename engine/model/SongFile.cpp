@@ -23,7 +23,13 @@ constexpr int OldestVersion = 401;
 
 // ---- What stands behind the song ----------------------------------------------------------------
 
-// Writes, or reads, plain values: no references to objects. What writes nothing is left out.
+// Writes, or reads, plain values: no references to objects. It writes nothing for a song that has nothing
+// of the kind, whose file then stays as it was:
+//
+//     std::string text = song.GetDedication();
+//     if (ar.IsLoading() || !text.empty())
+//         ar.Text(text);
+//     song.SetDedication(nullptr, text);
 struct SongAddition
 {
     const char* name;

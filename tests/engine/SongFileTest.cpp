@@ -78,7 +78,8 @@ TEST(SongFile, KeepsOneOfEveryClass)
 }
 
 // Other programs read these bytes: whoever sees this fail has changed the record of a class, which
-// loses what users have saved. SongFile.h tells where new things go.
+// loses what users have saved, or has an addition that writes something for songs without it.
+// SongFile.h tells where new things go.
 TEST(SongFile, RecordsAreFrozen)
 {
     const Bytes stored = ReadFile(TEST_FILES "/every-class.qsf");
