@@ -23,6 +23,13 @@ class CTrack;
 //             track->Transpose(undo, steps, first, last);
 //     });
 //
+// A variable holds what the song has when its field is made. What is only suggested comes afterwards, or
+// OK would find nothing changed and leave the song without it:
+//
+//     form.Text("Composer", composer);
+//     if (composer.empty())
+//         composer = lastComposer;
+//
 // Live, the score behind the dialog shows each change at once, and Cancel takes it back. What the song
 // refuses is told to the user, and the dialog stays open.
 class CSongForm : public CForm
