@@ -475,6 +475,7 @@ void CMainFrame::OnIdleUpdateCmdUI()
     CMDIFrameWnd::OnIdleUpdateCmdUI();
     GetStatusBar()->SetPageButtons(GetActiveScoreView());
     m_palettes->GetBar().UpdateButtons();
+    findChild<CMainToolBar*>()->ShowPlayback();
 }
 
 void CMainFrame::ShowKaraokeLineBreaks(bool show)

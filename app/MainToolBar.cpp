@@ -1,9 +1,17 @@
 #include "app/MainToolBar.h"
 
+#include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "app/Style.h"
 #include "platform/ui/Command.h"
 #include "tools/CommandPicture.h"
+#include "view/BVView.h"
+#include "view/Player.h"
 
+#include <QLabel>
+#include <QPainter>
+#include <QSlider>
+#include <QSpinBox>
 #include <QToolButton>
 
 #include <algorithm>
@@ -11,17 +19,22 @@
 
 static constexpr int GroupGap = 12;
 
+static const std::string Tempo = "(tempo)", Volume = "(volume)"; // fields between the buttons
+
 struct CToolBarGroup
 {
-    std::vector<const char*> commands;
+    std::vector<std::string> commands;
     int givesWay = 0;
     bool withWords = false;
+    bool endsWithGap = true;
 };
 
 static const CToolBarGroup Listening[] = {
-    { { "Rewind", "StartOrEndPlayback", "FastForward" } },
-    { { "StopPlayback" }, 4 },
-    { { "HearMetronome" } },
+    { .commands = { "Rewind", "StartOrEndPlayback" }, .endsWithGap = false },
+    { .commands = { "StopPlayback" }, .givesWay = 4, .endsWithGap = false },
+    { { "FastForward" } },
+    { { "HearMetronome", Tempo } },
+    { { Volume }, 5 },
     { { "ZoomOut", "ZoomIn" }, 3 },
     { { "ShowPianoRoll", "ShowLoudness", "ShowGraph" }, 2 },
     { { "BrowseForMidiFiles" }, 1 },
@@ -31,6 +44,95 @@ static const CToolBarGroup Editing[] = {
     { .commands = { "SelectMode", "AddMode" }, .withWords = true },
     { .commands = { "ShowPalette" } },
 };
+
+// Orange is what sounds.
+static void MakePlayButton(QToolButton& button)
+{
+    button.setMinimumWidth(44);
+    QPalette colours = button.palette();
+    colours.setColor(QPalette::Highlight, IsDark(colours) ? 0xFF8F5A : 0xC2410C);
+    button.setPalette(colours);
+    const QPixmap plain =
+        button.defaultAction()->icon().pixmap(QSize(22, 22), button.devicePixelRatioF());
+    QPixmap lit = plain;
+    QPainter painter(&lit);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(lit.rect(), colours.color(QPalette::Highlight));
+    painter.end();
+    QIcon icon(plain);
+    icon.addPixmap(lit, QIcon::Normal, QIcon::On);
+    icon.addPixmap(lit, QIcon::Active, QIcon::On);
+    button.defaultAction()->setIcon(icon);
+}
+
+// -- Tempo and volume -------------------------------------------------------------------------
+
+static void GiveKeysBack()
+{
+    if (CBVView* view = GetApp()->GetActiveScoreView())
+        view->setFocus();
+}
+
+QList<QWidget*> CMainToolBar::MakeTempo()
+{
+    m_beatPicture = new QLabel;
+    m_beats = new QLabel;
+    m_beats->setToolTip("Beats Per Minute");
+    m_beats->setMinimumWidth(fontMetrics().horizontalAdvance("= 000 "));
+    m_percent = new QSpinBox;
+    m_percent->setRange(CPlayer::SlowestPercent, CPlayer::FastestPercent);
+    m_percent->setValue(100);
+    m_percent->setSuffix(" %");
+    m_percent->setFocusPolicy(Qt::ClickFocus);
+    m_percent->setKeyboardTracking(false);
+    m_percent->setAccessibleName("Tempo");
+    m_percent->setToolTip("Temporary tempo adjustment (t + Up/Down Arrow, or t + Enter to reset)");
+    connect(m_percent, &QSpinBox::valueChanged, this,
+            [](int percent) { GetApp()->GetPlayer().SetTempoPercent(percent); });
+    connect(m_percent, &QSpinBox::editingFinished, this, GiveKeysBack);
+    return { m_beatPicture, m_beats, m_percent };
+}
+
+QList<QWidget*> CMainToolBar::MakeVolume()
+{
+    constexpr int Quietest = 10, Loudest = 90, Usual = 50, Width = 110;
+    auto* picture = new QLabel;
+    picture->setPixmap(MakeCommandPicture("@audio-volume-high").pixmap(QSize(22, 22)));
+    m_volume = new QSlider(Qt::Horizontal);
+    m_volume->setRange(Quietest, Loudest);
+    m_volume->setValue(Usual);
+    m_volume->setFixedWidth(Width);
+    m_volume->setFocusPolicy(Qt::NoFocus);
+    m_volume->setAccessibleName("Volume");
+    m_volume->setToolTip("Volume (v + Up/Down Arrow, or v + Enter to reset)");
+    connect(m_volume, &QSlider::valueChanged, this,
+            [](int volume) { GetApp()->GetPlayer().SetVolume(volume); });
+    return { picture, m_volume };
+}
+
+void CMainToolBar::ShowPlayback()
+{
+    CBVView* view = GetApp()->GetActiveScoreView();
+    if (!view || !view->GetScore())
+        return;
+    CPlayer& player = GetApp()->GetPlayer();
+    const CPlayer::Beat beat = player.GetBeat(*view);
+    if (std::exchange(m_beatTicks, beat.ticks) != beat.ticks) {
+        const char* picture = beat.ticks >= 960   ? "#211"
+                              : beat.ticks == 720 ? "#213,12,22 o22,20,1.5,2"
+                              : beat.ticks == 480 ? "#213"
+                              : beat.ticks == 240 ? "#215"
+                                                  : "#216";
+        m_beatPicture->setPixmap(MakeCommandPicture(picture).pixmap(QSize(22, 22)));
+    }
+    m_beats->setText("= " + QString::number(beat.perMinute));
+    const QSignalBlocker noTempo(m_percent), noVolume(m_volume);
+    if (!m_percent->hasFocus())
+        m_percent->setValue(player.GetTempoPercent());
+    m_volume->setValue(player.GetVolume());
+}
+
+// ---------------------------------------------------------------------------------------------
 
 CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
 {
@@ -46,7 +148,14 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
     };
     const auto addGroup = [&](const CToolBarGroup& group) {
         Group made{ {}, group.givesWay };
-        for (const std::string name : group.commands) {
+        for (const std::string& name : group.commands) {
+            if (name == Tempo || name == Volume) {
+                for (QWidget* widget : name == Tempo ? MakeTempo() : MakeVolume()) {
+                    made.actions.append(addWidget(widget));
+                    made.width += widget->sizeHint().width() + 2;
+                }
+                continue;
+            }
             const CCommandRow* row = FindCommand(name);
             if (!row)
                 continue;
@@ -60,12 +169,16 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
             button->setMinimumSize(32, 32);
             button->setToolButtonStyle(group.withWords ? Qt::ToolButtonTextBesideIcon
                                                        : Qt::ToolButtonIconOnly);
-            made.width += button->sizeHint().width() + 2;
+            if (name == "StartOrEndPlayback")
+                MakePlayButton(*button);
+            made.width += std::max(button->sizeHint().width(), button->minimumWidth()) + 2;
         }
         if (made.actions.isEmpty())
             return;
-        made.actions.append(addSpace(QSizePolicy::Fixed));
-        made.width += GroupGap + 2;
+        if (group.endsWithGap) {
+            made.actions.append(addSpace(QSizePolicy::Fixed));
+            made.width += GroupGap + 2;
+        }
         m_groups.push_back(made);
     };
     for (const CToolBarGroup& group : Listening)

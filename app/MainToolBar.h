@@ -4,6 +4,9 @@
 #include <vector>
 
 class CMainFrame;
+class QLabel;
+class QSlider;
+class QSpinBox;
 
 // The bar above the score: listening at the left, editing at the right. Its groups are names of
 // commands, and a button stands there as soon as its command exists. In a narrow window whole groups
@@ -12,6 +15,7 @@ class CMainToolBar : public QToolBar
 {
 public:
     explicit CMainToolBar(CMainFrame& frame);
+    void ShowPlayback(); // tempo and volume as they are now
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
@@ -23,5 +27,12 @@ private:
         int givesWay; // 0: never; else the lowest first
         int width = 0;
     };
+    QList<QWidget*> MakeTempo();
+    QList<QWidget*> MakeVolume();
+
     std::vector<Group> m_groups;
+    QLabel *m_beatPicture, *m_beats;
+    QSpinBox* m_percent;
+    QSlider* m_volume;
+    int m_beatTicks = 0;
 };

@@ -1,0 +1,254 @@
+#include "app/BVApp.h"
+#include "app/Settings.h"
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "platform/ui/Command.h"
+#include "view/Player.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+
+// What one sets before one plays or practises, and the dialogs that ask for it.
+
+static CPlayer& Player() { return GetApp()->GetPlayer(); }
+
+// -- The loop ---------------------------------------------------------------------------------
+
+static std::string ListPercents(const CPracticeLoop& loop)
+{
+    constexpr int Listed = 8;
+    std::string text = loop.times == 1 ? "It plays once, at " : "The loops play at ";
+    for (int i = 0; i < std::min(loop.times, Listed); ++i)
+        text += (i == 0                              ? ""
+                 : i == loop.times - 1 && i < Listed ? " and "
+                                                     : ", ") +
+                std::to_string(loop.GetPercent(i));
+    return text + (loop.times > Listed ? " ... " + std::to_string(loop.lastPercent) : "") + " %.";
+}
+
+static void SetUpPractice(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    CPracticeLoop loop = view.practice;
+    if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
+        loop.from = region.from;
+        loop.to = region.to;
+    }
+    const NE::CLocation end = song.GetConductor()->GetEndLocation();
+    NE::CLocation to = std::min(loop.to.value_or(end), end);
+    bool toEnd = to == end;
+    if (toEnd)
+        to = NE::CLocation(std::max(end.measure - 1, 0));
+    NE::CPickupBeatsOptions::Values pickup = song.GetPickupBeatsOptions().Get();
+    bool start = false;
+
+    CSongForm form(song, "Practice Setup");
+    form.Place("From", loop.from);
+    form.Place("To the beginning of", to).EnabledIf([&] { return !toEnd; });
+    form.Check("To the end of the song", toEnd);
+    form.Gap();
+    const auto number = [&](const char* label, int& value, const CIntSetting& setting,
+                            const char* unit) {
+        form.Number(label, value, { double(setting.least), double(setting.greatest), unit });
+    };
+    number("Times", loop.times, Setting::RepeatCount, "");
+    const CNumberRange percent{ CPlayer::SlowestPercent, CPlayer::FastestPercent, "%" };
+    form.Number("Tempo", loop.firstPercent, percent);
+    form.Beside().Number("to", loop.lastPercent, percent);
+    form.Note([&] { return ListPercents(loop); });
+    form.Gap();
+    number("Wait before the first", loop.pauseBefore, Setting::InitialPause, "s");
+    number("Wait between loops", loop.pauseBetween, Setting::PauseBetweenLoops, "s");
+    form.Number("Count in", pickup.practiceCountInMeasures, { 0, 99, "measures" });
+    form.Require([&] { return toEnd || loop.from < to; }, "Let the loop end after its beginning.");
+    form.EndButton("Start practice", start);
+    if (!form.Ask())
+        return;
+    loop.to = toEnd ? std::nullopt : std::optional(to);
+    view.practice = loop;
+    Setting::RepeatCount.Set(loop.times);
+    Setting::InitialPause.Set(loop.pauseBefore);
+    Setting::PauseBetweenLoops.Set(loop.pauseBetween);
+    Setting::StartTempoPercent.Set(loop.firstPercent);
+    Setting::StartEndPercent.Set(loop.lastPercent);
+    if (pickup != song.GetPickupBeatsOptions().Get())
+        view.Edit("Practice Setup", [&](CUndoManager* undo) {
+            song.GetPickupBeatsOptions().SetOptions(undo, pickup);
+        });
+    if (start)
+        Player().Practise(view);
+}
+
+static std::vector<NE::CLocation> FindMarks(const NE::CSong& song)
+{
+    std::vector<NE::CLocation> places;
+    const NE::CConductor& conductor = *song.GetConductor();
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            if (slice->FindMark<NE::CEngraveRehearsalMark>())
+                places.push_back(slice->GetLocation());
+        }
+    }
+    return places;
+}
+
+// From one mark to the next one. Without a mark it begins or ends with the song.
+static void LoopAtMark(CBVView& view, bool next)
+{
+    const std::vector<NE::CLocation> marks = FindMarks(*view.GetSong());
+    CPracticeLoop& loop = view.practice;
+    auto begin = next ? std::upper_bound(marks.begin(), marks.end(), loop.from)
+                      : std::lower_bound(marks.begin(), marks.end(), loop.from);
+    auto end = next && begin != marks.end() ? begin + 1 : begin;
+    const bool fromMark = next ? begin != marks.end() : begin != marks.begin();
+    loop.from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
+    loop.to = end != marks.end() ? std::optional(*end) : std::nullopt;
+    view.PointOut(loop.from.measure);
+}
+
+// -- Counting in, page turns, colours ---------------------------------------------------------
+
+static void AskForPickup(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CPickupBeatsOptions::Values pickup = song.GetPickupBeatsOptions().Get();
+    bool recordingOnly = !pickup.forPlaybackToo;
+    CSongForm form(song, "Pickup Beats");
+    form.Number("Count", pickup.countInMeasures,
+                { 0, 99, "full measures before the starting measure" });
+    form.Check("Play pickup only for recording, not playback", recordingOnly);
+    form.Check("Play the pickup beats even if the metronome is silent thereafter",
+               pickup.evenWithoutMetronome);
+    form.Edit([&](CUndoManager* undo) {
+        pickup.forPlaybackToo = !recordingOnly;
+        song.GetPickupBeatsOptions().SetOptions(undo, pickup);
+        Setting::CountPartialStartMeasure.Set(pickup.countInMeasures);
+        Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome.Set(
+            pickup.evenWithoutMetronome);
+        Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording.Set(pickup.forPlaybackToo);
+    });
+}
+
+static void AskForPageTurn(CBVView& view)
+{
+    constexpr double Quarter = 480;
+    double quarters = view.GetSong()->GetPageTurnAnticipation() / Quarter;
+    CSongForm form(*view.GetSong(), "Page Turn Anticipation");
+    form.Number("Turn the page early by", quarters, { 0, 16, "quarter notes", 2 });
+    form.Edit([&](CUndoManager* undo) {
+        view.GetSong()->SetPageTurnAnticipation(undo, int(quarters * Quarter));
+    });
+}
+
+static void AskForHighlighting(CBVView& view)
+{
+    bool notes = Setting::HighlightActiveNotes, cursor = Setting::ShowVerticalCursor,
+         lyrics = Setting::HighlightLyrics, chordNames = Setting::HighlightChordNames;
+    int noteColour = Setting::PlaybackNoteColor, cursorColour = Setting::PlaybackCursorColor,
+        lyricColour = Setting::PlaybackLyricsColor;
+    double lead = Setting::TickLyricsAnticipation / 480.0;
+    CForm form("Playback Highlighting");
+    form.Check("Light up notes as they sound", notes);
+    form.Colour("Colour of notes", noteColour).EnabledIf([&] { return notes; });
+    form.Check("Show a line where the music is", cursor);
+    form.Colour("Colour of the line", cursorColour).EnabledIf([&] { return cursor; });
+    form.Check("Light up lyrics", lyrics);
+    form.Check("Light up chord names", chordNames);
+    form.Colour("Colour of words", lyricColour).EnabledIf([&] { return lyrics || chordNames; });
+    form.Number("Lyrics light up early by", lead, { 0, 16, "quarter notes", 2 }).EnabledIf([&] {
+        return lyrics;
+    });
+    if (!form.Ask())
+        return;
+    Setting::HighlightActiveNotes.Set(notes);
+    Setting::ShowVerticalCursor.Set(cursor);
+    Setting::HighlightLyrics.Set(lyrics);
+    Setting::HighlightChordNames.Set(chordNames);
+    Setting::PlaybackNoteColor.Set(noteColour);
+    Setting::PlaybackCursorColor.Set(cursorColour);
+    Setting::PlaybackLyricsColor.Set(lyricColour);
+    Setting::TickLyricsAnticipation.Set(int(lead * 480));
+    ApplyPlaybackColours();
+    view.InvalidateScore();
+}
+
+// -- The metronome ----------------------------------------------------------------------------
+
+static void SetUpMetronome()
+{
+    NE::CMidiDeviceConfig* config = Player().GetMidi().GetConfig();
+    if (!config)
+        return;
+    NE::CMidiDeviceConfig::Metronome metronome = config->GetMetronome();
+    bool hears = Setting::HearMetronomeDuringPlayback;
+    CForm form("Metronome");
+    form.Check("Hear the metronome while the song plays", hears);
+    const auto beat = [&](const char* label, NE::CMidiDeviceConfig::Metronome::Beat& sound) {
+        form.Number(label, sound.pitch, { 0, 127 });
+        form.Beside().Number("loudness", sound.velocity, { 0, 127 });
+    };
+    form.Gap();
+    beat("Down Beat: drum", metronome.down);
+    beat("Primary Beat: drum", metronome.primary);
+    beat("Secondary Beat: drum", metronome.secondary);
+    if (!form.Ask())
+        return;
+    config->SetMetronome(metronome);
+    Player().SetMetronome(hears);
+}
+
+static const CCommands commands = {
+    { .name = "PracticeSetup",
+      .id = 35357,
+      .text = "Practice &setup...",
+      .letters = "qpra",
+      .status = "Choose what to repeat, how often and how fast",
+      .run = SetUpPractice,
+      .enabled = NeedsPages },
+    { .name = "StartPractice",
+      .id = 35358,
+      .text = "Start pra&ctice",
+      .keys = "Alt+Space",
+      .status = "Repeat what the practice setup says; Space ends it",
+      .run = [](CBVView& view) { Player().Practise(view); },
+      .enabled = NeedsPages },
+    { .name = "PracticeLoopAtPreviousMark",
+      .id = 35359,
+      .text = "Set practice loop at pre&vious rehearsal mark",
+      .status = "Practise from the rehearsal mark before",
+      .run = [](CBVView& view) { LoopAtMark(view, false); },
+      .enabled = NeedsPages },
+    { .name = "PracticeLoopAtNextMark",
+      .id = 35360,
+      .text = "Set practice loop at ne&xt rehearsal mark",
+      .status = "Practise from the next rehearsal mark",
+      .run = [](CBVView& view) { LoopAtMark(view, true); },
+      .enabled = NeedsPages },
+    { .name = "AnticipatePageTurns",
+      .id = 43032,
+      .text = "&Anticipate page turns...",
+      .status = "Let pages turn before their last note",
+      .run = AskForPageTurn,
+      .enabled = NeedsPages },
+    { .name = "PickupBeats",
+      .id = 32842,
+      .text = "Pic&kup beats...",
+      .status = "Choose how many measures are counted in",
+      .run = AskForPickup,
+      .enabled = NeedsPages },
+    { .name = "PlaybackHighlighting",
+      .id = 42397,
+      .text = "Playback &highlighting options...",
+      .status = "Choose what lights up while the song plays",
+      .run = AskForHighlighting,
+      .enabled = NeedsPages },
+    { .name = "MetronomeSetup",
+      .id = 33886,
+      .text = "Metronome set&up...",
+      .status = "Choose how the metronome sounds",
+      .run = SetUpMetronome,
+      .enabled = NotWhilePlaying },
+};
