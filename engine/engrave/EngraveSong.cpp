@@ -115,7 +115,13 @@ std::vector<int> CEngraveRun::FindStaleMeasures(const CStaffRow& row) const
     while (number < end) {
         if (number < firstNew)
             number = std::min(next(own, number), next(all, number));
-        if (number < end)
+        if (number >= end)
+            break;
+        stale.push_back(number++);
+        // Its last grace notes may stand in the next measure.
+        const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
+        const CTrackMeasureSlice* first = after ? after->GetFirstSlice() : nullptr;
+        if (number < end && first && first->GetFirstOrnament())
             stale.push_back(number++);
     }
     return stale;

@@ -5,6 +5,8 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/notation/Articulation.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
@@ -150,6 +152,49 @@ CNoteHead* FindHeadBeforeBarline(const CMeasure& measure, const Ornament& orname
     return nullptr;
 }
 
+// Grace notes that lead to a measure's first note stand behind the barline, in front of it, though
+// they are played before.
+bool StandsInNextMeasure(const CMeasure& measure, const CEngraveGraceNoteGroup& group,
+                         const CEngraveNote& note)
+{
+    const int next = measure.GetNumber() + 1;
+    return !group.IsOnBeat() && group.GetEndLocation() == CLocation(next) &&
+           note.GetLocation() < group.GetEndLocation() &&
+           next <= measure.GetScore()->GetLastMeasureNumber();
+}
+
+void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
+{
+    const CTrackMeasureSlice* first = source.GetFirstSlice();
+    if (!first || !first->GetPosition().IsZero() ||
+        measure.GetNumber() <= measure.GetScore()->GetFirstMeasureNumber())
+        return;
+    const CTrack& track = *source.GetTrack();
+    const CConductor& conductor = *track.GetConductor();
+    const CLocation end(measure.GetNumber());
+    for (auto* ornament = first->GetFirstOrnament(); ornament; ornament = ornament->GetNext()) {
+        auto* group = As<CEngraveGraceNoteGroup>(ornament);
+        if (!group || group->IsOnBeat() || group->GetEndLocation() != end)
+            continue;
+        for (auto* slice = track.GetSliceAtOrAfter(group->GetStartLocation());
+             slice && slice->GetLocation() < end; slice = track.GetNextSlice(slice))
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+                if (!note->IsAttack())
+                    continue;
+                const int before = conductor.GetTicksBetween(slice->GetLocation(), end);
+                const int voice =
+                    source.IsVoiceSplitAt(CSlice()) ? std::max(note->GetVoice(), 1) : 0;
+                CChord& chord = measure.GetChord(CSlice(0, CSlice::Whole, -before), voice);
+                chord.kind = CChord::TrailingGrace;
+                chord.graceGroup = group;
+                new CNoteHead(chord, 0, note->GetPitch(), note);
+                const CTrackMeasureSliceVoice* record = slice->GetVoice(note->GetVoice());
+                if (record && record->GetArticulation() && !chord.GetArticulation())
+                    new CArticulation(chord, *record->GetArticulation());
+            }
+    }
+}
+
 void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
                CEngraveNote& note, const CGraceNoteGroups& groups, const Ornaments& ornaments)
 {
@@ -160,6 +205,8 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
     const bool main = group && note.GetLocation() == group->GetEndLocation();
     if (group && !main && !note.IsAttack())
         return; // sounds on behind the grace notes
+    if (group && StandsInNextMeasure(measure, *group, note))
+        return;
     int voice = note.GetVoice();
     if (shown.position != position) // the measure may part into voices between the two
         voice = source.IsVoiceSplitAt(shown.position) ? std::max(voice, 1) : 0;
@@ -256,6 +303,7 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool orname
 {
     const CGraceNoteGroups groups(source);
     const Ornaments ornaments = ornamentsAsSigns ? FindOrnaments(source) : Ornaments();
+    WriteGraceNotesFromBefore(measure, source);
     bool notes = false;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {

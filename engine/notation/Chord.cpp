@@ -102,7 +102,15 @@ int CChord::GetStemEnd() const { return m_beamNode ? m_beamNode->GetStemEnd() : 
 
 CNotation* CChord::GetParent() const { return &m_cell; }
 const CSlice& CChord::GetSlice() const { return m_cell.GetSlicePosition(); }
-CLocation CChord::GetLocation() const { return m_cell.GetLocation(); }
+
+// Grace notes may be played before the barline behind which they stand.
+CLocation CChord::GetLocation() const
+{
+    const CLocation written = m_cell.GetLocation();
+    return written.slice.offset
+               ? GetScore()->GetConductor()->ApplyLocationTickOffset(written, false)
+               : written;
+}
 CVerticalMeasure& CChord::GetVerticalMeasure() const { return m_cell.GetVerticalMeasure(); }
 
 CLocation CChord::GetEndLocation() const
@@ -113,8 +121,9 @@ CLocation CChord::GetEndLocation() const
 
 CTrackMeasureSlice* CChord::GetTrackSlice() const
 {
-    CTrackMeasure* measure = GetTrack()->FindTrackMeasure(GetMeasureNumber());
-    return measure ? measure->GetSliceAt(GetSlice()) : nullptr;
+    const CLocation location = GetLocation();
+    CTrackMeasure* measure = GetTrack()->FindTrackMeasure(location.measure);
+    return measure ? measure->GetSliceAt(location.slice) : nullptr;
 }
 
 CChord* CChord::GetFollowingRest() const

@@ -80,7 +80,7 @@ public:
 
     // ---- Where and when -------------------------------------------------------------------------
     const CSlice& GetSlice() const;
-    CLocation GetLocation() const;
+    CLocation GetLocation() const; // in the track
     CLocation GetEndLocation() const;
     CVerticalMeasure& GetVerticalMeasure() const;
     CTrackMeasureSlice* GetTrackSlice() const;

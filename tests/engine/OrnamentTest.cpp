@@ -229,6 +229,20 @@ TEST(GraceNotes, NeedALongNoteBeside)
     EXPECT_EQ(GetLastWarning().number, 13243);
 }
 
+TEST(GraceNotes, OfAMeasuresFirstNoteStandBehindTheBarline)
+{
+    Music music("2.c 8e 16r 16f | 1g");
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 1800), CLocation(1), false,
+                                     CEngraveGraceNoteGroup::AutomaticStem, true));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0).find("F4"), std::string::npos) << music.Text(0);
+    EXPECT_EQ(music.Text(1), "g8 F4 ^, 1 G4");
+    // It is changed where it is played.
+    music.track->FindNoteAt(CLocation(0, 1800), 65, AnyVoice)->SetPitch(nullptr, 64);
+    music.Engrave();
+    EXPECT_EQ(music.Text(1), "g8 E4 ^, 1 G4");
+}
+
 TEST(GraceNotes, ChangeTheirType)
 {
     MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");
