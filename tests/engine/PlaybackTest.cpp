@@ -162,6 +162,45 @@ TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
         << listener.Heard(true);
 }
 
+TEST_F(Playback, GivesTracksTheirVolumeAndChannel)
+{
+    Music music("1c", CommonTime, 0, 1);
+    music.track->SetVolumePercent(25);
+    Play(music, listener, midi);
+    EXPECT_NE(listener.Heard(true).find("0:B0,7,48"), std::string::npos) << listener.Heard(true);
+
+    // A channel that one track has for itself is lent to no other; the tenth is for drums.
+    CTrackList& tracks = music.song.GetTracks();
+    for (int i = 1; i < 17; ++i) {
+        CTrack* track = tracks.AddTrack(nullptr);
+        track->AddNote(nullptr, { .start = {}, .duration = 1920, .pitch = 60 + i });
+        track->SetMidiProgram(nullptr, nullptr, 0, i, false);
+    }
+    music.song.SyncWithTracks(nullptr);
+    tracks.GetLastTrack()->SetMidiChannel(nullptr, 0);
+    Play(music, listener, midi);
+    std::map<int, int> channels; // by key
+    for (const auto& [time, message] : listener.messages) {
+        if ((message & 0xF0) == 0x90)
+            channels[message >> 8 & 0x7F] = message & 15;
+    }
+    EXPECT_EQ(channels, (std::map<int, int>{ { 60, 1 },
+                                             { 61, 2 },
+                                             { 62, 3 },
+                                             { 63, 4 },
+                                             { 64, 5 },
+                                             { 65, 6 },
+                                             { 66, 7 },
+                                             { 67, 8 },
+                                             { 68, 10 },
+                                             { 69, 11 },
+                                             { 70, 12 },
+                                             { 71, 13 },
+                                             { 72, 14 },
+                                             { 73, 15 },
+                                             { 76, 0 } }));
+}
+
 // A key that is struck again is released first, and nothing sounds on whatever the user does.
 TEST_F(Playback, LeavesNoNoteSounding)
 {
