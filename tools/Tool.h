@@ -36,7 +36,8 @@ class CStaff;
 //               .run = [](CAccentTool& tool) { tool.Choose(Staccato); },
 //               .checked = [](CAccentTool& tool) { return tool.GetState(Staccato); } }, ...
 //
-//  2. its palette: the names of the commands that it shows, "-" between groups
+//  2. its palette: the names of the commands that it shows, "-" between groups. The table of ways in
+//     PaletteMgr.cpp has its number and the letter that leads there, also for tools still to be made.
 //
 //         static const CPalette palette(305, { "NoteValues", "-", "Staccato", "Tenuto" });
 //
