@@ -1,0 +1,143 @@
+#include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveFingering.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/engrave/marks/EngraveSpelling.h"
+#include "engine/engrave/marks/EngraveTempo.h"
+#include "engine/layout/Page.h"
+#include "engine/model/EditSong.h"
+#include "engine/notation/Ending.h"
+#include "engine/notation/NotationWalk.h"
+#include "tests/engine/Music.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+using namespace NE;
+
+namespace {
+
+void LayOut(Music& music)
+{
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+}
+
+CNotation* FindShown(Music& music, const std::string& type)
+{
+    struct Walk : CListDescendentInfo
+    {
+        const std::string& type;
+        CNotation* found = nullptr;
+        static bool Visit(CNotation& object, CListDescendentInfo& info)
+        {
+            auto& walk = static_cast<Walk&>(info);
+            if (object.GetTypeName() != walk.type)
+                return object.ForEachChild(Visit, info);
+            walk.found = &object;
+            return false;
+        }
+    } walk{ {}, type };
+    music.score.ForEachChild(Walk::Visit, walk);
+    return walk.found;
+}
+
+template <class T>
+void MakeText(Music& music, bool conductor, const char* text)
+{
+    CTrack* track = conductor ? music.song.GetConductor() : music.track;
+    track->MakeMark<T>(nullptr, CLocation(1, CSlice()))->SetText(nullptr, text);
+}
+
+TEST(TextMarks, AreClickedDeletedUndoneAndRedone)
+{
+    struct
+    {
+        const char* type;
+        std::function<void(Music&)> make;
+    } cases[] = {
+        { "Lyric", [](Music& m) { MakeText<CEngraveLyric>(m, false, "la\nli"); } },
+        { "Chord Name", [](Music& m) { MakeText<CEngraveChordName>(m, true, "F#m7"); } },
+        { "Text", [](Music& m) { MakeText<CEngraveTempo>(m, true, "Allegro"); } },
+        { "Rehearsal Mark", [](Music& m) { MakeText<CEngraveRehearsalMark>(m, true, "A"); } },
+        { "Dynamic Mark",
+          [](Music& m) { m.track->MakeMark<CEngraveDynamicMark>(nullptr, CLocation(1)); } },
+        { "Fingering",
+          [](Music& m) {
+              m.track->FindNoteAt(CLocation(1), 60, 0)->SetFingerPosition(nullptr, { 3, 0 });
+              m.track->MakeMark<CEngraveFingering>(nullptr, CLocation(1));
+          } },
+        { "Free Text",
+          [](Music& m) {
+              auto* text = new CEngraveFreeText(nullptr, m.track->GetTrackMeasure(1), CSlice(480));
+              text->SetText(nullptr, "dolce");
+              text->SetOffsets(nullptr, 0, -300);
+          } },
+        { "Symbol",
+          [](Music& m) {
+              auto* text = new CEngraveFreeText(nullptr, m.track->GetTrackMeasure(1), CSlice(480));
+              text->SetSymbol(nullptr, 76);
+              text->SetOffsets(nullptr, 0, -300);
+          } },
+        { "Page Text",
+          [](Music& m) { (new CEngravePageText(nullptr, &m.song))->SetText(nullptr, "Title"); } },
+        { "Ending",
+          [](Music& m) {
+              m.song.GetConductor()->SetRepeatEnd(1, true);
+              m.song.GetConductor()->SetEnding(1, 1, 1, 0);
+          } },
+        { "Bracket",
+          [](Music& m) {
+              m.song.GetConductor()->AddEngraveBracket(nullptr, m.track, m.track,
+                                                       CEngraveBracket::Square);
+          } },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        Music music("1c | 4c 4d 2e");
+        c.make(music);
+        music.song.SetUndoEnabled(true);
+        LayOut(music);
+        CNotation* mark = FindShown(music, c.type);
+        EXPECT_TRUE(mark);
+        if (!mark)
+            continue;
+
+        CNotateDC& dc = music.dc;
+        const CRect rect = mark->GetAbsoluteRect(dc, true);
+        const CPoint middle{ (rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2 };
+        EXPECT_FALSE(rect.IsEmpty());
+        EXPECT_EQ(FindNotationAtAbsPoint(music.score, dc, middle, {}, &mark->GetRuntimeClass()),
+                  mark);
+
+        CSelectedNotationList& selection = music.score.GetSelection();
+        EXPECT_TRUE(selection.Add(*mark));
+        EXPECT_TRUE(mark->IsSelected());
+        LayOut(music);
+        mark = selection.GetFirst(); // it outlives engraving
+        EXPECT_TRUE(mark);
+        if (!mark)
+            continue;
+        const auto refusal = EditSong(music.song, "Delete", [&](CUndoManager*) {
+            mark->DeleteModelObject();
+            LayOut(music);
+        });
+        EXPECT_EQ(refusal.value_or(""), "");
+        EXPECT_FALSE(FindShown(music, c.type));
+        EXPECT_TRUE(selection.IsEmpty());
+        music.undo.Undo();
+        LayOut(music);
+        mark = FindShown(music, c.type);
+        EXPECT_TRUE(mark && mark->GetAbsoluteRect(dc, true) == rect);
+        music.undo.Redo();
+        LayOut(music);
+        EXPECT_FALSE(FindShown(music, c.type));
+    }
+}
+
+}
