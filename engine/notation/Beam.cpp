@@ -375,9 +375,10 @@ void CMeasure::LayOutNotes(CNotateDC& dc)
     ForgetShapes();
     for (CBeam* beam : m_beams)
         beam->ComputeSlope(dc);
+    CTie::Room room;
     for (CTie* tie : m_ties)
         if (!tie->IsContinuation())
-            tie->Layout(dc);
+            tie->Layout(dc, room);
     for (CTuplet* tuplet : m_tuplets)
         tuplet->Layout(dc);
 }

@@ -132,15 +132,18 @@ void CTie::ForgetShape()
 
 // The ends of a tie stand over the middle of the heads, or under it; where a stem or another note
 // is in the way, between the heads.
-void CTie::Layout(CNotateDC& dc)
+void CTie::Layout(CNotateDC& dc, Room& room)
 {
     const int side = IsBelow() ? 1 : -1, head = m_from->step * StepHeight;
-    CBlockRegion right, left;
-    AccumulateRightSide(m_from->GetChord().GetCell(), dc, &right);
-    AccumulateLeftSide(m_to->GetChord().GetCell(), dc, &left);
-    const auto widthAt = [&](const CBlockRegion& room, int near, int far) {
+    const CChordCell &from = m_from->GetChord().GetCell(), &to = m_to->GetChord().GetCell();
+    if (room.from != &from || room.to != &to) {
+        room = { &from, &to, {}, {} };
+        AccumulateRightSide(from, dc, &room.right);
+        AccumulateLeftSide(to, dc, &room.left);
+    }
+    const auto widthAt = [&](const CBlockRegion& outline, int near, int far) {
         const int a = head + side * near, b = head + side * far;
-        return room.GetMaxHeightBetween(std::min(a, b), std::max(a, b));
+        return outline.GetMaxHeightBetween(std::min(a, b), std::max(a, b));
     };
 
     constexpr int OutsideHead = 32 + Gap, Between = 14, Band = 40;
@@ -148,11 +151,11 @@ void CTie::Layout(CNotateDC& dc)
     int tip = OutsideHead;
     startX = static_cast<std::int16_t>(fromX + Gap);
     endX = static_cast<std::int16_t>(toX - Gap);
-    if (widthAt(right, tip + Gap, tip + Band) > startX ||
-        widthAt(left, tip + Gap, tip + Band) > -endX) {
+    if (widthAt(room.right, tip + Gap, tip + Band) > startX ||
+        widthAt(room.left, tip + Gap, tip + Band) > -endX) {
         tip = Between;
-        startX = static_cast<std::int16_t>(widthAt(right, 0, tip + Band / 2) + Gap);
-        endX = static_cast<std::int16_t>(-widthAt(left, 0, tip + Band / 2) - Gap);
+        startX = static_cast<std::int16_t>(widthAt(room.right, 0, tip + Band / 2) + Gap);
+        endX = static_cast<std::int16_t>(-widthAt(room.left, 0, tip + Band / 2) - Gap);
     }
 
     const std::optional<Ends> ends = GetEnds();

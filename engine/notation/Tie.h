@@ -1,10 +1,12 @@
 #pragma once
+#include "engine/layout/BlockRegion.h"
 #include "engine/notation/Notation.h"
 
 #include <cstdint>
 #include <optional>
 
 namespace NE {
+class CChordCell;
 class CNoteHead;
 
 // The arc between two heads of one sounding note. It belongs to the measure of the first head; a
@@ -32,7 +34,14 @@ public:
     // Engraving chooses the side, by the sign; layout gives the shape, once measures have their x.
     void SetCurvature(int curvature);
     bool IsBelow() const { return curvature > 0; }
-    void Layout(CNotateDC& dc);
+    // The chords at both ends, with what of them stands in the way. It is measured again when it is of
+    // other chords: ties of one chord are laid out after each other.
+    struct Room
+    {
+        const CChordCell *from = nullptr, *to = nullptr;
+        CBlockRegion right, left;
+    };
+    void Layout(CNotateDC& dc, Room& room);
     void ForgetShape(); // keeps the side
     // A head is put between: this tie goes on from there, the new one leads to it.
     CTie* SplitAt(CNoteHead& head);

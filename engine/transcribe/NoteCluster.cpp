@@ -53,15 +53,23 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
     m_notes.clear();
     m_clusters.clear();
     CTempoContext attacks(&m_conductor);
-    CTempoContext releases(&m_conductor);
     const auto spreadChords = FindSpreadChords(track);
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); event;
          event = event->GetNextOf<CEventNoteOn>()) {
         const auto chord = spreadChords.find(event);
         const int tick = chord == spreadChords.end() ? event->GetTick() : chord->second;
-        m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick),
-                            releases.TicksToMilliseconds(event->GetEndTime()) });
+        m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick), 0 });
     }
+    // In their order: going back in time costs a walk along all tempo events.
+    std::vector<std::pair<int, Note*>> releases;
+    releases.reserve(m_notes.size());
+    for (Note& note : m_notes)
+        releases.emplace_back(note.event->GetEndTime(), &note);
+    std::sort(releases.begin(), releases.end(),
+              [](const auto& a, const auto& b) { return a.first < b.first; });
+    CTempoContext times(&m_conductor);
+    for (auto& [tick, note] : releases)
+        note->end = times.TicksToMilliseconds(tick);
 }
 
 void CNoteClusterArray::BuildClusters()

@@ -102,10 +102,11 @@ void CDC::RestoreDC(int level)
         level = static_cast<int>(m_saved.size()) + level + 1;
     if (level < 1 || level > static_cast<int>(m_saved.size()))
         return;
-    const std::optional<CRect> clip = m_state.clip;
-    m_state = m_saved[level - 1];
-    m_saved.resize(level - 1);
-    if (m_state.clip != clip)
+    const State& saved = m_saved[level - 1];
+    const bool clipsAlike = saved.clip == m_state.clip;
+    m_state = saved;
+    m_saved.erase(m_saved.begin() + level - 1, m_saved.end());
+    if (!clipsAlike)
         ApplyClip();
 }
 
