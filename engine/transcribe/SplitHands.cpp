@@ -1,7 +1,9 @@
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/TempoContext.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/EventLyric.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/TrackAttacks.h"
@@ -294,6 +296,16 @@ CTrack* AddHand(CUndoManager* undo, CTrack& source, CTrack* neighbour, const cha
     return hand;
 }
 
+// Transcription makes lyrics of them again, as they are.
+void CopyLyrics(CUndoManager* undo, const CTrack& source, CTrack& hand)
+{
+    for (const auto* slice = source.GetFirstSlice(); slice; slice = source.GetNextSlice(slice))
+        if (const auto* lyric = slice->FindMark<CEngraveLyric>())
+            new CEventLyric(undo, hand.GetEventStream(),
+                            source.GetConductor()->LocationToTicks(slice->GetLocation()),
+                            lyric->GetText());
+}
+
 }
 
 std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
@@ -313,6 +325,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             for (const auto& [event, copy] : copies)
                 if (event->IsNoteOn() && right.contains(event) != (hand == rightHand))
                     copy->Delete(undo);
+            if (hand == rightHand)
+                CopyLyrics(undo, track, *hand);
             if (!TranscribeTrack(undo, options, *hand, abort))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");
             hand->CopyKeySignaturesFrom(undo, track);

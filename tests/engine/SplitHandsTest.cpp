@@ -1,4 +1,5 @@
 #include "engine/model/Error.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "tests/engine/MusicText.h"
@@ -36,6 +37,17 @@ TEST(SplitHands, GivesEachHandWhatItCanPlay)
         EXPECT_EQ(MusicReader(hands->last).Notes(), c.left);
         EXPECT_EQ(music.Notes().size(), std::string(c.notes).size()); // it keeps its own
     }
+}
+
+TEST(SplitHands, LeavesTheWordsToTheRightHand)
+{
+    MusicText music("72@0+480 48@0+960 74@480+480");
+    PasteLyricsText(*music.track, nullptr, "la- lu", CLocation(), CLocation(1));
+    const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
+    ASSERT_TRUE(hands);
+    EXPECT_EQ(ExportLyricsText(*hands->first, CLocation(), CLocation(1)),
+              ExportLyricsText(*music.track, CLocation(), CLocation(1)));
+    EXPECT_FALSE(HasLyrics(*hands->last));
 }
 
 TEST(SplitHands, CanBeEndedAndUndone)
