@@ -1,6 +1,8 @@
 // What users do with notation on the page: select, delete and drag it.
 #include "FullSong.h"
 #include "Music.h"
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -9,6 +11,7 @@
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/PageText.h"
 #include "engine/notation/Tie.h"
 
@@ -121,6 +124,40 @@ TEST(Selection, ATieOverABarlineHasOneColour)
         EXPECT_EQ(tie()->IsSelected(), selected);
         EXPECT_EQ(tie()->GetContinuation()->IsSelected(), selected);
         paper.score.GetSelection().Clear();
+    }
+}
+
+TEST(Selection, SignsOfOrnamentsAreFoundAndDeletedAtTheirMiddle)
+{
+    using O = CEngraveOrnament;
+    for (const int type : { O::Trill, O::TrillWithWavyLine, O::TurnAtNote, O::TurnAfterNote,
+                            O::MordentUp, O::MordentDown, O::ArpeggioUp, O::ArpeggioDown }) {
+        Paper paper("2c+e+g 2d");
+        const std::string plain = paper.Text(0);
+        ASSERT_FALSE(paper.Edit([&](CUndoManager* undo) {
+            MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *paper.track, CLocation(),
+                                                                   { .type = type });
+        }));
+        const std::string ornamented = paper.Text(0);
+        EXPECT_NE(ornamented, plain);
+        CNotation* sign = paper.ChordAt(0, 0)->GetOrnament();
+        ASSERT_TRUE(sign) << type;
+        CNotateDC& dc = paper.score.GetMeasuringDC();
+        EXPECT_EQ(FindNotationAtAbsPoint(*paper.score.GetPage(0), dc,
+                                         sign->GetAbsoluteRect(dc).Center(), {}, &COrnament::Class),
+                  sign)
+            << type;
+        const CNotationPtr handle(*sign);
+        EXPECT_FALSE(paper.Edit([&](CUndoManager*) { handle.GetNotation()->DeleteModelObject(); }));
+        EXPECT_EQ(paper.Text(0), plain);
+        EXPECT_FALSE(handle.GetNotation());
+        paper.undo.Undo();
+        paper.LayOut();
+        EXPECT_EQ(paper.Text(0), ornamented);
+        EXPECT_TRUE(handle.GetNotation());
+        paper.undo.Redo();
+        paper.LayOut();
+        EXPECT_EQ(paper.Text(0), plain);
     }
 }
 
