@@ -193,7 +193,8 @@ void ChangeSpelling(CNoteTool& tool)
     constexpr int Choices = 7;
     tool.EditEach("Change Enharmonic Spelling", [](CUndoManager* undo, Note& note) {
         const auto now = note.GetSpellingChoice();
-        note.SetSpellingChoice(undo, ((now ? now->choice : 0) + Step + Choices) % Choices, true);
+        note.SetSpellingChoice(
+            undo, ((now && now->byUser ? now->choice : 0) + Step + Choices) % Choices, true);
     });
 }
 

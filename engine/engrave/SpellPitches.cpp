@@ -12,6 +12,7 @@
 #include "engine/notation/Tie.h"
 
 #include <array>
+#include <cstdlib>
 
 namespace NE {
 
@@ -84,11 +85,16 @@ void Write(CNoteHead& head, int letter, int alteration)
         GetDiatonicStep(head.GetDisplayedPitch(), letter, alteration), head.GetChord().clef));
 }
 
-// Of the seven letters from the tonic on, the one that the user chose, if it can have the pitch.
-void ApplyChoice(CNoteHead& head, int choice, const CKeyDef& key)
+// The letter that is kept with the note, if it can have the pitch: one of the seven from the tonic on,
+// or in older songs one or two letters above or below its usual name.
+void ApplyChoice(CNoteHead& head, const CEngraveNoteHead::Spelling& kept, int usualLetter,
+                 const CKeyDef& key)
 {
     constexpr int Natural[] = { 0, 2, 4, 5, 7, 9, 11 };
-    const int letter = (key.GetTonicLetter() + choice) % Letters;
+    if (kept.byUser ? kept.choice < 0 || kept.choice >= Letters : std::abs(kept.choice) > 2)
+        return;
+    const int from = kept.byUser ? key.GetTonicLetter() : usualLetter;
+    const int letter = (from + kept.choice + Letters) % Letters;
     const int alteration = (head.GetDisplayedPitch() - Natural[letter] + 18) % 12 - 6;
     if (alteration >= -2 && alteration <= 2)
         Write(head, letter, alteration);
@@ -136,7 +142,7 @@ void SpellHead(CNoteHead& head, const CPitchSpeller::Names& names, const Transpo
     Write(head, letter, alteration);
     const CEngraveNote* note = head.GetEngraveNote();
     if (const auto choice = note ? note->GetSpellingChoice() : std::nullopt)
-        ApplyChoice(head, choice->choice, key);
+        ApplyChoice(head, *choice, letter, key);
 }
 
 // ---- Which accidentals are written --------------------------------------------------------------

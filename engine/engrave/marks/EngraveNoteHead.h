@@ -23,7 +23,7 @@ public:
 
     struct Spelling
     {
-        int choice; // 0 to 6: letters from the key's tonic
+        int choice; // 0 to 6: letters from the key's tonic; not by the user: from the usual name
         bool byUser;
     };
     std::optional<Spelling> GetSpellingChoice() const;
