@@ -51,6 +51,23 @@ bool CFindLocationAtPoint::Find()
     return true;
 }
 
+// Outside the nearest staff, and at most this many half spaces away from both together.
+CStaff* CFindLocationAtPoint::Prefer(CStaff& nearest) const
+{
+    constexpr int HalfSpace = 32, FarthestSteps = 20, LastStep = 8;
+    CStaff* preferred = preferredTrack ? system->FindStaff(preferredTrack) : nullptr;
+    if (!preferred || !preferred->IsShown() || preferred == &nearest)
+        return &nearest;
+    const int y = m_point.y - system->GetAbsolutePosition().y;
+    const int fromPreferred = (y - preferred->GetTop()) / HalfSpace,
+              fromNearest = (y - nearest.GetTop()) / HalfSpace;
+    const bool above = preferred->GetTop() < nearest.GetTop();
+    const bool inside = above ? fromNearest >= 0 : fromNearest <= LastStep;
+    const int steps =
+        above ? fromNearest + fromPreferred - LastStep : LastStep - fromNearest - fromPreferred;
+    return !inside && steps <= FarthestSteps ? preferred : &nearest;
+}
+
 void CFindLocationAtPoint::FindStaff()
 {
     const int systemY = system->GetAbsolutePosition().y;
@@ -63,6 +80,7 @@ void CFindLocationAtPoint::FindStaff()
     staff = nearest.Get();
     if (!staff)
         return;
+    staff = Prefer(*staff);
     track = staff->GetTrack();
     constexpr int HalfSpace = 32;
     step = static_cast<int>(std::lround(double(m_point.y - systemY - staff->GetTop()) / HalfSpace));

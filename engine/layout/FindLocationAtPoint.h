@@ -24,6 +24,8 @@ public:
     {
     }
 
+    // What is dragged stays on this staff until the point is well inside another one.
+    const CTrack* preferredTrack = nullptr;
     bool Find(); // false left of the music, and where there is none
 
     CSystem* system = nullptr;
@@ -35,6 +37,7 @@ public:
 
 private:
     void FindStaff();
+    CStaff* Prefer(CStaff& nearest) const;
     void FindMeasure();
     void FindPosition();
 

@@ -18,6 +18,7 @@
 #include "engine/notation/Measure.h"
 #include "engine/notation/PageText.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/SpanningObject.h"
 #include "platform/core/Clock.h"
 
 #include <algorithm>
@@ -345,6 +346,7 @@ void CLayoutRun::FillSystem(CSystem& system)
         for (int n = measure; staff->IsShown() && n <= system.GetLastMeasureNumber(); ++n)
             if (CMeasure* staffMeasure = staff->GetRow().FindMeasure(n))
                 staffMeasure->LayOutNotes(dc);
+    ShowSpans(system, m_page->GetPreviousSystemOf(system, true));
     StackSystem(system, dc, m_request.staffDistance);
     if (part.HasFixedSystemSpacing())
         PlaceFixedStaves(system, part);

@@ -8,6 +8,7 @@
 #include "engine/notation/Ending.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/SpanningObject.h"
 #include "engine/notation/StaffRow.h"
 #include "engine/notation/VerticalMeasure.h"
 
@@ -41,6 +42,18 @@ void AddMeasure(CMeasure& measure, CNotateDC& dc, CStaff& staff)
     add(measure.GetTies());
     add(measure.GetTuplets());
     add(measure.GetFreeTexts());
+}
+
+// What runs to another staff moves with both, and is in nobody's way.
+void AddSpans(CSystem& system, CNotateDC& dc)
+{
+    for (CSpanningObject* span : system.GetSpanningObjects()) {
+        CStaff* staff = span->GetStartStaff();
+        if (span->IsHidden() || !staff || staff != span->GetEndStaff())
+            continue;
+        span->PlaceInLayer(*staff);
+        AddObject(*span, dc, *staff, span->GetLayer(), 0);
+    }
 }
 
 // Marks for all staves are written in one measure and shown over the highest staff.
@@ -165,6 +178,7 @@ void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
                 if (staff->IsShown())
                     AddMeasure(*measure, dc, *staff);
             }
+    AddSpans(system, dc);
     AddSystemMarks(system, dc);
 
     const int span = system.GetStoredStaffSpan();

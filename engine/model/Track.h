@@ -303,14 +303,17 @@ public:
     {
         return GetSliceAtLocation(location, undo, true)->template MakeMark<T>(undo);
     }
-    // A slur, a hairpin, a line: it starts there and has no end yet. Null beyond the last measure.
+    // A slur, a hairpin, a line: from there to the end of the measure, level. Null beyond the last
+    // measure. ShowSpan (SpanningObject.h) puts it on the page at once.
     template <class T>
-    T* AddSpan(CUndoManager* undo, const CLocation& start, int startHeight = 0)
+    T* AddSpan(CUndoManager* undo, const CLocation& start, int height = 0)
     {
         CTrackMeasure* measure = GetTrackMeasure(start.measure);
         T* span = measure ? new T(undo, measure, start.slice, 0) : nullptr;
-        if (span)
-            span->SetStartHeight(undo, startHeight);
+        if (span) {
+            span->SetStartHeight(undo, height);
+            span->SetEndHeight(undo, height);
+        }
         return span;
     }
 

@@ -23,9 +23,12 @@ public:
         SoundChanges = 6,
         ChordNames = 7,
         DynamicsAbove = 8,
+        OctaveLinesAbove = 9, // no cells, as all that runs over several places
         StaffBody = 10, // chords, clefs, key signatures, meters, fingerings, dynamics at notes
+        OctaveLinesBelow = 11,
         Spellings = 12,
         Lyrics = 13,
+        PedalMarks = 14,
         DynamicsBelow = 15,
         DynamicsLowest = 16,
         Layers

@@ -151,6 +151,9 @@ public:
     virtual int GetHandleCount() const { return IsMovable() ? 1 : 0; }
     virtual CPoint GetHandlePosition(CNotateDC& dc, int handle) const; // its top left, from here
     virtual void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) {}
+    // The same with the handle's absolute places, for objects that follow the music; answers which
+    // handle it is now.
+    virtual int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to);
     virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) {}
 
     // Objects that go on in the next system are several segments.

@@ -5,21 +5,24 @@
 #include "engine/notation/Score.h"
 
 namespace NE {
-namespace {
-
-constexpr int HandlePixels = 11;
 
 CSize GetHandleSize(const CNotateDC& dc)
 {
+    constexpr int HandlePixels = 11;
     const CRect square = dc.DeviceToLogicalRect({ 0, 0, HandlePixels, HandlePixels });
     return { square.right, square.bottom };
-}
 }
 
 CPoint CNotation::GetHandlePosition(CNotateDC& dc, int) const
 {
     const CRect rect = GetRect(dc);
     return { rect.left, rect.top - GetHandleSize(dc).cy };
+}
+
+int CNotation::MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to)
+{
+    MoveBy(undo, dc, { to.x - from.x, to.y - from.y }, handle);
+    return handle;
 }
 
 CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle)
@@ -71,10 +74,10 @@ bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, co
 void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point)
 {
     CNotation* object = m_active ? GetNotation() : nullptr;
-    const CPoint wanted = point - m_grab, distance = wanted - m_current;
-    if (!object || distance == CPoint{})
+    const CPoint wanted = point - m_grab;
+    if (!object || wanted == m_current)
         return;
-    object->MoveBy(object->GetUndoManager(), dc, { distance.x, distance.y }, m_handle);
+    m_handle = object->MoveHandle(object->GetUndoManager(), dc, m_handle, m_current, wanted);
     m_current = wanted;
 }
 

@@ -49,6 +49,7 @@ private:
     CPoint m_current; // the handle now
 };
 
+CSize GetHandleSize(const CNotateDC& dc);
 // The handle's square, absolute.
 CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle);
 // All handles of an object, over everything else; what is selected has them filled.

@@ -19,7 +19,9 @@ class CChord;
 class CConductor;
 class CNoteHead;
 class CRehearsalMark;
+class CSlur;
 class CTie;
+enum class SlurSide;
 
 // What a score asks of the view that shows it.
 class CScoreHost
@@ -172,6 +174,16 @@ public:
     CTie* FindTie(const CTrack* track, int measure, const CSlice& slice, int voice,
                   int pitch) const; // into that note
     CBeam* FindBeam(const CTrack* track, int measure, const CSlice& slice, int voice) const;
+
+    // ---- Slurs (SlurFitting.cpp) ----------------------------------------------------------------
+    // New ones, inside an edit; they show at once. Null where there is no such note.
+    CSlur* AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
+    CSlur* AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
+                     const CLocation& end, SlurSide side);
+    CSlur* AddSlurToNextAttack(CUndoManager* undo, const CTrack& track, const CLocation& location,
+                               bool above);
+    // Along the measures, as if no line ended between them.
+    int GetHorzDistance(const CLocation& from, const CLocation& to) const;
 
     // ---- Selection ------------------------------------------------------------------------------
     CSelectedNotationList& GetSelection() { return m_selection; }

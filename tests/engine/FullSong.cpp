@@ -1,5 +1,6 @@
 #include "tests/engine/FullSong.h"
 
+#include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/marks/EngraveAdjustmentBarline.h"
 #include "engine/engrave/marks/EngraveArpeggio.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
@@ -46,6 +47,8 @@
 #include "engine/model/NamedSysEx.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMidMeasureClef.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Slur.h"
 #include "engine/playback/PickupBeatsOptions.h"
 
 using namespace NE;
@@ -156,6 +159,67 @@ void AddMeasureSettings(CSong& song)
     new CEngraveAdjustmentBarline(nullptr, &measure, CSlice(960));
 }
 
+template <class T>
+T* AddSpan(CTrack& track, const CLocation& start, const CLocation& end, int height = 0)
+{
+    T* span = track.AddSpan<T>(nullptr, start, height);
+    span->SetEndHeight(nullptr, height);
+    span->SetEnd(nullptr, end);
+    return span;
+}
+
+// On the piano's staff: each kind of line in each of its variants, some of them over line breaks.
+void AddLines(CTrack& track)
+{
+    for (int i = 0; i < 24; ++i)
+        track.GetSlice(i / 4, CSlice(i % 4 * 480), nullptr, true)
+            ->AddNewNote(nullptr, CLocation((i + 1) / 4, (i + 1) % 4 * 480), 0, 72 - i % 5, i * 480,
+                         80, i * 480 + 460, 64);
+    using Hairpin = CEngraveCrescendo;
+    AddSpan<Hairpin>(track, CLocation(0), CLocation(0, 960), 480);
+    AddSpan<Hairpin>(track, CLocation(0, 960), CLocation(0, 1440), 480)
+        ->SetKind(nullptr, Hairpin::Diminuendo);
+    AddSpan<Hairpin>(track, CLocation(0, 1440), CLocation(3), 480);
+    for (int kind : { CEngraveOctave::Up8, CEngraveOctave::Down8, CEngraveOctave::Up15 })
+        AddSpan<CEngraveOctave>(track, CLocation(kind * 2), CLocation(kind * 2 + 1, 960))
+            ->SetOctaveKind(nullptr, kind);
+    for (int style : { CEngravePedal::Line, CEngravePedal::Signs })
+        AddSpan<CEngravePedal>(track, CLocation(style * 3, 480), CLocation(style * 3 + 2))
+            ->SetPedalStyle(nullptr, style);
+    for (int kind = CEngraveShape::Solid; kind <= CEngraveShape::Portamento; ++kind) {
+        auto* line = AddSpan<CEngraveShape>(track, CLocation(kind / 2 + 2, kind % 2 * 960),
+                                            CLocation(kind / 2 + 2, kind % 2 * 960 + 480), -120);
+        line->SetShapeKind(nullptr, kind);
+        line->SetEndHeight(nullptr, -180);
+    }
+    AddSpan<CEngraveShape>(track, CLocation(0), CLocation(0, 960))->SetVerticalAnchor(nullptr, 15);
+}
+
+// They are fitted to notes on a page.
+void AddSlurs(CSong& song)
+{
+    CScore score(song);
+    EngraveSong(score, score.GetMeasuringDC());
+    score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+    const CTrack &flute = *song.GetTracks()[1], &piano = *song.GetTracks()[2];
+    const struct
+    {
+        const CTrack& track;
+        CLocation from, to;
+        SlurSide side;
+    } slurs[] = {
+        { flute, CLocation(0), CLocation(0, 960), SlurSide::Above },
+        { flute, CLocation(1), CLocation(1, 480), SlurSide::Below },
+        { piano, CLocation(0), CLocation(0, 960), SlurSide::Above },
+        { piano, CLocation(0, 1440), CLocation(1), SlurSide::Above },
+        { piano, CLocation(1, 480), CLocation(2, 960), SlurSide::Above },
+        { piano, CLocation(3), CLocation(3, 1440), SlurSide::Below },
+        { piano, CLocation(4), CLocation(5, 1440), SlurSide::Above },
+    };
+    for (const auto& slur : slurs)
+        score.AddSlurAt(nullptr, slur.track, slur.from, slur.to, slur.side);
+}
+
 }
 
 std::unique_ptr<CSong> MakeFullSong(CUndoManager* undo)
@@ -185,6 +249,16 @@ std::unique_ptr<CSong> MakeFullSong(CUndoManager* undo)
     song->SetMeasureNumbering(nullptr, 1, 5);
     song->SetTempoGraphRange(nullptr, 40, 200);
     song->eventListFilter.pitchBend = false;
+    song->SetUndoEnabled(undo != nullptr);
+    return song;
+}
+
+std::unique_ptr<CSong> MakeSongWithLines(CUndoManager* undo)
+{
+    auto song = MakeFullSong(undo);
+    song->SetUndoEnabled(false);
+    AddLines(*song->GetTracks()[2]);
+    AddSlurs(*song);
     song->SetUndoEnabled(undo != nullptr);
     return song;
 }

@@ -21,6 +21,7 @@ public:
     // Reversed, a crescendo is a diminuendo.
     bool NormalizeDirection(CUndoManager* undo) override;
 
+    void CreateNotation(CSystem& system) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -19,6 +19,7 @@ public:
     // Semitones from the sounding to the written pitch.
     int GetWrittenPitchShift() const;
 
+    void CreateNotation(CSystem& system) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -12,9 +12,11 @@ public:
     explicit CEngravePedal(CUndoManager* undo = nullptr) : CEngraveSpanningObject(undo) {}
     CEngravePedal(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start, int startOffset);
 
+    enum Style : std::uint16_t { Line, Signs };
     int GetPedalStyle() const { return m_style; }
     void SetPedalStyle(CUndoManager* undo, int style);
 
+    void CreateNotation(CSystem& system) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -19,6 +19,7 @@ public:
     int GetVerticalAnchor() const { return m_verticalAnchor; }
     void SetVerticalAnchor(CUndoManager* undo, int layer);
 
+    void CreateNotation(CSystem& system) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -21,16 +21,27 @@ void CEngraveSlur::SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPo
     (atStart ? m_startControl : m_endControl) = point;
 }
 
-void CEngraveSlur::UpdateAbsoluteHeights(Reference start, Reference end)
+CEngraveSlur::Heights CEngraveSlur::GetHeights(Reference start, Reference end) const
 {
+    Heights heights{ m_startHeight, m_startControl.height, m_endHeight, m_endControl.height };
     if (start) {
-        m_startHeight = *start + m_startRelative.aboveReference;
-        m_startControl.height = m_startHeight + m_startRelative.controlRise;
+        heights.start = *start + m_startRelative.aboveReference;
+        heights.startControl = heights.start + m_startRelative.controlRise;
     }
     if (end) {
-        m_endHeight = *end + m_endRelative.aboveReference;
-        m_endControl.height = m_endHeight + m_endRelative.controlRise;
+        heights.end = *end + m_endRelative.aboveReference;
+        heights.endControl = heights.end + m_endRelative.controlRise;
     }
+    return heights;
+}
+
+void CEngraveSlur::UpdateAbsoluteHeights(Reference start, Reference end)
+{
+    const Heights heights = GetHeights(start, end);
+    m_startHeight = heights.start;
+    m_startControl.height = heights.startControl;
+    m_endHeight = heights.end;
+    m_endControl.height = heights.endControl;
 }
 
 void CEngraveSlur::UpdateRelativeHeights(Reference start, Reference end)

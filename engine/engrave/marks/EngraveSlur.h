@@ -29,8 +29,13 @@ public:
     // Above the notes.
     bool IsCurveFlipped() const { return m_startControl.height < m_startHeight; }
 
-    // From the heights of the notes at both ends, where they are known. Neither records.
+    // From the heights of the notes at both ends, where they are known. Updates record nothing.
     using Reference = std::optional<int>;
+    struct Heights
+    {
+        int start, startControl, end, endControl;
+    };
+    Heights GetHeights(Reference start, Reference end) const;
     void UpdateAbsoluteHeights(Reference start, Reference end);
     void UpdateRelativeHeights(Reference start, Reference end);
 
@@ -38,6 +43,8 @@ public:
     // read, this finds how far they are from the end points, as far apart as notes usually stand.
     void ConvertOldForm();
 
+    bool LeadsToItsEnd() const override { return true; }
+    void CreateNotation(CSystem& system) override;
     void Serialize(CArchive& archive) override;
 
 private:

@@ -34,12 +34,15 @@ CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager* undo,
         return to->TicksToLocation(from->LocationToTicks(location) + tickOffset);
     };
     const CLocation start = moved(GetStartLocation());
+    CTrackMeasure* measure = track.GetTrackMeasure(start.measure, undo, true);
+    if (!measure)
+        return nullptr;
     auto* clone = static_cast<CEngraveSpanningObject*>(MakeCopy(undo));
     clone->m_next = clone->m_previous = nullptr;
     clone->m_endTrack = &track;
     clone->m_start = start.slice;
     clone->m_end = moved(m_end);
-    clone->m_parent = track.GetTrackMeasure(start.measure, undo, true);
+    clone->m_parent = measure;
     clone->Join(undo);
     return clone;
 }

@@ -5,6 +5,7 @@
 #include <span>
 
 namespace NE {
+class CSystem;
 
 // Something drawn from one place to another: a slur, a hairpin, a pedal mark, an octave line. The
 // measure where it starts owns it; it may end on another track's staff. Each change engraves all
@@ -36,6 +37,11 @@ public:
     void SetStartOffset(CUndoManager* undo, int offset);
     void SetEndOffset(CUndoManager* undo, int offset);
 
+    // Layout: the segment that a system shows.
+    virtual void CreateNotation(CSystem& system) {}
+    // Does it lead to what stands at its end, as a slur does, or last until then?
+    virtual bool LeadsToItsEnd() const { return false; }
+
     // Before a change that is no setter's: records, and engraves the span anew.
     void InvalidateSpan(CUndoManager* undo);
     void MarkSpanForEngraving(CUndoManager* undo);
@@ -44,7 +50,7 @@ public:
     virtual void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved);
     // Exchanges the ends when the end lies before the start; true when it did.
     virtual bool NormalizeDirection(CUndoManager* undo);
-    // A copy on another track, or this one, moved by ticks.
+    // A copy on another track, or this one, moved by ticks; null when that is after its end.
     CEngraveSpanningObject* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) const;
 
     // The owner's list, kept by the measure.

@@ -177,6 +177,19 @@ void CNotateDC::DrawSlur(CPoint start, CPoint control1, CPoint control2, CPoint 
         FillCurve(*this, SlurOutline(start, control1, control2, end), state);
 }
 
+// ---- Thin lines ---------------------------------------------------------------------------------
+
+void CNotateDC::DrawThinLine(CPoint from, CPoint to, int state, LineStyle style)
+{
+    if (IsHidden(state))
+        return;
+    CDrawModeGuard guard(*this);
+    SetDrawMode(Logical);
+    static constexpr int Styles[] = { PS_SOLID, PS_DOT, PS_DASH };
+    DC->SelectObject(CPen{ Styles[style], StaffLine, GetStateColor(state) });
+    DC->Line(from, to);
+}
+
 // ---- Trills -------------------------------------------------------------------------------------
 // The sign stands on y. Its wavy line follows it at half its height, after an accidental if there
 // is one; without a line the accidental stands above the sign.

@@ -248,6 +248,10 @@ public:
 
     void DrawSlur(CPoint start, CPoint control1, CPoint control2, CPoint end, int state = 0);
 
+    // A line as thin as those of the staff: of hairpins, pedal marks, octave lines.
+    enum LineStyle { SolidLine, DottedLine, DashedLine };
+    void DrawThinLine(CPoint from, CPoint to, int state = 0, LineStyle style = SolidLine);
+
     void DrawTrill(int x, int y, AccidentalCode accidental, int length, bool withLine,
                    bool withoutSign, int state = 0);
     void DrawWavyLine(int x1, int y1, int x2, int y2, int state = 0);

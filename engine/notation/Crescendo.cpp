@@ -1,0 +1,105 @@
+#include "engine/notation/Crescendo.h"
+
+#include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Score.h"
+
+#include <algorithm>
+
+namespace NE {
+
+TRANSIENT_CLASS(CCrescendo, CSpanningObject)
+
+CCrescendo::CCrescendo(CSystem& system, CEngraveCrescendo& engrave)
+    : CSpanningObject(system, engrave)
+{
+}
+
+void CEngraveCrescendo::CreateNotation(CSystem& system) { new CCrescendo(system, *this); }
+
+CEngraveCrescendo* CCrescendo::GetEngraveCrescendo() const
+{
+    return static_cast<CEngraveCrescendo*>(GetEngrave());
+}
+
+void CCrescendo::LevelEnds(CUndoManager* undo)
+{
+    CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
+    if (hairpin.GetKind() == CEngraveCrescendo::Crescendo)
+        hairpin.SetStartHeight(undo, hairpin.GetEndHeight());
+    else
+        hairpin.SetEndHeight(undo, hairpin.GetStartHeight());
+}
+
+CCrescendo::Lines CCrescendo::GetLines() const
+{
+    const CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
+    const Ends ends = GetEnds();
+    const Shares shares = GetShares();
+    const auto widthAt = [&](bool isEnd, int share) {
+        const bool closes = hairpin.GetKind() != CEngraveCrescendo::Crescendo;
+        const int gone = isEnd && ends.ends ? WholeShare : !isEnd && ends.starts ? 0 : share;
+        return hairpin.GetOpenWidth() * (closes ? WholeShare - gone : gone) / WholeShare;
+    };
+    const int startWidth = widthAt(false, shares.from), endWidth = widthAt(true, shares.to);
+    const CPoint upperStart = ends.start - CPoint{ 0, startWidth / 2 },
+                 upperEnd = ends.end - CPoint{ 0, endWidth / 2 };
+    return { upperStart, upperEnd, upperStart + CPoint{ 0, startWidth },
+             upperEnd + CPoint{ 0, endWidth } };
+}
+
+void CCrescendo::Draw(CNotateDC& dc)
+{
+    if (!GetEngrave())
+        return;
+    const Lines lines = GetLines();
+    if (lines.upperEnd.x <= lines.upperStart.x)
+        return;
+    dc.DrawThinLine(lines.upperStart, lines.upperEnd, GetStateFlags());
+    dc.DrawThinLine(lines.lowerStart, lines.lowerEnd, GetStateFlags());
+}
+
+// ---- Dragging -----------------------------------------------------------------------------------
+
+std::optional<CSpanningObject::Handle> CCrescendo::GetHandle(CNotateDC&, int handle) const
+{
+    const bool opens = GetEngraveCrescendo()->GetKind() == CEngraveCrescendo::Crescendo;
+    const bool atEnd = (handle == 0) != opens;
+    const Ends ends = GetEnds();
+    if (!(atEnd ? ends.ends : ends.starts))
+        return {};
+    const Lines lines = GetLines();
+    const CPoint upper = atEnd ? lines.upperEnd : lines.upperStart,
+                 lower = atEnd ? lines.lowerEnd : lines.lowerStart;
+    return Handle{ handle == 2 ? lower : upper, atEnd ? 0 : 2, handle == 2 ? 0 : 2 };
+}
+
+int CCrescendo::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point)
+{
+    CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
+    const bool opens = hairpin.GetKind() == CEngraveCrescendo::Crescendo;
+    const bool atEnd = (handle == 0) != opens;
+    const int width = hairpin.GetOpenWidth();
+    const int height = atEnd ? hairpin.GetEndHeight() : hairpin.GetStartHeight();
+    if (handle == 2) { // only opens it: the other line follows
+        const int middleY = atEnd ? GetEnds().end.y : GetEnds().start.y;
+        hairpin.SetOpenWidth(undo, std::max(0, 2 * (point.y - middleY)));
+        return handle;
+    }
+    Place middle = place;
+    if (handle == 1)
+        middle.height += width / 2;
+    const int otherHeight = atEnd ? hairpin.GetStartHeight() : hairpin.GetEndHeight();
+    const bool passed = MoveEnd(undo, atEnd, middle);
+    if (passed) // reversed, a crescendo is a diminuendo
+        hairpin.SetKind(undo, opens ? CEngraveCrescendo::Diminuendo : CEngraveCrescendo::Crescendo);
+    if (handle == 0) { // the slope stays
+        const int moved = otherHeight + middle.height - height;
+        if (atEnd != passed)
+            hairpin.SetStartHeight(undo, moved);
+        else
+            hairpin.SetEndHeight(undo, moved);
+    }
+    return handle;
+}
+}

@@ -1,0 +1,35 @@
+#pragma once
+#include "engine/notation/SpanningObject.h"
+
+namespace NE {
+class CEngraveCrescendo;
+
+// A hairpin. Over a line's end it goes on as wide as it was there.
+class CCrescendo : public CSpanningObject
+{
+    OBJECT_CLASS(CCrescendo)
+
+public:
+    CCrescendo(CSystem& system, CEngraveCrescendo& engrave);
+
+    CEngraveCrescendo* GetEngraveCrescendo() const;
+    // The closed end goes to the height of the open one.
+    void LevelEnds(CUndoManager* undo);
+
+    std::string GetTypeName() const override { return "Crescendo"; }
+    void Draw(CNotateDC& dc) override;
+    // 0: the point; 1 and 2: top and bottom of the open end.
+    int GetHandleCount() const override { return 3; }
+
+protected:
+    std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const override;
+    int OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point) override;
+
+private:
+    struct Lines
+    {
+        CPoint upperStart, upperEnd, lowerStart, lowerEnd;
+    };
+    Lines GetLines() const;
+};
+}

@@ -1,0 +1,330 @@
+#include "engine/layout/System.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Slur.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+// New slurs, and slurs that are fitted to their notes.
+
+namespace NE {
+
+// ---- Values -------------------------------------------------------------------------------------
+
+CSlur::Values CSlur::GetAllValues() const
+{
+    const CEngraveSlur& slur = *GetEngraveSlur();
+    const CEngraveSlur::Heights heights = GetCurveHeights();
+    const auto control = [&](bool start, int height) {
+        return CEngraveSlur::ControlPoint{ slur.GetEndpointAnchor(start).offset,
+                                           static_cast<std::int16_t>(height) };
+    };
+    return { slur.GetStartLocation(),
+             slur.GetEndLocation(),
+             slur.GetStartOffset(),
+             heights.start,
+             slur.GetEndOffset(),
+             heights.end,
+             control(true, heights.startControl),
+             control(false, heights.endControl) };
+}
+
+void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
+{
+    CEngraveSlur& slur = *GetEngraveSlur();
+    slur.SetStart(undo, *slur.GetTrack(), values.start);
+    slur.SetStartOffset(undo, values.startOffset);
+    slur.SetStartHeight(undo, values.startHeight);
+    slur.SetEnd(undo, values.end);
+    slur.SetEndOffset(undo, values.endOffset);
+    slur.SetEndHeight(undo, values.endHeight);
+    slur.SetEndpointAnchor(undo, true, values.startControl);
+    slur.SetEndpointAnchor(undo, false, values.endControl);
+    const References references = GetReferences();
+    slur.UpdateRelativeHeights(references.start, references.end);
+}
+
+void CSlur::Shift(CUndoManager* undo, CSize distance)
+{
+    Values values = GetAllValues();
+    values.startOffset += distance.cx;
+    values.endOffset += distance.cx;
+    values.startHeight += distance.cy;
+    values.endHeight += distance.cy;
+    values.startControl.height += distance.cy;
+    values.endControl.height += distance.cy;
+    SetAllValues(undo, values);
+}
+
+void CSlur::Bow(CUndoManager* undo, int outwards)
+{
+    constexpr int Least = 64;
+    Values values = GetAllValues();
+    const int side = IsAbove() ? -1 : 1;
+    const auto bow = [&](CEngraveSlur::ControlPoint& control, int height) {
+        const int now = side * (control.height - height);
+        const int wanted =
+            outwards < 0 ? std::max(std::min(now, Least), now + outwards) : now + outwards;
+        control.height = static_cast<std::int16_t>(height + side * wanted);
+    };
+    bow(values.startControl, values.startHeight);
+    bow(values.endControl, values.endHeight);
+    SetAllValues(undo, values);
+}
+
+// ---- Shape --------------------------------------------------------------------------------------
+
+// Arms as long as 60 % of the slur, at 67.5 degrees. A slur that leans turns them by a quarter of its
+// angle. Long ones are flat: their arms reach no higher than 144.
+SlurArms ShapeSlur(int length, int rise, bool above)
+{
+    constexpr double Steepness = 0.75, QuarterTurn = std::numbers::pi / 2, Steepest = 1.5;
+    constexpr int Highest = 144;
+    const int side = above ? -1 : 1, reach = std::max(1, length * 60 / 100);
+    const double lean = std::atan2(rise, std::max(1, length)) * (1 - Steepness);
+    const auto arm = [&](double turned) {
+        const double angle = std::clamp(Steepness * QuarterTurn + turned, 0.1, Steepest);
+        const int height = static_cast<int>(reach * std::tan(angle));
+        const int total = static_cast<int>(std::hypot(reach, height));
+        CPoint end{ static_cast<int>(std::int64_t{ reach } * reach / total),
+                    static_cast<int>(std::int64_t{ reach } * height / total) };
+        if (end.y > Highest)
+            end = { Highest * end.x / end.y, Highest };
+        return CPoint{ end.x, side * end.y };
+    };
+    const CPoint start = arm(above ? lean : -lean), end = arm(above ? -lean : lean);
+    return { start, { -end.x, end.y } };
+}
+
+int CScore::GetHorzDistance(const CLocation& from, const CLocation& to) const
+{
+    int distance = 0;
+    for (int n = from.measure; n <= to.measure; ++n) {
+        const CVerticalMeasure* column = GetVerticalMeasure(n);
+        if (!column || (n == to.measure && n > from.measure && to.slice.IsZero()))
+            break;
+        distance += column->PositionToX(n == to.measure ? to.slice : column->length) -
+                    column->PositionToX(n == from.measure ? from.slice : CSlice());
+    }
+    return std::max(0, distance);
+}
+
+// ---- Fitting ------------------------------------------------------------------------------------
+namespace {
+
+constexpr int Gap = 16; // between notes and slur
+
+// What an end of a slur stands next to: the outermost head or, with its stem, the whole chord.
+enum class At : std::uint8_t { TopHead, Top, BottomHead, Bottom };
+struct EndRules
+{
+    At start, end;
+};
+
+// By the stem of the first chord (0 up, 1 down), 2 for a grace note before the beat; then by that of
+// the second chord, 2 for a grace note after the beat.
+constexpr EndRules RulesAbove[16] = {
+    { At::Top, At::Top },         { At::Top, At::TopHead },     { At::Top, At::Top },
+    { At::Top, At::TopHead },     { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead },
+    { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead }, { At::Top, At::Top },
+    { At::Top, At::TopHead },     { At::Top, At::Top },         { At::Top, At::Top },
+    { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead }, { At::Top, At::Top },
+    { At::Top, At::Top },
+};
+constexpr EndRules RulesBelow[16] = {
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::BottomHead },
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::Bottom, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::Bottom, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::BottomHead },
+    { At::Bottom, At::Bottom },         { At::Bottom, At::Bottom },
+    { At::Bottom, At::BottomHead },     { At::Bottom, At::Bottom },
+    { At::Bottom, At::Bottom },         { At::Bottom, At::Bottom },
+};
+
+struct Box // of a chord, from its staff's top line
+{
+    int top, bottom, topHead, bottomHead;
+};
+Box GetBox(const CChord& chord, CNotateDC& dc)
+{
+    constexpr int StepHeight = 32;
+    const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
+    const CNoteHead *first = chord.GetFirstNoteHead(), *last = chord.GetLastNoteHead();
+    return { extent.top, extent.bottom, first ? (first->step - 1) * StepHeight : extent.top,
+             last ? (last->step + 1) * StepHeight : extent.bottom };
+}
+
+bool ChooseAbove(const CChord& from, const CChord& to, const Box& a, const Box& b, bool grace)
+{
+    constexpr int Space = 64;
+    const int down = std::abs(b.bottomHead - a.bottom), upToHead = std::abs(b.topHead - a.top);
+    if (from.IsStemUp()) {
+        const int up = to.IsStemUp() ? std::abs(b.top - a.top) : upToHead;
+        return !grace || down >= up + Space;
+    }
+    return to.IsStemUp() && grace && upToHead < down + Space;
+}
+
+struct SlurEnd
+{
+    int height, offset;
+};
+SlurEnd GetEnd(const CChord& chord, const Box& box, At rule, bool isStart)
+{
+    constexpr int HalfHead = 32, BesideHead = 48;
+    // Under a stem that goes down there is no room: the slur stands beside the head.
+    const CNoteHead* last = chord.GetLastNoteHead();
+    const bool beside =
+        rule == At::BottomHead && last && chord.stem == CChord::Down && !last->flipped;
+    switch (rule) {
+    case At::TopHead: return { box.topHead - Gap, 0 };
+    case At::Top: return { box.top - Gap, 0 };
+    case At::Bottom: return { box.bottom + Gap, 0 };
+    default: break;
+    }
+    if (beside && isStart)
+        return { box.bottomHead - HalfHead, BesideHead };
+    return { box.bottomHead + Gap, beside ? -BesideHead : 0 };
+}
+}
+
+// Raises the arms until no note between the ends is under the curve.
+static void ClearNotesBetween(const CScore& score, const CTrack* track, bool above,
+                              CSlur::Values& values)
+{
+    constexpr int Most = 512, HalfHead = 40, Room = 2 * Gap; // the curve is thick
+    const int side = above ? -1 : 1;
+    const int length =
+        score.GetHorzDistance(values.start, values.end) + values.endOffset - values.startOffset;
+    const CStaffRow* row = score.FindRow(track);
+    if (!row || length <= 0)
+        return;
+    CNotateDC& dc = const_cast<CScore&>(score).GetMeasuringDC();
+    const double x[] = { 0, double(values.startControl.offset),
+                         double(length + values.endControl.offset), double(length) };
+    const double y[] = { double(values.startHeight), double(values.startControl.height),
+                         double(values.endControl.height), double(values.endHeight) };
+    const auto at = [](const double(&p)[4], double t) {
+        const double s = 1 - t;
+        return s * s * s * p[0] + 3 * s * s * t * p[1] + 3 * s * t * t * p[2] + t * t * t * p[3];
+    };
+    double needed = 0;
+    for (int n = values.start.measure; n <= values.end.measure; ++n) {
+        const CMeasure* measure = row->FindMeasure(n);
+        if (!measure)
+            continue;
+        for (const CCell* cell : measure->GetCells(CCell::StaffBody)) {
+            const auto* chords = As<CChordCell>(cell);
+            const CLocation where(n, cell->GetSlicePosition());
+            if (!chords || where <= values.start || where >= values.end)
+                continue;
+            const int middle = score.GetHorzDistance(values.start, where) - values.startOffset;
+            for (const int there : { middle - HalfHead, middle + HalfHead }) {
+                double low = 0, high = 1;
+                for (int i = 0; i < 12; ++i)
+                    (at(x, (low + high) / 2) < there ? low : high) = (low + high) / 2;
+                const double arms = std::max(0.3, 3 * low * (1 - low));
+                for (const CChord* chord : chords->GetChords())
+                    if (chord && chord->GetFirstNoteHead()) {
+                        const Box box = GetBox(*chord, dc);
+                        const int edge = (above ? box.top : box.bottom) + side * Room;
+                        needed = std::max(needed, side * (edge - at(y, low)) / arms);
+                    }
+            }
+        }
+    }
+    const int raise = side * static_cast<int>(std::min<double>(needed, Most));
+    values.startControl.height += raise;
+    values.endControl.height += raise;
+}
+
+void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
+{
+    CNotateDC& dc = GetScore()->GetMeasuringDC();
+    const Box a = GetBox(from, dc), b = GetBox(to, dc);
+    const bool graceBefore = from.kind == CChord::LeadingGrace,
+               graceAfter = to.kind == CChord::TrailingGrace;
+    const bool above = side == SlurSide::Automatic
+                           ? ChooseAbove(from, to, a, b, graceBefore || graceAfter)
+                           : side == SlurSide::Above;
+    const int row = 4 * (2 * graceBefore + !from.IsStemUp()) + 2 * graceAfter + !to.IsStemUp();
+    const EndRules& rules = (above ? RulesAbove : RulesBelow)[row];
+    const SlurEnd start = GetEnd(from, a, rules.start, true), end = GetEnd(to, b, rules.end, false);
+
+    Values values{ from.GetLocation(), to.GetLocation(), start.offset, start.height,
+                   end.offset,         end.height,       {},           {} };
+    const int length =
+        GetScore()->GetHorzDistance(values.start, values.end) + end.offset - start.offset;
+    const SlurArms arms = ShapeSlur(length, start.height - end.height, above);
+    values.startControl = { static_cast<std::int16_t>(arms.start.x),
+                            static_cast<std::int16_t>(start.height + arms.start.y) };
+    values.endControl = { static_cast<std::int16_t>(arms.end.x),
+                          static_cast<std::int16_t>(end.height + arms.end.y) };
+    if (from.GetTrack() == to.GetTrack())
+        ClearNotesBetween(*GetScore(), from.GetTrack(), above, values);
+    SetAllValues(undo, values);
+}
+
+void CSlur::FitToNotes(CUndoManager* undo, SlurSide side)
+{
+    const Chords chords = GetEndChords();
+    if (chords.start && chords.end && chords.start != chords.end)
+        FitToChords(undo, *chords.start, *chords.end, side);
+}
+
+// ---- New slurs ----------------------------------------------------------------------------------
+
+CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
+{
+    const bool grace = from.kind == CChord::LeadingGrace || to.kind == CChord::TrailingGrace;
+    if (side == SlurSide::Automatic && !grace)
+        side = from.GetVoice() == 1 ? SlurSide::Above : SlurSide::Below;
+    CTrack& track = *from.GetTrack();
+    CEngraveSlur* slur = nullptr;
+    const CTrackMeasure* measure = track.FindTrackMeasure(from.GetMeasureNumber());
+    if (grace && measure) // it has one already, which is fitted again
+        slur = static_cast<CEngraveSlur*>(
+            measure->FindNearestSpanningEngraveAt(CEngraveSlur::Class, from.GetSlice(), 0));
+    if (!slur)
+        slur = track.AddSpan<CEngraveSlur>(undo, from.GetLocation());
+    if (!slur)
+        return nullptr;
+    slur->SetEnd(undo, to.GetLocation());
+    slur->SetEndTrack(undo, to.GetTrack());
+    auto* shown = static_cast<CSlur*>(ShowSpan(*this, *slur));
+    if (shown)
+        shown->FitToChords(undo, from, to, grace ? SlurSide::Automatic : side);
+    return shown;
+}
+
+CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
+                         const CLocation& end, SlurSide side)
+{
+    const int voice = side == SlurSide::Below ? 2 : 1;
+    const CChord* from = FindNoteChordAt(&track, start.measure, start.slice, voice);
+    const CChord* to = FindNoteChordAt(&track, end.measure, end.slice, voice);
+    return from && to && !from->IsRest() && !to->IsRest() ? AddSlur(undo, *from, *to, side)
+                                                          : nullptr;
+}
+
+CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CTrack& track,
+                                   const CLocation& location, bool above)
+{
+    constexpr int AnyVoice = 3;
+    const CLocation nextDownbeat(location.measure + 1);
+    const CLocation next = FindNextAttackInVoice(
+        track, location, false, CLocation(location.measure + 1, CSlice(15)), AnyVoice);
+    if (next > nextDownbeat)
+        return nullptr;
+    const CLocation previous =
+        FindPrevAttackInVoice(track, next, false, CLocation(location.measure), AnyVoice);
+    return AddSlurAt(undo, track, previous, next, above ? SlurSide::Above : SlurSide::Below);
+}
+}
