@@ -3,6 +3,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
+#include "platform/core/Archive.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -139,6 +140,34 @@ TEST(Engraving, SpellsPitchesByTheirSurroundings)
 }
 
 // An accidental holds to the barline, in its octave.
+// Older songs keep the letter above or below the usual one, newer ones the letter.
+TEST(Engraving, SpellsPitchesAsChosen)
+{
+    struct
+    {
+        int flags, choice;
+        const char* text;
+    } cases[] = { { 1, 1, "1 G4b" },  { 1, -2, "1 F4#" },  { 1, 30000, "1 F4#" },
+                  { 64, 4, "1 G4b" }, { 64, -3, "1 F4#" }, { 64, 3, "1 F4#" } };
+    for (auto& c : cases) {
+        Music music("1f#");
+        CEngraveNote* note = music.track->FindNoteAt(CLocation(), 66, AnyVoice);
+        note->SetSpellingChoice(nullptr, 0, true);
+        int flags = c.flags, choice = c.choice, none = 0;
+        CArchive stored;
+        stored.UInt16(flags);
+        stored.Int16(choice);
+        for (int i = 0; i < 9; ++i)
+            stored.UInt8(none);
+        const std::vector<std::uint8_t> bytes = stored.Take();
+        CArchive archive(bytes.data(), bytes.size());
+        archive.SetVersion(CSong::FileVersion);
+        const_cast<CEngraveNoteHead*>(note->GetNoteHead())->Serialize(archive);
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.text) << c.flags << ' ' << c.choice;
+    }
+}
+
 TEST(Engraving, WritesAccidentalsOnceInAMeasure)
 {
     Music music("4f#~ 4f# 4f#' 4f# | 4f# 4f 2f#~ | 4f# 4f# 4f# 4f", CommonTime);
