@@ -34,18 +34,6 @@ std::chrono::steady_clock::time_point ClockTime(CPlaybackPerformer::Time time)
     return std::chrono::steady_clock::time_point(std::chrono::microseconds(time));
 }
 
-// Who prepares music may hold the lock when other programs push him aside: while the performer waits for
-// it, he has the performer's priority.
-void LendPriority(std::mutex& lock)
-{
-    pthread_mutexattr_t attributes;
-    pthread_mutexattr_init(&attributes);
-    pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
-    pthread_mutex_destroy(lock.native_handle());
-    pthread_mutex_init(lock.native_handle(), &attributes);
-    pthread_mutexattr_destroy(&attributes);
-}
-
 int StatusOf(std::uint32_t message) { return message & 0xF0; }
 int Data1(std::uint32_t message) { return message >> 8 & 0x7F; }
 int Data2(std::uint32_t message) { return message >> 16 & 0x7F; }
@@ -86,7 +74,6 @@ bool CPlaybackPerformer::Later::operator()(const PlaybackObject& a, const Playba
 CPlaybackPerformer::CPlaybackPerformer(std::vector<PlaybackTrack> tracks, Notify notify)
     : m_notify(std::move(notify)), m_tracks(std::move(tracks)), m_volumes(m_tracks.size())
 {
-    LendPriority(m_lock);
 }
 
 CPlaybackPerformer::~CPlaybackPerformer() { Stop(); }
@@ -151,7 +138,7 @@ void CPlaybackPerformer::Start()
 void CPlaybackPerformer::Run()
 {
     AskForPriority();
-    std::unique_lock lock(m_lock);
+    std::unique_lock<std::mutex> lock(m_lock);
     while (!m_stopping && !m_ended) {
         const Time now = Now();
         const Time next = PlayDue(now);

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/core/PriorityMutex.h"
 #include "platform/midi/MidiPorts.h"
 
 #include <array>
@@ -116,7 +117,7 @@ private:
     void Release(const Note& note);
     void Silence();
 
-    std::mutex m_lock;
+    CPriorityMutex m_lock;
     std::condition_variable m_changed;
     std::thread m_thread;
     Notify m_notify;

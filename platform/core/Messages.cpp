@@ -1,5 +1,7 @@
 #include "platform/core/Messages.h"
 
+#include "platform/core/PriorityMutex.h"
+
 #include <deque>
 #include <mutex>
 #include <unordered_map>
@@ -15,7 +17,7 @@ struct Posted
 
 struct Windows
 {
-    std::mutex lock;
+    CPriorityMutex lock;
     std::unordered_map<WindowHandle, WindowProc> procs;
     std::deque<Posted> queue;
     std::function<void()> waker;

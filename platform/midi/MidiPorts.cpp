@@ -1,5 +1,7 @@
 #include "platform/midi/MidiPorts.h"
 
+#include "platform/core/PriorityMutex.h"
+
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -19,7 +21,7 @@ struct Input
 
 struct Ports
 {
-    std::mutex lock;
+    CPriorityMutex lock;
     std::vector<Output> outputs;
     std::vector<Input> inputs;
     // Shared, so that who is sending keeps an output that another thread closes.
