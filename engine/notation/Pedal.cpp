@@ -2,7 +2,12 @@
 
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventStream.h"
 #include "engine/notation/Cell.h"
+
+#include <optional>
 
 namespace NE {
 
@@ -50,5 +55,43 @@ std::optional<CSpanningObject::Handle> CPedal::GetHandle(CNotateDC& dc, int inde
         handle->above = 2;
     }
     return handle;
+}
+
+// ---- What the pedal plays -----------------------------------------------------------------------
+
+void CPedal::ConvertToSustainEvents(CUndoManager* undo) const
+{
+    const Ticks ticks = GetSpanTicks();
+    CEventStream* stream = GetTrack()->GetEventStream();
+    new CEventControlChange(undo, stream, ticks.start, CEventControlChange::Sustain, 127);
+    new CEventControlChange(undo, stream, ticks.end, CEventControlChange::Sustain, 0);
+}
+
+void CreatePedalMarks(CTrack& track, CUndoManager* undo, const CLocation& from, const CLocation& to)
+{
+    constexpr int LastReleased = 62, ShortestTicks = 120;
+    const CConductor& conductor = *track.GetConductor();
+    const int first = conductor.LocationToTicks(from), end = conductor.LocationToTicks(to);
+    std::optional<int> pressed;
+    for (auto* change = track.GetEventStream()->GetFirstOf<CEventControlChange>(); change;
+         change = change->GetNextOf<CEventControlChange>()) {
+        if (change->GetController() != CEventControlChange::Sustain)
+            continue;
+        const int tick = change->GetTick();
+        if (tick >= end)
+            break;
+        if (change->GetControllerValue() > LastReleased) {
+            if (tick >= first && !pressed)
+                pressed = tick;
+        } else if (pressed) {
+            CEngravePedal* pedal =
+                tick - *pressed > ShortestTicks
+                    ? GetEngravePedal(track, conductor.TicksToLocation(*pressed), undo, true)
+                    : nullptr;
+            if (pedal)
+                pedal->SetEnd(undo, conductor.TicksToLocation(tick));
+            pressed.reset();
+        }
+    }
 }
 }

@@ -13,6 +13,8 @@ public:
     CPedal(CSystem& system, CEngravePedal& engrave);
 
     CEngravePedal* GetEngravePedal() const;
+    // Plays what is written: the pedal goes down and up in the track.
+    void ConvertToSustainEvents(CUndoManager* undo) const;
 
     std::string GetTypeName() const override { return "Pedal"; }
     int GetLayer() const override;
@@ -21,4 +23,8 @@ public:
 protected:
     std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const override;
 };
+
+// The other way round: pedal marks for what the track plays in the range. Short taps get none.
+void CreatePedalMarks(CTrack& track, CUndoManager* undo, const CLocation& from,
+                      const CLocation& to);
 }

@@ -1,16 +1,20 @@
 #include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/engrave/marks/EngravePedal.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
+#include "engine/model/EventControlChange.h"
+#include "engine/model/EventStream.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Crescendo.h"
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Octave.h"
+#include "engine/notation/Pedal.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Slur.h"
 #include "tests/engine/FullSong.h"
@@ -171,6 +175,29 @@ TEST(SpansOnPaper, MoveByMeasures)
     for (int i = 0; i < 8; ++i)
         line->ExtendByMeasure(nullptr, true, false);
     EXPECT_EQ(span.GetEndLocation(), CLocation(5, 480));
+}
+
+TEST(PedalMarks, AreWhatTheTrackPlays)
+{
+    Music music("1c 1c");
+    CEventStream* stream = music.track->GetEventStream();
+    const struct
+    {
+        int tick, value;
+    } changes[] = {
+        { 0, 127 }, { 960, 0 }, { 1200, 100 }, { 1260, 0 }, { 1920, 64 }, { 2400, 62 }
+    };
+    for (const auto& change : changes)
+        new CEventControlChange(nullptr, stream, change.tick, CEventControlChange::Sustain,
+                                change.value);
+    CreatePedalMarks(*music.track, nullptr, CLocation(), CLocation(2));
+    const auto endAt = [&](const CLocation& start) {
+        const CEngravePedal* pedal = GetEngravePedal(*music.track, start, nullptr, false);
+        return pedal ? pedal->GetEndLocation() : CLocation();
+    };
+    EXPECT_EQ(endAt(CLocation()), CLocation(0, 960));
+    EXPECT_EQ(endAt(CLocation(0, 1200)), CLocation()); // a short tap
+    EXPECT_EQ(endAt(CLocation(1)), CLocation(1, 480));
 }
 
 TEST(Slurs, ClearTheNotesBetween)
