@@ -621,11 +621,7 @@ std::string CChordRecognizer::GetName(int chord, int measure) const
 void CChordRecognizer::WriteNames()
 {
     CUndoManager* undo = m_song.GetUndoManager();
-    for (int measure = m_first; measure <= m_last; ++measure)
-        for (auto* slice = m_conductor.GetConductorMeasure(measure)->GetFirstSlice(); slice;
-             slice = slice->GetNext())
-            if (auto* name = slice->FindMark<CEngraveChordName>())
-                name->Delete(undo);
+    DeleteChordNames(m_conductor, undo, m_first, m_last);
 
     std::string before;
     for (const auto& [tick, chord] : m_names) {
@@ -641,6 +637,16 @@ void CChordRecognizer::WriteNames()
     m_conductor.MarkMeasuresForEngravingInAllTracks(undo, m_first, m_last);
 }
 
+}
+
+void DeleteChordNames(CConductor& conductor, CUndoManager* undo, int firstMeasure, int lastMeasure)
+{
+    for (int measure = firstMeasure; measure <= lastMeasure; ++measure)
+        for (auto* slice = conductor.GetConductorMeasure(measure)->GetFirstSlice(); slice;
+             slice = slice->GetNext())
+            if (auto* name = slice->FindMark<CEngraveChordName>())
+                name->Delete(undo);
+    conductor.MarkMeasuresForEngravingInAllTracks(undo, firstMeasure, lastMeasure);
 }
 
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range)

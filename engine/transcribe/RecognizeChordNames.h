@@ -1,7 +1,10 @@
 #pragma once
 
+class CUndoManager;
+
 namespace NE {
 class CChordStyle;
+class CConductor;
 class CScore;
 
 // Hears which chords the staves of the score play, drums aside, and writes their names above the
@@ -14,5 +17,7 @@ struct ChordRecognition
     int spanLength = 0;   // ticks after which a chord may change; 0: a beat
 };
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
+
+void DeleteChordNames(CConductor& conductor, CUndoManager* undo, int firstMeasure, int lastMeasure);
 
 }

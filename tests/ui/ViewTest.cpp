@@ -3,6 +3,7 @@
 #include "tests/ui/Shell.h"
 
 #include "app/BVDocManager.h"
+#include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/Page.h"
@@ -223,6 +224,35 @@ TEST_F(ScoreView, ShowsAndHidesAsEditsThatCanBeUndone)
             EXPECT_TRUE(view->GetCurrentPage());
         }
     }
+}
+
+TEST_F(ScoreView, WritesChordNamesAndSplitsHands)
+{
+    CBVView* view = OpenView(WriteTune("tune.mid", 4));
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    const auto countNames = [&] {
+        int names = 0;
+        const NE::CConductor& conductor = *song.GetConductor();
+        for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
+            names += slice->FindMark<NE::CEngraveChordName>() != nullptr;
+        return names;
+    };
+    view->SendCommand("TranscribeChordNames");
+    const int names = countNames();
+    EXPECT_GT(names, 0);
+    view->SendCommand("RemoveChordNames");
+    EXPECT_EQ(countNames(), 0);
+    view->SendCommand("Undo");
+    EXPECT_EQ(countNames(), names);
+
+    const auto rows = view->GetScore()->GetRows().size();
+    NE::CTrack* first = song.GetTracks()[1];
+    view->GetRegion().SetStaves(*first, *first);
+    view->SendCommand("SplitHands");
+    EXPECT_EQ(view->GetScore()->GetRows().size(), rows + 2) << Status();
+    view->SendCommand("Undo");
+    EXPECT_EQ(view->GetScore()->GetRows().size(), rows);
 }
 
 TEST_F(ScoreView, SizeAndSpacingGoInSteps)
