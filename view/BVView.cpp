@@ -152,6 +152,7 @@ void CBVView::StartLayout(int neededMeasure)
         const auto dc = CreateNotateDC(nullptr);
         request.windowWidth = dc->ToLogicalX(m_laidOutSize.width());
         request.windowHeight = dc->ToLogicalY(m_laidOutSize.height());
+        LeaveRoomForStaffButtons(request);
     }
     m_score->StartLayout(request);
     if (GetDocument()->GetViews().back() == this)

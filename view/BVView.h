@@ -69,6 +69,8 @@ public:
     void PauseFollowing(); // for some seconds, when the user turned the page
     void Light(NE::CNotation& object, bool on);
     CPracticeLoop practice;
+    // The buttons beside each staff (StaffButtons.cpp). False: there is none at that point.
+    bool ClickStaffButton(QPoint point, bool shift, bool twice);
 
     // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
     // What is selected stands in the score's list. Who changes the list says so here.
@@ -124,6 +126,7 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
+    bool viewportEvent(QEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
 
 private:
@@ -141,6 +144,10 @@ private:
     void PaintSheet(QPainter& painter) const;
     void PaintPointedOut(QPainter& painter) const;
     void PaintCursor(QPainter& painter) const;
+    struct StaffButton;
+    std::vector<StaffButton> GetStaffButtons() const;
+    void PaintStaffButtons(QPainter& painter) const;
+    void LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const;
     void LightOne(NE::CNotation& object, unsigned flag, bool on);
     void PaintRegion(QPainter& painter) const;
     void PaintHandles(QPainter& painter) const;

@@ -83,7 +83,7 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
     m_view = &view;
-    ApplyVolume();
+    UpdateTracks();
     view.BeginFollowing(start);
     RestoreStatusPrompt();
     NE::PlaybackOptions options;
@@ -185,11 +185,11 @@ void CPlayer::ApplySpeed()
 void CPlayer::SetVolume(int volume)
 {
     m_volume = std::clamp(volume, 0, 100);
-    ApplyVolume();
+    UpdateTracks();
     ShowState();
 }
 
-void CPlayer::ApplyVolume()
+void CPlayer::UpdateTracks()
 {
     if (!m_view)
         return;

@@ -41,6 +41,7 @@ public:
     // 50: as the song has it. The staves of a region stand out from the others.
     int GetVolume() const { return m_volume; }
     void SetVolume(int volume);
+    void UpdateTracks(); // after staves were muted, or another region was chosen
     void SetMetronome(bool sounds);
 
     // What a beat is at the cursor, in ticks, and how many there are in a minute.
@@ -62,7 +63,6 @@ private:
     void CountDown();
     void StartLoop();
     void ApplySpeed();
-    void ApplyVolume();
 
     NE::CMidiSystem m_midi;
     bool m_cannotSave = false;

@@ -250,6 +250,7 @@ void CBVView::paintEvent(QPaintEvent*)
     if (m_score && GetCurrentPage())
         PaintHandles(painter);
     PaintFeedback(painter);
+    PaintStaffButtons(painter);
     if (GetCurrentPage() && Setting::ShowVerticalCursor && GetApp()->showsPlaybackPlace)
         PaintCursor(painter);
 }

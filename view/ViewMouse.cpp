@@ -38,6 +38,8 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         return Frame().GetMouseModeMgr().ToggleMode();
     if (event->button() != Qt::LeftButton)
         return;
+    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
+        return;
     const CPoint point = ToPage(pixel);
     if (GetApp()->IsPlaying() || IsKeyDown('P')) {
         const auto dc = CreateNotateDC(nullptr);
@@ -81,6 +83,8 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton)
         return mousePressEvent(event);
+    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true))
+        return;
     if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
         !Frame().GetToolMgr().IsStandBy(CurrentTool()))
         CurrentTool().EditSelection();

@@ -2,6 +2,8 @@
 #include "tests/ui/Shell.h"
 
 #include "app/Settings.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/TrackList.h"
 #include "view/Player.h"
 
 #include <QTest>
@@ -92,6 +94,29 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     EXPECT_EQ(runs, 2);
     EXPECT_EQ(player().GetTempoPercent(), 120);
     EXPECT_FALSE(app->IsPlaying());
+}
+
+TEST_F(Player, StaffButtonsMuteAndPlayAlong)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    NE::CTrack& track = *view->GetSong()->GetTracks().GetLastTrack();
+    const auto click = [&](bool twice) { // on the first button that does something to the staff
+        for (int y = 0; y < view->height(); y += 10) {
+            if (view->ClickStaffButton({ twice ? 40 : 15, y }, false, twice))
+                return true;
+        }
+        return false;
+    };
+    player().StartOrStop(*view); // also while it plays
+    ASSERT_TRUE(click(false));
+    EXPECT_TRUE(track.IsMuted());
+    ASSERT_TRUE(click(false));
+    EXPECT_FALSE(track.IsMuted());
+    ASSERT_TRUE(click(true));
+    EXPECT_TRUE(view->GetStaffArrangement()->GetPlayAlongStaff());
+    EXPECT_TRUE(track.IsMuted()) << "the user plays it";
+    EXPECT_TRUE(app->IsPlaying());
 }
 
 }
