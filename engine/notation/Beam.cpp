@@ -279,6 +279,20 @@ void CBeam::ComputeSlope(CNotateDC& dc)
 
 namespace {
 
+bool HasNoteBefore(const CBeamNode* node)
+{
+    while ((node = node->GetPrevious()) && node->GetChord().IsRest())
+        ;
+    return node;
+}
+
+bool HasNoteAfter(const CBeamNode* node)
+{
+    while ((node = node->GetNext()) && node->GetChord().IsRest())
+        ;
+    return node;
+}
+
 // Notes that share a beam. Rests at its ends are left out: where they were, a short piece points to
 // when one note is left.
 struct Run
@@ -332,7 +346,8 @@ void CBeam::Draw(CNotateDC& dc)
                     single.GetChord().IsRest())
                     continue;
                 const bool left = run.pointsLeft || (single.left >= level && !run.pointsRight);
-                if (left && single.GetPrevious())
+                // Never out of the beam, over a rest at its end.
+                if (HasNoteBefore(&single) && (left || !HasNoteAfter(&single)))
                     piece.xa -= stubTo(&single, single.GetPrevious());
                 else if (single.GetNext())
                     piece.xb += stubTo(&single, single.GetNext());

@@ -66,6 +66,23 @@ TEST(NotesOnPaper, BeamsFollowTheirNotesGently)
     }
 }
 
+TEST(NotesOnPaper, BeamsEndAtTheirOuterStemsAlsoBesideRests)
+{
+    constexpr int StemWidth = 16;
+    for (const char* notes : { "3(16r 16e 16f 16e 16f 16e)", "3(16e 16f 16e 16f 16e 16r)" }) {
+        Paper paper(notes);
+        CBeam* beam = paper.Measure(0).GetBeams()[0];
+        const CRect drawn = paper.dc.Measure([&](CNotateDC& dc) { beam->Draw(dc); });
+        std::vector<int> stems;
+        for (const CBeamNode* node : CChain(beam->GetFirstNode()))
+            if (!node->GetChord().IsRest())
+                stems.push_back(node->GetChord().GetStemX(paper.dc));
+        ASSERT_EQ(stems.size(), 5u) << notes;
+        EXPECT_NEAR(drawn.left, stems.front(), StemWidth) << notes;
+        EXPECT_NEAR(drawn.right, stems.back(), StemWidth) << notes;
+    }
+}
+
 // Whatever the notes are, no stem is short of its beam or shorter than two and a half spaces, and
 // nothing is drawn over anything else of its voice.
 TEST(NotesOnPaper, StemsReachTheirBeamsAndTiesKeepClearOfHeads)
