@@ -137,7 +137,7 @@ void CPitchSpeller::ReadTrack(Measure& harmony, const CTrack& track, int index) 
         const CTrackMeasureSlice* after = slice->GetNext();
         while (after && !after->HasNoteInVoice(AnyVoice, true))
             after = after->GetNext();
-        const int start = std::min(slice->GetPosition().ToUnits(), length - 1);
+        const int start = std::clamp(slice->GetPosition().ToUnits(), 0, length - 1);
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const int pitch = note->GetPitch(), pitchClass = pitch % 12;
             const int end = std::min(start + std::max(note->GetPieceLength(), 1), length);

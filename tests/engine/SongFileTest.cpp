@@ -188,7 +188,7 @@ TEST(SongFile, PutsNothingAboveAMeasure)
 // Damage anywhere gives a message or a song that can be used, saved and closed.
 TEST(SongFile, SurvivesDamage)
 {
-    const Bytes bytes = SongToBytes(*MakeFullSong());
+    const Bytes bytes = SongToBytes(*MakeSongWithLines());
     std::string error;
     EXPECT_FALSE(Load({}, &error));
     EXPECT_EQ(error, "The file is empty.");
