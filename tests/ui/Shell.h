@@ -3,12 +3,15 @@
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
 #include "platform/core/File.h"
+#include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "view/BVView.h"
 
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
+
+#include <filesystem>
 
 // The whole program without its event loop.
 class Shell : public testing::Test
@@ -28,6 +31,7 @@ protected:
         app->ExitInstance();
         app.reset();
         g_messageBoxAnswer = nullptr;
+        std::filesystem::remove(ConfigFolder() + "/settings.ini"); // the next test has its own
     }
 
     std::string Path(const char* name) const { return folder.filePath(name).toStdString(); }
