@@ -126,6 +126,14 @@ static const CCommands commands = {
       .run = [] { Player().SetMetronome(!Setting::HearMetronomeDuringPlayback); },
       .checked = [] { return int(Setting::HearMetronomeDuringPlayback); } },
 
+    { .name = "IgnoreRepeats",
+      .id = 42018,
+      .text = "&Ignore repeats and endings",
+      .status = "Play each measure once, from the first to the last",
+      .run = [] { Player().ignoresRepeats = !Player().ignoresRepeats; },
+      .enabled = NotWhilePlaying,
+      .checked = [] { return int(Player().ignoresRepeats); } },
+
     { .name = "IncreaseTempo",
       .id = 33872,
       .text = "Increase tempo of playback",

@@ -92,6 +92,7 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     options.countInTicks = CountInTicks(song, start, IsPractising());
     options.speed = m_tempoPercent / 100.0;
     options.metronome = Setting::HearMetronomeDuringPlayback;
+    options.ignoreRepeats = ignoresRepeats;
     options.highlightNotes = Setting::HighlightActiveNotes;
     options.highlightLyrics = Setting::HighlightLyrics;
     options.highlightChordNames = Setting::HighlightChordNames;

@@ -30,6 +30,8 @@ public:
     void Stop();
     void MoveTo(CBVView& view, const NE::CLocation& place);
 
+    bool ignoresRepeats = false; // and endings; until the program ends
+
     void Practise(CBVView& view);
     bool IsPractising() const { return m_loop >= 0; } // also in the pauses
 
