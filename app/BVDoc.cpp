@@ -4,7 +4,6 @@
 #include "app/BVDocManager.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
-#include "app/SongDefaults.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/drawing/SongFont.h"
@@ -17,6 +16,7 @@
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
+#include "settings/SongDefaults.h"
 #include "view/BVView.h"
 
 #include <QDir>

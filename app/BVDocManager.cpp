@@ -3,8 +3,8 @@
 #include "app/BVApp.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
 
 #include <QCheckBox>
 #include <QFileDialog>

@@ -2,8 +2,8 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/Style.h"
 #include "platform/ui/Command.h"
+#include "settings/Style.h"
 #include "tools/CommandPicture.h"
 #include "view/BVView.h"
 #include "view/Player.h"

@@ -3,7 +3,6 @@
 #include "app/BVApp.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/model/Error.h"
 #include "engine/transcribe/ImportMidi.h"
@@ -11,6 +10,7 @@
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Progress.h"
+#include "settings/Settings.h"
 
 #include <QFileInfo>
 

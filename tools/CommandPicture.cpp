@@ -1,8 +1,8 @@
 #include "tools/CommandPicture.h"
 
-#include "app/Style.h"
 #include "engine/layout/drawing/GlyphMetrics.h"
 #include "platform/graphics/Typeface.h"
+#include "settings/Style.h"
 
 #include <QApplication>
 #include <QFontDatabase>

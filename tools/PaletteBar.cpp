@@ -1,8 +1,8 @@
 #include "tools/PaletteBar.h"
 
 #include "app/MainFrame.h"
-#include "app/Style.h"
 #include "platform/ui/Command.h"
+#include "settings/Style.h"
 #include "tools/CommandPicture.h"
 #include "tools/Palette.h"
 

@@ -1,8 +1,8 @@
 #include "tools/PaletteMgr.h"
 
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "platform/ui/Command.h"
+#include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/Palette.h"
 #include "tools/PaletteBar.h"

@@ -3,7 +3,6 @@
 #include "app/BVApp.h"
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
@@ -11,6 +10,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/Track.h"
+#include "settings/Settings.h"
 #include "view/Player.h"
 
 #include <QResizeEvent>

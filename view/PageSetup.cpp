@@ -1,8 +1,8 @@
 #include "view/PageSetup.h"
 
-#include "app/Settings.h"
 #include "engine/layout/PaperSize.h"
 #include "engine/model/Song.h"
+#include "settings/Settings.h"
 #include "view/SongForm.h"
 
 #include <QPainter>

@@ -1,8 +1,8 @@
 #include "app/BVApp.h"
-#include "app/Settings.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
 #include "view/BVView.h"
 #include "view/Player.h"
 

@@ -2,13 +2,13 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
 #include "platform/core/Folders.h"
 #include "platform/midi/MidiDrivers.h"
 #include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
 #include "view/BVView.h"
 
 #include <algorithm>

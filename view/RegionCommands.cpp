@@ -1,6 +1,5 @@
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "engine/layout/Page.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
@@ -10,6 +9,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
 #include "view/ScoreEdit.h"
 

@@ -1,8 +1,6 @@
 // The small buttons at the left of each staff, beside the first system of a page in window view.
 #include "app/BVApp.h"
 #include "app/BVDoc.h"
-#include "app/Settings.h"
-#include "app/Style.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
@@ -11,6 +9,8 @@
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/StaffDescription.h"
 #include "platform/ui/Command.h"
+#include "settings/Settings.h"
+#include "settings/Style.h"
 #include "tools/CommandPicture.h"
 #include "view/BVView.h"
 #include "view/Player.h"

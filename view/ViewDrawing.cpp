@@ -1,8 +1,6 @@
 #include "view/BVView.h"
 
 #include "app/MainFrame.h"
-#include "app/Settings.h"
-#include "app/Style.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -10,6 +8,8 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/VerticalMeasure.h"
 #include "platform/graphics/QtDC.h"
+#include "settings/Settings.h"
+#include "settings/Style.h"
 #include "tools/ToolMgr.h"
 
 #include <QPainter>

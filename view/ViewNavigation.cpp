@@ -2,7 +2,6 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/Settings.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -11,6 +10,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "settings/Settings.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 

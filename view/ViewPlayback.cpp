@@ -1,6 +1,5 @@
 // What a score view shows while its song plays: lit notes, the cursor, and the page that sounds.
 #include "app/BVApp.h"
-#include "app/Settings.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -9,6 +8,7 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
 #include "engine/notation/VerticalMeasure.h"
+#include "settings/Settings.h"
 #include "view/BVView.h"
 
 #include <QPainter>

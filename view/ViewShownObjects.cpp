@@ -2,9 +2,9 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
-#include "app/SongDefaults.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
+#include "settings/SongDefaults.h"
 #include "view/SongForm.h"
 
 #include <algorithm>

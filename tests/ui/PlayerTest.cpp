@@ -1,9 +1,9 @@
 #include "tests/engine/Performance.h"
 #include "tests/ui/Shell.h"
 
-#include "app/Settings.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
+#include "settings/Settings.h"
 #include "view/Player.h"
 
 #include <QTest>

@@ -1,7 +1,7 @@
-#include "app/SongDefaults.h"
+#include "settings/SongDefaults.h"
 
-#include "app/Settings.h"
 #include "engine/model/Song.h"
+#include "settings/Settings.h"
 
 using NE::CSong;
 using NE::CStaffArrangement;

@@ -1,4 +1,4 @@
-#include "app/Style.h"
+#include "settings/Style.h"
 
 #include <QApplication>
 #include <QDBusConnection>
