@@ -27,6 +27,8 @@
 
 CBVApp* GetApp() { return static_cast<CBVApp*>(CWinApp::Get()); }
 
+CProgram* GetProgram() { return GetApp(); }
+
 CBVApp::CBVApp() { NE::SetEngineHost(this); }
 
 CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
@@ -217,7 +219,7 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
     // A dialog's caller may still be in the middle of its edit.
     for (CBVView* view = nullptr;
          !QApplication::activeModalWidget() && (view = GetNextScoreView(view));) {
-        CBVDoc& document = *view->GetSongDocument();
+        auto& document = static_cast<CBVDoc&>(*view->GetSongDocument());
         if (!document.GetUndoManager().IsOpen())
             continue;
         while (document.GetUndoManager().AbortTransaction())
@@ -241,6 +243,8 @@ void ApplyPlaybackColours()
 }
 
 // -- What is in front -------------------------------------------------------------------------
+
+CMainWindow* CBVApp::GetMainWindow() const { return m_frame.get(); }
 
 CBVView* CBVApp::GetActiveScoreView() const
 {

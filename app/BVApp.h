@@ -5,14 +5,13 @@
 #include "engine/playback/PickupBeatsOptions.h"
 #include "platform/graphics/Geometry.h"
 #include "platform/ui/WinApp.h"
+#include "view/Program.h"
 
 #include <array>
 
-class CBVView;
 class CDesktopColours;
 class CDC;
 class CMainFrame;
-class CPlayer;
 struct CTextSetting;
 
 namespace NE {
@@ -25,7 +24,7 @@ class CStaffArrangement;
 }
 
 // The program: start-up, settings, templates, and what the engine asks of its host.
-class CBVApp : public CWinApp, private NE::CEngineHost
+class CBVApp : public CWinApp, public CProgram, private NE::CEngineHost
 {
 public:
     CBVApp();
@@ -39,21 +38,20 @@ public:
 
     // ---- What is in front; null when there is none ----------------------------------------------
     CMainFrame* GetMainFrame() const { return m_frame.get(); }
-    CBVView* GetActiveScoreView() const;
+    CMainWindow* GetMainWindow() const override;
+    CBVView* GetActiveScoreView() const override;
     NE::CScore* GetActiveScore() const;
     NE::CSong* GetActiveSong() const;
     NE::CStaffArrangement* GetActiveStaffArrangement() const;
     // In the order of templates and documents; null begins, null ends.
     CBVView* GetNextScoreView(const CBVView* view) const;
-    CBVView* FindScoreView(const NE::CScore* score) const;
-    // Tells the user to open a song when none is; true then, and the caller stops.
-    bool RequireOpenSong() const;
+    CBVView* FindScoreView(const NE::CScore* score) const override;
+    bool RequireOpenSong() const override;
 
     // ---- Playback -------------------------------------------------------------------------------
-    CPlayer& GetPlayer();           // the first call opens the instruments
-    CBVView* GetPlayerView() const; // for which it plays or practises; null: for none
-    bool IsPlaying() const;
-    bool showsPlaybackPlace = true; // until the program ends
+    CPlayer& GetPlayer() override;
+    CBVView* GetPlayerView() const override;
+    bool IsPlaying() const override;
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
     // ---- Drawing --------------------------------------------------------------------------------
@@ -70,9 +68,9 @@ public:
     // ---- Settings that belong together ----------------------------------------------------------
     static constexpr int FontRoles = 19;
     const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
-    void SetFontDescription(int role, const NE::CFontDescription& font);
+    void SetFontDescription(int role, const NE::CFontDescription& font) override;
     NE::CPickupBeatsOptions::Values GetPickupOptions() const;
-    NE::CRhythmStyleOptions GetTranscriptionOptions() const;
+    NE::CRhythmStyleOptions GetTranscriptionOptions() const override;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
 
@@ -102,9 +100,3 @@ private:
 };
 
 CBVApp* GetApp();
-
-// The rule of commands that must wait while music plays.
-bool NotWhilePlaying();
-
-// Lit notes and words have the colours of the settings from now on.
-void ApplyPlaybackColours();

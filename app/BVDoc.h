@@ -1,23 +1,10 @@
 #pragma once
-#include "Undo/src/UndoManager.h"
 #include "engine/model/SongFile.h"
 #include "platform/core/File.h"
-#include "platform/ui/Document.h"
+#include "view/SongDocument.h"
 
 class CBVView;
 class CMainFrame;
-
-// Numbers that UpdateAllViews carries from the song document to its views.
-enum UpdateHint {
-    HintOther = 0,
-    HintEngrave = 1, // with a CUpdateHintDoEngraving, or without: everything
-    HintTracks = 2,
-    HintTrackSetup = 3,
-    HintLayout = 4,
-    HintPageTexts = 5,
-    HintUndo = 8,
-    HintRedo = 9
-};
 
 // The measure up to which the layout must be ready before the call returns.
 class CUpdateHintDoEngraving : public CObject
@@ -31,15 +18,14 @@ public:
 
 // A song with its undo history. It reads and writes song files (.qsf), writes MIDI files, and tells
 // its views what each edit has changed.
-class CBVDoc : public CDocument
+class CBVDoc : public CSongDocument
 {
 public:
     CBVDoc();
     ~CBVDoc() override;
 
-    // Null until a file has been read or a new song made.
-    NE::CSong* GetSong() const { return m_song.get(); }
-    CUndoManager& GetUndoManager() { return m_undo; }
+    NE::CSong* GetSong() const override { return m_song.get(); }
+    CUndoManager& GetUndoManager() override { return m_undo; }
     CBVView* GetFirstScoreView() const;
 
     bool OnNewDocument() override;

@@ -45,9 +45,3 @@ private:
     std::string m_current, m_prompt, m_beforeHold;
     bool m_holding = false;
 };
-
-// The main window's status bar from anywhere. Without a window, as when only printing, these do
-// nothing.
-void ShowStatus(const std::string& text);
-void ShowRefusal(const std::string& reason); // stays until something else is shown
-void RestoreStatusPrompt();

@@ -1,13 +1,9 @@
 #pragma once
 #include "app/CustomStatusBar.h"
-#include "platform/ui/Frame.h"
+#include "view/Program.h"
 
 class CBVDoc;
-class CBVView;
-class CMouseModeMgr;
-class CPaletteMgr;
 class CTool;
-class CToolMgr;
 struct CCommandRow;
 class QLabel;
 
@@ -20,7 +16,7 @@ enum MainFrameMessage {
 
 // The main window. The rest of the program finds the active song document and score view through
 // it, and the views hand it what they do not handle themselves.
-class CMainFrame : public CMDIFrameWnd
+class CMainFrame : public CMainWindow
 {
 public:
     CMainFrame();
@@ -42,17 +38,14 @@ public:
     CCustomStatusBar* GetStatusBar() const;
 
     // ---- The tools ------------------------------------------------------------------------------
-    CToolMgr& GetToolMgr() const { return *m_tools; }
-    CMouseModeMgr& GetMouseModeMgr() const { return *m_mouseMode; }
-    CPaletteMgr& GetPaletteMgr() const { return *m_palettes; }
-    // After each change of selection, mouse mode or palette: which tool is current now, its menu and
-    // its palette.
-    void RefreshTool();
-    void PopUpToolMenu(const QPoint& screen);
-    // Keys of a score view. True when somebody took them.
-    bool OnViewKeyDown(const CKeyMessage& message);
-    bool OnViewChar(const CKeyMessage& message);
-    void OnViewKeyUp();
+    CToolMgr& GetToolMgr() const override { return *m_tools; }
+    CMouseModeMgr& GetMouseModeMgr() const override { return *m_mouseMode; }
+    CPaletteMgr& GetPaletteMgr() const override { return *m_palettes; }
+    void RefreshTool() override;
+    void PopUpToolMenu(const QPoint& screen) override;
+    bool OnViewKeyDown(const CKeyMessage& message) override;
+    bool OnViewChar(const CKeyMessage& message) override;
+    void OnViewKeyUp() override;
     void SetTypedLetters(const std::string& letters);
 
     // The engine's last warning stays in the status bar until something else happens; without one
@@ -61,7 +54,7 @@ public:
     // After a failure: the engine's warning, else the text of that number.
     void ShowLastWarning(unsigned text);
 
-    bool IsShowingKaraokeLineBreaks() const { return m_karaokeLineBreaks; }
+    bool IsShowingKaraokeLineBreaks() const override { return m_karaokeLineBreaks; }
     void ShowKaraokeLineBreaks(bool show);
 
 private:

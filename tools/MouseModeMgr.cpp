@@ -1,10 +1,9 @@
 #include "tools/MouseModeMgr.h"
 
-#include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "platform/ui/Command.h"
 #include "tools/PaletteMgr.h"
 #include "tools/ToolMgr.h"
+#include "view/Program.h"
 
 #include <QPainter>
 #include <QPixmap>
@@ -14,7 +13,7 @@ using Mode = CMouseModeMgr;
 template <Mode::Mode NewMode>
 static void Start(CMouseModeMgr& manager)
 {
-    if (!GetApp()->RequireOpenSong())
+    if (!GetProgram()->RequireOpenSong())
         manager.SetMode(NewMode);
 }
 
@@ -55,7 +54,7 @@ static const CCommands commands = {
       .gesture = "Enter, Esc, or Right-Click",
       .status = "Change between selecting and adding with the mouse",
       .run = &CMouseModeMgr::ToggleMode,
-      .enabled = [] { return GetApp()->GetActiveScoreView() != nullptr; } },
+      .enabled = [] { return GetProgram()->GetActiveScoreView() != nullptr; } },
 };
 
 void CMouseModeMgr::SetMode(Mode mode)
@@ -65,7 +64,7 @@ void CMouseModeMgr::SetMode(Mode mode)
         return;
     m_mode = mode;
     m_frame.RefreshTool();
-    if (CBVView* view = GetApp()->GetActiveScoreView()) {
+    if (CBVView* view = GetProgram()->GetActiveScoreView()) {
         view->viewport()->setCursor(GetCursor());
         view->setFocus();
     }

@@ -3,13 +3,13 @@
 
 #include <QCursor>
 
-class CMainFrame;
+class CMainWindow;
 
 // Whether a click in the score selects or adds.
 class CMouseModeMgr : public CCmdTarget
 {
 public:
-    explicit CMouseModeMgr(CMainFrame& frame) : m_frame(frame) {}
+    explicit CMouseModeMgr(CMainWindow& frame) : m_frame(frame) {}
 
     enum Mode { Select, Add, AddNotes }; // AddNotes: with the note values in the palette
     Mode GetMode() const { return m_mode; }
@@ -19,6 +19,6 @@ public:
     QCursor GetCursor() const;
 
 private:
-    CMainFrame& m_frame;
+    CMainWindow& m_frame;
     Mode m_mode = Select;
 };

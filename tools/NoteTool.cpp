@@ -1,4 +1,3 @@
-#include "app/MainFrame.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveNote.h"
@@ -12,6 +11,7 @@
 #include "tools/MouseModeMgr.h"
 #include "tools/Tool.h"
 #include "tools/ToolMgr.h"
+#include "view/Program.h"
 #include "view/ScoreEdit.h"
 
 #include <algorithm>

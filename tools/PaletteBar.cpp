@@ -1,10 +1,10 @@
 #include "tools/PaletteBar.h"
 
-#include "app/MainFrame.h"
 #include "platform/ui/Command.h"
 #include "settings/Style.h"
 #include "tools/CommandPicture.h"
 #include "tools/Palette.h"
+#include "view/Program.h"
 
 #include <QApplication>
 #include <QGridLayout>
@@ -104,7 +104,7 @@ protected:
 
 }
 
-CPaletteBar::CPaletteBar(CMainFrame& frame) : QToolBar("Palette", &frame), m_frame(frame)
+CPaletteBar::CPaletteBar(CMainWindow& frame) : QToolBar("Palette", &frame), m_frame(frame)
 {
     setObjectName("palette"); // by which the window remembers its place
     connect(this, &QToolBar::orientationChanged, this, [this] { Build(); });

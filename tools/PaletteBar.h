@@ -4,7 +4,7 @@
 
 #include <string>
 
-class CMainFrame;
+class CMainWindow;
 
 // The bar beside the score with the buttons of one palette: pictures with the letters that can be
 // typed instead of them. Palettes that lead to others show rows with names. It keeps its width, since
@@ -12,7 +12,7 @@ class CMainFrame;
 class CPaletteBar : public QToolBar
 {
 public:
-    explicit CPaletteBar(CMainFrame& frame);
+    explicit CPaletteBar(CMainWindow& frame);
 
     void ShowPalette(unsigned palette, const std::string& name, bool asRows);
     void UpdateButtons();                            // to how their commands look now
@@ -23,7 +23,7 @@ private:
     QWidget* MakeHead();
     QWidget* MakeButtons();
 
-    CMainFrame& m_frame;
+    CMainWindow& m_frame;
     unsigned m_palette = 0;
     std::string m_name;
     bool m_asRows = false;

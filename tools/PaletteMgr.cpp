@@ -1,12 +1,12 @@
 #include "tools/PaletteMgr.h"
 
-#include "app/MainFrame.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/Palette.h"
 #include "tools/PaletteBar.h"
 #include "tools/ToolMgr.h"
+#include "view/Program.h"
 
 #include <algorithm>
 #include <map>
@@ -217,7 +217,7 @@ bool CPaletteMgr::Works(const std::string& command)
 
 // ---------------------------------------------------------------------------------------------
 
-CPaletteMgr::CPaletteMgr(CMainFrame& frame) : m_frame(frame), m_bar(new CPaletteBar(frame)) {}
+CPaletteMgr::CPaletteMgr(CMainWindow& frame) : m_frame(frame), m_bar(new CPaletteBar(frame)) {}
 
 const CPaletteMgr::CWay* CPaletteMgr::FindWay(unsigned palette)
 {
@@ -306,7 +306,7 @@ void CPaletteMgr::Refresh()
 void CPaletteMgr::ShowBar(bool show)
 {
     Setting::DetailPalette.Set(show);
-    m_bar->setVisible(show && GetApp()->GetActiveScoreView());
+    m_bar->setVisible(show && GetProgram()->GetActiveScoreView());
 }
 
 // -- Keys -------------------------------------------------------------------------------------

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-class CMainFrame;
+class CMainWindow;
 class CPaletteBar;
 class CTool;
 
@@ -16,7 +16,7 @@ class CPaletteMgr : public CCmdTarget
 public:
     static constexpr unsigned MainPalette = 1721;
 
-    explicit CPaletteMgr(CMainFrame& frame);
+    explicit CPaletteMgr(CMainWindow& frame);
 
     // False when a tool refuses, or nothing works there yet.
     bool SwitchToPalette(unsigned palette);
@@ -46,7 +46,7 @@ private:
     bool Follow(const CWay& way);
     bool FollowAgain(const std::vector<const CWay*>& matching);
 
-    CMainFrame& m_frame;
+    CMainWindow& m_frame;
     CPaletteBar* const m_bar; // the frame's
     unsigned m_current = MainPalette;
     const CTool* m_shownFor = nullptr;

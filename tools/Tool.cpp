@@ -1,6 +1,5 @@
 #include "tools/Tool.h"
 
-#include "app/MainFrame.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
@@ -11,6 +10,7 @@
 #include "engine/notation/Score.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/ToolMgr.h"
+#include "view/Program.h"
 
 #include <algorithm>
 
@@ -43,13 +43,13 @@ std::string CTool::GetName() const
     return name;
 }
 
-CMainFrame& CTool::GetFrame() const { return *GetApp()->GetMainFrame(); }
+CMainWindow& CTool::GetFrame() const { return *GetProgram()->GetMainWindow(); }
 
 CToolMgr& CTool::GetToolMgr() const { return GetFrame().GetToolMgr(); }
 
 CBVView* CTool::GetView() const
 {
-    CBVView* view = GetApp()->GetActiveScoreView();
+    CBVView* view = GetProgram()->GetActiveScoreView();
     return view && view->GetScore() ? view : nullptr;
 }
 

@@ -1,17 +1,16 @@
 #pragma once
-#include "app/BVApp.h"
-#include "app/CustomStatusBar.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/SelectedNotationList.h"
 #include "platform/ui/Command.h"
 #include "tools/Palette.h"
 #include "view/BVView.h"
+#include "view/Program.h"
 
 #include <functional>
 #include <memory>
 #include <optional>
 
-class CMainFrame;
+class CMainWindow;
 class CToolMgr;
 struct CPlace;
 
@@ -75,7 +74,7 @@ public:
     std::string GetName() const; // without "&"
 
     // ---- Where the tool is ----------------------------------------------------------------------
-    CMainFrame& GetFrame() const;
+    CMainWindow& GetFrame() const;
     CToolMgr& GetToolMgr() const;
     CBVView* GetView() const;                        // the active score view; null without one
     NE::CSelectedNotationList& GetSelection() const; // only with a view

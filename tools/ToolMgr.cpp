@@ -1,10 +1,10 @@
 #include "tools/ToolMgr.h"
 
-#include "app/MainFrame.h"
 #include "engine/notation/ConvertSelection.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/PaletteMgr.h"
+#include "view/Program.h"
 
 #include <algorithm>
 
@@ -43,7 +43,7 @@ public:
 
 }
 
-CToolMgr::CToolMgr(CMainFrame& frame)
+CToolMgr::CToolMgr(CMainWindow& frame)
     : m_frame(frame), m_standBy(std::make_unique<CNoObjectSelectedTool>())
 {
     for (const auto& make : Entries())

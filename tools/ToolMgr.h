@@ -11,10 +11,10 @@
 class CToolMgr
 {
 public:
-    explicit CToolMgr(CMainFrame& frame);
+    explicit CToolMgr(CMainWindow& frame);
     ~CToolMgr();
 
-    CMainFrame& GetFrame() const { return m_frame; }
+    CMainWindow& GetFrame() const { return m_frame; }
     CTool& GetCurrentTool() const { return *m_current; }
     bool IsStandBy(const CTool& tool) const { return &tool == m_standBy.get(); }
 
@@ -49,7 +49,7 @@ public:
 private:
     CTool& Choose() const;
 
-    CMainFrame& m_frame;
+    CMainWindow& m_frame;
     std::vector<std::unique_ptr<CTool>> m_tools;
     std::unique_ptr<CTool> m_standBy;
     CTool* m_current; // the one that was activated last

@@ -1,8 +1,5 @@
 #include "view/BVView.h"
 
-#include "app/BVApp.h"
-#include "app/BVDoc.h"
-#include "app/MainFrame.h"
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
@@ -10,8 +7,11 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/Track.h"
+#include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
 #include "view/Player.h"
+#include "view/Program.h"
+#include "view/SongDocument.h"
 
 #include <QResizeEvent>
 #include <QScrollBar>
@@ -31,13 +31,16 @@ CBVView::CBVView() : CView(this), m_zoomPercent(Setting::ZoomPercentage)
 
 CBVView::~CBVView()
 {
-    if (GetApp()->GetPlayerView() == this)
-        GetApp()->GetPlayer().Stop();
+    if (GetProgram()->GetPlayerView() == this)
+        GetProgram()->GetPlayer().Stop();
     if (GetDocument() && GetSongDocument()->GetUndoManager().GetOwner() == &m_undoState)
         GetSongDocument()->GetUndoManager().SetOwner(nullptr);
 }
 
-CBVDoc* CBVView::GetSongDocument() const { return static_cast<CBVDoc*>(GetDocument()); }
+CSongDocument* CBVView::GetSongDocument() const
+{
+    return static_cast<CSongDocument*>(GetDocument());
+}
 
 NE::CSong* CBVView::GetSong() const
 {
@@ -62,8 +65,8 @@ void CBVView::OnInitialUpdate()
         return;
     CWaitCursor wait;
     if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame());
-        frame && GetApp()->GetMainFrame())
-        GetApp()->GetMainFrame()->MDIMaximize(frame);
+        frame && GetProgram()->GetMainWindow())
+        GetProgram()->GetMainWindow()->MDIMaximize(frame);
     m_score.reset(new NE::CScore(*GetSong(), this));
     m_score->pageDefaults.bottom =
         100; // low notes of the last staff keep clear of the window's edge
@@ -82,7 +85,7 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintUndo:
     case HintRedo:
         LayOutScore();
-        GetApp()->GetMainFrame()->RefreshTool();
+        GetProgram()->GetMainWindow()->RefreshTool();
         break;
     case HintLayout:
     case HintPageTexts: ReLayOutPages(); break;
@@ -134,7 +137,7 @@ void CBVView::ReLayOutPages()
         return;
     const QSize size = GetViewportSize();
     if (size.isEmpty()) {
-        GetApp()->GetMainFrame()->GetStatusBar()->SetText("Cannot determine window or page size.");
+        ShowStatus("Cannot determine window or page size.");
         return;
     }
     m_laidOutSize = size;
@@ -157,7 +160,7 @@ void CBVView::StartLayout(int neededMeasure)
     m_score->StartLayout(request);
     if (GetDocument()->GetViews().back() == this)
         GetSong()->GetConductor()->ClearLayoutDirtyFlags();
-    GetApp()->WakeIdle();
+    CWinApp::Get()->WakeIdle();
 }
 
 bool CBVView::CatchUpOnLayout()
@@ -171,7 +174,7 @@ bool CBVView::CatchUpOnLayout()
         InvalidateScore();
     }
     if (!more) // the status bar can tell how many pages there are
-        GetApp()->GetMainFrame()->OnIdleUpdateCmdUI();
+        GetProgram()->GetMainWindow()->OnIdleUpdateCmdUI();
     return more;
 }
 
@@ -230,5 +233,6 @@ CBVView::PositionTexts CBVView::GetPositionTexts() const
 
 bool CBVView::ShowsKaraokeLineBreaks() const
 {
-    return GetApp()->GetMainFrame() && GetApp()->GetMainFrame()->IsShowingKaraokeLineBreaks();
+    return GetProgram()->GetMainWindow() &&
+           GetProgram()->GetMainWindow()->IsShowingKaraokeLineBreaks();
 }

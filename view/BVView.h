@@ -15,7 +15,7 @@
 #include <functional>
 #include <string>
 
-class CBVDoc;
+class CSongDocument;
 
 namespace NE {
 class CPage;
@@ -34,7 +34,7 @@ public:
     CBVView();
     ~CBVView() override;
 
-    CBVDoc* GetSongDocument() const;
+    CSongDocument* GetSongDocument() const;
     NE::CSong* GetSong() const;
     NE::CScore* GetScore() const { return m_score.get(); } // null before the first update
     NE::CStaffArrangement* GetStaffArrangement() const;

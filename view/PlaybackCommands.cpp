@@ -1,18 +1,18 @@
-#include "app/BVApp.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
 #include "view/Player.h"
+#include "view/Program.h"
 
 #include <algorithm>
 
-static CPlayer& Player() { return GetApp()->GetPlayer(); }
+static CPlayer& Player() { return GetProgram()->GetPlayer(); }
 
 static bool HasMusic(CBVView& view) { return view.GetScore(); }
 
-static bool Plays(CBVView& view) { return GetApp()->GetPlayerView() == &view; }
+static bool Plays(CBVView& view) { return GetProgram()->GetPlayerView() == &view; }
 
 // From the first of the selected objects, else from the region.
 static void PlaySelection(CBVView& view)
@@ -112,10 +112,10 @@ static const CCommands commands = {
       .status = "Show or hide the line where playing begins",
       .run =
           [](CBVView& view) {
-              GetApp()->showsPlaybackPlace = !GetApp()->showsPlaybackPlace;
+              GetProgram()->showsPlaybackPlace = !GetProgram()->showsPlaybackPlace;
               view.InvalidateScore();
           },
-      .checked = [] { return int(GetApp()->showsPlaybackPlace); } },
+      .checked = [] { return int(GetProgram()->showsPlaybackPlace); } },
     { .name = "HearMetronome",
       .id = 32830,
       .text = "Hear &metronome",

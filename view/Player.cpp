@@ -1,16 +1,17 @@
 #include "view/Player.h"
 
-#include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
+#include "engine/playback/PickupBeatsOptions.h"
 #include "platform/core/Folders.h"
 #include "platform/midi/MidiDrivers.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
+#include "view/Program.h"
 
+#include <QApplication>
 #include <algorithm>
 #include <cmath>
 
@@ -43,7 +44,7 @@ void CPlayer::Save()
 // Buttons and menus show what plays.
 static void ShowState()
 {
-    if (CMainFrame* frame = GetApp()->GetMainFrame())
+    if (CMainWindow* frame = GetProgram()->GetMainWindow())
         frame->OnIdleUpdateCmdUI();
 }
 
@@ -134,7 +135,7 @@ void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
 
 void CPlayer::OnHighlight(NE::CNotation& object, bool on)
 {
-    if (CBVView* view = GetApp()->FindScoreView(object.GetScore()))
+    if (CBVView* view = GetProgram()->FindScoreView(object.GetScore()))
         view->Light(object, on);
 }
 

@@ -1,17 +1,18 @@
-#include "app/BVApp.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "engine/playback/PickupBeatsOptions.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
 #include "view/Player.h"
+#include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 
 // What one sets before one plays or practises, and the dialogs that ask for it.
 
-static CPlayer& Player() { return GetApp()->GetPlayer(); }
+static CPlayer& Player() { return GetProgram()->GetPlayer(); }
 
 // -- The loop ---------------------------------------------------------------------------------
 

@@ -1,6 +1,5 @@
 #include "view/Printing.h"
 
-#include "app/CustomStatusBar.h"
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/PaperSize.h"
@@ -13,6 +12,7 @@
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Wnd.h"
+#include "view/Program.h"
 
 #include <QComboBox>
 #include <QDir>

@@ -1,5 +1,3 @@
-#include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "engine/layout/Page.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
@@ -11,6 +9,7 @@
 #include "engine/notation/Score.h"
 #include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
+#include "view/Program.h"
 #include "view/ScoreEdit.h"
 
 // Commands of the Region menu: they drop the region, turn it into a selection, or clean up in it.
@@ -40,7 +39,7 @@ static void SelectInRegion(CBVView& view)
         }
     }
     view.GetRegion().Clear();
-    GetApp()->GetMainFrame()->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+    GetProgram()->GetMainWindow()->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
     view.OnSelectionChanged();
 }
 

@@ -1,11 +1,11 @@
 #include "view/ScoreEdit.h"
 
-#include "app/BVApp.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "view/Program.h"
 
 #include <algorithm>
 #include <unordered_set>

@@ -1,7 +1,7 @@
 #pragma once
-#include "app/CustomStatusBar.h"
 #include "platform/ui/Command.h"
 #include "view/BVView.h"
+#include "view/Program.h"
 
 #include <concepts>
 #include <string>

@@ -1,6 +1,4 @@
 // The small buttons at the left of each staff, beside the first system of a page in window view.
-#include "app/BVApp.h"
-#include "app/BVDoc.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
@@ -14,6 +12,8 @@
 #include "tools/CommandPicture.h"
 #include "view/BVView.h"
 #include "view/Player.h"
+#include "view/Program.h"
+#include "view/SongDocument.h"
 
 #include <QHelpEvent>
 #include <QPainter>
@@ -159,7 +159,7 @@ bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)
                 part.ApplyPlaybackSettingsToTracks(undo);
             });
         }
-        GetApp()->GetPlayer().UpdateTracks();
+        GetProgram()->GetPlayer().UpdateTracks();
         viewport()->update();
         return true;
     }

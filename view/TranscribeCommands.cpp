@@ -1,4 +1,3 @@
-#include "app/BVApp.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
@@ -8,6 +7,7 @@
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "platform/core/Folders.h"
+#include "view/Program.h"
 #include "view/RangeSelection.h"
 #include "view/ScoreEdit.h"
 
@@ -44,7 +44,7 @@ static void SplitHandsOfStaves(CStretchesEdit& edit)
         if (!stretch.track->IsPercussion())
             tracks.insert(stretch.track);
     for (NE::CTrack* track : tracks)
-        if (!NE::SplitHands(*track, edit.undo, GetApp()->GetTranscriptionOptions()))
+        if (!NE::SplitHands(*track, edit.undo, GetProgram()->GetTranscriptionOptions()))
             NE::ThrowNotationException();
 }
 

@@ -1,6 +1,5 @@
 #include "view/BVView.h"
 
-#include "app/MainFrame.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -11,6 +10,7 @@
 #include "settings/Settings.h"
 #include "settings/Style.h"
 #include "tools/ToolMgr.h"
+#include "view/Program.h"
 
 #include <QPainter>
 #include <QScrollBar>
@@ -218,7 +218,7 @@ void CBVView::PaintHandles(QPainter& painter) const
 
 void CBVView::PaintFeedback(QPainter& painter)
 {
-    CTool& tool = GetApp()->GetMainFrame()->GetToolMgr().GetCurrentTool();
+    CTool& tool = GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool();
     if (m_mouse.x() < 0 || !tool.IsAddMode() || !tool.HasFeedback() || !NotWhilePlaying())
         return;
     if (const auto place = CPlace::At(*this, ToPage(m_mouse))) {
@@ -251,6 +251,6 @@ void CBVView::paintEvent(QPaintEvent*)
         PaintHandles(painter);
     PaintFeedback(painter);
     PaintStaffButtons(painter);
-    if (GetCurrentPage() && Setting::ShowVerticalCursor && GetApp()->showsPlaybackPlace)
+    if (GetCurrentPage() && Setting::ShowVerticalCursor && GetProgram()->showsPlaybackPlace)
         PaintCursor(painter);
 }

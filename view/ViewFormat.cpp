@@ -1,8 +1,5 @@
 #include "view/ScoreEdit.h"
 
-#include "app/BVApp.h"
-#include "app/BVDoc.h"
-#include "app/MainFrame.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/model/Conductor.h"
@@ -10,6 +7,8 @@
 #include "settings/SongDefaults.h"
 #include "view/PageSetup.h"
 #include "view/Printing.h"
+#include "view/Program.h"
+#include "view/SongDocument.h"
 #include "view/SongForm.h"
 
 #include <algorithm>

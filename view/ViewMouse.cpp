@@ -1,4 +1,3 @@
-#include "app/MainFrame.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -10,6 +9,7 @@
 #include "tools/ToolMgr.h"
 #include "view/BVView.h"
 #include "view/Player.h"
+#include "view/Program.h"
 
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -20,7 +20,7 @@ static constexpr int NearBy = 24;
 static constexpr int Tolerance = 1;             // logical units around a click
 static constexpr QSize SmallestBand = { 5, 4 }; // pixels, before a press becomes a drag
 
-static CMainFrame& Frame() { return *GetApp()->GetMainFrame(); }
+static CMainWindow& Frame() { return *GetProgram()->GetMainWindow(); }
 
 static CTool& CurrentTool() { return Frame().GetToolMgr().GetCurrentTool(); }
 
@@ -41,11 +41,11 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
         return;
     const CPoint point = ToPage(pixel);
-    if (GetApp()->IsPlaying() || IsKeyDown('P')) {
+    if (GetProgram()->IsPlaying() || IsKeyDown('P')) {
         const auto dc = CreateNotateDC(nullptr);
         NE::CFindLocationAtPoint under(*GetCurrentPage(), point, *dc);
         if (under.Find())
-            GetApp()->GetPlayer().MoveTo(*this, under.location);
+            GetProgram()->GetPlayer().MoveTo(*this, under.location);
         return;
     }
     const bool shift = event->modifiers() & Qt::ShiftModifier;

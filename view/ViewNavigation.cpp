@@ -1,7 +1,5 @@
 #include "view/BVView.h"
 
-#include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -11,6 +9,7 @@
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "settings/Settings.h"
+#include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 
@@ -216,7 +215,7 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
         InvalidateScore();
         return true;
     }
-    if (GetApp()->GetMainFrame()->OnViewKeyDown(message))
+    if (GetProgram()->GetMainWindow()->OnViewKeyDown(message))
         return true;
     const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
         bar->triggerAction(action);
@@ -235,13 +234,13 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
 
 bool CBVView::OnChar(const CKeyMessage& message)
 {
-    return GetApp()->GetMainFrame()->OnViewChar(message) || CView::OnChar(message);
+    return GetProgram()->GetMainWindow()->OnViewChar(message) || CView::OnChar(message);
 }
 
 void CBVView::keyReleaseEvent(QKeyEvent* event)
 {
     if (!event->isAutoRepeat())
-        GetApp()->GetMainFrame()->OnViewKeyUp();
+        GetProgram()->GetMainWindow()->OnViewKeyUp();
 }
 
 // At the edge of a page the wheel turns it, after a little resistance. With Ctrl it zooms.
@@ -329,7 +328,7 @@ static void AskForRehearsalMark(CBVView& view)
 
 static void ShowGoToMenu(CBVView& view)
 {
-    QMenu* menu = GetApp()->GetMainFrame()->LoadMenu(507);
+    QMenu* menu = GetProgram()->GetMainWindow()->LoadMenu(507);
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
     menu->popup(view.mapToGlobal(QPoint(view.width() / 3, view.height() / 3)));
 }

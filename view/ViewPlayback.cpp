@@ -1,5 +1,4 @@
 // What a score view shows while its song plays: lit notes, the cursor, and the page that sounds.
-#include "app/BVApp.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -10,6 +9,7 @@
 #include "engine/notation/VerticalMeasure.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
+#include "view/Program.h"
 
 #include <QPainter>
 #include <QScrollBar>
@@ -94,7 +94,7 @@ void CBVView::PauseFollowing() { m_followingPause.start(); }
 
 void CBVView::PlayFromHere(const NE::CLocation& place)
 {
-    if (GetApp()->GetPlayerView() == this)
+    if (GetProgram()->GetPlayerView() == this)
         PauseFollowing();
     else
         SetPlaybackPlace(place);

@@ -1,10 +1,9 @@
 #include "view/ScoreEdit.h"
 
-#include "app/BVApp.h"
-#include "app/MainFrame.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
 #include "settings/SongDefaults.h"
+#include "view/Program.h"
 #include "view/SongForm.h"
 
 #include <algorithm>
@@ -192,7 +191,8 @@ static void AskForFontSizeAndSpacing(CBVView& view)
         return;
     KeepAsDefault(SongDefault::Spacing, song);
     KeepAsDefault(SongDefault::StaffDistances, song);
-    GetApp()->SetFontDescription(NE::FontDefault, song.GetFonts().GetDefaultFontDescription(part));
+    GetProgram()->SetFontDescription(NE::FontDefault,
+                                     song.GetFonts().GetDefaultFontDescription(part));
 }
 
 // Small sizes go by one point, large ones by two.
