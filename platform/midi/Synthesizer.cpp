@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include <dlfcn.h>
 #include <fluidsynth.h>
 
 namespace {
@@ -31,27 +32,81 @@ std::string FindSoundFont(const std::string& chosen)
     return {};
 }
 
-// The library's synthesizer with its settings.
+#define LIBRARY_FUNCTIONS                                                                          \
+    FUNCTION(fluid_set_log_function)                                                               \
+    FUNCTION(new_fluid_settings)                                                                   \
+    FUNCTION(fluid_settings_setnum)                                                                \
+    FUNCTION(fluid_settings_setstr)                                                                \
+    FUNCTION(new_fluid_synth)                                                                      \
+    FUNCTION(fluid_synth_sfload)                                                                   \
+    FUNCTION(delete_fluid_synth)                                                                   \
+    FUNCTION(delete_fluid_settings)                                                                \
+    FUNCTION(fluid_synth_noteoff)                                                                  \
+    FUNCTION(fluid_synth_noteon)                                                                   \
+    FUNCTION(fluid_synth_key_pressure)                                                             \
+    FUNCTION(fluid_synth_cc)                                                                       \
+    FUNCTION(fluid_synth_program_change)                                                           \
+    FUNCTION(fluid_synth_channel_pressure)                                                         \
+    FUNCTION(fluid_synth_pitch_bend)                                                               \
+    FUNCTION(fluid_synth_sysex)                                                                    \
+    FUNCTION(fluid_synth_all_sounds_off)                                                           \
+    FUNCTION(delete_fluid_audio_driver)                                                            \
+    FUNCTION(new_fluid_audio_driver)                                                               \
+    FUNCTION(fluid_synth_write_s16)
+
+// FluidSynth brings some forty other libraries with it. It is loaded when first an instrument opens, so
+// that a program which plays nothing starts without them.
+struct Library
+{
+    Library()
+    {
+        void* const file = dlopen("libfluidsynth.so.3", RTLD_NOW | RTLD_LOCAL);
+        isThere = file;
+#define FUNCTION(name)                                                                             \
+    name = file ? reinterpret_cast<decltype(name)>(dlsym(file, #name)) : nullptr;                  \
+    isThere = isThere && name;
+        LIBRARY_FUNCTIONS
+#undef FUNCTION
+    }
+
+    bool isThere;
+#define FUNCTION(name) decltype(&::name) name;
+    LIBRARY_FUNCTIONS
+#undef FUNCTION
+};
+
+const Library& TheLibrary()
+{
+    static const Library library; // stays loaded: its threads may outlive an instrument
+    return library;
+}
+
+// The library's synthesizer with its settings; silent without the library.
 class CFluid
 {
 public:
     explicit CFluid(const std::string& soundFont)
     {
+        if (!library.isThere)
+            return;
         for (const int level : { FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG })
-            fluid_set_log_function(level, nullptr, nullptr);
-        settings = new_fluid_settings();
-        fluid_settings_setnum(settings, "synth.sample-rate", SampleRate);
-        fluid_settings_setnum(settings, "synth.gain", Gain);
+            library.fluid_set_log_function(level, nullptr, nullptr);
+        settings = library.new_fluid_settings();
+        library.fluid_settings_setnum(settings, "synth.sample-rate", SampleRate);
+        library.fluid_settings_setnum(settings, "synth.gain", Gain);
         // Channel 10 stays with the drums, whatever bank is chosen.
-        fluid_settings_setstr(settings, "synth.midi-bank-select", "gs");
-        synth = new_fluid_synth(settings);
+        library.fluid_settings_setstr(settings, "synth.midi-bank-select", "gs");
+        synth = library.new_fluid_synth(settings);
         const std::string file = FindSoundFont(soundFont);
-        hasSounds = synth && !file.empty() && fluid_synth_sfload(synth, file.c_str(), 1) >= 0;
+        hasSounds =
+            synth && !file.empty() && library.fluid_synth_sfload(synth, file.c_str(), 1) >= 0;
     }
     ~CFluid()
     {
-        delete_fluid_synth(synth);
-        delete_fluid_settings(settings);
+        if (!library.isThere)
+            return;
+        library.delete_fluid_synth(synth);
+        library.delete_fluid_settings(settings);
     }
     CFluid(const CFluid&) = delete;
     CFluid& operator=(const CFluid&) = delete;
@@ -63,18 +118,18 @@ public:
         const int channel = message & 15;
         const int data1 = message >> 8 & 0x7F, data2 = message >> 16 & 0x7F;
         switch (message & 0xF0) {
-        case 0x80: fluid_synth_noteoff(synth, channel, data1); break;
+        case 0x80: library.fluid_synth_noteoff(synth, channel, data1); break;
         case 0x90:
             if (data2)
-                fluid_synth_noteon(synth, channel, data1, data2);
+                library.fluid_synth_noteon(synth, channel, data1, data2);
             else
-                fluid_synth_noteoff(synth, channel, data1);
+                library.fluid_synth_noteoff(synth, channel, data1);
             break;
-        case 0xA0: fluid_synth_key_pressure(synth, channel, data1, data2); break;
-        case 0xB0: fluid_synth_cc(synth, channel, data1, data2); break;
-        case 0xC0: fluid_synth_program_change(synth, channel, data1); break;
-        case 0xD0: fluid_synth_channel_pressure(synth, channel, data1); break;
-        case 0xE0: fluid_synth_pitch_bend(synth, channel, data1 | data2 << 7); break;
+        case 0xA0: library.fluid_synth_key_pressure(synth, channel, data1, data2); break;
+        case 0xB0: library.fluid_synth_cc(synth, channel, data1, data2); break;
+        case 0xC0: library.fluid_synth_program_change(synth, channel, data1); break;
+        case 0xD0: library.fluid_synth_channel_pressure(synth, channel, data1); break;
+        case 0xE0: library.fluid_synth_pitch_bend(synth, channel, data1 | data2 << 7); break;
         default: break;
         }
     }
@@ -82,15 +137,16 @@ public:
     void SendSysEx(const std::uint8_t* data, std::size_t size) const
     {
         if (synth && size > 2 && data[0] == 0xF0 && data[size - 1] == 0xF7)
-            fluid_synth_sysex(synth, reinterpret_cast<const char*>(data + 1),
-                              static_cast<int>(size - 2), nullptr, nullptr, nullptr, 0);
+            library.fluid_synth_sysex(synth, reinterpret_cast<const char*>(data + 1),
+                                      static_cast<int>(size - 2), nullptr, nullptr, nullptr, 0);
     }
     void Silence() const
     {
         if (synth)
-            fluid_synth_all_sounds_off(synth, -1);
+            library.fluid_synth_all_sounds_off(synth, -1);
     }
 
+    const Library& library = TheLibrary();
     fluid_settings_t* settings = nullptr;
     fluid_synth_t* synth = nullptr;
     bool hasSounds = false;
@@ -107,7 +163,8 @@ public:
     ~CSynthesizerOutput() override
     {
         m_loader.join();
-        delete_fluid_audio_driver(m_driver);
+        if (m_driver)
+            TheLibrary().delete_fluid_audio_driver(m_driver);
     }
 
     void Send(std::uint32_t message) override
@@ -135,10 +192,11 @@ private:
     void Load(const SynthesizerSettings& chosen)
     {
         auto fluid = std::make_unique<CFluid>(chosen.soundFont);
-        if (!chosen.audioDriver.empty())
-            fluid_settings_setstr(fluid->settings, "audio.driver", chosen.audioDriver.c_str());
+        if (fluid->synth && !chosen.audioDriver.empty())
+            fluid->library.fluid_settings_setstr(fluid->settings, "audio.driver",
+                                                 chosen.audioDriver.c_str());
         if (fluid->synth) // none without a sound card
-            m_driver = new_fluid_audio_driver(fluid->settings, fluid->synth);
+            m_driver = fluid->library.new_fluid_audio_driver(fluid->settings, fluid->synth);
         const std::lock_guard guard(m_lock);
         for (const std::uint32_t message : m_waiting)
             fluid->Send(message);
@@ -209,7 +267,9 @@ struct CWaveRecorder::Synthesizer
         std::array<std::int16_t, 2 * 1024> samples{};
         for (const std::int64_t end = time * SampleRate / 1'000'000; frames < end;) {
             const int count = static_cast<int>(std::min<std::int64_t>(end - frames, 1024));
-            fluid_synth_write_s16(fluid.synth, count, samples.data(), 0, 2, samples.data(), 1, 2);
+            if (fluid.synth)
+                fluid.library.fluid_synth_write_s16(fluid.synth, count, samples.data(), 0, 2,
+                                                    samples.data(), 1, 2);
             file.write(reinterpret_cast<const char*>(samples.data()), count * 4);
             frames += count;
         }
@@ -291,6 +351,9 @@ private:
 CWaveRecorder::CWaveRecorder(const std::string& path, const std::string& soundFont)
     : m_synthesizer(std::make_shared<Synthesizer>(path, soundFont))
 {
+    if (!m_synthesizer->fluid.library.isThere)
+        throw std::runtime_error(
+            "The library libfluidsynth, which makes the sound, is not installed");
     if (!m_synthesizer->fluid.hasSounds)
         throw std::runtime_error("There is no sound font to play with");
     if (!m_synthesizer->file)
