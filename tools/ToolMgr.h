@@ -25,15 +25,6 @@ public:
 
     CTool& FindToolForSelection() const;
     CTool& FindToolByCommand(const std::string& command) const; // of the palette table
-    template <class T>
-    T* FindTool() const
-    {
-        for (const auto& tool : m_tools) {
-            if (auto* found = dynamic_cast<T*>(tool.get()))
-                return found;
-        }
-        return nullptr;
-    }
     const std::vector<std::unique_ptr<CTool>>& GetTools() const { return m_tools; }
 
     // ---- What a click selects -------------------------------------------------------------------

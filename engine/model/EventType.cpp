@@ -12,6 +12,7 @@
 #include "engine/model/EventSysEx.h"
 #include "engine/model/EventTempo.h"
 #include "engine/model/Track.h"
+#include "engine/model/Utility.h"
 
 #include <algorithm>
 
@@ -41,13 +42,6 @@ const NamedType Types[] = {
     { "SysEx", CEventSysEx::Class, 0 },
 };
 constexpr std::size_t TypesBeforeControllers = 8;
-
-bool EqualsIgnoringCase(std::string_view a, std::string_view b)
-{
-    auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [lower](char x, char y) { return lower(x) == lower(y); });
-}
 
 std::vector<std::string> BuildEventTypeList()
 {

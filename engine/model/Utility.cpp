@@ -201,6 +201,13 @@ bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 }
 
 // ---- Pitches ------------------------------------------------------------------------------------
+bool EqualsIgnoringCase(std::string_view a, std::string_view b)
+{
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [lower](char x, char y) { return lower(x) == lower(y); });
+}
+
 std::string FormatPitchName(int pitch, bool withNumber)
 {
     static constexpr const char* names[12] = { "C",  "C#", "D",  "Eb", "E",  "F",

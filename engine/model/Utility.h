@@ -12,6 +12,8 @@
 
 namespace NE {
 
+bool EqualsIgnoringCase(std::string_view a, std::string_view b); // letters without accents
+
 // "C5" for MIDI pitch 60; with the number "C5 (60)".
 std::string FormatPitchName(int pitch, bool withNumber = false);
 // The octave is one digit: "Eb4", "D#4". None when the text is no pitch.

@@ -3,7 +3,6 @@
 #include "engine/model/Utility.h"
 #include "engine/playback/MidiDevice.h"
 
-#include <cctype>
 #include <cstdio>
 
 namespace NE {
@@ -36,13 +35,6 @@ constexpr NoteheadRow Noteheads[] = {
     { 4, 4, "notehead" },     { 219, 220, "X" },      { 221, 222, "+" },
     { 223, 224, "triangle" }, { 225, 226, "square" }, { 227, 228, "diamond" },
 };
-
-bool EqualsIgnoringCase(std::string_view a, std::string_view b)
-{
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](unsigned char x, unsigned char y) {
-        return std::tolower(x) == std::tolower(y);
-    });
-}
 
 }
 

@@ -1,3 +1,4 @@
+#include "engine/engrave/NoteValues.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
@@ -24,8 +25,6 @@ constexpr int MostLengthening = Eighth - 1;
 
 // What a note lasts beyond a beat or barline counts only when it is more than about a third.
 int Third(int length) { return length * 21 / 64; }
-
-int NormalCount(int tupletKind) { return tupletKind == 3 ? 2 : 4; }
 
 bool IsMetricallyStronger(const CLocation& a, const CLocation& b, CConductor& conductor)
 {
@@ -108,8 +107,9 @@ void CNoteClusterArray::CreateTupletZones(CUndoManager* undo)
         const CMeterDef& meter =
             m_conductor.GetConductorMeasure(cluster.location.measure)->GetMeter();
         CLocation start = cluster.location;
-        start.SubtractUnits(
-            cluster.tupletPosition * NormalCount(cluster.tupletKind) / cluster.tupletKind, meter);
+        start.SubtractUnits(cluster.tupletPosition * GetTupletNormalCount(cluster.tupletKind) /
+                                cluster.tupletKind,
+                            meter);
         const CSlice end = start.slice.AddUnits(cluster.tupletSpan);
         CTrackMeasure* measure = m_track->GetTrackMeasure(start.measure, undo, true);
         measure->SetZoneTuplet(undo, CTrackMeasureZone::BothVoices, cluster.tupletKind, start.slice,

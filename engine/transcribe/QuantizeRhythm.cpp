@@ -1,3 +1,4 @@
+#include "engine/engrave/NoteValues.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/transcribe/NoteCluster.h"
@@ -26,8 +27,6 @@ int GetSpanLength(const CMeterDef& meter)
         span *= 2;
     return length % eighth == 0 ? span : eighth / 2;
 }
-
-int NormalCount(int tupletKind) { return tupletKind == 3 ? 2 : 4; }
 
 }
 
@@ -202,7 +201,7 @@ void CNoteClusterArray::Place(const Span& span, int first, int count, const Rhyt
         const int offset = pattern.positions[i] * span.length / PatternLength;
         if (kind && offset < span.length)
             cluster.SetNotatedLocation(span.measure, span.position + offset, *span.meter, kind,
-                                       kind * offset / NormalCount(kind), span.length);
+                                       kind * offset / GetTupletNormalCount(kind), span.length);
         else
             cluster.SetNotatedLocation(span.measure, span.position + offset, *span.meter);
     }
