@@ -83,6 +83,10 @@ public:
     // ---- What happens ---------------------------------------------------------------------------
     // A click in add mode. False: there is nothing here that it could be added to.
     virtual bool Add(const CPlace& place) { return false; }
+    // The same for tools that add where no staff is near. By default Add, where the music is.
+    virtual bool AddAtPoint(CBVView& view, CPoint point);
+    // A click on a text that is selected already, and a double click. False: it only selects.
+    virtual bool OnClickSelected(NE::CNotation& object) { return false; }
     // Deletes what is selected, the user's way. Override it where that is more than one object each.
     virtual void DeleteSelection();
     // Shift + Enter and a double click: shows the tool's menu at the selected object.
@@ -102,6 +106,8 @@ public:
     virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
     // Whether it edits the selection: by default when one of its picks is there.
     virtual bool Edits(const NE::CSelectedNotationList& selection) const;
+    // While something is typed the tool stays current, whatever is selected.
+    virtual bool IsTyping() const { return false; }
     virtual unsigned GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
     // `key` is what was typed for it, as '{' or '['.
