@@ -62,7 +62,8 @@ struct CToolDescription
     unsigned palette = 0;
     // The objects that it edits. A click selects them, and their selection makes the tool current.
     std::vector<const CRuntimeClass*> picks = {};
-    std::vector<const char*> menu = {}; // names of commands, "-" between groups
+    // Names of commands, "-" between groups; ">&Voice" begins a menu of its own, "<" ends it.
+    std::vector<const char*> menu = {};
 };
 
 class CTool : public CCmdTarget
@@ -87,6 +88,8 @@ public:
     virtual bool AddAtPoint(CBVView& view, CPoint point);
     // A click on a text that is selected already, and a double click. False: it only selects.
     virtual bool OnClickSelected(NE::CNotation& object) { return false; }
+    // The user has selected something else, and this is now the current tool.
+    virtual void OnSelectionChanged() {}
     // Deletes what is selected, the user's way. Override it where that is more than one object each.
     virtual void DeleteSelection();
     // Shift + Enter and a double click: shows the tool's menu at the selected object.

@@ -183,6 +183,7 @@ void CBVView::OnSelectionChanged()
 {
     InvalidateScore();
     Frame().RefreshTool();
+    CurrentTool().OnSelectionChanged();
 }
 
 // With Shift, an object like those that are selected is added or taken away; rests go with notes.
