@@ -1,12 +1,12 @@
-// print-pages FILE.mid OUT.pdf [-t]: a MIDI file as printed pages, without the user interface. -t
-// tells how long each step took. For developers.
+// print-pages FILE OUT.pdf [-t]: a MIDI file or a song ("*.qsf") as printed pages, without the user
+// interface. -t tells how long each step took. For developers.
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/PaperSize.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
-#include "engine/model/Song.h"
+#include "engine/model/SongFile.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 #include "engine/transcribe/ImportMidi.h"
@@ -54,24 +54,37 @@ double LayOutInSteps(CScore& score)
     return longest;
 }
 
-bool PrintPages(const char* source, const char* target, CStopwatch& watch)
+SongPtr ReadMidiFile(const char* source, CStopwatch& watch)
 {
-    CSong song({}, nullptr);
-    song.SetPathName(source, true);
+    auto song = std::make_unique<CSong>(CSongHost(), nullptr);
+    song->SetPathName(source, true);
     bool karaoke = false;
-    if (!ImportMidiFile(ReadFile(source), song, nullptr, karaoke))
+    if (!ImportMidiFile(ReadFile(source), *song, nullptr, karaoke))
         throw CNotationException();
     watch.Lap("read");
     CRhythmStyleOptions options("Standard");
     options.splitVoices = true;
-    if (!TranscribeSong(song, options))
-        return false;
+    if (!TranscribeSong(*song, options))
+        throw CNotationException();
     watch.Lap("transcribed");
-    song.SyncWithTracks(nullptr);
-    song.HideStavesOfEmptyTracks(nullptr);
-    ChooseStaffSize(song);
-    JoinKeyboardStaves(song);
-    AddDefaultPageTexts(song);
+    song->SyncWithTracks(nullptr);
+    song->HideStavesOfEmptyTracks(nullptr);
+    ChooseStaffSize(*song);
+    JoinKeyboardStaves(*song);
+    AddDefaultPageTexts(*song);
+    return song;
+}
+
+bool PrintPages(const std::string& source, const char* target, CStopwatch& watch)
+{
+    std::string error;
+    const SongPtr read = source.ends_with(".qsf") ? LoadSongFile(source, {}, nullptr, error)
+                                                  : ReadMidiFile(source.c_str(), watch);
+    if (!read) {
+        std::fprintf(stderr, "%s\n", error.c_str());
+        return false;
+    }
+    CSong& song = *read;
 
     CScore score(song);
     EngraveSong(score, score.GetMeasuringDC());
@@ -102,7 +115,7 @@ bool PrintPages(const char* source, const char* target, CStopwatch& watch)
 int main(int argc, char** argv)
 {
     if (argc < 3) {
-        std::fprintf(stderr, "print-pages FILE.mid OUT.pdf [-t]\n");
+        std::fprintf(stderr, "print-pages FILE OUT.pdf [-t]\n");
         return 2;
     }
     CStopwatch watch;

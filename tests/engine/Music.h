@@ -1,32 +1,20 @@
 #pragma once
 #include "engine/engrave/EngraveSong.h"
-#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/TrackList.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
+#include "tests/engine/NoteWriter.h"
 
-#include <cctype>
-#include <cstring>
-#include <stdexcept>
 #include <string>
 
-// A song of one track, written as a musician reads it, and its notation:
+// A song of one track, written as a musician reads it (NoteWriter.h), and its notation:
 //
 //     Music music("8c 8d 4e | 2c+e+g' 4.f#~ 8f#");
 //     music.Engrave();
 //     music.Text()                                     see NotationText.h
-//
-//     4 8. 2       value and dots
-//     c f# bb      the octave from middle C on; ' one octave up, , one down; c+e+g a chord
-//     r            a rest
-//     3(8c 4d)     a triplet; 5(...) a quintuplet
-//     ~            tied to the next note, as one long note
-//     |            may stand between measures; it changes nothing
-//     4c 4d // 2e  two voices, both from the start
 class Music
 {
 public:
@@ -38,16 +26,12 @@ public:
         song.GetConductor()->AppendMeasures(nullptr, measures, true, &meter);
         track->SetKeySignatureForAllMeasures(nullptr, NE::CKeyDef::FromFifths(fifths), true, true);
         song.SyncWithTracks(nullptr);
-        const std::string text = notes;
-        const std::size_t second = text.find("//");
-        Write(text.substr(0, second), second == text.npos ? 0 : 1);
-        if (second != text.npos)
-            Write(text.substr(second + 2), 2);
+        CNoteWriter(*track).Write(notes);
     }
 
     void Engrave(const NE::EngraveRequest& request = {})
     {
-        Explained([&] { EngraveSong(score, dc, request); });
+        CNoteWriter::Explained([&] { EngraveSong(score, dc, request); });
         song.ClearEngravingMarks();
     }
     std::string Text() const { return ToText(score, track); }
@@ -69,118 +53,4 @@ private:
 
 public:
     NE::CNotateDC dc;
-
-private:
-    // Refusals of the engine as tests can show them.
-    template <class Function>
-    static void Explained(Function function)
-    {
-        try {
-            function();
-        } catch (const NE::CNotationException&) {
-            throw std::runtime_error(NE::GetLastWarning().text);
-        }
-    }
-
-    struct Tuplet
-    {
-        int kind = 0;
-        int span = 0; // of all its notes
-        int Scale(int length) const { return kind ? length * (kind == 3 ? 2 : 4) / kind : length; }
-    };
-
-    void Write(const std::string& text, int voice)
-    {
-        NE::CTrack::NewNote note{ .start = {}, .duration = 0, .pitch = 0, .voice = voice };
-        const char* notes = nullptr; // of a tied note that goes on
-        int tick = 0, held = 0;
-        Tuplet tuplet;
-        for (const char* p = text.c_str(); *p;) {
-            if (*p == ')')
-                tuplet = {};
-            if (!std::isdigit(*p)) {
-                ++p;
-                continue;
-            }
-            if (p[1] == '(') {
-                tuplet.kind = *p - '0';
-                p += 2;
-                for (const char* q = p; *q != ')';)
-                    if (std::isdigit(*q))
-                        tuplet.span += tuplet.Scale(ReadLength(q));
-                    else
-                        ++q;
-                if (voice == 0) // it may begin with a rest
-                    MakeTuplet(song.GetConductor()->TicksToLocation(tick), tuplet);
-                continue;
-            }
-            const int length = tuplet.Scale(ReadLength(p));
-            if (!held)
-                notes = p;
-            held += length;
-            tick += length;
-            p += std::strcspn(p, " |)~");
-            if (*p == '~')
-                continue;
-            note.start = song.GetConductor()->TicksToLocation(tick - held);
-            note.duration = held;
-            note.tupletKind = tuplet.kind;
-            note.tupletSpan = tuplet.span;
-            AddChord(notes, note);
-            held = 0;
-        }
-    }
-
-    void MakeTuplet(const NE::CLocation& start, const Tuplet& tuplet)
-    {
-        track->GetTrackMeasure(start.measure)
-            ->SetZoneTuplet(nullptr, 0, tuplet.kind, start.slice, start.slice.AddUnits(tuplet.span),
-                            false, false);
-    }
-
-    void AddChord(const char* p, NE::CTrack::NewNote note)
-    {
-        while (*p >= 'a' && *p <= 'g') {
-            note.pitch = ReadPitch(p);
-            Explained([&] {
-                if (!track->AddNote(nullptr, note))
-                    throw NE::CNotationException();
-            });
-            if (*p == '+')
-                ++p;
-        }
-    }
-
-    static int ReadLength(const char*& p)
-    {
-        const int value = ReadNumber(p);
-        int length = 1920 / value;
-        for (int dot = length / 2; *p == '.'; ++p, dot /= 2)
-            length += dot;
-        return length;
-    }
-
-    static int ReadNumber(const char*& p)
-    {
-        int number = 0;
-        while (std::isdigit(*p))
-            number = 10 * number + *p++ - '0';
-        if (!number)
-            throw std::runtime_error(std::string("a value is missing before ") + p);
-        return number;
-    }
-
-    static int ReadPitch(const char*& p)
-    {
-        static constexpr int Pitches[] = { 9, 11, 0, 2, 4, 5, 7 };
-        int pitch = 60 + Pitches[*p++ - 'a'];
-        for (;; ++p)
-            switch (*p) {
-            case '#': ++pitch; break;
-            case 'b': --pitch; break;
-            case '\'': pitch += 12; break;
-            case ',': pitch -= 12; break;
-            default: return pitch;
-            }
-    }
 };
