@@ -2,7 +2,6 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/MIText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -58,11 +57,12 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         ClearSelection();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
-    if (BeginDrag(point) || (!shift && PressSelectedText(point)))
+    if (BeginDrag(point))
         return;
     if (Frame().GetMouseModeMgr().IsAddMode()) {
-        if (NotWhilePlaying())
-            CurrentTool().AddAtPoint(*this, point);
+        const auto place = CPlace::At(*this, point);
+        if (place && NotWhilePlaying())
+            CurrentTool().Add(*place);
         return;
     }
     m_region.Clear();
@@ -72,12 +72,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
-        return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
-    if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
-        if (!CurrentTool().OnClickSelected(*text))
-            SelectAt(ToPage(ToPixel(*event)));
-        return;
-    }
+        return EndDrag(ToPage(ToPixel(*event)));
     if (event->button() == Qt::LeftButton && m_region.IsDragging()) {
         m_region.End();
         Frame().RefreshTool();
@@ -88,8 +83,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton)
         return mousePressEvent(event);
-    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true) ||
-        !GetCurrentPage() || PressSelectedText(ToPage(ToPixel(*event))))
+    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true))
         return;
     if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
         !Frame().GetToolMgr().IsStandBy(CurrentTool()))
@@ -101,10 +95,8 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     m_mouse = ToPixel(*event);
     if (!GetCurrentPage())
         return;
-    if (m_pressedText.GetNotation()) {
-        DragPressedText();
-    } else if (m_drag.IsActive()) {
-        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse) - m_pressInText);
+    if (m_drag.IsActive()) {
+        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse));
         InvalidateScore();
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
@@ -124,42 +116,12 @@ void CBVView::leaveEvent(QEvent*)
 
 bool CBVView::BeginDrag(CPoint point)
 {
-    m_pressInText = {};
     const auto dc = CreateNotateDC(nullptr);
     for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
         if (NotWhilePlaying() && m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
             return true;
     }
     return false;
-}
-
-// A selected text is taken anywhere: pulled, it moves; only clicked, it is opened for typing.
-bool CBVView::PressSelectedText(CPoint point)
-{
-    if (!NotWhilePlaying())
-        return false;
-    for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
-        if (NE::CMIText::HasText(*object) && object->GetPage() == GetCurrentPage() &&
-            object->GetAbsoluteRect(m_score->GetMeasuringDC()).Contains(point)) {
-            m_pressedText = NE::CNotationPtr(*object);
-            return true;
-        }
-    }
-    return false;
-}
-
-void CBVView::DragPressedText()
-{
-    const QPoint moved = m_mouse - m_press;
-    if (std::abs(moved.x()) < SmallestBand.width() && std::abs(moved.y()) < SmallestBand.height())
-        return;
-    NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation();
-    if (!text->IsMovable())
-        return;
-    const auto dc = CreateNotateDC(nullptr);
-    const CPoint handle = GetHandleRect(*text, *dc, 0).Center();
-    m_pressInText = m_bandStart - handle;
-    m_drag.BeginMove(*text, *dc, handle, *GetCurrentPage());
 }
 
 void CBVView::EndDrag(CPoint point)
@@ -183,7 +145,6 @@ void CBVView::OnSelectionChanged()
 {
     InvalidateScore();
     Frame().RefreshTool();
-    CurrentTool().OnSelectionChanged();
 }
 
 // With Shift, an object like those that are selected is added or taken away; rests go with notes.

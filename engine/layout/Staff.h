@@ -55,6 +55,8 @@ public:
     {
         std::array<CBlockRegion, CCell::Layers> layerTop, layerBottom;
         CBlockRegion top, bottom;
+        // Layers that the user wants further from the staff than they need to be.
+        std::array<int, CCell::Layers> leastOffset{};
     };
     std::unique_ptr<Outline> outline;
 

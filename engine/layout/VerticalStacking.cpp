@@ -8,7 +8,7 @@
 #include "engine/notation/Ending.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
-#include "engine/notation/SpanningObject.h"
+#include "engine/notation/Slur.h"
 #include "engine/notation/StaffRow.h"
 #include "engine/notation/VerticalMeasure.h"
 
@@ -44,16 +44,39 @@ void AddMeasure(CMeasure& measure, CNotateDC& dc, CStaff& staff)
     add(measure.GetFreeTexts());
 }
 
-// What runs to another staff moves with both, and is in nobody's way.
+// What runs to another staff moves with both: each makes room for the half at its end.
+void AddSpanBetweenStaves(const CSpanningObject& span, CNotateDC& dc, CStaff& start, CStaff& end)
+{
+    std::vector<CRect> ink; // as if both stood at one height
+    const int middle = MeasureDrawing(span, dc, &ink).Center().x;
+    const bool down = start.GetRow().GetIndex() < end.GetRow().GetIndex();
+    for (const CRect& piece : ink) {
+        const bool first = piece.Center().x < middle;
+        CStaff::Outline& outline = first ? *start.outline : *end.outline;
+        if (first == down)
+            outline.layerBottom[CCell::StaffBody].MergeMax(
+                CBlock{ piece.left, piece.right, piece.bottom });
+        else
+            outline.layerTop[CCell::StaffBody].MergeMax(
+                CBlock{ piece.left, piece.right, -piece.top });
+    }
+}
+
+// Curves hang on the notes; what stands beside the staff keeps off them.
 void AddSpans(CSystem& system, CNotateDC& dc)
 {
-    for (CSpanningObject* span : system.GetSpanningObjects()) {
-        CStaff* staff = span->GetStartStaff();
-        if (span->IsHidden() || !staff || staff != span->GetEndStaff())
-            continue;
-        span->PlaceInLayer(*staff);
-        AddObject(*span, dc, *staff, span->GetLayer(), 0);
-    }
+    for (const bool curves : { true, false })
+        for (CSpanningObject* span : system.GetSpanningObjects()) {
+            CStaff *staff = span->GetStartStaff(), *end = span->GetEndStaff();
+            if (span->IsHidden() || !staff || !staff->IsShown() || curves != !!As<CSlur>(span))
+                continue;
+            if (staff != end) {
+                AddSpanBetweenStaves(*span, dc, *staff, *end);
+                continue;
+            }
+            span->PlaceInLayer(*staff, dc);
+            AddObject(*span, dc, *staff, span->GetLayer(), 0);
+        }
 }
 
 // Marks for all staves are written in one measure and shown over the highest staff.
@@ -85,10 +108,15 @@ void AddSystemMarks(CSystem& system, CNotateDC& dc)
 
 // ---- Layers around a staff ----------------------------------------------------------------------
 
-// Puts a layer around what is there already; answers how far its line lies from the staff's.
-int StackLayer(CBlockRegion& inner, const CBlockRegion& near, const CBlockRegion& far)
+// Puts a layer around what is there already; answers how far its line lies from the staff's. What
+// stands wholly beyond the line keeps it clear all the same.
+int StackLayer(CBlockRegion& inner, const CBlockRegion& near, const CBlockRegion& far, int least)
 {
-    const int distance = GetClearance(inner, near) + LayerGap;
+    CBlockRegion line;
+    for (const CBlock& block : far.Blocks())
+        line.MergeMax(CBlock{ block.start, block.end, 0 });
+    line.MergeMax(near);
+    const int distance = std::max(GetClearance(inner, line) + LayerGap, least);
     inner.MergeMax(far, distance);
     return distance;
 }
@@ -109,11 +137,13 @@ void StackLayers(CStaff& staff, CNotateDC& dc, int width)
     for (int layer = CCell::StaffBody - 1; layer >= 0; --layer)
         if (isUsed(layer))
             staff.layerOffset[layer] =
-                -StackLayer(outline.top, outline.layerBottom[layer], outline.layerTop[layer]);
+                -StackLayer(outline.top, outline.layerBottom[layer], outline.layerTop[layer],
+                            outline.leastOffset[layer]);
     for (int layer = CCell::StaffBody + 1; layer < CCell::Layers; ++layer)
         if (isUsed(layer))
             staff.layerOffset[layer] =
-                StackLayer(outline.bottom, outline.layerTop[layer], outline.layerBottom[layer]);
+                StackLayer(outline.bottom, outline.layerTop[layer], outline.layerBottom[layer],
+                           outline.leastOffset[layer]);
     staff.topExtent = outline.top.GetMaxHeight();
     staff.bottomExtent = outline.bottom.GetMaxHeight();
 }

@@ -7,6 +7,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationPtr.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
@@ -95,7 +96,16 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
     if (fermata)
         y = above ? std::min(y, -StaffDistance - height)
                   : std::max(y, dc.StaffHeight + StaffDistance);
-    return { m_chord.xOffset + engrave->GetXOffset(), y };
+    const auto* rest = As<CRest>(&m_chord);
+    return { (rest ? rest->GetMiddleX(dc) : m_chord.xOffset) + engrave->GetXOffset(), y };
+}
+
+// Over the rest of a whole measure it stands in the middle of what room there is.
+void CArticulation::AccumulateSide(CAccumulateSide& sides) const
+{
+    const auto* rest = As<CRest>(&m_chord);
+    if (!(sides.sides & CAccumulateSide::Horizontal) || !rest || !rest->wholeMeasure)
+        sides.AddDrawing(*this);
 }
 
 void CArticulation::Draw(CNotateDC& dc)

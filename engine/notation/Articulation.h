@@ -23,6 +23,7 @@ public:
 
     std::string GetTypeName() const override { return "Articulation"; }
     CNotation* GetParent() const override;
+    void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 

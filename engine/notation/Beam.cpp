@@ -5,6 +5,7 @@
 #include "engine/model/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/Clef.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NoteHead.h"
@@ -238,7 +239,7 @@ int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
 
     const CSlice &start = m_first->GetChord().GetSlice(), &end = m_last->GetChord().GetSlice();
     for (const CCell* cell : m_measure.GetCells(CCell::StaffBody)) {
-        if (cell->GetSlicePosition() < start || cell->IsExactly(CChordCell::Class))
+        if (cell->GetSlicePosition() < start || !As<CClef>(cell)) // marks stand beyond the beam
             continue;
         if (cell->GetSlicePosition() > end)
             break;

@@ -461,6 +461,11 @@ int CRest::GetWholeMeasureX(CNotateDC& dc) const
     return (span.left + span.right) / 2 - GetCell().GetXInMeasure();
 }
 
+int CRest::GetMiddleX(CNotateDC& dc) const
+{
+    return wholeMeasure ? GetWholeMeasureX(dc) : GetGlyphRect(dc).Center().x;
+}
+
 void CRest::Draw(CNotateDC& dc)
 {
     const int state = GetStateFlags();

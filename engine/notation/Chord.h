@@ -152,6 +152,7 @@ public:
     bool wholeMeasure = false; // or the last measure of a collapsed run: a bar with a number
 
     bool IsRest() const override { return true; }
+    int GetMiddleX(CNotateDC& dc) const; // of what is drawn, from the slice
     int GetStemX(CNotateDC& dc) const override;
     int GetStemDrawX(CNotateDC& dc) const override;
     VerticalExtent GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const override;

@@ -1,6 +1,7 @@
 #include "engine/notation/Crescendo.h"
 
 #include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/layout/Staff.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Score.h"
 
@@ -11,7 +12,7 @@ namespace NE {
 TRANSIENT_CLASS(CCrescendo, CSpanningObject)
 
 CCrescendo::CCrescendo(CSystem& system, CEngraveCrescendo& engrave)
-    : CSpanningObject(system, engrave)
+    : CSpanningObject(system, engrave), m_layer(CCell::StaffBody)
 {
 }
 
@@ -30,6 +31,49 @@ void CCrescendo::LevelEnds(CUndoManager* undo)
     else
         hairpin.SetEndHeight(undo, hairpin.GetStartHeight());
 }
+
+// ---- In one line with the dynamic marks ---------------------------------------------------------
+
+void CCrescendo::PlaceInLayer(CStaff& staff, CNotateDC& dc)
+{
+    m_layer = CCell::StaffBody;
+    const int side = GetSideOfStaff(staff);
+    CStaff::Outline& outline = *staff.outline;
+    if (side && IsLevel())
+        for (int layer : { CCell::DynamicsAbove, CCell::DynamicsBelow, CCell::DynamicsLowest })
+            if ((layer < CCell::StaffBody) == (side < 0) &&
+                !(outline.layerTop[layer].IsEmpty() && outline.layerBottom[layer].IsEmpty()))
+                m_layer = layer;
+    if (m_layer == CCell::StaffBody || !EndAtMarks(staff)) {
+        m_layer = CCell::StaffBody;
+        return KeepOffNotes(staff, dc);
+    }
+    m_lineOfMarks = dc.GetDynamicsMiddle(side < 0);
+    // What hangs between two staves has its height from them.
+    if (m_layer != CCell::DynamicsLowest)
+        outline.leastOffset[m_layer] =
+            std::max(outline.leastOffset[m_layer],
+                     side * (GetEngraveCrescendo()->GetStartHeight() - m_lineOfMarks));
+}
+
+CSpanningObject::Heights CCrescendo::GetHeights() const
+{
+    return m_layer == CCell::StaffBody ? CSpanningObject::GetHeights()
+                                       : Heights{ m_lineOfMarks, m_lineOfMarks };
+}
+
+void CCrescendo::StoreShownHeights(CUndoManager* undo)
+{
+    const CStaff* staff = GetStartStaff();
+    if (m_layer == CCell::StaffBody || !staff)
+        return CSpanningObject::StoreShownHeights(undo);
+    const int height = GetOffset().y - staff->GetTop() + m_lineOfMarks;
+    GetEngraveCrescendo()->SetStartHeight(undo, height);
+    GetEngraveCrescendo()->SetEndHeight(undo, height);
+    m_layer = CCell::StaffBody;
+}
+
+// ---- Its two lines ------------------------------------------------------------------------------
 
 CCrescendo::Lines CCrescendo::GetLines() const
 {
@@ -80,15 +124,16 @@ int CCrescendo::OnHandleMoved(CUndoManager* undo, int handle, const Place& place
     const bool opens = hairpin.GetKind() == CEngraveCrescendo::Crescendo;
     const bool atEnd = (handle == 0) != opens;
     const int width = hairpin.GetOpenWidth();
-    const int height = atEnd ? hairpin.GetEndHeight() : hairpin.GetStartHeight();
     if (handle == 2) { // only opens it: the other line follows
         const int middleY = atEnd ? GetEnds().end.y : GetEnds().start.y;
         hairpin.SetOpenWidth(undo, std::max(0, 2 * (point.y - middleY)));
         return handle;
     }
+    StoreShownHeights(undo);
     Place middle = place;
     if (handle == 1)
         middle.height += width / 2;
+    const int height = atEnd ? hairpin.GetEndHeight() : hairpin.GetStartHeight();
     const int otherHeight = atEnd ? hairpin.GetStartHeight() : hairpin.GetEndHeight();
     const bool passed = MoveEnd(undo, atEnd, middle);
     if (passed) // reversed, a crescendo is a diminuendo

@@ -17,11 +17,17 @@ public:
     void LevelEnds(CUndoManager* undo);
 
     std::string GetTypeName() const override { return "Crescendo"; }
+    // A level hairpin stands in one line with the dynamic marks on its side of the staff; where the
+    // user has moved it further out, they follow. Without any, it only keeps off the notes.
+    int GetLayer() const override { return m_layer; }
+    void PlaceInLayer(CStaff& staff, CNotateDC& dc) override;
     void Draw(CNotateDC& dc) override;
     // 0: the point; 1 and 2: top and bottom of the open end.
     int GetHandleCount() const override { return 3; }
 
 protected:
+    Heights GetHeights() const override;
+    void StoreShownHeights(CUndoManager* undo) override;
     std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const override;
     int OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point) override;
 
@@ -31,5 +37,8 @@ private:
         CPoint upperStart, upperEnd, lowerStart, lowerEnd;
     };
     Lines GetLines() const;
+
+    int m_layer;
+    int m_lineOfMarks = 0; // in the layer
 };
 }

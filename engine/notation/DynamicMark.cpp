@@ -12,6 +12,8 @@
 #include "engine/notation/Score.h"
 #include "engine/notation/TextCell.h"
 
+#include <algorithm>
+
 namespace NE {
 
 TRANSIENT_CLASS(CDynamicMark, CCell)
@@ -63,7 +65,8 @@ CPoint CDynamicMark::GetAnchor(CNotateDC& dc, bool drawing) const
         const auto extent = chords
                                 ? chords->GetVoicesVerticalExtent(dc, false)
                                 : CChordCell::Extent{ dc.StepToLogicalY(4), dc.StepToLogicalY(4) };
-        anchor.y += mark.GetPlacement() == AboveNote ? extent.top : extent.bottom;
+        anchor.y += mark.GetPlacement() == AboveNote ? std::min<int>(extent.top, 0)
+                                                     : std::max<int>(extent.bottom, dc.StaffHeight);
     } else if (drawing && mark.GetPlacement() == LowestBelowStaff) {
         // It hangs in the middle between two staves, wherever justification put them.
         if (const CStaff* staff = GetStaff())

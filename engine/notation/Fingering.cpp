@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/EngraveFingering.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/Chord.h"
@@ -9,6 +10,8 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/TextCell.h"
+
+#include <algorithm>
 
 namespace NE {
 
@@ -59,7 +62,9 @@ std::optional<CFingering::Look> CFingering::GetLook(CNotateDC& dc) const
         if (!voices[0] && voices[voice])
             chord = voices[voice];
     const auto extent = chord->GetVerticalExtent(dc, {});
-    look.y = above ? extent.top : extent.bottom;
+    constexpr int Gap = 12;
+    look.y = above ? std::min<int>(extent.top, 0) - Gap
+                   : std::max<int>(extent.bottom, dc.StaffHeight) + Gap;
     look.font = GetFontManager()->GetRoleGlobalFontIndex(*part, FontDefault);
     return look;
 }

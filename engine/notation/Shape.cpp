@@ -23,9 +23,20 @@ int CShape::GetLayer() const
     return layer > 0 && layer < CCell::Layers ? layer : CCell::StaffBody;
 }
 
-void CShape::PlaceInLayer(const CStaff& staff)
+void CShape::PlaceInLayer(CStaff& staff, CNotateDC& dc)
 {
     const int layer = GetLayer();
+    if (layer == CCell::StaffBody) {
+        // Slanted and wavy lines lead from note to note.
+        if (IsLevel() && GetEngraveShape()->GetShapeKind() < CEngraveShape::Wavy)
+            KeepOffNotes(staff, dc);
+        return;
+    }
+    EndAtMarks(staff);
+    if (layer == CCell::DynamicsAbove || layer >= CCell::DynamicsBelow) {
+        m_layerMiddle = dc.GetDynamicsMiddle(layer < CCell::StaffBody);
+        return;
+    }
     m_layerMiddle = (staff.outline->layerBottom[layer].GetMaxHeight() -
                      staff.outline->layerTop[layer].GetMaxHeight()) /
                     2;

@@ -18,7 +18,7 @@ public:
     bool IsRectangular() const override { return false; }
     // A line may stand on the level of the dynamic marks instead of at heights of its own.
     int GetLayer() const override;
-    void PlaceInLayer(const CStaff& staff) override;
+    void PlaceInLayer(CStaff& staff, CNotateDC& dc) override;
     void Draw(CNotateDC& dc) override;
 
 protected:

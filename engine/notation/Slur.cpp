@@ -29,12 +29,12 @@ bool CSlur::IsAbove() const
 CSlur::Chords CSlur::GetEndChords() const
 {
     const CEngraveSlur& slur = *GetEngraveSlur();
+    const Locations shown = GetShownLocations();
     const auto find = [&](const CTrack* track, const CLocation& location) -> CChord* {
         CChord* chord = GetScore()->FindNearestNoteChord(track, location, IsAbove() ? 1 : 2);
         return chord && chord->GetMeasureNumber() == location.measure ? chord : nullptr;
     };
-    return { find(slur.GetTrack(), slur.GetStartLocation()),
-             find(slur.GetEndTrack(), slur.GetEndLocation()) };
+    return { find(slur.GetTrack(), shown.start), find(slur.GetEndTrack(), shown.end) };
 }
 
 CSlur::References CSlur::GetReferences() const
@@ -102,6 +102,8 @@ Bezier Exact(const CSlur::Curve& c)
     return { { exact(c.start), exact(c.control1), exact(c.control2), exact(c.end) } };
 }
 
+CPoint Rounded(Point p) { return { static_cast<int>(p.x), static_cast<int>(p.y) }; }
+
 CSlur::Curve Cut(const CSlur::Curve& whole, int left, int right)
 {
     Bezier curve = Exact(whole);
@@ -109,12 +111,11 @@ CSlur::Curve Cut(const CSlur::Curve& whole, int left, int right)
         curve = curve.Split(curve.FindX(right));
     if (left > whole.start.x)
         curve = curve.Split(curve.FindX(left), true);
-    const auto rounded = [](Point p) {
-        return CPoint{ static_cast<int>(p.x), static_cast<int>(p.y) };
-    };
-    return { rounded(curve.p[0]), rounded(curve.p[1]), rounded(curve.p[2]), rounded(curve.p[3]) };
+    return { Rounded(curve.p[0]), Rounded(curve.p[1]), Rounded(curve.p[2]), Rounded(curve.p[3]) };
 }
 }
+
+CPoint GetPointOf(const CSlur::Curve& curve, double t) { return Rounded(Exact(curve).At(t)); }
 
 CSlur::Curve CSlur::GetCurve(Curve* visible) const
 {
@@ -216,10 +217,7 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
     const bool start = handle == 0;
     if (start ? place.location >= values.end : place.location <= values.start)
         return handle;
-    const auto lengthOf = [&](const Values& v) {
-        return GetScore()->GetHorzDistance(v.start, v.end) + v.endOffset - v.startOffset;
-    };
-    const int before = lengthOf(values);
+    const int before = GetLength(values);
     if (start) {
         values.startControl.height += place.height - values.startHeight;
         values.start = place.location;
@@ -231,7 +229,7 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
         values.endOffset = place.offset;
         values.endHeight = place.height;
     }
-    const int now = lengthOf(values);
+    const int now = GetLength(values);
     if (before > 0 && now > 0)
         for (auto* control : { &values.startControl, &values.endControl })
             control->offset = static_cast<std::int16_t>(std::clamp<std::int64_t>(

@@ -64,8 +64,14 @@ private:
         CEngraveSlur::Reference start, end;
     };
     References GetReferences() const;
+    int GetLength(const Values& values) const;
+    void ClearWhatIsBetween(const CChord& from, const CChord& to, bool above, Values& values);
+    std::vector<const CSlur*> GetSlursWithin(const CLocation& start, const CLocation& end,
+                                             bool above) const;
     CEngraveSlur::Heights GetCurveHeights() const;
 };
+
+CPoint GetPointOf(const CSlur::Curve& curve, double t); // 0 is its start, 1 its end
 
 // Where the control points of a new slur stand, seen from its ends. `rise`: how much higher the end
 // is than the start.

@@ -1,3 +1,4 @@
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/layout/System.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackAttacks.h"
@@ -48,6 +49,14 @@ void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
     slur.SetEndpointAnchor(undo, false, values.endControl);
     const References references = GetReferences();
     slur.UpdateRelativeHeights(references.start, references.end);
+}
+
+int CSlur::GetLength(const Values& values) const
+{
+    const CTrack& track = *GetTrack();
+    return GetScore()->GetHorzDistance(GetShownLocation(track, values.start),
+                                       GetShownLocation(track, values.end)) +
+           values.endOffset - values.startOffset;
 }
 
 void CSlur::Shift(CUndoManager* undo, CSize distance)
@@ -195,54 +204,114 @@ SlurEnd GetEnd(const CChord& chord, const Box& box, At rule, bool isStart)
 }
 }
 
-// Raises the arms until no note between the ends is under the curve.
-static void ClearNotesBetween(const CScore& score, const CTrack* track, bool above,
-                              CSlur::Values& values)
+// A curve that is raised until nothing is under it any more.
+class CRaisedCurve
 {
-    constexpr int Most = 512, HalfHead = 40, Room = 2 * Gap; // the curve is thick
-    const int side = above ? -1 : 1;
-    const int length =
-        score.GetHorzDistance(values.start, values.end) + values.endOffset - values.startOffset;
-    const CStaffRow* row = score.FindRow(track);
-    if (!row || length <= 0)
-        return;
-    CNotateDC& dc = const_cast<CScore&>(score).GetMeasuringDC();
-    const double x[] = { 0, double(values.startControl.offset),
-                         double(length + values.endControl.offset), double(length) };
-    const double y[] = { double(values.startHeight), double(values.startControl.height),
-                         double(values.endControl.height), double(values.endHeight) };
-    const auto at = [](const double(&p)[4], double t) {
+public:
+    CRaisedCurve(const CSlur::Values& values, int length, bool above)
+        : m_side(above ? -1 : 1), m_x{ 0, double(values.startControl.offset),
+                                       double(length + values.endControl.offset), double(length) },
+          m_y{ double(values.startHeight), double(values.startControl.height),
+               double(values.endControl.height), double(values.endHeight) }
+    {
+    }
+
+    // x from its start; the height from the staff's top line.
+    void Clear(int x, int height)
+    {
+        double low = 0, high = 1;
+        for (int i = 0; i < 12; ++i)
+            (At(m_x, (low + high) / 2) < x ? low : high) = (low + high) / 2;
+        const double arms = std::max(0.3, 3 * low * (1 - low));
+        m_needed = std::max(m_needed, m_side * (height - At(m_y, low)) / arms);
+    }
+    // Of both control points.
+    int GetRaise() const
+    {
+        constexpr double Most = 512;
+        return m_side * static_cast<int>(std::min(m_needed, Most));
+    }
+
+private:
+    static double At(const double (&p)[4], double t)
+    {
         const double s = 1 - t;
         return s * s * s * p[0] + 3 * s * s * t * p[1] + 3 * s * t * t * p[2] + t * t * t * p[3];
+    }
+
+    int m_side;
+    double m_x[4], m_y[4];
+    double m_needed = 0;
+};
+
+// Between the ends: the notes, and slurs that are shorter.
+void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above, Values& values)
+{
+    constexpr int HalfHead = 40, Room = 2 * Gap; // the curve is thick
+    const int room = above ? -Room : Room;
+    const CScore& score = *GetScore();
+    const CLocation start = from.GetLocation(), end = to.GetLocation();
+    const int length = score.GetHorzDistance(start, end) + values.endOffset - values.startOffset;
+    const CStaffRow* row = score.FindRow(from.GetTrack());
+    if (!row || length <= 0)
+        return;
+    CNotateDC& dc = GetScore()->GetMeasuringDC();
+    const auto xOf = [&](const CLocation& where) {
+        return score.GetHorzDistance(start, where) - values.startOffset;
     };
-    double needed = 0;
-    for (int n = values.start.measure; n <= values.end.measure; ++n) {
+
+    for (const CSlur* inner : GetSlursWithin(start, end, above)) {
+        const int away = above ? -Gap : Gap;
+        if (inner->GetShownLocations().start == start)
+            values.startHeight += away, values.startControl.height += away;
+        if (inner->GetShownLocations().end == end)
+            values.endHeight += away, values.endControl.height += away;
+    }
+    CRaisedCurve curve(values, length, above);
+    for (const CSlur* inner : GetSlursWithin(start, end, above)) {
+        const Curve arc = inner->GetCurve();
+        const int left = xOf(inner->GetShownLocations().start) - arc.start.x;
+        for (const double t : { 0.25, 0.5, 0.75 }) {
+            const CPoint point = GetPointOf(arc, t);
+            curve.Clear(left + point.x, point.y + room);
+        }
+    }
+    for (int n = start.measure; n <= end.measure; ++n) {
         const CMeasure* measure = row->FindMeasure(n);
         if (!measure)
             continue;
         for (const CCell* cell : measure->GetCells(CCell::StaffBody)) {
             const auto* chords = As<CChordCell>(cell);
             const CLocation where(n, cell->GetSlicePosition());
-            if (!chords || where <= values.start || where >= values.end)
+            if (!chords || where <= start || where >= end)
                 continue;
-            const int middle = score.GetHorzDistance(values.start, where) - values.startOffset;
-            for (const int there : { middle - HalfHead, middle + HalfHead }) {
-                double low = 0, high = 1;
-                for (int i = 0; i < 12; ++i)
-                    (at(x, (low + high) / 2) < there ? low : high) = (low + high) / 2;
-                const double arms = std::max(0.3, 3 * low * (1 - low));
-                for (const CChord* chord : chords->GetChords())
-                    if (chord && chord->GetFirstNoteHead()) {
-                        const Box box = GetBox(*chord, dc);
-                        const int edge = (above ? box.top : box.bottom) + side * Room;
-                        needed = std::max(needed, side * (edge - at(y, low)) / arms);
-                    }
-            }
+            for (const CChord* chord : chords->GetChords())
+                if (chord && chord->GetFirstNoteHead()) {
+                    const Box box = GetBox(*chord, dc);
+                    for (const int side : { -HalfHead, HalfHead })
+                        curve.Clear(xOf(where) + side, (above ? box.top : box.bottom) + room);
+                }
         }
     }
-    const int raise = side * static_cast<int>(std::min<double>(needed, Most));
+    const int raise = curve.GetRaise();
     values.startControl.height += raise;
     values.endControl.height += raise;
+}
+
+std::vector<const CSlur*> CSlur::GetSlursWithin(const CLocation& start, const CLocation& end,
+                                                bool above) const
+{
+    std::vector<const CSlur*> slurs;
+    for (const CSpanningObject* span : GetParentSystem().GetSpanningObjects()) {
+        const auto* slur = As<CSlur>(span);
+        if (!slur || slur == this || !slur->GetEngrave() || slur->GetTrack() != GetTrack() ||
+            slur->IsAbove() != above)
+            continue;
+        const Locations other = slur->GetShownLocations();
+        if (other.start >= start && other.end <= end && (other.start != start || other.end != end))
+            slurs.push_back(slur);
+    }
+    return slurs;
 }
 
 void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
@@ -258,17 +327,23 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
     const EndRules& rules = (above ? RulesAbove : RulesBelow)[row];
     const SlurEnd start = GetEnd(from, a, rules.start, true), end = GetEnd(to, b, rules.end, false);
 
-    Values values{ from.GetLocation(), to.GetLocation(), start.offset, start.height,
-                   end.offset,         end.height,       {},           {} };
-    const int length =
-        GetScore()->GetHorzDistance(values.start, values.end) + end.offset - start.offset;
+    Values values{ GetPlayedLocation(*from.GetTrack(), from.GetLocation()),
+                   GetPlayedLocation(*to.GetTrack(), to.GetLocation()),
+                   start.offset,
+                   start.height,
+                   end.offset,
+                   end.height,
+                   {},
+                   {} };
+    const int length = GetScore()->GetHorzDistance(from.GetLocation(), to.GetLocation()) +
+                       end.offset - start.offset;
     const SlurArms arms = ShapeSlur(length, start.height - end.height, above);
     values.startControl = { static_cast<std::int16_t>(arms.start.x),
                             static_cast<std::int16_t>(start.height + arms.start.y) };
     values.endControl = { static_cast<std::int16_t>(arms.end.x),
                           static_cast<std::int16_t>(end.height + arms.end.y) };
     if (from.GetTrack() == to.GetTrack())
-        ClearNotesBetween(*GetScore(), from.GetTrack(), above, values);
+        ClearWhatIsBetween(from, to, above, values);
     SetAllValues(undo, values);
 }
 
@@ -288,15 +363,16 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
         side = from.GetVoice() == 1 ? SlurSide::Above : SlurSide::Below;
     CTrack& track = *from.GetTrack();
     CEngraveSlur* slur = nullptr;
-    const CTrackMeasure* measure = track.FindTrackMeasure(from.GetMeasureNumber());
+    const CLocation start = GetPlayedLocation(track, from.GetLocation());
+    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
     if (grace && measure) // it has one already, which is fitted again
         slur = static_cast<CEngraveSlur*>(
-            measure->FindNearestSpanningEngraveAt(CEngraveSlur::Class, from.GetSlice(), 0));
+            measure->FindNearestSpanningEngraveAt(CEngraveSlur::Class, start.slice, 0));
     if (!slur)
-        slur = track.AddSpan<CEngraveSlur>(undo, from.GetLocation());
+        slur = track.AddSpan<CEngraveSlur>(undo, start);
     if (!slur)
         return nullptr;
-    slur->SetEnd(undo, to.GetLocation());
+    slur->SetEnd(undo, GetPlayedLocation(*to.GetTrack(), to.GetLocation()));
     slur->SetEndTrack(undo, to.GetTrack());
     auto* shown = static_cast<CSlur*>(ShowSpan(*this, *slur));
     if (shown)
@@ -307,9 +383,11 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
 CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
                          const CLocation& end, SlurSide side)
 {
-    const int voice = side == SlurSide::Below ? 2 : 1;
-    const CChord* from = FindNoteChordAt(&track, start.measure, start.slice, voice);
-    const CChord* to = FindNoteChordAt(&track, end.measure, end.slice, voice);
+    const auto find = [&](const CLocation& played) {
+        const CLocation shown = GetShownLocation(track, played);
+        return FindNoteChordAt(&track, shown.measure, shown.slice, side == SlurSide::Below ? 2 : 1);
+    };
+    const CChord *from = find(start), *to = find(end);
     return from && to && !from->IsRest() && !to->IsRest() ? AddSlur(undo, *from, *to, side)
                                                           : nullptr;
 }

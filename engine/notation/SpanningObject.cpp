@@ -1,5 +1,6 @@
 #include "engine/notation/SpanningObject.h"
 
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
@@ -7,6 +8,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/notation/NotationDrag.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>
@@ -19,6 +21,19 @@ TRANSIENT_CLASS(CSpanningObject, CNotationLinkedToEngrave)
 
 namespace {
 constexpr int Margin = 32; // to the ends of a line, at least
+
+CSpanningObject::Locations FindShownLocations(const CEngraveSpanningObject& span,
+                                              const CScore& score)
+{
+    const CLocation start = span.GetStartLocation(), end = span.GetEndLocation();
+    if (!span.LeadsToItsEnd()) // to a note, that is
+        return { start, end };
+    const auto shown = [&](const CTrack* track, const CLocation& played) {
+        const CLocation there = track ? GetShownLocation(*track, played) : played;
+        return there.measure <= score.GetLastMeasureNumber() ? there : played;
+    };
+    return { shown(span.GetTrack(), start), shown(span.GetEndTrack(), end) };
+}
 
 // Does anything of the span show in a system that begins there? What ends on its first beat was
 // over with the line before; only a slur still leads there.
@@ -49,7 +64,7 @@ CTrack* CSpanningObject::GetTrack() const { return GetSpan() ? GetSpan()->GetTra
 
 int CSpanningObject::GetMeasureNumber() const
 {
-    return GetSpan() ? GetSpan()->GetStartLocation().measure : m_system.GetFirstMeasureNumber();
+    return GetSpan() ? GetShownLocations().start.measure : m_system.GetFirstMeasureNumber();
 }
 
 int CSpanningObject::GetEndMeasureNumber() const
@@ -83,6 +98,11 @@ int CSpanningObject::GetLayer() const { return CCell::StaffBody; }
 
 // ---- Geometry -----------------------------------------------------------------------------------
 
+CSpanningObject::Locations CSpanningObject::GetShownLocations() const
+{
+    return FindShownLocations(*GetSpan(), *GetScore());
+}
+
 CSpanningObject::Shares CSpanningObject::GetShares() const
 {
     const CConductor& conductor = *GetScore()->GetConductor();
@@ -101,7 +121,72 @@ CSpanningObject::Shares CSpanningObject::GetShares() const
 
 CSpanningObject::Heights CSpanningObject::GetHeights() const
 {
-    return { GetSpan()->GetStartHeight(), GetSpan()->GetEndHeight() };
+    return { GetSpan()->GetStartHeight() + m_movedOffNotes,
+             GetSpan()->GetEndHeight() + m_movedOffNotes };
+}
+
+int CSpanningObject::GetSideOfStaff(const CStaff& staff) const
+{
+    constexpr int Space = 64;
+    const int start = GetSpan()->GetStartHeight(), end = GetSpan()->GetEndHeight();
+    if (std::max(start, end) < 0)
+        return -1;
+    return std::min(start, end) > (staff.GetLineCount() - 1) * Space ? 1 : 0;
+}
+
+bool CSpanningObject::IsLevel() const
+{
+    constexpr int Nearly = 32;
+    return std::abs(GetSpan()->GetStartHeight() - GetSpan()->GetEndHeight()) <= Nearly;
+}
+
+void CSpanningObject::KeepOffNotes(const CStaff& staff, CNotateDC& dc)
+{
+    constexpr int Gap = 24;
+    m_movedOffNotes = 0;
+    const int side = GetSideOfStaff(staff);
+    if (!side)
+        return;
+    const CBlockRegion& notes = side < 0 ? staff.outline->layerTop[CCell::StaffBody]
+                                         : staff.outline->layerBottom[CCell::StaffBody];
+    std::vector<CRect> ink;
+    MeasureDrawing(*this, dc, &ink);
+    int missing = 0;
+    for (const CRect& piece : ink)
+        missing = std::max(missing, notes.GetMaxHeightBetween(piece.left, piece.right) + Gap -
+                                        (side < 0 ? -piece.bottom : piece.top));
+    m_movedOffNotes = side * missing;
+}
+
+bool CSpanningObject::EndAtMarks(const CStaff& staff)
+{
+    constexpr int Shortest = 96;
+    m_cutAtStart = m_cutAtEnd = 0;
+    const Ends ends = GetEnds();
+    const int middle = (ends.start.x + ends.end.x) / 2;
+    for (const auto* marks : { &staff.outline->layerTop, &staff.outline->layerBottom })
+        for (const CBlock& mark : (*marks)[GetLayer()].Blocks()) {
+            if (mark.end <= ends.start.x || mark.start >= ends.end.x)
+                continue;
+            if ((mark.start + mark.end) / 2 < middle)
+                m_cutAtStart = std::max(m_cutAtStart, mark.end - ends.start.x);
+            else
+                m_cutAtEnd = std::max(m_cutAtEnd, ends.end.x - mark.start);
+        }
+    if (ends.end.x - ends.start.x - m_cutAtStart - m_cutAtEnd >= Shortest)
+        return true;
+    m_cutAtStart = m_cutAtEnd = 0;
+    return false;
+}
+
+void CSpanningObject::StoreShownHeights(CUndoManager* undo)
+{
+    if (!m_movedOffNotes)
+        return;
+    const Heights shown = GetHeights();
+    GetSpan()->SetStartHeight(undo, shown.start);
+    GetSpan()->SetEndHeight(undo, shown.end);
+    m_movedOffNotes = 0;
 }
 
 CSpanningObject::Ends CSpanningObject::GetEnds() const
@@ -117,20 +202,20 @@ CSpanningObject::Ends CSpanningObject::GetEnds() const
     const Shares shares = GetShares();
     const auto heightAt = [&](int share) { return startY + (endY - startY) * share / WholeShare; };
 
-    Ends ends{ {}, {}, span.GetStartLocation().measure >= first, !Reaches(span, last + 1) };
+    const Locations shown = GetShownLocations();
+    Ends ends{ {}, {}, shown.start.measure >= first, !Reaches(span, last + 1) };
     ends.start =
         ends.starts
-            ? CPoint{ m_system.LocationToX(dc, span.GetStartLocation()) + span.GetStartOffset(),
-                      startY }
+            ? CPoint{ m_system.LocationToX(dc, shown.start) + span.GetStartOffset(), startY }
             : CPoint{ m_system.LocationToX(dc, CLocation(first)) - 2 * Margin,
                       heightAt(shares.from) };
     const int right = m_system.GetMeasureHorzExtent(last).right;
-    ends.end =
-        ends.ends
-            ? CPoint{ m_system.LocationToX(dc, span.GetEndLocation()) + span.GetEndOffset(), endY }
-            : CPoint{ right, heightAt(shares.to) };
+    ends.end = ends.ends ? CPoint{ m_system.LocationToX(dc, shown.end) + span.GetEndOffset(), endY }
+                         : CPoint{ right, heightAt(shares.to) };
     ends.start.x = std::max(ends.start.x, Margin);
     ends.end.x = std::min(ends.end.x, right - Margin);
+    ends.start.x += m_cutAtStart;
+    ends.end.x -= m_cutAtEnd;
     return ends;
 }
 
@@ -291,7 +376,7 @@ std::optional<CSpanningObject::Place> CSpanningObject::FindPlace(CNotateDC& dc, 
     if (!under.Find())
         return {};
     const CPoint origin = under.system->GetAbsolutePosition();
-    return Place{ under.track, under.location,
+    return Place{ under.track, GetPlayedLocation(*under.track, under.location),
                   absolute.x - origin.x - under.system->LocationToX(dc, under.location),
                   absolute.y - origin.y - under.staff->GetTop() };
 }
@@ -308,6 +393,7 @@ int CSpanningObject::MoveHandle(CUndoManager* undo, CNotateDC& dc, int index, CP
 
 int CSpanningObject::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint)
 {
+    StoreShownHeights(undo);
     return MoveEnd(undo, handle == 1, place) ? 1 - handle : handle;
 }
 
@@ -348,14 +434,17 @@ void ShowSpans(CSystem& system, CSystem* previous)
         for (const auto& row : system.GetScore()->GetRows())
             CollectSpansCrossing(row->GetTrack(), spans, first - 1, nullptr);
     }
-    std::erase_if(spans,
-                  [&](const CEngraveSpanningObject* span) { return !Reaches(*span, first); });
+    std::erase_if(spans, [&](const CEngraveSpanningObject* span) {
+        return !Reaches(*span, first) ||
+               FindShownLocations(*span, *system.GetScore()).start.measure >= first;
+    });
     for (const auto& row : system.GetScore()->GetRows())
-        for (int n = first; n <= last && !row->IsConductor(); ++n) {
+        for (int n = std::max(first - 1, 0); n <= last && !row->IsConductor(); ++n) {
             const CTrackMeasure* measure = row->GetTrack().FindTrackMeasure(n);
             for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
                  span = span->GetNext())
-                spans.push_back(span);
+                if (system.HasMeasure(FindShownLocations(*span, *system.GetScore()).start.measure))
+                    spans.push_back(span);
         }
     for (CEngraveSpanningObject* span : spans)
         span->CreateNotation(system);
@@ -364,7 +453,8 @@ void ShowSpans(CSystem& system, CSystem* previous)
 CSpanningObject* ShowSpan(const CScore& score, CEngraveSpanningObject& span)
 {
     CSpanningObject* first = nullptr;
-    for (CSystem* system = score.FindSystemOfMeasure(span.GetStartLocation().measure);
+    const int start = FindShownLocations(span, score).start.measure;
+    for (CSystem* system = score.FindSystemOfMeasure(start);
          system && Reaches(span, system->GetFirstMeasureNumber());
          system = score.FindSystemOfMeasure(system->GetLastMeasureNumber() + 1)) {
         const auto& segments = system->GetSpanningObjects();

@@ -33,6 +33,12 @@ public:
     };
     // Where a span is cut at a line's end, its height is in proportion to the time that went by.
     Ends GetEnds() const;
+    // Where its ends are written: a slur's at grace notes, perhaps behind the barline.
+    struct Locations
+    {
+        CLocation start, end;
+    };
+    Locations GetShownLocations() const;
     // The part of the span's time that went by when this segment starts and ends, in 4096ths.
     static constexpr int WholeShare = 4096;
     struct Shares
@@ -70,7 +76,7 @@ public:
     // The layer of the staff that it is stacked in; in the staff body it keeps its own height.
     virtual int GetLayer() const;
     // Vertical stacking, when all cells of the staff are in their layers.
-    virtual void PlaceInLayer(const CStaff& staff) {}
+    virtual void PlaceInLayer(CStaff& staff, CNotateDC& dc) {}
 
     bool IsMovable() const override { return true; }
     int GetHandleCount() const override { return 2; }
@@ -85,6 +91,17 @@ protected:
         int start, end; // each from the top line of its staff
     };
     virtual Heights GetHeights() const;
+    // Which side of the staff it keeps to: -1 wholly above the lines, 1 below them, 0 neither.
+    int GetSideOfStaff(const CStaff& staff) const;
+    // Both ends at one height, or nearly.
+    bool IsLevel() const;
+    // Layout moves a line that stands beside the staff off the notes, as far as it must.
+    void KeepOffNotes(const CStaff& staff, CNotateDC& dc);
+    // It leaves the marks at its ends their room, when it stands in one line with them. False when
+    // there is none left for itself.
+    bool EndAtMarks(const CStaff& staff);
+    // Before a drag: the song gets the heights that layout has given it.
+    virtual void StoreShownHeights(CUndoManager* undo);
     // What is painted when it is selected, absolute.
     virtual CRect GetMarkedRect(CNotateDC& dc) const { return GetAbsoluteRect(dc); }
 
@@ -118,6 +135,8 @@ private:
     CSpanningObject* FindSegmentIn(CSystem* system) const;
 
     CSystem& m_system;
+    int m_movedOffNotes = 0;
+    int m_cutAtStart = 0, m_cutAtEnd = 0; // for marks there
 };
 
 // Layout: makes the segments of a system when its measures and staves are known. `previous`: the

@@ -144,18 +144,26 @@ TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
     };
     auto* hairpin = page.Find<CCrescendo>(isShort);
     ASSERT_TRUE(hairpin);
-    const CSpanningObject::Ends before = hairpin->GetEnds();
+    const auto ends = [&] { // absolute
+        CSpanningObject::Ends place = hairpin->GetEnds();
+        place.start += hairpin->GetAbsolutePosition();
+        place.end += hairpin->GetAbsolutePosition();
+        return place;
+    };
+    const CSpanningObject::Ends before = ends();
     const int length = before.end.x - before.start.x;
     const CEngraveCrescendo& engrave = *hairpin->GetEngraveCrescendo();
     ASSERT_EQ(engrave.GetKind(), CEngraveCrescendo::Diminuendo);
     Drag(page, *hairpin, 0, { -2 * length, 0 }); // its point is at the end
     EXPECT_EQ(engrave.GetKind(), CEngraveCrescendo::Crescendo);
-    const CSpanningObject::Ends after = hairpin->GetEnds();
+    const CSpanningObject::Ends after = ends();
     EXPECT_EQ(after.end, before.start);
     EXPECT_NEAR(after.start.x, before.start.x - length, 2);
     page.undo.Undo();
+    page.LayOut();
+    hairpin = page.Find<CCrescendo>(isShort);
     EXPECT_EQ(engrave.GetKind(), CEngraveCrescendo::Diminuendo);
-    EXPECT_EQ(hairpin->GetEnds().end, before.end);
+    EXPECT_EQ(ends().end, before.end);
 
     const int width = engrave.GetOpenWidth();
     Drag(page, *hairpin, 2, { 0, 10 });

@@ -263,6 +263,30 @@ bool CGraceNoteGroups::IsGraceNote(const CEngraveNote& note) const
            note.GetNotatedEnd() <= group->GetEndLocation();
 }
 
+CLocation GetShownLocation(const CTrack& track, const CLocation& played)
+{
+    const CLocation next(played.measure + 1);
+    const CTrackMeasure* measure = track.FindTrackMeasure(next.measure);
+    const CTrackMeasureSlice* first = measure ? measure->GetFirstSlice() : nullptr;
+    const CEngraveGraceNoteGroup* group = first ? first->FindGraceNoteGroup() : nullptr;
+    if (!group || group->IsOnBeat() || group->GetEndLocation() != next ||
+        played < group->GetStartLocation())
+        return played;
+    const int before = track.GetConductor()->GetTicksBetween(played, next);
+    return CLocation(next.measure, CSlice(0, CSlice::Whole, -before));
+}
+
+CLocation GetPlayedLocation(const CTrack& track, const CLocation& shown)
+{
+    constexpr int Longest = CSlice::Whole; // signs before a note stand at greater offsets
+    const int before = -shown.slice.offset;
+    CLocation beat = shown;
+    beat.slice.offset = 0;
+    return before > 0 && before < Longest
+               ? track.GetConductor()->OffsetLocationByTicks(beat, -before)
+               : beat;
+}
+
 // ---- Making groups ------------------------------------------------------------------------------
 
 bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,

@@ -287,6 +287,8 @@ public:
                          int state = 0);
     CRect GetDynamicMarkRect(int type, int globalFontIndex, bool above, bool extraSpace,
                              CPoint anchor) const;
+    // Of the line on which they stand, from the anchor.
+    int GetDynamicsMiddle(bool above) const;
     CRect GetMusicStringRect(std::string_view text) const; // from the baseline, logical
 
     // Up to five digits, each with a digit that replaces it on the key, or 0.

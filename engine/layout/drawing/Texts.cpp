@@ -42,8 +42,7 @@ int SymbolRise(int code)
         std::uint8_t first, last, rise;
     } rises[] = {
         { 37, 38, 96 },   // segno, coda
-        { 76, 76, 60 },   // sharp
-        { 77, 85, 32 },   // the other accidentals
+        { 76, 85, 20 },   // accidentals
         { 96, 97, 32 },   // clefs
         { 98, 98, 96 },   //
         { 99, 99, 64 },   //
@@ -253,34 +252,32 @@ CRect CNotateDC::GetMusicStringRect(std::string_view text) const
 
 namespace {
 
-// Centred on the anchor, and over or under it.
-CPoint PlaceMark(const CRect& ink, bool above, int space, CPoint anchor)
+// Over or under the anchor. All have one baseline, letters and words: f is the highest of them, and
+// it reaches as far down as p.
+int GetDynamicsBaseline(const CNotateDC& dc, bool above, int space)
 {
-    return { anchor.x - ink.Center().x,
-             above ? anchor.y - space - ink.bottom : anchor.y + space - ink.top };
+    const CRect letters = dc.GetMusicStringRect("fp");
+    return above ? -space - letters.bottom : space - letters.top;
+}
 }
 
-// From the baseline.
-CRect WordRect(const CFont& font, std::string_view text)
+int CNotateDC::GetDynamicsMiddle(bool above) const
 {
-    return { 0, -Nearest(font.Ascent()), Nearest(font.TextWidth(text)), Nearest(font.Descent()) };
-}
-
+    return GetDynamicsBaseline(*this, above, StaffSpace) + GetMusicStringRect("m").Center().y;
 }
 
 void CNotateDC::DrawDynamicMark(int type, int globalFontIndex, bool above, bool extraSpace,
                                 CPoint anchor, int state)
 {
     const std::string text = GetDynamicMarkText(type);
-    const int space = extraSpace ? StaffSpace : 0;
+    const int baseline = anchor.y + GetDynamicsBaseline(*this, above, extraSpace ? StaffSpace : 0);
     if (type < FirstDynamicWord) {
-        const CPoint at = PlaceMark(GetMusicStringRect(text), above, space, anchor);
-        DrawMusicText(ToPixelsX(at.x), ToPixelsY(at.y), text, state);
+        const int x = anchor.x - GetMusicStringRect(text).Center().x;
+        DrawMusicText(ToPixelsX(x), ToPixelsY(baseline), text, state);
     } else if (!IsHidden(state)) {
         const CFont font = GetTextFont(globalFontIndex);
-        const CPoint at = PlaceMark(WordRect(font, text), above, space, anchor);
         CTextScope scope(*this, font, GetStateColor(state));
-        DC->TextOut(at.x, at.y, text);
+        DC->TextOut(anchor.x - Nearest(font.TextWidth(text)) / 2, baseline, text);
     }
 }
 

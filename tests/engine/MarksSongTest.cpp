@@ -1,0 +1,163 @@
+#include "tests/engine/MarksSong.h"
+
+#include "engine/engrave/EngraveSong.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Barline.h"
+#include "engine/notation/Beam.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Clef.h"
+#include "engine/notation/Meter.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Shape.h"
+#include "engine/notation/Slur.h"
+#include "engine/notation/Tie.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+using namespace NE;
+
+namespace {
+
+// What every object of a page leaves on the paper, in drawing order.
+struct Drawn
+{
+    CNotation* object;
+    std::vector<CRect> ink;
+    CRect bounds;
+};
+
+std::vector<Drawn> CollectInk(CNotation& root, CNotateDC& dc)
+{
+    struct Walk : CListDescendentInfo
+    {
+        CNotateDC& dc;
+        std::vector<Drawn> all;
+        static bool Visit(CNotation& object, CListDescendentInfo& info)
+        {
+            auto& walk = static_cast<Walk&>(info);
+            if (object.IsHidden())
+                return true;
+            Drawn drawn{ &object, {}, {} };
+            drawn.bounds = MeasureDrawing(object, walk.dc, &drawn.ink);
+            const CPoint at = object.GetAbsolutePosition();
+            for (CRect& piece : drawn.ink)
+                piece = piece + at;
+            drawn.bounds = drawn.bounds + at;
+            if (const auto* slur = As<CSlur>(&object)) { // more closely than its strips
+                drawn.ink.clear();
+                CSlur::Curve shown;
+                slur->GetCurve(&shown);
+                for (double t = 0; t <= 1; t += 1 / 64.0) {
+                    CRect dot{ 0, 0, 1, 1 };
+                    dot.Inflate(5, 5);
+                    drawn.ink.push_back(dot + GetPointOf(shown, t) + at);
+                }
+            }
+            if (!drawn.ink.empty())
+                walk.all.push_back(drawn);
+            return object.ForEachChild(Visit, info);
+        }
+    } walk{ {}, dc, {} };
+    root.ForEachChild(Walk::Visit, walk);
+    return walk.all;
+}
+
+bool Touch(const Drawn& a, const Drawn& b)
+{
+    constexpr int Rounding = 3; // of glyphs' boxes, on each side
+    if (!a.bounds.Intersects(b.bounds))
+        return false;
+    for (CRect piece : a.ink) {
+        piece.Inflate(-Rounding, -Rounding);
+        for (const CRect& other : b.ink)
+            if (!piece.IsEmpty() && piece.Intersects(other))
+                return true;
+    }
+    return false;
+}
+
+// Notes among themselves are not asked here, and curves and lines may cross the staff.
+bool MayTouch(const CNotation& a, const CNotation& b)
+{
+    const auto isMusic = [](const CNotation& object) {
+        return As<CChord>(&object) || As<CNoteHead>(&object) || As<CBeam>(&object) ||
+               As<CBarline>(&object) || As<CTie>(&object) || As<CMeasure>(&object) ||
+               As<CClef>(&object) || As<CMeter>(&object);
+    };
+    if (isMusic(a))
+        return isMusic(b) || (As<CMeasure>(&a) && (As<CSlur>(&b) || As<CShape>(&b))) ||
+               // Ledger lines, and the arpeggio is on the staff.
+               (As<CChord>(&a) && (As<CSlur>(&b) || As<CShape>(&b))) ||
+               (As<CMeasure>(&a) && As<COrnament>(&b));
+    // Two that begin at one note.
+    return As<CSlur>(&a) && As<CSlur>(&b);
+}
+
+class MarksSong : public testing::Test
+{
+protected:
+    static void LayOut(CScore& score)
+    {
+        EngraveSong(score, score.GetMeasuringDC());
+        score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+    }
+
+    CUndoManager undo;
+    std::unique_ptr<CSong> song = MakeMarksSong(&undo);
+};
+
+TEST_F(MarksSong, HasMarksThatTouchNothing)
+{
+    CScore score(*song);
+    LayOut(score);
+    const auto name = [](const CNotation& object) {
+        return object.GetTypeName() + " in measure " +
+               std::to_string(object.GetMeasureNumber() + 1);
+    };
+    for (const auto& page : score.GetPages()) {
+        const std::vector<Drawn> all = CollectInk(*page, score.GetMeasuringDC());
+        for (auto a = all.begin(); a != all.end(); ++a)
+            for (auto b = a + 1; b != all.end(); ++b)
+                EXPECT_FALSE(!MayTouch(*a->object, *b->object) && Touch(*a, *b))
+                    << name(*a->object) << " and " << name(*b->object);
+    }
+}
+
+TEST_F(MarksSong, LooksTheSameFromItsFile)
+{
+    if (const char* file = std::getenv("MARKS_SONG")) {
+        std::string error;
+        EXPECT_TRUE(SaveSongFile(*song, file, error)) << error;
+    }
+    const auto draw = [](CSong& drawn) {
+        CScore score(drawn);
+        LayOut(score);
+        std::vector<std::string> all;
+        for (const auto& page : score.GetPages())
+            for (const Drawn& object : CollectInk(*page, score.GetMeasuringDC())) {
+                const CRect& r = object.bounds;
+                all.push_back(object.object->GetTypeName() + ' ' + std::to_string(r.left) + ' ' +
+                              std::to_string(r.top) + ' ' + std::to_string(r.right) + ' ' +
+                              std::to_string(r.bottom));
+            }
+        return all;
+    };
+    const auto file = SongToBytes(*song);
+    std::string error;
+    const SongPtr opened = LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error);
+    ASSERT_TRUE(opened) << error;
+    const auto before = draw(*song), after = draw(*opened);
+    ASSERT_EQ(before.size(), after.size());
+    for (std::size_t i = 0; i < before.size(); ++i)
+        EXPECT_EQ(before[i], after[i]);
+}
+}
