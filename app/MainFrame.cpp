@@ -298,12 +298,18 @@ void CMainFrame::RefreshTool()
         const CToolDescription& tool = m_tools->GetCurrentTool().GetDescription();
         m_toolOfMenu = &m_tools->GetCurrentTool();
         menu->clear();
+        qDeleteAll(menu->findChildren<QMenu*>(QString(), Qt::FindDirectChildrenOnly));
         menu->setTitle(tool.name);
+        std::vector<QMenu*> open{ menu };
         for (const std::string name : tool.menu) {
             if (name == "-")
-                menu->addSeparator();
+                open.back()->addSeparator();
+            else if (name == "<")
+                open.pop_back();
+            else if (name.starts_with('>'))
+                open.push_back(open.back()->addMenu(name.c_str() + 1));
             else if (const CCommandRow* row = FindCommand(name))
-                menu->addAction(NewAction(row->id, menu));
+                open.back()->addAction(NewAction(row->id, open.back()));
         }
         menu->menuAction()->setVisible(true);
     }

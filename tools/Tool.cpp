@@ -108,6 +108,12 @@ bool CTool::Edits(const NE::CSelectedNotationList& selection) const
                        });
 }
 
+bool CTool::AddAtPoint(CBVView& view, CPoint point)
+{
+    const auto place = CPlace::At(view, point);
+    return place && Add(*place);
+}
+
 void CTool::DeleteSelection()
 {
     const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();

@@ -62,7 +62,8 @@ struct CToolDescription
     unsigned palette = 0;
     // The objects that it edits. A click selects them, and their selection makes the tool current.
     std::vector<const CRuntimeClass*> picks = {};
-    std::vector<const char*> menu = {}; // names of commands, "-" between groups
+    // Names of commands, "-" between groups; ">&Voice" begins a menu of its own, "<" ends it.
+    std::vector<const char*> menu = {};
 };
 
 class CTool : public CCmdTarget
@@ -83,6 +84,12 @@ public:
     // ---- What happens ---------------------------------------------------------------------------
     // A click in add mode. False: there is nothing here that it could be added to.
     virtual bool Add(const CPlace& place) { return false; }
+    // The same for tools that add where no staff is near. By default Add, where the music is.
+    virtual bool AddAtPoint(CBVView& view, CPoint point);
+    // A click on a text that is selected already, and a double click. False: it only selects.
+    virtual bool OnClickSelected(NE::CNotation& object) { return false; }
+    // The user has selected something else, and this is now the current tool.
+    virtual void OnSelectionChanged() {}
     // Deletes what is selected, the user's way. Override it where that is more than one object each.
     virtual void DeleteSelection();
     // Shift + Enter and a double click: shows the tool's menu at the selected object.
@@ -102,6 +109,8 @@ public:
     virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
     // Whether it edits the selection: by default when one of its picks is there.
     virtual bool Edits(const NE::CSelectedNotationList& selection) const;
+    // While something is typed the tool stays current, whatever is selected.
+    virtual bool IsTyping() const { return false; }
     virtual unsigned GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
     // `key` is what was typed for it, as '{' or '['.

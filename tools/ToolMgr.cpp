@@ -82,6 +82,8 @@ CTool& CToolMgr::FindToolByCommand(const std::string& command) const
 
 CTool& CToolMgr::Choose() const
 {
+    if (m_current->IsTyping())
+        return *m_current;
     return m_frame.GetMouseModeMgr().IsAddMode() ? *m_chosen : FindToolForSelection();
 }
 

@@ -171,6 +171,8 @@ private:
     QPoint ToPixel(const QMouseEvent& event) const;
     bool BeginDrag(CPoint point); // when a handle of a selected object is there
     void EndDrag(CPoint point);
+    bool PressSelectedText(CPoint point);
+    void DragPressedText();
     bool ToggleAt(CPoint point);
     void SelectIn(const CRect& rect, CPoint point);
     void SelectBandTo(QPoint pixel, bool toggle);
@@ -181,6 +183,8 @@ private:
     CViewUndoState m_undoState{ *this };
     QPoint m_press;     // where the button went down, or the last drag ended
     CPoint m_bandStart; // the same on the page, for the rubber band
+    NE::CNotationPtr m_pressedText;
+    CPoint m_pressInText; // from the text's handle, while it is dragged by another place
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;

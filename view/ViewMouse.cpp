@@ -2,6 +2,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/MIText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -57,12 +58,11 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         ClearSelection();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
-    if (BeginDrag(point))
+    if (BeginDrag(point) || (!shift && PressSelectedText(point)))
         return;
     if (Frame().GetMouseModeMgr().IsAddMode()) {
-        const auto place = CPlace::At(*this, point);
-        if (place && NotWhilePlaying())
-            CurrentTool().Add(*place);
+        if (NotWhilePlaying())
+            CurrentTool().AddAtPoint(*this, point);
         return;
     }
     m_region.Clear();
@@ -72,7 +72,12 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
-        return EndDrag(ToPage(ToPixel(*event)));
+        return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
+    if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
+        if (!CurrentTool().OnClickSelected(*text))
+            SelectAt(ToPage(ToPixel(*event)));
+        return;
+    }
     if (event->button() == Qt::LeftButton && m_region.IsDragging()) {
         m_region.End();
         Frame().RefreshTool();
@@ -83,7 +88,8 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton)
         return mousePressEvent(event);
-    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true))
+    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true) ||
+        !GetCurrentPage() || PressSelectedText(ToPage(ToPixel(*event))))
         return;
     if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
         !Frame().GetToolMgr().IsStandBy(CurrentTool()))
@@ -95,8 +101,10 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     m_mouse = ToPixel(*event);
     if (!GetCurrentPage())
         return;
-    if (m_drag.IsActive()) {
-        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse));
+    if (m_pressedText.GetNotation()) {
+        DragPressedText();
+    } else if (m_drag.IsActive()) {
+        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse) - m_pressInText);
         InvalidateScore();
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
@@ -116,12 +124,42 @@ void CBVView::leaveEvent(QEvent*)
 
 bool CBVView::BeginDrag(CPoint point)
 {
+    m_pressInText = {};
     const auto dc = CreateNotateDC(nullptr);
     for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
         if (NotWhilePlaying() && m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
             return true;
     }
     return false;
+}
+
+// A selected text is taken anywhere: pulled, it moves; only clicked, it is opened for typing.
+bool CBVView::PressSelectedText(CPoint point)
+{
+    if (!NotWhilePlaying())
+        return false;
+    for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (NE::CMIText::HasText(*object) && object->GetPage() == GetCurrentPage() &&
+            object->GetAbsoluteRect(m_score->GetMeasuringDC()).Contains(point)) {
+            m_pressedText = NE::CNotationPtr(*object);
+            return true;
+        }
+    }
+    return false;
+}
+
+void CBVView::DragPressedText()
+{
+    const QPoint moved = m_mouse - m_press;
+    if (std::abs(moved.x()) < SmallestBand.width() && std::abs(moved.y()) < SmallestBand.height())
+        return;
+    NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation();
+    if (!text->IsMovable())
+        return;
+    const auto dc = CreateNotateDC(nullptr);
+    const CPoint handle = GetHandleRect(*text, *dc, 0).Center();
+    m_pressInText = m_bandStart - handle;
+    m_drag.BeginMove(*text, *dc, handle, *GetCurrentPage());
 }
 
 void CBVView::EndDrag(CPoint point)
@@ -145,6 +183,7 @@ void CBVView::OnSelectionChanged()
 {
     InvalidateScore();
     Frame().RefreshTool();
+    CurrentTool().OnSelectionChanged();
 }
 
 // With Shift, an object like those that are selected is added or taken away; rests go with notes.

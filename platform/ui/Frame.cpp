@@ -179,6 +179,8 @@ unsigned CMDIFrameWnd::CommandOf(const QAction* action)
 void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
 {
     for (QAction* action : actions) {
+        if (action->menu())
+            UpdateActions(action->menu()->actions());
         unsigned id = CommandOf(action);
         if (!id)
             continue;
