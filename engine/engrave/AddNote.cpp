@@ -143,12 +143,19 @@ CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
 // ---- Writing a note anew ------------------------------------------------------------------------
 namespace {
 
-void MoveArticulation(CUndoManager* undo, CTrack& track, const CLocation& from, const CLocation& to,
-                      int voice)
+struct CPlaceInVoice
 {
-    const CTrackMeasureSliceVoice* source = track.GetSliceVoice(from, voice);
+    CTrack& track;
+    CLocation location;
+    int voice;
+};
+
+void MoveArticulation(CUndoManager* undo, const CPlaceInVoice& from, const CPlaceInVoice& to)
+{
+    const CTrackMeasureSliceVoice* source = from.track.GetSliceVoice(from.location, from.voice);
     CEngraveArticulation* old = source ? source->GetArticulation() : nullptr;
-    CTrackMeasureSliceVoice* target = old ? track.GetSliceVoice(to, voice, undo, true) : nullptr;
+    CTrackMeasureSliceVoice* target =
+        old ? to.track.GetSliceVoice(to.location, to.voice, undo, true) : nullptr;
     if (!target)
         return;
     if (!target->GetArticulation())
@@ -170,10 +177,7 @@ void MoveMarks(CUndoManager* undo, CTrack& track, const CLocation& from, const C
 }
 }
 
-namespace {
-
-// The ornament that starts with the note is taken away, to be made again with its notes as long as
-// they were.
+// It is made again with its notes as long as they were.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
                                             const CLocation& start)
 {
@@ -189,6 +193,36 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
     ornament->Remove(undo, {});
     return request;
 }
+
+namespace {
+
+// What the user chose for the note head.
+class HeadChoices
+{
+public:
+    explicit HeadChoices(const CEngraveNote& note)
+        : m_spelling(note.GetSpellingChoice()), m_fingers(note.GetFingerPosition()),
+          m_courtesy(note.HasCourtesyAccidental()), m_shape(note.GetNoteHeadShape())
+    {
+    }
+    void GiveTo(CUndoManager* undo, CEngraveNote& note) const
+    {
+        if (m_spelling && m_spelling->byUser)
+            note.SetSpellingChoice(undo, m_spelling->choice, true);
+        if (m_fingers)
+            note.SetFingerPosition(undo, *m_fingers);
+        if (m_courtesy)
+            note.SetCourtesyAccidental(undo, true);
+        if (m_shape != CEngraveNoteHead::NoShape)
+            note.SetNoteHeadShape(undo, m_shape);
+    }
+
+private:
+    const std::optional<CEngraveNoteHead::Spelling> m_spelling;
+    const std::optional<CEngraveNoteHead::FingerPosition> m_fingers;
+    const bool m_courtesy;
+    const int m_shape;
+};
 }
 
 CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const CLocation& start,
@@ -197,6 +231,7 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
     const CLocation oldStart = GetFirstPieceOfEvent()->GetLocation();
     const int pitch = GetPitch(), voice = GetFirstPieceOfEvent()->m_voice;
     CTrack* track = GetTrack();
+    CTrack* target = options.track ? options.track : track;
     CAtomicEdit edit(callersUndo, "Move Note");
     CUndoManager* undo = edit.Undo();
     try {
@@ -211,11 +246,12 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
         if (!moved)
             return nullptr;
         if (options.moveArticulation && alone)
-            MoveArticulation(undo, *track, oldStart, start, voice);
+            MoveArticulation(undo, { *track, oldStart, voice },
+                             { *target, start, moved->GetVoice() });
         if (options.moveMarks)
             MoveMarks(undo, *track, oldStart, start);
-        if (ornament &&
-            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *track, start, *ornament))
+        if (ornament && !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *target,
+                                                                                start, *ornament))
             return nullptr;
         edit.Commit();
         return moved;
@@ -228,18 +264,21 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
 CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
                                     const NewStart& options)
 {
-    CTrack* track = GetTrack();
+    CTrack* track = options.track ? options.track : GetTrack();
     const CConductor* conductor = track->GetConductor();
     const int oldTick = conductor->LocationToTicks(GetLocation());
     const int newTick = conductor->LocationToTicks(start);
-    const CTrackMeasureZone* zone = GetZone();
+    const int voice = options.voice < 0 ? m_voice : options.voice;
+    // On its staff it takes part in the tuplet that is there; to another one it brings its own.
+    const CTrackMeasure* measure = options.track ? nullptr : track->FindTrackMeasure(start.measure);
+    const CTrackMeasureZone* zone = measure ? measure->FindZone(voice, start.slice) : GetZone();
     CTrack::NewNote note{ .start = start,
                           .duration = GetNotatedDurationTicks(false) + oldTick +
                                       options.releaseChange - newTick,
                           .pitch = GetPitch(),
                           .velocity = GetVelocity(),
                           .releaseVelocity = GetReleaseVelocity(),
-                          .voice = m_voice,
+                          .voice = voice,
                           .tupletKind = zone ? zone->GetTupletKind() : 0,
                           .attackTick = GetAttackTick(),
                           .releaseTick = GetReleaseTick() };
@@ -255,6 +294,9 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
         *note.attackTick += newTick - oldTick;
         *note.releaseTick += options.releaseChange;
     }
+    if (note.tupletKind && options.track)
+        note.tupletSpan = zone->GetEnd().ToUnits() - zone->GetStart().ToUnits();
+    const HeadChoices head(*this);
     const bool asPerformed = m_asPerformed && options.release != Release::Follow;
     std::vector<CScore*> shownIn;
     for (auto* head = As<CNotationLinkedToEngrave>(GetNotation()); head;
@@ -265,6 +307,7 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
     if (!added)
         return nullptr;
     added->SetAsPerformedFlag(undo, asPerformed);
+    head.GiveTo(undo, *added);
     for (CScore* score : shownIn)
         score->GetSelection().Follow(this, added,
                                      CNoteHead::MakeKey(track, start.measure, start.slice,

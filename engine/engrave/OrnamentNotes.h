@@ -1,6 +1,8 @@
 #pragma once
 #include "engine/model/Location.h"
 
+#include <optional>
+
 class CUndoManager;
 
 namespace NE {
@@ -28,6 +30,11 @@ bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* undo, 
 // single note value can hold is made in equal copies, one for each tied piece.
 bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
                                 const CLocation& end, const OrnamentRequest& request);
+
+// Leaves the plain note or chord, and returns what makes its ornament again. None: it has none, or grace
+// notes.
+std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
+                                            const CLocation& start);
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);

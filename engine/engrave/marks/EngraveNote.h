@@ -130,6 +130,8 @@ public:
         bool keepPerformedLength = false;
         bool moveArticulation = false;
         bool moveMarks = false;
+        CTrack* track = nullptr; // another staff
+        int voice = -1;          // another one
     };
     CEngraveNote* ReplaceAtNewStart(CUndoManager* undo, const CLocation& start,
                                     const NewStart& options, bool keepOrnament = true);

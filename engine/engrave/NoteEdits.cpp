@@ -1,0 +1,240 @@
+#include "engine/engrave/NoteEdits.h"
+
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
+
+#include <algorithm>
+#include <map>
+
+namespace NE {
+namespace {
+
+constexpr int Lower = 2;
+
+bool IsGraceNote(const CEngraveNote& note)
+{
+    return CGraceNoteGroups(*note.GetTrackMeasure()).IsGraceNote(note);
+}
+
+// The ornament that the note is written with; not a group of grace notes.
+CEngraveOrnament* FindOrnamentOf(const CEngraveNote& note)
+{
+    CEngraveOrnament* ornament = FindEngraveOrnamentAt(*note.GetTrack(), note.GetLocation(), false);
+    if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat ||
+        note.GetLocation() >= ornament->GetEndLocation() || note.GetVoice() == Lower)
+        return nullptr;
+    const bool ofChord = ornament->GetOrnamentType() >= CEngraveOrnament::ArpeggioUp;
+    return ofChord || ornament->OwnsNote(note) ? ornament : nullptr;
+}
+
+struct CSameStart
+{
+    CTrack* track;
+    CLocation start;
+    bool ornamented;
+    struct Note
+    {
+        int pitch, voice;
+    };
+    std::vector<Note> notes;
+};
+
+// An ornament is taken off for all notes of its chord, and made again when they are changed.
+void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, NoteOrder order,
+                      const NoteStep& step)
+{
+    std::vector<CSameStart> chords;
+    for (const CEngraveNote* note : notes) {
+        const CEngraveOrnament* ornament = FindOrnamentOf(*note);
+        CTrack* track = note->GetTrack();
+        const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
+        auto chord = std::find_if(chords.begin(), chords.end(), [&](const CSameStart& c) {
+            return c.track == track && c.start == start;
+        });
+        if (chord == chords.end())
+            chord = chords.insert(chords.end(), { track, start, false, {} });
+        chord->ornamented |= ornament != nullptr;
+        chord->notes.push_back({ note->GetPitch(), note->GetVoice() });
+    }
+    std::stable_sort(chords.begin(), chords.end(), [&](const auto& a, const auto& b) {
+        return order == NoteOrder::FromFirst ? a.start < b.start : b.start < a.start;
+    });
+    for (const CSameStart& chord : chords) {
+        const auto ornament =
+            chord.ornamented ? TakeOrnament(undo, *chord.track, chord.start) : std::nullopt;
+        CEngraveNote* changed = nullptr;
+        for (const auto& [pitch, voice] : chord.notes) {
+            if (CEngraveNote* note = chord.track->FindNoteAt(chord.start, pitch, voice))
+                changed = &step(*note);
+        }
+        if (ornament && changed &&
+            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+                undo, *changed->GetTrack(), changed->GetLocation(), *ornament))
+            ThrowNotationException();
+    }
+}
+
+CEngraveNote& Rewrite(CUndoManager* undo, CEngraveNote& note, const CLocation& start,
+                      const CEngraveNote::NewStart& how)
+{
+    CEngraveNote* written = note.ReplaceAtNewStart(undo, start, how, false);
+    if (!written)
+        ThrowNotationException();
+    return *written;
+}
+}
+
+void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, NoteOrder order,
+                     const NoteStep& step)
+{
+    for (const CEngraveNote* note : notes) {
+        if (IsGraceNote(*note))
+            Refuse("Cannot change the attack or duration of a grace note");
+        const CEngraveOrnament* ornament = FindOrnamentOf(*note);
+        if (ornament && ornament->GetOrnamentType() == CEngraveOrnament::TremoloBetweenChords)
+            Refuse("Remove double tremelo before changing attack or duration of notes.");
+    }
+    ChangePlainNotes(undo, notes, order, step);
+}
+
+// -- Times ----------------------------------------------------------------------------------------
+
+void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks)
+{
+    if (ticks <= 0)
+        Refuse("A note cannot be shorter than that.");
+    note.SetNotatedDuration(undo, ticks, CEngraveNote::Release::Keep);
+}
+
+CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLocation& start,
+                               bool withEnd)
+{
+    CTrack& track = *note.GetTrack();
+    const CLocation before = note.GetLocation(), endBefore = note.GetNotatedEnd();
+    const int voice = note.GetVoice();
+    const CLocation limit = track.GetEndLocation();
+    const CLocation nextBefore = FindNextAttackInVoice(track, before, false, limit, voice);
+    CEngraveNote& moved = Rewrite(
+        undo, note, start,
+        { .releaseChange = withEnd ? track.GetConductor()->GetTicksBetween(before, start) : 0,
+          .moveArticulation = true,
+          .moveMarks = note.GetSlice()->CountNotes().notes == 1 });
+    for (CEngraveNote* other :
+         CollectNotesInRange(track, start, CLocation(start.measure, start.slice.AddUnits(1)))) {
+        if (other->GetVoice() == voice && other->GetNotatedEnd() == before &&
+            other->GetFirstPieceOfEvent()->GetLocation() < start)
+            other->SetNotatedEnd(undo, start, false);
+    }
+    if (withEnd && endBefore <= nextBefore && moved.GetNotatedEnd() > nextBefore &&
+        nextBefore > start)
+        moved.SetNotatedEnd(undo, nextBefore, false);
+    return moved;
+}
+
+void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, const CLocation& start)
+{
+    const CConductor& conductor = *notes.front()->GetConductor();
+    const int voice = notes.front()->GetVoice();
+    CLocation end;
+    for (const CEngraveNote* note : notes)
+        end = std::max(end, note->GetNotatedEnd());
+    ChangeNoteTimes(undo, notes, NoteOrder::FromFirst, [&](CEngraveNote& note) -> CEngraveNote& {
+        return Rewrite(undo, note, start,
+                       { .releaseChange = conductor.GetTicksBetween(note.GetNotatedEnd(), end),
+                         .voice = voice });
+    });
+}
+
+// -- Staves ---------------------------------------------------------------------------------------
+namespace {
+
+// Does something of the staff begin or end while the note lasts, or last longer?
+bool RunsAgainst(const CTrack& track, const CEngraveNote& note)
+{
+    const CLocation start = note.GetLocation(), end = note.GetNotatedEnd();
+    const auto others = CollectNotesInRange(track, start, end);
+    return std::any_of(others.begin(), others.end(), [&](const CEngraveNote* other) {
+        return other->GetFirstPieceOfEvent()->GetLocation() != start ||
+               other->GetNotatedEnd() != end;
+    });
+}
+
+int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
+{
+    const CTrackMeasure* measure = track.FindTrackMeasure(note.GetLocation().measure);
+    const bool split = measure && measure->IsVoiceSplitAt(note.GetLocation().slice);
+    if (split || RunsAgainst(track, note))
+        return upwards ? Lower : 1;
+    return 0;
+}
+}
+
+void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, CTrack& track,
+                      bool upwards)
+{
+    for (const CEngraveNote* note : notes) {
+        if (IsGraceNote(*note))
+            Refuse("Cannot move a grace note to another track.");
+    }
+    // Notes that begin together go into one voice.
+    std::map<CLocation, int> voices;
+    for (const CEngraveNote* note : notes) {
+        int& voice = voices[note->GetLocation()];
+        voice = std::max(voice, ChooseVoice(track, *note, upwards));
+    }
+    ChangePlainNotes(undo, notes, NoteOrder::FromFirst, [&](CEngraveNote& note) -> CEngraveNote& {
+        const auto voice = voices.find(note.GetLocation());
+        return Rewrite(undo, note, note.GetLocation(),
+                       { .moveArticulation = true,
+                         .track = &track,
+                         .voice = voice == voices.end() ? 0 : voice->second });
+    });
+}
+
+// -- Voices ---------------------------------------------------------------------------------------
+namespace {
+
+struct CStretch
+{
+    CLocation start, end;
+    int lowest = 127, highest = 0;
+};
+}
+
+void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int voice)
+{
+    std::map<CTrack*, CStretch> stretches;
+    for (const CEngraveNote* note : notes) {
+        const CEngraveOrnament* ornament = FindOrnamentOf(*note);
+        if (voice == Lower && (ornament || IsGraceNote(*note)))
+            Refuse("An ornamented note cannot be reassigned to lower voice.");
+        const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
+        const CLocation end = ornament ? ornament->GetEndLocation() : note->GetNotatedEnd();
+        const auto [entry, isNew] = stretches.insert({ note->GetTrack(), { start, end } });
+        CStretch& stretch = entry->second;
+        stretch.start = std::min(stretch.start, start);
+        stretch.end = std::max(stretch.end, end);
+        stretch.lowest = std::min(stretch.lowest, note->GetPitch());
+        stretch.highest = std::max(stretch.highest, note->GetPitch());
+    }
+    for (const auto& [track, stretch] : stretches) {
+        int split = voice == Lower ? stretch.highest : stretch.lowest;
+        // Ornaments are never in the lower voice.
+        int lowest = 127, highest = 0;
+        if (voice && GetOrnamentPitchRange(*track, stretch.start, stretch.end, lowest, highest))
+            split = std::min(split, voice == Lower ? lowest - 1 : lowest);
+        SetVoiceOfRange(*track, undo, stretch.start, stretch.end, split, voice, false);
+        track->MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
+    }
+    if (voice) {
+        for (CEngraveNote* note : notes)
+            note->SetVoiceInZone(undo, voice);
+    }
+}
+}

@@ -1,0 +1,129 @@
+#include "engine/engrave/NoteEdits.h"
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/EditSong.h"
+#include "tests/engine/MusicText.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Notes = std::vector<NE::CEngraveNote*>;
+
+Notes Find(const MusicReader& music, std::initializer_list<std::pair<int, int>> wanted)
+{
+    Notes notes;
+    for (const auto& [pitch, position] : wanted)
+        notes.push_back(music.Find(pitch, 0, position));
+    return notes;
+}
+
+void MoveBy(CUndoManager* undo, const Notes& notes, int ticks, bool withEnd)
+{
+    const auto order = ticks > 0 ? NE::NoteOrder::FromLast : NE::NoteOrder::FromFirst;
+    ChangeNoteTimes(undo, notes, order, [&](NE::CEngraveNote& note) -> NE::CEngraveNote& {
+        const NE::CLocation to =
+            note.GetConductor()->OffsetLocationByTicks(note.GetLocation(), ticks);
+        return MoveWrittenStart(undo, note, to, withEnd);
+    });
+}
+
+void SetLength(CUndoManager* undo, const Notes& notes, int ticks)
+{
+    ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst,
+                    [&](NE::CEngraveNote& note) -> NE::CEngraveNote& {
+                        SetWrittenLength(undo, note, ticks);
+                        return note;
+                    });
+}
+
+TEST(NoteEdits, LeaveNeighboursWhole)
+{
+    const struct
+    {
+        const char *what, *before;
+        std::function<void(CUndoManager*, MusicText&)> edit;
+        const char* after; // or the refusal
+    } cases[] = {
+        { "an earlier start cuts the note before", "60@0+480 62@480+480",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 62, 480 } }), -120, false);
+          },
+          "60@0+360 62@360+600" },
+        { "so it does for a chord", "60@0+480 64@480+480 62@480+480",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 64, 480 }, { 62, 480 } }), -120, false);
+          },
+          "60@0+360 64@360+600 62@360+600" },
+        { "a later one leaves a rest", "60@0+480 62@480+480",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 62, 480 } }), 120, false);
+          },
+          "60@0+480 62@600+360" },
+        { "a shifted note ends where the next begins", "60@0+480 62@480+480 64@960+480",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 62, 480 } }), 120, true);
+          },
+          "60@0+480 62@600+360 64@960+480" },
+        { "a run of one pitch", "60@0+240 60@240+240 60@480+240",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 60, 0 }, { 60, 240 }, { 60, 480 } }), 120, true);
+          },
+          "60@120+240 60@360+240 60@600+240" },
+        { "past its end", "60@0+240",
+          [](auto* undo, auto& m) {
+              MoveBy(undo, Find(m, { { 60, 0 } }), 480, false);
+          },
+          "Cannot move as-notated attack past as-notated release. Try shift note instead." },
+        { "one chord of an arpeggio that was written out", "60@0+120 62@120+120 64@240+720",
+          [](auto* undo, auto& m) {
+              MakeChord(undo, Find(m, { { 60, 0 }, { 62, 120 }, { 64, 240 } }),
+                        NE::CLocation(0, 0));
+          },
+          "64@0+960 62@0+960 60@0+960" },
+        { "voices part", "64@0+480 60@0+480 62@480+480",
+          [](auto* undo, auto& m) {
+              SetVoiceOfNotes(undo, Find(m, { { 60, 0 } }), 2);
+          },
+          "64@0+480/1 60@0+480/2 62@480+480" },
+        { "and come together", "64@0+480/1 60@0+480/2",
+          [](auto* undo, auto& m) {
+              SetVoiceOfNotes(undo, Find(m, { { 60, 0 } }), 0);
+          },
+          "64@0+480 60@0+480" },
+    };
+    for (const auto& c : cases) {
+        MusicText music(c.before);
+        const auto refusal =
+            EditSong(music.song, "Test", [&](CUndoManager* undo) { c.edit(undo, music); });
+        EXPECT_EQ(refusal ? *refusal : music.Notes(), c.after) << c.what;
+        if (!refusal) {
+            music.undo.Undo();
+            EXPECT_EQ(music.Notes(), c.before) << c.what;
+        }
+    }
+}
+
+TEST(NoteEdits, KeepSpellingAndOrnament)
+{
+    MusicText music("61@480+480");
+    const auto edit = [&](auto work) {
+        ASSERT_EQ(EditSong(music.song, "Test", work), std::nullopt);
+    };
+    edit([&](CUndoManager* undo) {
+        music.Find(61, 0, 480)->SetSpellingChoice(undo, 1, true);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            undo, *music.track, NE::CLocation(0, 480), { NE::CEngraveOrnament::Trill }));
+    });
+    edit([&](CUndoManager* undo) { MoveBy(undo, Find(music, { { 61, 480 } }), 480, true); });
+    const auto* trill = FindEngraveOrnamentAt(*music.track, NE::CLocation(0, 960), true);
+    ASSERT_TRUE(trill);
+    EXPECT_EQ(trill->GetSpanTicks(), 480);
+    EXPECT_EQ(music.Find(61, 0, 960)->GetSpellingChoice()->choice, 1);
+    edit([&](CUndoManager* undo) { SetLength(undo, Find(music, { { 61, 960 } }), 960); });
+    trill = FindEngraveOrnamentAt(*music.track, NE::CLocation(0, 960), true);
+    ASSERT_TRUE(trill);
+    EXPECT_EQ(trill->GetSpanTicks(), 960);
+}
+
+}
