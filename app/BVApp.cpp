@@ -1,5 +1,6 @@
 #include "app/BVApp.h"
 
+#include "app/AutoSave.h"
 #include "app/BVDocManager.h"
 #include "app/ChildFrame.h"
 #include "app/FileKind.h"
@@ -84,10 +85,12 @@ bool CBVApp::InitInstance()
     if (!m_frame->LoadFrame(128))
         return false;
     m_frame->show();
+    m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder());
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
     // A file that cannot be shown leaves the window open, with the reason in it.
     Guard(Event, [&] { ProcessShellCommand(info); });
+    Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
     m_exitStatus = 0;
     return true;
 }
@@ -100,6 +103,7 @@ int CBVApp::ExitInstance()
     m_frame.reset();
     m_docManager.reset();
     m_player.reset();
+    m_autoSave.reset();
     m_colours.reset();
     return m_exitStatus;
 }
@@ -359,6 +363,14 @@ std::string CBVApp::GetTemplatesFolder() const
 }
 
 std::string CBVApp::GetRecoverFolder() const { return OwnFolder("Recover"); }
+
+void CBVApp::OpenFileFrom(const std::string& folder)
+{
+    auto& documents = static_cast<CBVDocManager&>(*GetDocManager());
+    documents.SetNextFolder(folder);
+    OnFileOpen();
+    documents.SetNextFolder({});
+}
 
 // Face, size in tenths of a point, bold, italic. What is left out is taken from the song's default
 // font.

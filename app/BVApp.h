@@ -9,6 +9,7 @@
 
 #include <array>
 
+class CAutoSave;
 class CDesktopColours;
 class CDC;
 class CMainFrame;
@@ -64,6 +65,10 @@ public:
     std::string GetSongsFolder() const;
     std::string GetTemplatesFolder() const;
     std::string GetRecoverFolder() const;
+    void OpenFileFrom(const std::string& folder); // asks for a file there
+
+    // Null while nothing but printing is asked for.
+    CAutoSave* GetAutoSave() const { return m_autoSave.get(); }
 
     // ---- Settings that belong together ----------------------------------------------------------
     static constexpr int FontRoles = 19;
@@ -95,6 +100,7 @@ private:
     std::unique_ptr<CMainFrame> m_frame;
     std::unique_ptr<CPlayer> m_player;
     std::unique_ptr<CDesktopColours> m_colours;
+    std::unique_ptr<CAutoSave> m_autoSave;
     int m_exitStatus = 1;      // until all that was asked for is done
     bool m_isPrinting = false; // without a window
 };

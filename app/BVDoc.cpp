@@ -1,5 +1,6 @@
 #include "app/BVDoc.h"
 
+#include "app/AutoSave.h"
 #include "app/BVApp.h"
 #include "app/BVDocManager.h"
 #include "app/FileKind.h"
@@ -94,6 +95,8 @@ CBVDoc::CBVDoc() = default;
 
 CBVDoc::~CBVDoc()
 {
+    if (CAutoSave* autoSave = GetApp()->GetAutoSave())
+        autoSave->Forget(*this);
     if (m_song)
         m_song->SetUndoEnabled(false);
 }
@@ -244,6 +247,15 @@ void CBVDoc::SetTitle(const std::string& title)
     CDocument::SetTitle(WithoutKnownExtension(title));
 }
 
+// A song from an automatic copy has no file yet: saving it asks for a name.
+void CBVDoc::SetPathName(const std::string& path, bool addToRecentFiles)
+{
+    CDocument::SetPathName(m_isRecovered ? std::string() : path,
+                           addToRecentFiles && !m_isRecovered);
+    if (m_isRecovered)
+        SetTitle(CAutoSave::TitleOf(path));
+}
+
 bool CBVDoc::IsExport(const std::string& path) const { return IsMidiFileName(path); }
 
 // -- Files ------------------------------------------------------------------------------------
@@ -268,7 +280,11 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
         ApplySongDefaults();
         m_song->SetUndoEnabled(before);
     }
-    SetModifiedFlag(false);
+    CAutoSave* autoSave = GetApp()->GetAutoSave();
+    m_isRecovered = autoSave && autoSave->IsCopy(path);
+    if (m_isRecovered)
+        autoSave->Adopt(*this, path);
+    SetModifiedFlag(m_isRecovered);
     RestoreStatusPrompt();
     return true;
 }
@@ -350,7 +366,10 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     if (!isExport) {
         m_song->SetPathName(path, true);
         m_knownFile = GetFileStamp(path);
+        m_isRecovered = false;
         SetModifiedFlag(false);
+        if (CAutoSave* autoSave = GetApp()->GetAutoSave())
+            autoSave->Forget(*this);
         UpdateAllViews(nullptr); // page texts may show the file's name
     }
     ShowStatus(isExport ? "MIDI file saved" : "Note file saved");

@@ -34,6 +34,7 @@ public:
     void ReportSaveLoadException(const std::string& path, const std::exception& exception,
                                  bool saving, unsigned defaultText) override;
     void SetTitle(const std::string& title) override;
+    void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
     // The mark is the song's own.
     bool IsModified() const override;
     void SetModifiedFlag(bool modified = true) override;
@@ -67,6 +68,7 @@ private:
     bool OnSongCommit(NE::CSong& song, int measure);
     bool SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error);
 
+    bool m_isRecovered = false; // from an automatic copy, and not saved since
     CUndoManager m_undo;
     NE::SongPtr m_song; // goes before its history
 };

@@ -144,7 +144,7 @@ NUMBER("ChordNames", DisplayMaj7, 0)
 TEXT("Songs", Directory, "")
 TEXT("Songs", Templates, "")
 SWITCH("Songs", EnableAutoSave, true)
-NUMBER("Songs", AutoSaveFrequencyInMinutes, 10, 1, 999)
+NUMBER("Songs", AutoSaveFrequencyInMinutes, 10, 1, 30)
 SWITCH("PageSetupOptions", UseMidiFileDefaultPageSetup, true)
 SWITCH("Browse", UseInternalBrowser, true)
 

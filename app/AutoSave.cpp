@@ -1,0 +1,250 @@
+#include "app/AutoSave.h"
+
+#include "app/BVApp.h"
+#include "app/BVDoc.h"
+#include "app/MainFrame.h"
+#include "engine/model/SongFile.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/Form.h"
+#include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
+#include "view/BVView.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QLocale>
+#include <QRegularExpression>
+
+using namespace std::chrono_literals;
+
+static const QString CopyEnd = "-Recover.qsf";
+static const QString MarkEnd = ".unsaved"; // behind the copy's whole name
+
+static void OpenRecoverFolder(CBVApp& app) { app.OpenFileFrom(app.GetRecoverFolder()); }
+
+static void AskHowOften()
+{
+    int minutes = Setting::AutoSaveFrequencyInMinutes;
+    bool on = Setting::EnableAutoSave;
+    CForm form("Auto-Save Frequency");
+    form.Check("Enable auto-save (backup) of song data", on);
+    form.Number("Automatically back up file every", minutes, { 1, 30, "minutes" }).EnabledIf([&] {
+        return on;
+    });
+    if (!form.Ask())
+        return;
+    Setting::AutoSaveFrequencyInMinutes.Set(minutes);
+    Setting::EnableAutoSave.Set(on);
+    GetApp()->GetAutoSave()->Restart();
+}
+
+static const CCommands commands = {
+    { .name = "RecoverAutoSavedFile",
+      .id = 42849,
+      .text = "Recover auto-saved file...",
+      .status = "Open a copy that was saved automatically",
+      .run = OpenRecoverFolder,
+      .enabled = NotWhilePlaying },
+    { .name = "AutoSaveFrequency",
+      .id = 42850,
+      .text = "Set auto-save frequency...",
+      .status = "How often changed songs are backed up, in case the program or the computer fails",
+      .run = AskHowOften,
+      .checked = [] { return Setting::EnableAutoSave.Get(); } },
+};
+
+// ---------------------------------------------------------------------------------------------
+
+CAutoSave::CAutoSave(std::string folder) : m_folder(std::move(folder))
+{
+    connect(&m_interval, &QTimer::timeout, this, &CAutoSave::AddToAutoSaveList);
+    connect(&m_pause, &QTimer::timeout, this, [this] {
+        while (DoPendingAutoSave()) {
+        }
+    });
+    m_pause.setInterval(1s);
+    Restart();
+}
+
+CAutoSave::~CAutoSave() { WaitUntilWritten(); }
+
+void CAutoSave::Restart()
+{
+    if (Setting::EnableAutoSave)
+        m_interval.start(std::chrono::minutes(Setting::AutoSaveFrequencyInMinutes));
+    else
+        m_interval.stop();
+}
+
+void CAutoSave::AddToAutoSaveList()
+{
+    for (CBVView* view = nullptr; (view = GetApp()->GetNextScoreView(view));) {
+        auto& song = static_cast<CBVDoc&>(*view->GetSongDocument());
+        if (song.GetSong() && song.GetSong()->IsModifiedSinceAutoSave())
+            m_copies[&song].isDue = true;
+    }
+    if (m_copies.empty() || m_pause.isActive())
+        return;
+    m_pause.start();
+    qApp->installEventFilter(this);
+}
+
+bool CAutoSave::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
+        event->type() == QEvent::Wheel || event->type() == QEvent::InputMethod)
+        m_lastInput = std::chrono::steady_clock::now();
+    return false;
+}
+
+bool CAutoSave::IsPause() const
+{
+    return !GetApp()->IsPlaying() && !QApplication::activeModalWidget() &&
+           !QApplication::activePopupWidget() && QApplication::mouseButtons() == Qt::NoButton &&
+           std::chrono::steady_clock::now() - m_lastInput > 1s;
+}
+
+// A copy that could not be written is due again at the next interval, and the user knows.
+void CAutoSave::TakeResult(CBVDoc& song, CCopy& copy)
+{
+    const std::string failure = copy.writing.get();
+    if (failure.empty())
+        return;
+    song.GetSong()->SetModifiedSinceAutoSave(true);
+    ShowRefusal("WARNING: Auto-save of " + song.GetTitle() + " failed: " + failure);
+}
+
+bool CAutoSave::DoPendingAutoSave()
+{
+    bool isBusy = false;
+    for (auto& [song, copy] : m_copies) {
+        if (copy.writing.valid()) {
+            if (copy.writing.wait_for(0s) != std::future_status::ready) {
+                isBusy = true;
+                continue;
+            }
+            TakeResult(*song, copy);
+        }
+        if (!copy.isDue)
+            continue;
+        isBusy = true;
+        if (!IsPause() || song->GetUndoManager().IsOpen())
+            continue;
+        copy.isDue = false;
+        ShowStatus("Auto-save " + song->GetTitle() + " ...");
+        if (copy.path.empty())
+            copy.path = ChoosePath(*song);
+        QFile mark(QString::fromStdString(copy.path) + MarkEnd);
+        mark.open(QIODevice::WriteOnly);
+        copy.writing = std::async(std::launch::async,
+                                  [path = copy.path, bytes = NE::SongToBytes(*song->GetSong())] {
+                                      try {
+                                          WriteFile(path, bytes.data(), bytes.size());
+                                          return std::string();
+                                      } catch (const CFileException& failure) {
+                                          return failure.reason;
+                                      }
+                                  });
+        song->GetSong()->SetModifiedSinceAutoSave(false);
+        RestoreStatusPrompt();
+        return true;
+    }
+    if (!isBusy) {
+        m_pause.stop();
+        qApp->removeEventFilter(this);
+    }
+    return false;
+}
+
+void CAutoSave::WaitUntilWritten()
+{
+    for (auto& [song, copy] : m_copies) {
+        if (copy.writing.valid())
+            copy.writing.wait();
+    }
+}
+
+// The song's title, as far as it can be a file's name, and a number where that copy belongs to
+// another song.
+std::string CAutoSave::ChoosePath(const CBVDoc& song) const
+{
+    constexpr int Longest = 60; // letters; each can take four bytes of the 255 that a name may have
+    QString name = QString::fromStdString(song.GetSong()->GetTitle());
+    if (name.trimmed().isEmpty())
+        name = QString::fromStdString(song.GetTitle());
+    for (QChar& letter : name) {
+        if (!letter.isPrint() || QString("/\\:*?\"<>|").contains(letter))
+            letter = ' ';
+    }
+    const QRegularExpression start("^[. ]+"); // would be a hidden file
+    name = name.left(Longest).remove(start).simplified();
+    name = QString::fromStdString(m_folder) + "/" + (name.isEmpty() ? "Song" : name);
+    QString path = name + CopyEnd;
+    for (int number = 2; QFile::exists(path + MarkEnd); ++number)
+        path = name + " " + QString::number(number) + CopyEnd;
+    return path.toStdString();
+}
+
+void CAutoSave::Forget(CBVDoc& song)
+{
+    const auto found = m_copies.find(&song);
+    if (found == m_copies.end())
+        return;
+    if (found->second.writing.valid())
+        found->second.writing.wait();
+    QFile::remove(QString::fromStdString(found->second.path) + MarkEnd);
+    m_copies.erase(found);
+}
+
+// -- Lost songs -------------------------------------------------------------------------------
+
+bool CAutoSave::IsCopy(const std::string& path) const
+{
+    const QFileInfo file(QString::fromStdString(path));
+    return file.fileName().endsWith(CopyEnd) &&
+           file.dir() == QDir(QString::fromStdString(m_folder));
+}
+
+std::string CAutoSave::TitleOf(const std::string& copy)
+{
+    return QFileInfo(QString::fromStdString(copy)).fileName().chopped(CopyEnd.size()).toStdString();
+}
+
+void CAutoSave::Adopt(CBVDoc& song, const std::string& path)
+{
+    const auto isIts = [&](const auto& copy) { return copy.second.path == path; };
+    if (std::any_of(m_copies.begin(), m_copies.end(), isIts))
+        return; // the song that it belongs to is open as well
+    m_copies[&song].path = path;
+    QFile mark(QString::fromStdString(path) + MarkEnd);
+    mark.open(QIODevice::WriteOnly);
+}
+
+void CAutoSave::OfferLostSongs()
+{
+    QStringList lost;
+    QString list;
+    const QDir folder(QString::fromStdString(m_folder));
+    for (const QString& mark : folder.entryList({ "*" + CopyEnd + MarkEnd }, QDir::Files)) {
+        const QFileInfo copy(folder, mark.chopped(MarkEnd.size()));
+        if (!copy.exists()) {
+            QFile::remove(folder.filePath(mark)); // it ended before the copy was written
+            continue;
+        }
+        lost += copy.filePath();
+        list += "\n    " + copy.fileName().chopped(CopyEnd.size()) + ", " +
+                QLocale().toString(copy.lastModified(), QLocale::ShortFormat);
+    }
+    if (lost.isEmpty())
+        return;
+    const std::string question =
+        "The program ended before these songs were saved. Of each there is a copy:\n" +
+        list.toStdString() + "\n\nDo you wish to open them now?";
+    const bool opens = AfxMessageBox(question, MB_YESNO | MB_ICONQUESTION) == IDYES;
+    for (const QString& copy : lost) {
+        // One that opens is adopted by its song; the others stay in the folder, without being
+        // offered again.
+        if (!opens || !GetApp()->OpenDocumentFile(copy.toStdString()))
+            QFile::remove(copy + MarkEnd);
+    }
+}

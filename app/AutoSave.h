@@ -1,0 +1,57 @@
+#pragma once
+#include <QTimer>
+
+#include <chrono>
+#include <future>
+#include <map>
+#include <string>
+
+class CBVDoc;
+
+// Keeps a copy of each song with unsaved changes in the Recover folder, renewed every few minutes.
+// A song is written to memory between two edits, and from there to the disk by a thread of its own;
+// the copy before it stays until the new one is complete.
+//
+// Beside a copy whose changes are in no other file lies a mark. It goes when the song is saved or
+// closed, so the marks that the program finds when it starts belong to songs that it lost.
+class CAutoSave : public QObject
+{
+public:
+    explicit CAutoSave(std::string folder);
+    ~CAutoSave() override; // waits for what is being written
+
+    // The settings have changed.
+    void Restart();
+    // Each song that has changed since its last copy is due. It is copied at the next pause: while
+    // nobody types, plays or answers a dialog.
+    void AddToAutoSaveList();
+    // Copies one song that is due. False when there is none, or now is no good moment.
+    bool DoPendingAutoSave();
+    void WaitUntilWritten();
+
+    // The song's changes are saved, or given up.
+    void Forget(CBVDoc& song);
+    bool IsCopy(const std::string& path) const;
+    static std::string TitleOf(const std::string& copy);
+    // The song was opened from that copy, which now stands for it.
+    void Adopt(CBVDoc& song, const std::string& path);
+    // At the start: opens the songs that the program lost the last time, if the user wants them.
+    void OfferLostSongs();
+
+private:
+    struct CCopy
+    {
+        std::string path;
+        std::future<std::string> writing; // why it failed; empty: it is there
+        bool isDue = false;
+    };
+    bool eventFilter(QObject* object, QEvent* event) override;
+    bool IsPause() const;
+    std::string ChoosePath(const CBVDoc& song) const;
+    void TakeResult(CBVDoc& song, CCopy& copy);
+
+    const std::string m_folder;
+    std::map<CBVDoc*, CCopy> m_copies;
+    QTimer m_interval, m_pause;
+    std::chrono::steady_clock::time_point m_lastInput;
+};

@@ -1,0 +1,102 @@
+#include "app/AutoSave.h"
+#include "tests/ui/Shell.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class AutoSave : public Shell
+{
+protected:
+    ~AutoSave() override { fs::remove_all(app->GetRecoverFolder()); }
+
+    CBVDoc* NewSong(const char* title)
+    {
+        app->OnFileNew();
+        CBVDoc* document = app->GetMainFrame()->GetActiveSongDocument();
+        Retitle(*document, title);
+        return document;
+    }
+    static void Retitle(CBVDoc& document, const char* title)
+    {
+        NE::CSong& song = *document.GetSong();
+        song.BeginTransaction("Title");
+        song.SetTitle(song.GetUndoManager(), title);
+        song.CommitTransaction();
+    }
+    void SaveAll()
+    {
+        app->GetAutoSave()->AddToAutoSaveList();
+        while (app->GetAutoSave()->DoPendingAutoSave()) {
+        }
+        app->GetAutoSave()->WaitUntilWritten();
+    }
+    std::set<std::string> Files() const
+    {
+        std::set<std::string> names;
+        for (const auto& file : fs::directory_iterator(app->GetRecoverFolder()))
+            names.insert(file.path().filename().string());
+        return names;
+    }
+    using Names = std::set<std::string>;
+};
+
+TEST_F(AutoSave, EachChangedSongHasACopyOfItsOwn)
+{
+    CBVDoc* first = NewSong("../up/Sonata: 1");
+    NewSong("../up/Sonata: 1");
+    SaveAll();
+    const Names copies{ "up Sonata 1-Recover.qsf", "up Sonata 1-Recover.qsf.unsaved",
+                        "up Sonata 1 2-Recover.qsf", "up Sonata 1 2-Recover.qsf.unsaved" };
+    EXPECT_EQ(Files(), copies);
+    EXPECT_TRUE(first->IsModified()) << "the copy is not the user's file";
+    EXPECT_FALSE(first->GetSong()->IsModifiedSinceAutoSave());
+
+    ASSERT_TRUE(first->DoSave(Path("a.qsf")));
+    EXPECT_FALSE(Files().contains("up Sonata 1-Recover.qsf.unsaved")) << "nothing is lost any more";
+}
+
+TEST_F(AutoSave, WhatCannotBeWrittenStaysDue)
+{
+    CBVDoc* song = NewSong("Sonata");
+    fs::create_directory(app->GetRecoverFolder() + "/Sonata-Recover.qsf");
+    SaveAll();
+    app->GetAutoSave()->DoPendingAutoSave();
+    EXPECT_TRUE(song->GetSong()->IsModifiedSinceAutoSave());
+    EXPECT_NE(Status().find("Auto-save of"), std::string::npos) << Status();
+}
+
+TEST_F(AutoSave, SongsThatWereLostAreOfferedAndNeedAName)
+{
+    NewSong("Sonata");
+    SaveAll();
+    // The program ends with no word.
+    const fs::path lost = Path("lost");
+    fs::copy(app->GetRecoverFolder(), lost);
+    answer = IDNO;
+    app->GetMainFrame()->SendCommand("CloseWindow");
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(Files(), Names{ "Sonata-Recover.qsf" });
+    fs::remove_all(app->GetRecoverFolder());
+    fs::copy(lost, app->GetRecoverFolder());
+
+    answer = IDYES;
+    messages.clear();
+    app->GetAutoSave()->OfferLostSongs();
+    EXPECT_NE(messages.find("Sonata, "), std::string::npos) << messages;
+    CBVDoc* song = app->GetMainFrame()->GetActiveSongDocument();
+    ASSERT_TRUE(song);
+    EXPECT_EQ(song->GetSong()->GetTitle(), "Sonata");
+    EXPECT_EQ(song->GetTitle(), "Sonata");
+    EXPECT_EQ(song->GetPathName(), "");
+    EXPECT_TRUE(song->IsModified());
+    EXPECT_EQ(Files().size(), 2u) << "it can be lost again";
+    ASSERT_TRUE(song->DoSave(Path("found.qsf")));
+    EXPECT_EQ(song->GetPathName(), Path("found.qsf"));
+
+    messages.clear();
+    app->GetAutoSave()->OfferLostSongs();
+    EXPECT_EQ(messages, "");
+}
+
+}
