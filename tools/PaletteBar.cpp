@@ -23,6 +23,20 @@ static constexpr int Margin = 5;
 
 namespace {
 
+// "e + Right Arrow" as one finds it on the keys.
+QString Shortened(QString gesture)
+{
+    static constexpr struct
+    {
+        const char *name, *sign;
+    } Arrows[] = {
+        { "Left", "\u2190" }, { "Up", "\u2191" }, { "Right", "\u2192" }, { "Down", "\u2193" }
+    };
+    for (const auto& arrow : Arrows)
+        gesture.replace(arrow.name + QString(" Arrow"), arrow.sign);
+    return gesture.remove("+ ");
+}
+
 // A picture with its letters below it, or in a row with its name.
 class CPaletteButton : public QToolButton
 {
@@ -33,7 +47,8 @@ public:
         setFocusPolicy(Qt::NoFocus); // the keys are the score's
         setFixedSize(isRow ? QSize(Width - 2 * Margin, RowHeight) : CellSize);
         const auto letters = row.GetLetters();
-        m_letters = QString::fromStdString(letters.empty() ? row.gesture : letters.front());
+        m_letters =
+            letters.empty() ? Shortened(row.gesture) : QString::fromStdString(letters.front());
         m_name = QString::fromStdString(*row.tip ? row.tip : row.GetTitle()).section(" (", 0, 0);
         setAccessibleName(m_name);
     }

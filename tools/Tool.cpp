@@ -3,6 +3,7 @@
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
@@ -168,6 +169,15 @@ NE::CChord* CPlace::FindChord() const
     const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
     const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);
     return toUpper < toLower ? upper : lower;
+}
+
+int CPlace::GetHeight() const { return point.y - staff.GetAbsolutePosition().y; }
+
+int CPlace::GetOffset() const
+{
+    const NE::CSystem& system = *staff.GetSystem();
+    NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
+    return point.x - system.GetAbsolutePosition().x - system.LocationToX(dc, location);
 }
 
 NE::CNoteHead* CPlace::FindNoteHead() const

@@ -128,6 +128,9 @@ protected:
     bool OfferKeyToNotes(const CKeyMessage& message) const;
     // Shows these as selected from now on.
     void Select(const std::vector<NE::CNotation*>& objects) const;
+    // In Add, for what has a length: while the button stays down, the mouse moves that handle of the
+    // new object. Undo takes back both at once.
+    void DragNew(NE::CNotation& object, int handle) const { GetView()->DragNew(object, handle); }
 
 private:
     const CToolDescription m_description;
@@ -141,6 +144,8 @@ struct CPlace
     // The notes or the rest there; of two voices the nearer one. Null when there is neither.
     NE::CChord* FindChord() const;
     NE::CNoteHead* FindNoteHead() const; // under the point, or hardly beside it
+    int GetHeight() const;               // of the point, below the staff's top line
+    int GetOffset() const;               // to the right of the location
 
     CBVView& view;
     CPoint point;

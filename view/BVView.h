@@ -78,6 +78,9 @@ public:
     void ClearSelection();
     // What a click there selects, or with toggle, Shift and a click.
     void SelectAt(CPoint point, bool toggle = false);
+    // For tools: an object that this press of the mouse has added. Pulled on, the press moves that
+    // handle of it, in the same step of undo.
+    void DragNew(NE::CNotation& object, int handle);
     CRangeSelection& GetRegion() { return m_region; }
     void BringIntoView(const NE::CNotation& object);
     // Where the object is drawn, as mouse events have it.
@@ -149,6 +152,7 @@ private:
     void PaintStaffButtons(QPainter& painter) const;
     void LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const;
     void LightOne(NE::CNotation& object, unsigned flag, bool on);
+    void PaintAnew(const NE::CNotation& object); // where it is now
     void PaintRegion(QPainter& painter) const;
     void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
@@ -170,7 +174,9 @@ private:
     // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
     QPoint ToPixel(const QMouseEvent& event) const;
     bool BeginDrag(CPoint point); // when a handle of a selected object is there
+    void DragTo(CPoint point);
     void EndDrag(CPoint point);
+    bool IsPulled() const; // far enough from where the button went down
     bool PressSelectedText(CPoint point);
     void DragPressedText();
     bool ToggleAt(CPoint point);
@@ -181,8 +187,10 @@ private:
     NE::CNotationDrag m_drag; // goes before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
-    QPoint m_press;     // where the button went down, or the last drag ended
-    CPoint m_bandStart; // the same on the page, for the rubber band
+    QPoint m_press;           // where the button went down, or the last drag ended
+    CPoint m_bandStart;       // the same on the page, for the rubber band
+    NE::CNotationPtr m_added; // by the press that is still down
+    int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
     CPoint m_pressInText; // from the text's handle, while it is dragged by another place
     bool m_pageView = false;

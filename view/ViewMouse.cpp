@@ -71,6 +71,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
+    m_added = {};
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
         return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
@@ -104,8 +105,14 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     if (m_pressedText.GetNotation()) {
         DragPressedText();
     } else if (m_drag.IsActive()) {
-        m_drag.MoveTo(*CreateNotateDC(nullptr), ToPage(m_mouse) - m_pressInText);
-        InvalidateScore();
+        DragTo(ToPage(m_mouse) - m_pressInText);
+    } else if (NE::CNotation* added = m_added.GetNotation()) {
+        if (!IsPulled())
+            return;
+        m_added = {};
+        m_pressInText = {};
+        m_drag.BeginMoveOfNew(*added, *CreateNotateDC(nullptr), m_addedHandle, m_bandStart);
+        DragTo(ToPage(m_mouse));
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
     else if (event->buttons() & Qt::LeftButton && !Frame().GetMouseModeMgr().IsAddMode())
@@ -150,8 +157,7 @@ bool CBVView::PressSelectedText(CPoint point)
 
 void CBVView::DragPressedText()
 {
-    const QPoint moved = m_mouse - m_press;
-    if (std::abs(moved.x()) < SmallestBand.width() && std::abs(moved.y()) < SmallestBand.height())
+    if (!IsPulled())
         return;
     NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation();
     if (!text->IsMovable())
@@ -160,6 +166,33 @@ void CBVView::DragPressedText()
     const CPoint handle = GetHandleRect(*text, *dc, 0).Center();
     m_pressInText = m_bandStart - handle;
     m_drag.BeginMove(*text, *dc, handle, *GetCurrentPage());
+}
+
+bool CBVView::IsPulled() const
+{
+    const QPoint moved = m_mouse - m_press;
+    return std::abs(moved.x()) >= SmallestBand.width() ||
+           std::abs(moved.y()) >= SmallestBand.height();
+}
+
+void CBVView::DragNew(NE::CNotation& object, int handle)
+{
+    m_added = NE::CNotationPtr(object);
+    m_addedHandle = handle;
+}
+
+void CBVView::DragTo(CPoint point)
+{
+    const auto paint = [&] {
+        NE::CNotation* dragged = m_drag.GetNotation();
+        for (NE::CNotation* part = dragged ? dragged->GetFirstSegment() : nullptr; part;
+             part = part->GetNextSegment())
+            PaintAnew(*part);
+    };
+    paint();
+    m_drag.MoveTo(*CreateNotateDC(nullptr), point);
+    paint();
+    viewport()->update(); // its handles lie over the page
 }
 
 void CBVView::EndDrag(CPoint point)
@@ -246,8 +279,7 @@ void CBVView::SelectIn(const CRect& rect, CPoint point)
 // Each move selects what lies between the last one and this one.
 void CBVView::SelectBandTo(QPoint pixel, bool)
 {
-    const QPoint moved = pixel - m_press;
-    if (std::abs(moved.x()) < SmallestBand.width() && std::abs(moved.y()) < SmallestBand.height())
+    if (!IsPulled())
         return;
     m_press = pixel;
     const CPoint point = ToPage(pixel);

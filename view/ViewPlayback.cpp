@@ -21,6 +21,11 @@
 void CBVView::LightOne(NE::CNotation& object, unsigned flag, bool on)
 {
     NE::Highlight(object, flag, on);
+    PaintAnew(object);
+}
+
+void CBVView::PaintAnew(const NE::CNotation& object)
+{
     if (object.GetPage() != GetCurrentPage() || !m_pictureValid)
         return;
     const auto dc = CreateNotateDC(nullptr);

@@ -155,6 +155,8 @@ public:
     // handle it is now.
     virtual int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to);
     virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) {}
+    // Before that, when it was made and drawn to its length by one press of the mouse.
+    virtual void OnEndDrawing(CUndoManager* undo) {}
 
     // Objects that go on in the next system are several segments.
     virtual CNotation* GetFirstSegment() { return this; }

@@ -4,6 +4,8 @@
 #include "engine/model/Error.h"
 #include "engine/notation/Score.h"
 
+#include <cstdlib>
+
 namespace NE {
 
 CSize GetHandleSize(const CNotateDC& dc)
@@ -58,22 +60,40 @@ bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, co
             const CRect handle = GetHandleRect(*part, dc, i);
             if (!handle.Contains(point))
                 continue;
-            m_object = CNotationPtr(*part);
-            ENGINE_ASSERT(!m_object.IsEmpty(), "Notation"); // what moves needs a key
-            m_handle = i;
-            m_current = handle.TopLeft();
-            m_grab = point - m_current;
             score->BeginTransaction("Move " + part->GetTypeName());
-            m_active = true;
+            Begin(*part, i, handle.TopLeft(), point - handle.TopLeft());
             return true;
         }
     }
     return false;
 }
 
+void CNotationDrag::BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point)
+{
+    Cancel();
+    const CRect square = GetHandleRect(object, dc, handle);
+    object.GetScore()->ReopenTransaction();
+    Begin(object, handle, square.TopLeft(), { square.Width() / 2, point.y - square.top });
+    m_level = point.y;
+}
+
+void CNotationDrag::Begin(CNotation& object, int handle, CPoint position, CPoint grab)
+{
+    m_object = CNotationPtr(object);
+    ENGINE_ASSERT(!m_object.IsEmpty(), "Notation"); // what moves needs a key
+    m_handle = handle;
+    m_current = position;
+    m_grab = grab;
+    m_level.reset();
+    m_active = true;
+}
+
 void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point)
 {
+    constexpr int Unsteady = 64;
     CNotation* object = m_active ? GetNotation() : nullptr;
+    if (m_level && std::abs(point.y - *m_level) < Unsteady)
+        point.y = *m_level;
     const CPoint wanted = point - m_grab;
     if (!object || wanted == m_current)
         return;
@@ -88,7 +108,10 @@ std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
     CScore* score = m_object.GetScore();
     try {
         MoveTo(dc, point);
-        if (CNotation* object = GetNotation())
+        CNotation* object = GetNotation();
+        if (object && m_level)
+            object->OnEndDrawing(object->GetUndoManager());
+        if (object)
             object->OnEndMove(object->GetUndoManager(), dc, m_handle);
     } catch (const CNotationException& refusal) {
         Cancel();

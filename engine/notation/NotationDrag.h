@@ -32,6 +32,9 @@ public:
     // Points are absolute, in logical units. An object that goes on in other systems is taken by the
     // handles that it has on this page.
     bool BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page);
+    // An object that the last edit made, with the press at that point: its handle comes to the pointer,
+    // and one step of undo takes back both. It stays level while the pointer does.
+    void BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point);
     void MoveTo(CNotateDC& dc, CPoint point);
     std::optional<std::string> EndMove(CNotateDC& dc, CPoint point); // why the song refused, if so
     void Cancel();
@@ -42,11 +45,14 @@ public:
     CPoint GetHandlePosition() const { return m_current; } // absolute, top left
 
 private:
+    void Begin(CNotation& object, int handle, CPoint position, CPoint grab);
+
     bool m_active = false;
     CNotationPtr m_object;
     int m_handle = 0;
-    CPoint m_grab;    // from the handle to the pointer
-    CPoint m_current; // the handle now
+    CPoint m_grab;              // from the handle to the pointer
+    CPoint m_current;           // the handle now
+    std::optional<int> m_level; // of the pointer, for new objects
 };
 
 CSize GetHandleSize(const CNotateDC& dc);

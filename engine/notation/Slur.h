@@ -49,6 +49,11 @@ public:
     std::string GetTypeName() const override { return "Slur"; }
     bool IsRectangular() const override { return false; }
     void Draw(CNotateDC& dc) override;
+    // It goes from note to note.
+    void OnEndDrawing(CUndoManager* undo) override
+    {
+        FitToNotes(undo, IsAbove() ? SlurSide::Above : SlurSide::Below);
+    }
     // 0 and 3: the ends; 1 and 2: the control points.
     int GetHandleCount() const override { return 4; }
 

@@ -1,0 +1,236 @@
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Slur.h"
+#include "tools/SpanningObjectTool.h"
+
+// The slur tool. A click makes a slur to the next note, or a press one that leads to where the button
+// is let go. Arrows move the selected slurs by small steps.
+
+namespace {
+
+enum Way { AcrossNotes, ToNextNote, AccentToNextNote };
+enum Direction { Up, Down, Left, Right };
+
+class CSlurTool : public CSpanningObjectTool
+{
+public:
+    CSlurTool()
+        : CSpanningObjectTool(
+              { .add = "Add Slur", .moved = "Phrase Mark", .noun = "slur", .hint = "Slur" },
+              { .place = 19,
+                .name = "&Slur",
+                .command = "Slurs",
+                .palette = 1749,
+                .picks = { &NE::CSlur::Class },
+                .menu = { "SlurAcrossNotes",
+                          "SlurToNextNote",
+                          "AccentAndSlur",
+                          "-",
+                          "FitSlurAbove",
+                          "FitSlurBelow",
+                          "-",
+                          "MoveSlurUp",
+                          "MoveSlurDown",
+                          "MoveSlurLeft",
+                          "MoveSlurRight",
+                          "-",
+                          "BowSlurOut",
+                          "BowSlurIn",
+                          "-",
+                          "StartToPreviousMeasure",
+                          "StartToNextMeasure",
+                          "EndToNextMeasure",
+                          "EndToPreviousMeasure",
+                          "-",
+                          "DeleteSelection" } })
+    {
+    }
+
+    bool OnKeyDown(const CKeyMessage& message) override;
+
+    void ChooseWay(Way way) { m_way = way; }
+    bool IsWay(Way way) const { return m_way == way; }
+    void Fit(bool above);
+    int GetStateOfSide(bool above) const;
+    void Nudge(Direction direction);
+    void Bow(bool out);
+
+private:
+    NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) override;
+    int GetEndHandle() const override
+    {
+        constexpr int End = 3;
+        return m_way == AcrossNotes ? End : NotDrawn;
+    }
+    // Where the user points says on which side a slur over several notes goes.
+    bool IsAboveAt(const CPlace& place) const
+    {
+        constexpr int Middle = 4;
+        return m_way == AcrossNotes ? place.step < Middle : m_above;
+    }
+
+    Way m_way = AcrossNotes;
+    bool m_above = true;
+};
+
+const CToolEntry entry([] { return std::make_unique<CSlurTool>(); });
+
+bool HasSelection(CSlurTool& tool) { return !tool.GetSelection().IsEmpty(); }
+
+CCommandRow AddWay(Way way, const char* name, unsigned id, const char* text, const char* letters,
+                   const char* picture)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .run = [way](CSlurTool& tool) { tool.ChooseWay(way); },
+             .checked = [way](CSlurTool& tool) { return tool.IsWay(way); } };
+}
+
+CCommandRow FitTo(bool above, const char* name, unsigned id, const char* text, const char* letters,
+                  const char* picture)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .run = [above](CSlurTool& tool) { tool.Fit(above); },
+             .checked = [above](CSlurTool& tool) { return tool.GetStateOfSide(above); } };
+}
+
+CCommandRow Move(Direction direction, const char* name, unsigned id, const char* text,
+                 const char* gesture, const char* picture)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .gesture = gesture,
+             .picture = picture,
+             .run = [direction](CSlurTool& tool) { tool.Nudge(direction); },
+             .enabled = HasSelection };
+}
+
+// clang-format off
+const CCommands commands = {
+    AddWay(AcrossNotes,      "SlurAcrossNotes", 42975, "Add slur across &multiple notes", "m", "#213,4,14 #213,13,14 #213,22,14 ~6,20,27,20,6"),
+    AddWay(ToNextNote,       "SlurToNextNote",  42976, "Add slur between &pair of notes", "p", "#213,6,14 #213,20,14 ~9,20,24,20,6"),
+    AddWay(AccentToNextNote, "AccentAndSlur",   42977, "Add accent and slur to next note", ">", "#169,9,4 #213,6,18 #213,20,18 ~9,23,24,23,5"),
+    FitTo(true,  "FitSlurAbove", 42740, "Fit slur &above notes", "a", "~5,11,29,11,-7 #213,6,24 #213,20,24"),
+    FitTo(false, "FitSlurBelow", 42741, "Fit slur &below notes", "b", "#213,6,14 #213,20,14 ~5,20,29,20,7"),
+    Move(Up,    "MoveSlurUp",    42980, "Move slur &up",    "Up Arrow",    "~4,25,30,25,-6 -17,15,17,4 -17,4,14,8 -17,4,20,8"),
+    Move(Down,  "MoveSlurDown",  42981, "Move slur &down",  "Down Arrow",  "~4,11,30,11,-6 -17,14,17,25 -17,25,14,21 -17,25,20,21"),
+    Move(Left,  "MoveSlurLeft",  42982, "Move slur &left",  "Left Arrow",  "~4,12,30,12,-6 -11,20,23,20 -11,20,15,17 -11,20,15,23"),
+    Move(Right, "MoveSlurRight", 42983, "Move slur &right", "Right Arrow", "~4,12,30,12,-6 -11,20,23,20 -23,20,19,17 -23,20,19,23"),
+    { .name = "BowSlurOut", .id = 42985, .text = "Bow slur &out", .letters = "o",
+      .picture = "~5,22,29,22,-4 ~5,22,29,22,-16",
+      .run = [](CSlurTool& tool) { tool.Bow(true); },  .enabled = HasSelection },
+    { .name = "BowSlurIn",  .id = 42986, .text = "Bow slur &in",  .letters = "i",
+      .picture = "~5,18,29,18,-4 -17,3,17,11 -17,11,14,8 -17,11,20,8",
+      .run = [](CSlurTool& tool) { tool.Bow(false); }, .enabled = HasSelection },
+};
+
+const CPalette palette(1749, { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSlur", "-",
+    "FitSlurAbove", "FitSlurBelow", "-", "MoveSlurUp", "MoveSlurDown", "MoveSlurLeft",
+    "MoveSlurRight", "BowSlurOut", "BowSlurIn", "-",
+    "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });
+// clang-format on
+
+// -- New slurs --------------------------------------------------------------------------------
+
+NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& place)
+{
+    NE::CChord* chord = place.FindChord();
+    NE::CSlur* slur = chord && !chord->IsRest()
+                          ? place.view.GetScore()->AddSlurToNextAttack(
+                                undo, place.track, place.location, IsAboveAt(place))
+                          : nullptr;
+    if (!slur) {
+        ShowStatus("Click a note that another one follows: the slur leads from it to the next.");
+        return nullptr;
+    }
+    if (m_way == AccentToNextNote) {
+        constexpr int MediumAccent = 3;
+        place.track.GetSliceAtLocation(place.location, undo, true)
+            ->GetVoice(chord->GetVoice(), undo, true)
+            ->MakeArticulation(undo)
+            ->AddKind(undo, MediumAccent, m_above);
+    }
+    return slur->GetEngraveSlur();
+}
+
+// -- Changes ----------------------------------------------------------------------------------
+
+bool CSlurTool::OnKeyDown(const CKeyMessage& message)
+{
+    if (CSpanningObjectTool::OnKeyDown(message))
+        return true;
+    if (message.shift || message.control || message.alt || !GetView() || GetSelected().empty())
+        return false;
+    switch (message.key) {
+    case VK_UP: Nudge(Up); return true;
+    case VK_DOWN: Nudge(Down); return true;
+    case VK_LEFT: Nudge(Left); return true;
+    case VK_RIGHT: Nudge(Right); return true;
+    default: return false;
+    }
+}
+
+void CSlurTool::Nudge(Direction direction)
+{
+    constexpr int Step = 8;
+    static constexpr struct
+    {
+        const char* name;
+        CSize distance;
+    } Moves[] = { { "Up", { 0, -Step } },
+                  { "Down", { 0, Step } },
+                  { "Left", { -Step, 0 } },
+                  { "Right", { Step, 0 } } };
+    const auto slurs = GetSelected();
+    if (slurs.empty())
+        return;
+    // Steps in one direction are undone together. Addresses are even enough to hold it.
+    const auto subject = reinterpret_cast<std::uintptr_t>(slurs.front()->GetSpan()) + direction;
+    EditEach<NE::CSlur>(
+        std::string("Move Slur ") + Moves[direction].name,
+        [&](CUndoManager* undo, auto& slur) { slur.Shift(undo, Moves[direction].distance); },
+        subject);
+}
+
+void CSlurTool::Bow(bool out)
+{
+    constexpr int Step = 8;
+    EditEach<NE::CSlur>(out ? "Bow Slur Out" : "Bow Slur End", [&](CUndoManager* undo, auto& slur) {
+        slur.Bow(undo, out ? Step : -Step);
+    });
+}
+
+void CSlurTool::Fit(bool above)
+{
+    if (IsAddMode())
+        m_above = above;
+    if (GetSelection().IsEmpty())
+        return;
+    EditEach<NE::CSlur>(above ? "Fit Slur Above Notes" : "Fit Slur Below Notes",
+                        [&](CUndoManager* undo, auto& slur) {
+                            slur.FitToNotes(undo,
+                                            above ? NE::SlurSide::Above : NE::SlurSide::Below);
+                        });
+}
+
+int CSlurTool::GetStateOfSide(bool above) const
+{
+    if (IsAddMode())
+        return m_above == above;
+    return CheckStateOf(GetSelection().Collect<NE::CSlur>(),
+                        [above](const auto* slur) { return slur->IsAbove() == above; });
+}
+
+}

@@ -1,0 +1,73 @@
+#pragma once
+#include "engine/notation/SpanningObject.h"
+#include "tools/Tool.h"
+
+// The base of the tools for what runs from one place to another: slurs, hairpins, octave lines, pedal
+// marks, lines. In add mode a press makes one, which ends where the button is let go. Its ends are
+// moved by their handles, or by whole measures with E or S and the arrows.
+//
+// A derived tool says how one is made, and which handle is its end. Marks that come in kinds also say
+// how a kind is read and set: commands made by SpanKind then change what is selected, or in add mode
+// what comes next.
+class CSpanningObjectTool : public CTool
+{
+public:
+    struct CTexts
+    {
+        const char* add;             // "Add Hairpin": names the edit
+        const char* moved;           // "Cresc": in "Move Cresc End to Next Measure"
+        const char* noun;            // "crescendo": in "Extend end of crescendo to next measure"
+        const char* changeKind = ""; // names the edit
+        const char* hint = "";       // "Octave": in what is said when one would edit it
+    };
+    CSpanningObjectTool(const CTexts& texts, CToolDescription description);
+
+    bool Add(const CPlace& place) override;
+    void EditSelection() override;
+    bool OnKeyDown(const CKeyMessage& message) override;
+
+    void MoveByMeasure(bool end, bool backwards);
+    const CTexts& GetTexts() const { return m_texts; }
+
+    void ChooseKind(int kind);
+    int GetStateOfKind(int kind) const;
+
+protected:
+    // Inside the edit. Null: none can be there, and the user knows why.
+    virtual NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) = 0;
+    static constexpr int NotDrawn = -1; // new ones have their length already
+    virtual int GetEndHandle() const { return 1; }
+    virtual int GetKind(const NE::CSpanningObject& object) const { return 0; }
+    virtual void SetKind(CUndoManager* undo, NE::CSpanningObject& object, int kind) {}
+
+    // Those that the tool edits, in the order in which they were selected.
+    std::vector<NE::CSpanningObject*> GetSelected() const;
+    template <class T, class Work>
+    void EditEach(const std::string& name, const Work& work, std::uintptr_t subject = 0) const
+    {
+        const auto edit = [&](CUndoManager* undo) {
+            for (T* object : GetSelection().Collect<T>())
+                work(undo, *object);
+        };
+        Edit(name, edit, subject);
+    }
+
+    int m_kind = 0; // for new ones
+
+private:
+    const CTexts m_texts;
+};
+
+template <class Tool>
+CCommandRow SpanKind(int kind, const char* name, unsigned id, const char* text, const char* letters,
+                     const char* picture, const char* tip)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [kind](Tool& tool) { tool.ChooseKind(kind); },
+             .checked = [kind](Tool& tool) { return tool.GetStateOfKind(kind); } };
+}
