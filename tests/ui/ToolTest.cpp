@@ -10,8 +10,7 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
-#include "tests/engine/Performance.h"
-#include "tests/ui/Shell.h"
+#include "tests/ui/SongInWindow.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/PaletteMgr.h"
 #include "tools/ToolMgr.h"
@@ -20,43 +19,9 @@
 
 namespace {
 
-// A song in a window, worked on with mouse and keys alone.
-class Tools : public Shell
+class Tools : public SongInWindow
 {
 protected:
-    Tools()
-    {
-        const auto file =
-            Performance({ "60@0-480 62@480-960 64@960-1440 65@1440-1920 67@1920-2400" }).File();
-        WriteFile(Path("tune.mid"), file.data(), file.size());
-        frame().resize(1000, 700);
-        frame().show();
-        Open(Path("tune.mid"));
-        view().setFocus();
-    }
-
-    CMainFrame& frame() { return *app->GetMainFrame(); }
-    CBVView& view() { return *app->GetActiveScoreView(); }
-
-    std::vector<NE::CChord*> Chords()
-    {
-        std::vector<NE::CChord*> chords;
-        for (NE::CChord* chord : NE::CollectDescendents<NE::CChord>(*view().GetCurrentPage())) {
-            if (!chord->IsRest())
-                chords.push_back(chord);
-        }
-        return chords;
-    }
-    QPoint Where(const NE::CNotation& object) { return view().GetRectInWindow(object).center(); }
-    void Click(const NE::CNotation& object, Qt::KeyboardModifiers with = Qt::NoModifier)
-    {
-        QTest::mouseClick(view().viewport(), Qt::LeftButton, with, Where(object));
-    }
-    void Type(const char* keys)
-    {
-        QTest::keyClicks(&view(), keys);
-        QCoreApplication::processEvents();
-    }
     // The signs of each note, as ". > - ".
     std::string Signs()
     {

@@ -1,0 +1,104 @@
+#include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
+#include "engine/notation/Crescendo.h"
+#include "engine/notation/Octave.h"
+#include "engine/notation/Pedal.h"
+#include "engine/notation/Shape.h"
+#include "engine/notation/Slur.h"
+#include "tests/ui/SongInWindow.h"
+#include "tools/MouseModeMgr.h"
+
+namespace {
+
+class SpanTools : public SongInWindow
+{
+protected:
+    std::string Ends(const NE::CSpanningObject& span)
+    {
+        const auto name = [](const NE::CLocation& place) {
+            return std::to_string(place.measure + 1) + ":" +
+                   std::to_string(place.slice.numerator / 480 + 1);
+        };
+        return name(span.GetSpan()->GetStartLocation()) + " " +
+               name(span.GetSpan()->GetEndLocation());
+    }
+    std::vector<NE::CSpanningObject*> Spans() { return Shown<NE::CSpanningObject>(); }
+};
+
+// One press of the mouse makes a mark and draws it to its length.
+TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
+{
+    struct
+    {
+        const char* letters;
+        const CRuntimeClass& made;
+        const char* edit;
+        QPoint beside;
+    } cases[] = { { "<", NE::CCrescendo::Class, "Add Hairpin", { 0, 70 } },
+                  { ">", NE::CCrescendo::Class, "Add Hairpin", { 0, 70 } },
+                  { "ZEES", NE::CSlur::Class, "Add Slur", { 0, -20 } },
+                  { "S", NE::CPedal::Class, "Add Pedal", { 0, 60 } },
+                  { "_", NE::CShape::Class, "Add Line", { 0, 50 } },
+                  { "ZOO", NE::COctave::Class, "Add 8va", { 0, -30 } } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.letters);
+        Type(c.letters);
+        Drag(Where(*Chords()[1]) + c.beside, Where(*Chords()[3]) + c.beside);
+        ASSERT_EQ(Spans().size(), 1u);
+        EXPECT_TRUE(Spans()[0]->IsKindOf(c.made));
+        EXPECT_EQ(Ends(*Spans()[0]), "1:2 1:4");
+        EXPECT_EQ(LastEdit(), c.edit);
+        EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Spans()[0]);
+        view().SendCommand("Undo");
+        EXPECT_TRUE(Spans().empty());
+    }
+}
+
+TEST_F(SpanTools, EndsMoveByMeasuresWithALetterHeldDown)
+{
+    Type("<");
+    const QPoint below(0, 70);
+    Drag(Where(*Chords()[1]) + below, Where(*Chords()[3]) + below);
+    const auto press = [&](char held, Qt::Key arrow) {
+        QTest::keyPress(&view(), held);
+        QTest::keyClick(&view(), arrow);
+        QTest::keyRelease(&view(), held);
+    };
+    press('e', Qt::Key_Right);
+    EXPECT_EQ(Ends(*Spans()[0]), "1:2 2:2");
+    EXPECT_EQ(LastEdit(), "Move Cresc End to Next Measure");
+    press('s', Qt::Key_Left);
+    EXPECT_EQ(Status(), "There is no measure before.");
+    press('e', Qt::Key_Left);
+    EXPECT_EQ(Ends(*Spans()[0]), "1:2 1:4");
+
+    QTest::keyClick(&view(), Qt::Key_Escape); // lets go of it
+    EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
+    EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+}
+
+TEST_F(SpanTools, SlursMoveBySmallStepsThatAreUndoneTogether)
+{
+    Type("ZES");
+    Drag(Where(*Chords()[0]), Where(*Chords()[2]));
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    view().GetScore()->GetSelection().Add(*Spans()[0]);
+    view().OnSelectionChanged();
+    const auto height = [&] { return As<NE::CSlur>(Spans()[0])->GetAllValues().startHeight; };
+    const int before = height();
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(&view(), Qt::Key_Up);
+    EXPECT_EQ(height(), before - 24);
+    QTest::keyClick(&view(), Qt::Key_Left);
+    view().SendCommand("Undo");
+    EXPECT_EQ(height(), before - 24);
+    view().SendCommand("Undo");
+    EXPECT_EQ(height(), before);
+    Type("b");
+    EXPECT_FALSE(As<NE::CSlur>(Spans()[0])->IsAbove());
+}
+
+}
