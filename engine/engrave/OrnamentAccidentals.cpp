@@ -22,7 +22,7 @@ public:
              slice = track.GetNextSlice(slice))
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
                 if (const int interval = note->GetPitch() - principal;
-                    note->IsAttack() && std::abs(interval) <= 2)
+                    note->IsAttack() && ornament.IsInVoiceOf(*note) && std::abs(interval) <= 2)
                     ++m_counts[interval + 2];
     }
     // The pitch a semitone or a whole tone away; none when neither is played.

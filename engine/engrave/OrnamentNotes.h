@@ -15,6 +15,8 @@ struct OrnamentRequest
     int upperAccidental = 16; // none
     int lowerAccidental = 16;
     int resolution = 60; // ticks of its shortest notes, at most a sixteenth
+    // Of two voices that begin there, the lower one gets it. One that begins alone gets it anyway.
+    bool lowerVoice = false;
 };
 
 // An ornament is made in two steps: what it plays is written out in notes of the track, and the

@@ -178,7 +178,8 @@ public:
     CEngraveSpanningObject* FindNearestSpanningEngraveAt(const CRuntimeClass& spanClass,
                                                          const CSlice& position, int height) const;
     CEngraveOrnament* FindOrnamentAt(const CSlice& position, bool exactStart,
-                                     const CRuntimeClass* ornamentClass = nullptr) const;
+                                     const CRuntimeClass* ornamentClass = nullptr,
+                                     int voice = AnyVoice) const;
     void CreateFreeTextNotation(CScore* score);
 
     // ---- Layout ---------------------------------------------------------------------------------
