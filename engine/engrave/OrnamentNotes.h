@@ -36,7 +36,7 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
 // Leaves the plain note or chord, and returns what makes its ornament again. None: it has none, or grace
 // notes.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
-                                            const CLocation& start);
+                                            const CLocation& start, int voice);
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);
