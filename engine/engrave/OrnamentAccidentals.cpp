@@ -78,8 +78,11 @@ void ChooseAccidentals(const CMeasure& measure, const CTrackMeasure& source,
     // A turn goes a semitone down whatever the key says; its sign need not tell.
     const bool lower =
         options->hasLower && !(options->hasUpper && options->lower == AccidentalNone);
-    ornament.SetAccidentals(nullptr, options->hasUpper ? choose(1) : AccidentalNone,
-                            lower ? choose(-1) : AccidentalNone, false);
+    const int above = options->hasUpper ? choose(1) : AccidentalNone;
+    const int below = lower ? choose(-1) : AccidentalNone;
+    // It belongs to the edit that asked for it, which is still open while its effect is engraved.
+    if (above != options->upper || below != options->lower)
+        ornament.SetAccidentals(source.GetTrack()->GetUndoManager(), above, below, false);
 }
 }
 

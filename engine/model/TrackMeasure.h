@@ -214,6 +214,7 @@ protected:
     void CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
                        int maximumGap);
     void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
+    void FitVoicesToZones(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
     std::int32_t m_index = 0;

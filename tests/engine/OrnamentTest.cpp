@@ -120,6 +120,20 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
         EXPECT_EQ(shown->upper, c.upper) << c.note << c.neighbour;
         EXPECT_EQ(shown->lower, c.lower) << c.note << c.neighbour;
     }
+
+    // They follow the key, and go back with it.
+    Music music("1e");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(), { .type = O::Trill }));
+    music.Engrave();
+    const auto before = SongToBytes(music.song);
+    music.song.BeginTransaction("Key");
+    music.track->SetKeySignatureForMeasures(&music.undo, 0, 7, CKeyDef::FromFifths(4), true, true);
+    music.Engrave();
+    music.song.CommitTransaction();
+    music.undo.Undo();
+    music.Engrave();
+    EXPECT_EQ(SongToBytes(music.song), before);
 }
 
 TEST(Ornaments, GoOnBehindABarline)
