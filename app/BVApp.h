@@ -45,7 +45,7 @@ public:
     NE::CSong* GetActiveSong() const;
     NE::CStaffArrangement* GetActiveStaffArrangement() const;
     // In the order of templates and documents; null begins, null ends.
-    CBVView* GetNextScoreView(const CBVView* view) const;
+    CBVView* GetNextScoreView(const CBVView* view) const override;
     CBVView* FindScoreView(const NE::CScore* score) const override;
     bool RequireOpenSong() const override;
 

@@ -20,6 +20,7 @@ class CSongDocument;
 namespace NE {
 class CPage;
 class CStaffArrangement;
+class CStaffDescription;
 }
 
 // The view of one song: its score, one page at a time. In page view that is the sheet as it will be
@@ -71,6 +72,8 @@ public:
     CPracticeLoop practice;
     // The buttons beside each staff (StaffButtons.cpp). False: there is none at that point.
     bool ClickStaffButton(QPoint point, bool shift, bool twice);
+    void PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen);
+    NE::CStaffDescription* GetClickedStaff() const; // for which that menu was opened
 
     // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
     // What is selected stands in the score's list. Who changes the list says so here.
@@ -205,7 +208,8 @@ private:
     int m_pointedOut = -1;  // measure
     NE::CLocation m_playbackPlace;
     QElapsedTimer m_followingPause;
-    int m_followedSystem = -1; // its first measure
-    int m_wheel = 0;           // of turns that have not moved anything yet
+    int m_followedSystem = -1;                  // its first measure
+    const NE::CTrack* m_clickedStaff = nullptr; // may have gone since
+    int m_wheel = 0;                            // of turns that have not moved anything yet
     QPoint m_mouse{ -1, -1 };
 };

@@ -1,3 +1,4 @@
+#include "engine/model/Conductor.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
@@ -5,6 +6,7 @@
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Program.h"
+#include "view/ScoreEdit.h"
 
 #include <algorithm>
 
@@ -116,6 +118,24 @@ static const CCommands commands = {
               view.InvalidateScore();
           },
       .checked = [] { return int(GetProgram()->showsPlaybackPlace); } },
+    { .name = "PlayNotesWhenSelected",
+      .id = 35363,
+      .text = "Play &notes when selected",
+      .status = "Hear each note that you select",
+      .run = [] { Setting::PlaySelectedNotes.Set(!Setting::PlaySelectedNotes); },
+      .checked = [] { return int(Setting::PlaySelectedNotes); } },
+    { .name = "KeepAdjustedTempo",
+      .id = 42992,
+      .text = "&Keep adjusted tempo",
+      .letters = "qktm qkte",
+      .status = "Make the tempo that the toolbar shows the song's own",
+      .edit = "Save Adjusted Tempo",
+      .run =
+          [](CScoreEdit& edit) {
+              edit.song.GetConductor()->ScaleTempo(edit.undo, Player().GetTempoPercent() / 100.0);
+              Player().SetTempoPercent(100);
+              ShowStatus("Adjusted tempo saved");
+          } },
     { .name = "HearMetronome",
       .id = 32830,
       .text = "Hear &metronome",

@@ -3,26 +3,34 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/playback/PickupBeatsOptions.h"
 #include "platform/core/Folders.h"
 #include "platform/midi/MidiDrivers.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
+#include "view/PitchCommands.h"
 #include "view/Program.h"
 
 #include <QApplication>
 #include <algorithm>
 #include <cmath>
 
-static std::string ConfigFile()
+static void FindPorts()
 {
     FindMidiPorts({ Setting::SoundFont, Setting::AudioDriver, Setting::AudioFile });
+}
+
+static std::string ConfigFile()
+{
+    FindPorts();
     return DataFolder() + "/MidiDev.cfg";
 }
 
 CPlayer::CPlayer() : m_midi(ConfigFile())
 {
+    ApplyPitchCommands(m_midi);
     m_second.setInterval(1000);
     QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
 }
@@ -41,6 +49,44 @@ void CPlayer::Save()
     }
 }
 
+void CPlayer::FindInstruments()
+{
+    NE::CMidiDeviceConfig* config = m_midi.GetConfig();
+    if (!config)
+        return;
+    Stop();
+    FindPorts();
+    NE::CMidiDeviceConfigManager& manager = m_midi.GetManager();
+    manager.DetectPorts(true);
+    for (NE::CWindowsMidiPort* port : manager.GetPorts()) {
+        // One that was unplugged and is back has to be opened again.
+        if (port->IsExternal())
+            port->Close();
+        if (port->IsDetected() && !config->HasPort(port))
+            port->GetDeviceForPort(*config);
+    }
+    ActivateConfig(*config);
+}
+
+void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
+{
+    Stop();
+    m_midi.ActivateConfig(config);
+    // Devices may have gone that tracks still know.
+    for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
+        if (NE::CSong* song = view->GetSong())
+            song->AttachMidiDevices(&config, false);
+    }
+}
+
+void CPlayer::TurnOffStuckNotes()
+{
+    for (NE::CMidiDevice* device : m_midi.GetManager().GetDevices()) {
+        device->ResetOutput(IsPlaying());
+        SilenceMidiOutput(device->GetOutput());
+    }
+}
+
 // Buttons and menus show what plays.
 static void ShowState()
 {
@@ -54,6 +100,27 @@ void CPlayer::Play(CBVView& view, const NE::CLocation& from)
 {
     Stop();
     Start(view, from, NE::CConductor::SongEndTick);
+}
+
+void CPlayer::PlayAndClose(CBVView& view)
+{
+    Stop();
+    m_closesView = true;
+    m_closesView = Start(view, {}, NE::CConductor::SongEndTick);
+}
+
+void CPlayer::PlaySelectedNotes(const CBVView& view)
+{
+    constexpr int Milliseconds = 200;
+    if (IsPlaying() || IsPractising())
+        return;
+    std::vector<NE::CNoteHead*> heads;
+    for (NE::CNoteHead* head : view.GetScore()->GetSelection().Collect<NE::CNoteHead>()) {
+        if (!heads.empty() && heads.front()->GetLocation() != head->GetLocation())
+            return;
+        heads.push_back(head);
+    }
+    m_midi.GetAudition().AuditionNotes(heads, m_volume, Milliseconds);
 }
 
 static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practice)
@@ -90,9 +157,9 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     NE::PlaybackOptions options;
     options.startTick = conductor.LocationToTicks(start);
     options.endTick = endTick;
-    options.countInTicks = CountInTicks(song, start, IsPractising());
+    options.countInTicks = m_closesView ? 0 : CountInTicks(song, start, IsPractising());
     options.speed = m_tempoPercent / 100.0;
-    options.metronome = Setting::HearMetronomeDuringPlayback;
+    options.metronome = Setting::HearMetronomeDuringPlayback && !m_closesView;
     options.ignoreRepeats = ignoresRepeats;
     options.highlightNotes = Setting::HighlightActiveNotes;
     options.highlightLyrics = Setting::HighlightLyrics;
@@ -152,6 +219,10 @@ void CPlayer::OnPlaybackStopped(bool atEnd)
     if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
         return WaitForLoop(m_view->practice.pauseBetween);
     EndPractice();
+    if (std::exchange(m_closesView, false)) {
+        auto* frame = dynamic_cast<CMDIChildWnd*>(m_view->GetParentFrame());
+        QTimer::singleShot(0, frame, [frame] { frame->DestroyWindow(); });
+    }
     m_view = nullptr;
     ShowState();
 }
@@ -189,6 +260,13 @@ void CPlayer::SetVolume(int volume)
     m_volume = std::clamp(volume, 0, 100);
     UpdateTracks();
     ShowState();
+}
+
+// What is prepared has the old ones: it goes on from here anew.
+void CPlayer::UpdateSounds()
+{
+    if (IsPlaying())
+        m_midi.GetPlayer().Seek(m_midi.GetPlayer().GetTick());
 }
 
 void CPlayer::UpdateTracks()

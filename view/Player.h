@@ -18,14 +18,25 @@ public:
     CPlayer();
     ~CPlayer();
 
+    // ---- The instruments ------------------------------------------------------------------------
     NE::CMidiSystem& GetMidi() { return m_midi; }
     // In idle time: the set-up of the instruments, when it has changed.
     void Save();
+    // What was plugged in or out since the start.
+    void FindInstruments();
+    // Makes it the current one; also after each change in it. Playing stops.
+    void ActivateConfig(NE::CMidiDeviceConfig& config);
+    void TurnOffStuckNotes();
+
+    // ---- Playing --------------------------------------------------------------------------------
 
     bool IsPlaying() { return m_midi.GetPlayer().IsPlaying(); }
     // For whom it plays or practises; null: for nobody.
     CBVView* GetView() const { return m_view; }
     void Play(CBVView& view, const NE::CLocation& from);
+    void PlayAndClose(CBVView& view); // a song that was only made to be heard
+    // When all stand at one place, and nothing else plays.
+    void PlaySelectedNotes(const CBVView& view);
     void StartOrStop(CBVView& view);
     void Stop();
     void MoveTo(CBVView& view, const NE::CLocation& place);
@@ -43,6 +54,7 @@ public:
     // 50: as the song has it. The staves of a region stand out from the others.
     int GetVolume() const { return m_volume; }
     void SetVolume(int volume);
+    void UpdateSounds(); // after staves got other instruments
     void UpdateTracks(); // after staves were muted, or another region was chosen
     void SetMetronome(bool sounds);
 
@@ -69,6 +81,7 @@ private:
     NE::CMidiSystem m_midi;
     bool m_cannotSave = false;
     CBVView* m_view = nullptr;
+    bool m_closesView = false;
     int m_tempoPercent = 100, m_volume = 50;
     bool m_fast = false;
 

@@ -2,6 +2,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/Utility.h"
 #include "engine/playback/PickupBeatsOptions.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
@@ -9,6 +10,7 @@
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
+#include "view/SoundFields.h"
 
 // What one sets before one plays or practises, and the dialogs that ask for it.
 
@@ -178,27 +180,63 @@ static void AskForHighlighting(CBVView& view)
 
 // -- The metronome ----------------------------------------------------------------------------
 
+using CMetronome = NE::CMidiDeviceConfig::Metronome;
+
+static CForm::Texts GetDrumNames()
+{
+    CForm::Texts names;
+    for (int pitch = 0; pitch < 128; ++pitch) {
+        const bool named = pitch >= NE::LowestGMDrum && pitch <= NE::HighestGMDrum;
+        names.push_back(std::to_string(pitch) + "  " +
+                        (named ? NE::GetGMDrumName(pitch) : NE::FormatPitchName(pitch)));
+    }
+    return names;
+}
+
+static void ListenToBeat(NE::CMidiDeviceConfig& config, const CMetronome::Beat& beat)
+{
+    constexpr int Milliseconds = 200;
+    NE::CMidiDevice* device = config.GetMetronomeDevice();
+    if (device)
+        Player().GetMidi().GetAudition().AuditionSound(
+            *device, { device->GetFirstBankValue(), 0, config.GetMetronome().channel }, beat.pitch,
+            beat.velocity, Milliseconds);
+}
+
+// It can stay open while a song plays; what one chooses is heard some measures later.
 static void SetUpMetronome()
 {
     NE::CMidiDeviceConfig* config = Player().GetMidi().GetConfig();
     if (!config)
         return;
-    NE::CMidiDeviceConfig::Metronome metronome = config->GetMetronome();
+    const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(*config);
+    CMetronome metronome = config->GetMetronome();
     bool hears = Setting::HearMetronomeDuringPlayback;
     CForm form("Metronome");
     form.Check("Hear the metronome while the song plays", hears);
-    const auto beat = [&](const char* label, NE::CMidiDeviceConfig::Metronome::Beat& sound) {
-        form.Number(label, sound.pitch, { 0, 127 });
-        form.Beside().Number("loudness", sound.velocity, { 0, 127 });
-    };
+    form.Check("The computer clicks itself", metronome.useBeep);
+    const auto usesDevice = [&] { return !metronome.useBeep; };
+    form.DropDown("Instrument", PlaceIn(devices, metronome.device), GetDeviceNames(devices))
+        .EnabledIf(usesDevice);
+    form.DropDown("Channel", metronome.channel, GetChannelNames()).EnabledIf(usesDevice);
     form.Gap();
-    beat("Down Beat: drum", metronome.down);
-    beat("Primary Beat: drum", metronome.primary);
-    beat("Secondary Beat: drum", metronome.secondary);
-    if (!form.Ask())
-        return;
-    config->SetMetronome(metronome);
-    Player().SetMetronome(hears);
+    const CForm::Texts drums = GetDrumNames();
+    const auto beat = [&](const char* label, CMetronome::Beat& sound) {
+        form.DropDown(label, sound.pitch, drums);
+        form.Beside().Number("loudness", sound.velocity, { 0, 127 });
+        form.Beside().Button("Listen", [&] { ListenToBeat(*config, sound); });
+    };
+    beat("Down Beat", metronome.down);
+    beat("Primary Beat", metronome.primary);
+    beat("Secondary Beat", metronome.secondary);
+    const auto apply = [&] {
+        if (metronome != config->GetMetronome())
+            config->SetMetronome(metronome);
+        Player().SetMetronome(hears);
+    };
+    form.OnChange(apply);
+    form.Ask();
+    apply(); // also what Cancel has given back
 }
 
 static const CCommands commands = {
@@ -251,6 +289,5 @@ static const CCommands commands = {
       .id = 33886,
       .text = "Metronome set&up...",
       .status = "Choose how the metronome sounds",
-      .run = SetUpMetronome,
-      .enabled = NotWhilePlaying },
+      .run = SetUpMetronome },
 };

@@ -43,6 +43,7 @@ public:
     virtual CMainWindow* GetMainWindow() const = 0;
     virtual CBVView* GetActiveScoreView() const = 0;
     virtual CBVView* FindScoreView(const NE::CScore* score) const = 0;
+    virtual CBVView* GetNextScoreView(const CBVView* view) const = 0; // null begins, null ends
     // Tells the user to open a song when none is; true then, and the caller stops.
     virtual bool RequireOpenSong() const = 0;
 

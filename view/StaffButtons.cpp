@@ -7,6 +7,7 @@
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/StaffDescription.h"
 #include "platform/ui/Command.h"
+#include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
 #include "tools/CommandPicture.h"
@@ -14,14 +15,16 @@
 #include "view/Player.h"
 #include "view/Program.h"
 #include "view/SongDocument.h"
+#include "view/StaffSetup.h"
 
 #include <QHelpEvent>
+#include <QMenu>
 #include <QPainter>
 #include <QToolTip>
 
 static constexpr int Size = 20, Gap = 3, Left = 8; // of the desktop's units
 
-enum ButtonKind { PlayButton, SoloButton, SelectButton, ButtonKinds };
+enum ButtonKind { PlayButton, SoloButton, SetupButton, SelectButton, ButtonKinds };
 
 struct CBVView::StaffButton
 {
@@ -30,9 +33,15 @@ struct CBVView::StaffButton
     QRect rect; // in the window
 };
 
-static bool FitTwoRows(NE::CNotateDC& dc, double scale)
+// A staff of one line has no room below its first row.
+static bool FitTwoRows(NE::CNotateDC& dc, double scale, const NE::CStaffArrangement& part)
 {
     constexpr int StaffWithRoom = 7 * 64;
+    for (const NE::CStaffDescription* staff : part.GetStaves()) {
+        if (staff->GetTrack()->IsPercussion() &&
+            staff->GetTrack()->GetStaffKind() == NE::CTrack::OneLineStaff)
+            return false;
+    }
     return dc.ToPixelsY(StaffWithRoom) >= (2 * Size + Gap) * scale;
 }
 
@@ -44,7 +53,7 @@ void CBVView::LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const
         return;
     const auto dc = CreateNotateDC(nullptr);
     const double scale = devicePixelRatioF();
-    const bool twoRows = FitTwoRows(*dc, scale);
+    const bool twoRows = FitTwoRows(*dc, scale, *GetStaffArrangement());
     request.pageIndent = dc->ToLogicalX(qRound(CountColumns(twoRows) * (Size + Gap) * scale));
     request.staffDistance = dc->ToLogicalY(qRound((twoRows ? 2 * Size + Gap : Size) * scale));
 }
@@ -58,7 +67,7 @@ std::vector<CBVView::StaffButton> CBVView::GetStaffButtons() const
         return buttons;
     const auto dc = CreateNotateDC(nullptr);
     const double scale = devicePixelRatioF();
-    const int columns = CountColumns(FitTwoRows(*dc, scale));
+    const bool twoRows = FitTwoRows(*dc, scale, *GetStaffArrangement());
     for (NE::CStaffDescription* staff : GetStaffArrangement()->GetStaves()) {
         const NE::CStaff* shown =
             staff->GetTrack()->IsConductor() ? nullptr : system->FindStaff(staff->GetTrack());
@@ -67,7 +76,7 @@ std::vector<CBVView::StaffButton> CBVView::GetStaffButtons() const
         const QPoint corner =
             GetPageOrigin() + QPoint(0, dc->ToPixelsY(shown->GetAbsolutePosition().y));
         for (int kind = 0; kind < ButtonKinds; ++kind) {
-            const QPoint cell(kind % columns, kind / columns);
+            const QPoint cell = twoRows ? QPoint(kind / 2, kind % 2) : QPoint(kind, 0);
             buttons.push_back(
                 { ButtonKind(kind), staff,
                   QRect((QPointF(corner) / scale).toPoint() + QPoint(Left, 0) + cell * (Size + Gap),
@@ -90,10 +99,11 @@ void CBVView::PaintStaffButtons(QPainter& painter) const
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     for (const auto& [kind, staff, rect] : GetStaffButtons()) {
-        const bool on = kind == PlayButton   ? !staff->Plays()
-                        : kind == SoloButton ? staff->IsSolo() || staff->IsPlayAlong()
-                                             : IsSelected(m_region.Get(), m_region, *staff,
-                                                          *GetSong()->GetConductor());
+        const bool on = kind == PlayButton    ? !staff->Plays()
+                        : kind == SoloButton  ? staff->IsSolo() || staff->IsPlayAlong()
+                        : kind == SetupButton ? false
+                                              : IsSelected(m_region.Get(), m_region, *staff,
+                                                           *GetSong()->GetConductor());
         const QColor colour = kind == SelectButton ? chosen : sounds;
         const bool filled = kind == SoloButton && on;
         painter.setPen(on ? colour : QColor(205, 205, 205));
@@ -118,6 +128,13 @@ void CBVView::PaintStaffButtons(QPainter& painter) const
                 painter.drawLine(inside.topLeft(), inside.bottomRight());
             else
                 painter.drawLine(corner + QPointF(10, 3), corner + QPointF(10, 9));
+        } else if (kind == SetupButton) { // two sliders
+            const QPointF corner = inside.topLeft();
+            painter.setBrush(QColor(90, 90, 90));
+            for (const auto& [y, knob] : { std::pair(3, 8), std::pair(9, 4) }) {
+                painter.drawLine(corner + QPointF(0, y), corner + QPointF(12, y));
+                painter.drawEllipse(corner + QPointF(knob, y), 1.6, 1.6);
+            }
         } else {
             painter.setBrush(Qt::NoBrush);
             painter.setPen(QPen(painter.pen().color(), 1.2, Qt::DotLine));
@@ -127,37 +144,63 @@ void CBVView::PaintStaffButtons(QPainter& painter) const
     painter.restore();
 }
 
+// -- What they do -----------------------------------------------------------------------------
+
+static void PlayAllStaves(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    view.Edit("Play All Staves", [&](CUndoManager* undo) {
+        for (NE::CStaffDescription* staff : part.GetStaves()) {
+            staff->SetPlay(undo, true);
+            staff->SetSolo(undo, false);
+            staff->SetPlayAlong(undo, false);
+        }
+        part.ApplyPlaybackSettingsToTracks(undo);
+    });
+}
+
+static void ToggleMute(CBVView& view, NE::CStaffDescription& staff)
+{
+    view.Edit("Staff Mute or Unmute", [&](CUndoManager* undo) {
+        staff.SetPlay(undo, !staff.Plays());
+        view.GetStaffArrangement()->ApplyPlaybackSettingsToTracks(undo);
+    });
+}
+
+static void ToggleSolo(CBVView& view, NE::CStaffDescription& staff)
+{
+    view.Edit("Change Staff Solo", [&](CUndoManager* undo) {
+        staff.SetSolo(undo, !staff.IsSolo() && !staff.IsPlayAlong());
+        staff.SetPlayAlong(undo, false);
+        view.GetStaffArrangement()->ApplyPlaybackSettingsToTracks(undo);
+    });
+}
+
+// The user plays this staff himself, with its sound.
+static void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff)
+{
+    view.Edit("Change Staff Solo", [&](CUndoManager* undo) {
+        view.GetStaffArrangement()->TogglePlayAlongStaff(undo, &staff);
+    });
+    NE::CMidiSystem& midi = GetProgram()->GetPlayer().GetMidi();
+    const NE::CTrack& track = *staff.GetTrack();
+    const NE::InstrumentSettings& sound = track.GetInstrument();
+    NE::CMidiDevice* device = midi.GetConfig()->FindDevice(sound.deviceName);
+    if (staff.IsPlayAlong() && device)
+        midi.SetPlayAlongSound(
+            { device, sound.channel, sound.bank, sound.program, track.IsPercussion() });
+}
+
 bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)
 {
-    for (const auto& [kind, clicked, rect] : GetStaffButtons()) {
+    for (const auto& [kind, staff, rect] : GetStaffButtons()) {
         if (!rect.contains(point))
             continue;
-        NE::CStaffDescription* staff = clicked;
-        NE::CStaffArrangement& part = *GetStaffArrangement();
-        if (kind == SelectButton) {
-            m_region.SelectStaff(*staff->GetTrack(), shift);
-        } else if (kind == PlayButton && shift) {
-            Edit("Play All Staves", [&](CUndoManager* undo) {
-                for (NE::CStaffDescription* any : part.GetStaves()) {
-                    any->SetPlay(undo, true);
-                    any->SetSolo(undo, false);
-                    any->SetPlayAlong(undo, false);
-                }
-                part.ApplyPlaybackSettingsToTracks(undo);
-            });
-        } else if (kind == PlayButton) {
-            Edit("Staff Mute or Unmute", [&](CUndoManager* undo) {
-                staff->SetPlay(undo, !staff->Plays());
-                part.ApplyPlaybackSettingsToTracks(undo);
-            });
-        } else {
-            Edit("Change Staff Solo", [&](CUndoManager* undo) {
-                if (twice)
-                    return part.TogglePlayAlongStaff(undo, staff);
-                staff->SetSolo(undo, !staff->IsSolo() && !staff->IsPlayAlong());
-                staff->SetPlayAlong(undo, false);
-                part.ApplyPlaybackSettingsToTracks(undo);
-            });
+        switch (kind) {
+        case PlayButton: shift ? PlayAllStaves(*this) : ToggleMute(*this, *staff); break;
+        case SoloButton: twice ? TogglePlayAlong(*this, *staff) : ToggleSolo(*this, *staff); break;
+        case SetupButton: SetUpStaff(*this, *staff->GetTrack()); return true;
+        default: m_region.SelectStaff(*staff->GetTrack(), shift);
         }
         GetProgram()->GetPlayer().UpdateTracks();
         viewport()->update();
@@ -171,7 +214,7 @@ bool CBVView::viewportEvent(QEvent* event)
     if (event->type() != QEvent::ToolTip)
         return QAbstractScrollArea::viewportEvent(event);
     static const char* const texts[] = { "Play or mute", "Solo staff while muting others",
-                                         "Select entire staff" };
+                                         "Staff setup", "Select entire staff" };
     const auto& help = static_cast<const QHelpEvent&>(*event);
     for (const StaffButton& button : GetStaffButtons()) {
         if (button.rect.contains(help.pos()))
@@ -180,7 +223,86 @@ bool CBVView::viewportEvent(QEvent* event)
     return true;
 }
 
+// -- The same from a menu ---------------------------------------------------------------------
+
+void CBVView::PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen)
+{
+    m_clickedStaff = &track;
+    QMenu* menu = GetProgram()->GetMainWindow()->LoadMenu(1794);
+    QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+    menu->popup(screen);
+}
+
+NE::CStaffDescription* CBVView::GetClickedStaff() const
+{
+    return m_clickedStaff ? GetStaffArrangement()->FindStaffOfTrack(m_clickedStaff) : nullptr;
+}
+
+static void AskForStaffMenu(CBVView& view)
+{
+    const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
+    if (chosen.size() != 1) {
+        AfxMessageBox("While holding down the 'S' key, click the mouse on anywhere\non the staff "
+                      "that you wish to mute, un-mute, solo,\nselect, or change the sound "
+                      "assignment.\n\nAlternatively, select the Show Staff Controls option in "
+                      "the\nView menu, and click one of the four staff controls.",
+                      MB_ICONINFORMATION);
+        return;
+    }
+    NE::CPage* page = view.GetCurrentPage();
+    const NE::CSystem* system = page ? page->GetFirstSystem() : nullptr;
+    if (const NE::CStaff* staff = system ? system->FindStaff(chosen.front()) : nullptr)
+        view.PopUpStaffMenu(*chosen.front(),
+                            view.viewport()->mapToGlobal(view.GetRectInWindow(*staff).center()));
+}
+
+static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* text,
+                                   void (*work)(CBVView&, NE::CStaffDescription&),
+                                   bool (*isOn)(const NE::CStaffDescription&))
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .run =
+                 [work](CBVView& view) {
+                     if (NE::CStaffDescription* staff = view.GetClickedStaff())
+                         work(view, *staff);
+                     GetProgram()->GetPlayer().UpdateTracks();
+                     view.viewport()->update();
+                 },
+             .checked =
+                 [isOn](CBVView& view) {
+                     const NE::CStaffDescription* staff = view.GetClickedStaff();
+                     return int(staff && isOn(*staff));
+                 } };
+}
+
 static const CCommands commands = {
+    { .name = "StaffProperties",
+      .id = 43042,
+      .text = "Staff &properties...",
+      .gesture = "S + Click anywhere in staff",
+      .status = "Mute, solo or select a staff, or change its sound",
+      .run = AskForStaffMenu },
+    ForClickedStaff(
+        "SelectClickedStaff", 42422, "&Select staff",
+        [](CBVView& view, NE::CStaffDescription& staff) {
+            view.GetRegion().SelectStaff(*staff.GetTrack(), false);
+        },
+        [](const NE::CStaffDescription&) { return false; }),
+    ForClickedStaff("MuteClickedStaff", 42423, "&Mute staff", ToggleMute,
+                    [](const NE::CStaffDescription& staff) { return !staff.Plays(); }),
+    ForClickedStaff("SoloClickedStaff", 42424, "S&olo staff", ToggleSolo,
+                    [](const NE::CStaffDescription& staff) { return staff.IsSolo(); }),
+    { .name = "InstrumentSound",
+      .id = 42425,
+      .text = "&Instrument sound...",
+      .status = "Choose the names and the sound of the staff",
+      .run =
+          [](CBVView& view) {
+              if (const NE::CStaffDescription* staff = view.GetClickedStaff())
+                  SetUpStaff(view, *staff->GetTrack());
+          } },
     { .name = "ShowStaffControls",
       .id = 32777,
       .text = "Show staff &controls",

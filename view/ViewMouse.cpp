@@ -6,6 +6,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/ToolMgr.h"
 #include "view/BVView.h"
@@ -42,10 +43,13 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
         return;
     const CPoint point = ToPage(pixel);
-    if (GetProgram()->IsPlaying() || IsKeyDown('P')) {
+    const bool wantsStaff = IsKeyDown('S');
+    if (wantsStaff || GetProgram()->IsPlaying() || IsKeyDown('P')) {
         const auto dc = CreateNotateDC(nullptr);
         NE::CFindLocationAtPoint under(*GetCurrentPage(), point, *dc);
-        if (under.Find())
+        if (under.Find() && wantsStaff)
+            PopUpStaffMenu(*under.track, event->globalPosition().toPoint());
+        else if (under.Find())
             GetProgram()->GetPlayer().MoveTo(*this, under.location);
         return;
     }

@@ -179,14 +179,13 @@ void MoveMarks(CUndoManager* undo, CTrack& track, const CLocation& from, const C
 
 // It is made again with its notes as long as they were.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
-                                            const CLocation& start, int voice)
+                                            const CLocation& start)
 {
-    CEngraveOrnament* ornament = FindEngraveOrnamentAt(track, start, true, nullptr, voice);
+    CEngraveOrnament* ornament = FindEngraveOrnamentAt(track, start, true);
     if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat)
         return {};
     OrnamentRequest request{ .type = ornament->GetOrnamentType(),
-                             .resolution = ornament->GetResolution(),
-                             .lowerVoice = ornament->IsInLowerVoice() };
+                             .resolution = ornament->GetResolution() };
     if (const auto accidentals = ornament->GetAccidentalOptions()) {
         request.upperAccidental = accidentals->upper;
         request.lowerAccidental = accidentals->lower;
@@ -239,7 +238,7 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
         // Without its ornament the note has its full length again, and may be another object.
         std::optional<OrnamentRequest> ornament;
         if (keepOrnament)
-            ornament = TakeOrnament(undo, *track, oldStart, voice);
+            ornament = TakeOrnament(undo, *track, oldStart);
         CEngraveNote* note =
             ornament ? track->FindNoteAt(oldStart, pitch, voice) : GetFirstPieceOfEvent();
         const bool alone = note && note->GetSlice()->CountNotes().notes == 1;

@@ -178,8 +178,7 @@ public:
     CEngraveSpanningObject* FindNearestSpanningEngraveAt(const CRuntimeClass& spanClass,
                                                          const CSlice& position, int height) const;
     CEngraveOrnament* FindOrnamentAt(const CSlice& position, bool exactStart,
-                                     const CRuntimeClass* ornamentClass = nullptr,
-                                     int voice = AnyVoice) const;
+                                     const CRuntimeClass* ornamentClass = nullptr) const;
     void CreateFreeTextNotation(CScore* score);
 
     // ---- Layout ---------------------------------------------------------------------------------
@@ -214,7 +213,6 @@ protected:
     void CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
                        int maximumGap);
     void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
-    void FitVoicesToZones(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
     std::int32_t m_index = 0;

@@ -284,9 +284,8 @@ void CNoteHead::DeleteModelObject()
         return;
     const int type = first->m_chord.ornamentType;
     CEngraveOrnament* ornament =
-        type >= CEngraveOrnament::Trill
-            ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type),
-                                    note->GetVoice())
+        type >= CEngraveOrnament::Trill && note->GetVoice() != 2
+            ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type))
             : nullptr;
     if (ornament)
         ornament->DeleteWrittenNote(GetUndoManager(), *note);

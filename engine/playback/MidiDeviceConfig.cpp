@@ -108,6 +108,12 @@ bool CMidiDeviceConfig::HasActiveConnection(const CMidiDevice* device) const
     return FindOutput(device) || FindInput(device);
 }
 
+bool CMidiDeviceConfig::HasPort(const CWindowsMidiPort* port) const
+{
+    return std::any_of(m_connections->begin(), m_connections->end(),
+                       [port](const CMidiDeviceConnection* c) { return c->GetPort() == port; });
+}
+
 bool CMidiDeviceConfig::IsPortConnected(const CWindowsMidiPort* port, bool input, bool output) const
 {
     for (const CMidiDeviceConnection* connection : *m_connections) {
@@ -273,6 +279,13 @@ void CMidiDeviceConfig::SetMetronome(const Metronome& metronome)
     m_metronome = metronome;
 }
 
+CMidiDevice* CMidiDeviceConfig::GetMetronomeDevice()
+{
+    if (m_metronome.useBeep || !m_metronome.device)
+        return ChooseOutputDevice();
+    return m_metronome.device;
+}
+
 void CMidiDeviceConfig::ForgetDevice(const CMidiDevice* device)
 {
     for (CMidiDevice** named : { &m_defaultOutput, &m_metronome.device, &m_echo.device }) {
@@ -296,21 +309,26 @@ void CMidiDeviceConfig::SetPlayAlongEcho(const Echo& echo)
         echo.device->SetChannelOwner(nullptr, echo.channel, CMidiDevice::ReservedChannel);
 }
 
-CMidiDeviceConfig::Thru CMidiDeviceConfig::StartPlayAlong()
+void CMidiDeviceConfig::StartPlayAlong()
 {
     Activate();
     if (!m_echo.device)
-        return {};
+        return;
     if (m_echo.channel == Echo::AutomaticChannel)
         m_echo.channel =
             m_echo.device->FindFreeChannel(m_echo.drums).value_or(Echo::AutomaticChannel);
-    if (!IsChannel(m_echo.channel))
-        return {};
-    m_echo.device->SetChannelOwner(nullptr, m_echo.channel, CMidiDevice::ReservedChannel);
-    const MidiHandle output = GetDeviceOutputHandle(m_echo.device);
+    const auto [output, channel] = GetThru();
+    if (IsChannel(channel))
+        m_echo.device->SetChannelOwner(nullptr, channel, CMidiDevice::ReservedChannel);
     if (output)
-        m_echo.device->SendBankAndProgram(m_echo.channel, m_echo.bank, m_echo.program, output);
-    return { output, m_echo.channel };
+        m_echo.device->SendBankAndProgram(channel, m_echo.bank, m_echo.program, output);
+}
+
+CMidiDeviceConfig::Thru CMidiDeviceConfig::GetThru() const
+{
+    if (!m_echo.device || !IsChannel(m_echo.channel))
+        return {};
+    return { GetDeviceOutputHandle(m_echo.device), m_echo.channel };
 }
 
 }

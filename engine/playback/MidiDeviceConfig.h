@@ -18,6 +18,8 @@ public:
     CMidiDevice* GetDevice() const { return m_device; }
     bool IsUnassigned() const { return !m_port; }
     // Enabled, and the port has that side.
+    bool IsOutputEnabled() const { return m_outputEnabled; }
+    bool IsInputEnabled() const { return m_inputEnabled; }
     bool IsInputActive() const { return m_inputEnabled && m_port && m_port->HasInput(); }
     bool IsOutputActive() const { return m_outputEnabled && m_port && m_port->HasOutput(); }
     bool IsActive() const { return IsInputActive() || IsOutputActive(); }
@@ -64,6 +66,7 @@ public:
     CMidiDeviceConnection* FindOutput(const CMidiDevice* device) const; // the first active one
     CMidiDeviceConnection* FindInput(const CMidiDevice* device) const;
     bool HasActiveConnection(const CMidiDevice* device) const;
+    bool HasPort(const CWindowsMidiPort* port) const;
     bool IsPortConnected(const CWindowsMidiPort* port, bool input, bool output) const;
     // Replaces connections of the device that the new one makes needless.
     CMidiDeviceConnection* ConnectPortToDevice(CWindowsMidiPort* port, CMidiDevice* device);
@@ -92,15 +95,20 @@ public:
         struct Beat
         {
             std::uint8_t pitch, velocity;
+
+            bool operator==(const Beat&) const = default;
         };
         CMidiDevice* device = nullptr;
         int channel = 9;
         Beat down = { 76, 108 }, primary = { 37, 76 }, secondary = { 44, 76 };
         int clickLength = 10; // ticks
-        bool useBeep = true;  // the computer's own click
+        bool useBeep = true;  // the computer clicks itself, whatever the device
+
+        bool operator==(const Metronome&) const = default;
     };
     const Metronome& GetMetronome() const { return m_metronome; }
     void SetMetronome(const Metronome& metronome);
+    CMidiDevice* GetMetronomeDevice(); // that clicks; null: none is there
 
     // What the user hears of his own playing.
     struct Echo
@@ -115,13 +123,15 @@ public:
     };
     const Echo& GetPlayAlongEcho() const { return m_echo; }
     void SetPlayAlongEcho(const Echo& echo);
-    // Reserves the channel and sets its sound. Returns where the playing goes; no handle: nowhere.
+    // Reserves the channel and sets its sound.
+    void StartPlayAlong();
+    // Where the playing goes since then; no handle: nowhere.
     struct Thru
     {
         MidiHandle output = NoMidiHandle;
         int channel = 0;
     };
-    Thru StartPlayAlong();
+    Thru GetThru() const;
 
     // Nothing may name a device that is deleted.
     void ForgetDevice(const CMidiDevice* device);

@@ -346,18 +346,12 @@ void CMidiDeviceConfigManager::DeleteConfig(CMidiDeviceConfig* config)
 
 namespace {
 
-bool HasPort(const CMidiDeviceConfig& config, const CWindowsMidiPort* port)
-{
-    return std::any_of(config.GetConnections().begin(), config.GetConnections().end(),
-                       [port](const CMidiDeviceConnection* c) { return c->GetPort() == port; });
-}
-
 int CountPortsNotIn(const CMidiDeviceConfig& config, const CMidiDeviceConfig& other)
 {
     return static_cast<int>(std::count_if(config.GetConnections().begin(),
                                           config.GetConnections().end(),
                                           [&other](const CMidiDeviceConnection* c) {
-                                              return c->GetPort() && !HasPort(other, c->GetPort());
+                                              return c->GetPort() && !other.HasPort(c->GetPort());
                                           }));
 }
 

@@ -71,9 +71,12 @@ void CMidiSystem::OpenInputs()
 
 void CMidiSystem::SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound)
 {
-    m_player.StopPlayback();
     GetConfig()->SetPlayAlongEcho(sound);
-    const CMidiDeviceConfig::Thru thru = GetConfig()->StartPlayAlong();
+    if (m_player.IsPlaying())
+        m_player.Seek(m_player.GetTick()); // its channels are dealt out anew
+    else
+        GetConfig()->StartPlayAlong();
+    const CMidiDeviceConfig::Thru thru = GetConfig()->GetThru();
     const std::lock_guard guard(m_inputLock);
     m_thru = thru;
 }

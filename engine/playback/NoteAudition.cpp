@@ -7,7 +7,6 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/PlaybackSchedule.h"
 #include "engine/model/Utility.h"
-#include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/playback/MidiDeviceConfig.h"
 
@@ -18,15 +17,10 @@ namespace {
 
 enum Status { NoteOff = 0x80, NoteOn = 0x90 };
 
-struct Sound
-{
-    int bank, program, channel, keySwitch;
-};
-
 // What the changes in the track have set by then.
-Sound SoundAt(const CTrack& track, const CLocation& location)
+CNoteAudition::Sound SoundAt(const CTrack& track, const CLocation& location)
 {
-    Sound sound{ track.GetBank(), track.GetProgram(), track.GetMidiChannel(), -1 };
+    CNoteAudition::Sound sound{ track.GetBank(), track.GetProgram(), track.GetMidiChannel() };
     const int tick = track.GetConductor()->LocationToTicks(location);
     for (const CEvent* event = track.GetEventStream()->GetFirst();
          event && event->GetTick() <= tick; event = event->GetNext()) {
@@ -76,51 +70,69 @@ void CNoteAudition::SilenceAfter(int milliseconds)
     });
 }
 
-bool CNoteAudition::Sound(CTrack& track, const CLocation& location, int pitch, int velocity)
+bool CNoteAudition::Play(CTrack& track, const CLocation& location, int pitch, int velocity)
 {
     if (!m_config || !track.AttachMidiDevice(*m_config, true))
         return false;
     CMidiDevice& device = *track.GetAttachedDevice();
-    const auto sound = SoundAt(track, location);
-    int channel = sound.channel;
-    if (channel < 0 || channel >= CMidiDevice::Channels) {
-        channel = m_config->GetFirstConnectionChannel(&device);
-        channel = track.IsPercussion() ? device.GetDrumChannel(channel)
-                                       : device.GetNonDrumChannel(channel);
+    Sound sound = SoundAt(track, location);
+    if (sound.channel < 0 || sound.channel >= CMidiDevice::Channels) {
+        const int first = m_config->GetFirstConnectionChannel(&device);
+        sound.channel =
+            track.IsPercussion() ? device.GetDrumChannel(first) : device.GetNonDrumChannel(first);
     }
-    const MidiHandle output = device.GetOutput();
-    device.SendBankAndProgram(channel, sound.bank, sound.program, output);
+    return Play(device, sound, pitch, velocity);
+}
+
+bool CNoteAudition::Play(CMidiDevice& device, const Sound& sound, int pitch, int velocity)
+{
+    const MidiHandle output = m_config ? m_config->GetDeviceOutputHandle(&device) : NoMidiHandle;
+    if (!output)
+        return false;
+    device.SendBankAndProgram(sound.channel, sound.bank, sound.program, output);
     if (sound.keySwitch >= 0) {
         constexpr int keySwitchVelocity = 64;
-        SendMidiMessage(output, ShortMessage(NoteOn | channel, sound.keySwitch, keySwitchVelocity));
-        SendMidiMessage(output, ShortMessage(NoteOff | channel, sound.keySwitch));
+        SendMidiMessage(output,
+                        ShortMessage(NoteOn | sound.channel, sound.keySwitch, keySwitchVelocity));
+        SendMidiMessage(output, ShortMessage(NoteOff | sound.channel, sound.keySwitch));
     }
     const std::lock_guard guard(m_lock);
-    m_notes.push_back({ output, channel, pitch });
-    SendMidiMessage(output, ShortMessage(NoteOn | channel, pitch, velocity));
+    m_notes.push_back({ output, sound.channel, pitch });
+    SendMidiMessage(output, ShortMessage(NoteOn | sound.channel, pitch, velocity));
     return true;
+}
+
+bool CNoteAudition::AuditionSound(CMidiDevice& device, const Sound& sound, int pitch, int velocity,
+                                  int milliseconds)
+{
+    SilenceAll();
+    const bool sounds = Play(device, sound, pitch, velocity);
+    if (sounds)
+        SilenceAfter(milliseconds);
+    return sounds;
 }
 
 bool CNoteAudition::AuditionNote(CTrack& track, const CLocation& location, int pitch, int velocity,
                                  int volumePercent, int milliseconds)
 {
     SilenceAll();
-    const bool sounds = Sound(track, location, pitch, ScaleVelocity(velocity, volumePercent));
+    const bool sounds = Play(track, location, pitch, ScaleVelocity(velocity, volumePercent));
     if (sounds)
         SilenceAfter(milliseconds);
     return sounds;
 }
 
-bool CNoteAudition::AuditionChord(const CChord& chord, int volumePercent, int milliseconds)
+bool CNoteAudition::AuditionNotes(const std::vector<CNoteHead*>& heads, int volumePercent,
+                                  int milliseconds)
 {
     SilenceAll();
     bool sounds = false;
-    for (const CNoteHead* head = chord.GetFirstNoteHead(); head; head = head->GetNext()) {
+    for (const CNoteHead* head : heads) {
         const CEngraveNote* note = head->GetEngraveNote();
         const CEventNoteOn* event = note ? note->GetEventNoteOn() : nullptr;
         if (event)
-            sounds |= Sound(*event->GetTrack(), note->GetLocation(), event->GetPitch(),
-                            ScaleVelocity(event->GetVelocity(), volumePercent));
+            sounds |= Play(*event->GetTrack(), note->GetLocation(), event->GetPitch(),
+                           ScaleVelocity(event->GetVelocity(), volumePercent));
     }
     if (sounds)
         SilenceAfter(milliseconds);

@@ -7,8 +7,9 @@
 #include <vector>
 
 namespace NE {
-class CChord;
+class CMidiDevice;
 class CMidiDeviceConfig;
+class CNoteHead;
 class CTrack;
 
 // Lets the user hear the note that he writes or clicks, with the sound that the track has there. What was
@@ -28,7 +29,15 @@ public:
     // 50 percent leaves the velocity. False when nothing could sound.
     bool AuditionNote(CTrack& track, const CLocation& location, int pitch, int velocity,
                       int volumePercent, int milliseconds);
-    bool AuditionChord(const CChord& chord, int volumePercent, int milliseconds);
+    bool AuditionNotes(const std::vector<CNoteHead*>& heads, int volumePercent, int milliseconds);
+    // A sound that no track has yet, while the user chooses it.
+    struct Sound
+    {
+        int bank, program, channel;
+        int keySwitch = -1;
+    };
+    bool AuditionSound(CMidiDevice& device, const Sound& sound, int pitch, int velocity,
+                       int milliseconds);
     void SilenceAll();
 
 private:
@@ -37,7 +46,8 @@ private:
         MidiHandle output;
         int channel, pitch;
     };
-    bool Sound(CTrack& track, const CLocation& location, int pitch, int velocity);
+    bool Play(CTrack& track, const CLocation& location, int pitch, int velocity);
+    bool Play(CMidiDevice& device, const Sound& sound, int pitch, int velocity);
     void SilenceAfter(int milliseconds);
 
     CMidiDeviceConfig* m_config = nullptr;

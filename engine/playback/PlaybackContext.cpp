@@ -62,9 +62,7 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
 {
     config.StartPlayAlong();
     AddPlayers();
-    const CMidiDeviceConfig::Metronome& metronome = config.GetMetronome();
-    if (CMidiDevice* device =
-            metronome.device ? metronome.device : config.GetDefaultOutputDevice()) {
+    if (CMidiDevice* device = config.GetMetronomeDevice()) {
         m_clickOutput = config.GetDeviceOutputHandle(device);
         m_clickAnticipation = device->GetPlaybackAnticipation();
     }

@@ -443,10 +443,23 @@ CFormField& CForm::Choice(const std::string& label, CFormVariable<int> value, co
 
 CFormField& CForm::DropDown(const std::string& label, CFormVariable<int> value, const Texts& texts)
 {
+    return DropDownOf(label, value, [texts] { return texts; });
+}
+
+CFormField& CForm::DropDownOf(const std::string& label, CFormVariable<int> value,
+                              std::function<Texts()> texts)
+{
     auto* choice = new QComboBox;
-    for (const std::string& text : texts)
-        choice->addItem(ToQt(text));
-    Tie<int>(value, [choice](int place) { choice->setCurrentIndex(place); });
+    Tie<int>(value, [choice, texts, shown = Texts()](int place) mutable {
+        const QSignalBlocker quiet(choice); // the variable would follow the first line at once
+        if (Texts now = texts(); now != shown) {
+            shown = std::move(now);
+            choice->clear();
+            for (const std::string& text : shown)
+                choice->addItem(ToQt(text));
+        }
+        choice->setCurrentIndex(place);
+    });
     QObject::connect(choice, &QComboBox::currentIndexChanged, m_dialog.get(), Take(value));
     return Add(label, choice);
 }

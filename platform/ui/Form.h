@@ -142,6 +142,9 @@ public:
     // The value is the place of the text: 0, 1, ... Up to three are all in sight.
     CFormField& Choice(const std::string& label, CFormVariable<int> value, const Texts& texts);
     CFormField& DropDown(const std::string& label, CFormVariable<int> value, const Texts& texts);
+    // The texts follow other fields.
+    CFormField& DropDownOf(const std::string& label, CFormVariable<int> value,
+                           std::function<Texts()> texts);
     CFormField& List(const std::string& label, CFormVariable<int> value, const Texts& texts);
     CFormField& Several(const std::string& label, CFormVariable<std::vector<bool>> values,
                         const Texts& texts);

@@ -101,9 +101,12 @@ TEST_F(Player, StaffButtonsMuteAndPlayAlong)
     CBVView* view = OpenTune();
     ASSERT_TRUE(view);
     NE::CTrack& track = *view->GetSong()->GetTracks().GetLastTrack();
-    const auto click = [&](bool twice) { // on the first button that does something to the staff
-        for (int y = 0; y < view->height(); y += 10) {
-            if (view->ClickStaffButton({ twice ? 40 : 15, y }, false, twice))
+    int playButton = 0; // solo is below it
+    const auto click = [&](bool twice) {
+        if (twice)
+            return view->ClickStaffButton({ 15, playButton + 23 }, false, true);
+        for (playButton = 0; playButton < view->height(); playButton += 10) {
+            if (view->ClickStaffButton({ 15, playButton }, false, false))
                 return true;
         }
         return false;

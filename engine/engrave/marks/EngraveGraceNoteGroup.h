@@ -89,8 +89,9 @@ private:
 };
 
 // Grace notes that lead to a measure's first note are played before the barline and stand behind it.
-// Where the note that is played there is written.
+// Where the note that is played there is written, and the other way round.
 CLocation GetShownLocation(const CTrack& track, const CLocation& played);
+CLocation GetPlayedLocation(const CTrack& track, const CLocation& shown);
 
 // Makes grace notes of the notes in the range. False when they cannot be.
 bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,

@@ -1,7 +1,6 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/Location.h"
-#include "engine/model/TrackMeasureSlice.h"
 
 #include <optional>
 #include <vector>
@@ -40,12 +39,6 @@ public:
 
     virtual int GetOrnamentType() const { return NoOrnament; }
     virtual void SetOrnamentType(CUndoManager* undo, int type) {}
-
-    // Where a staff has two voices, an ornament belongs to the upper one, or to the lower.
-    bool IsInLowerVoice() const { return m_voice == LowerVoice; }
-    void SetInLowerVoice(CUndoManager* undo, bool lower);
-    bool IsInVoiceOf(const CEngraveNote& note) const;
-    bool HasNoteIn(const CTrackMeasureSlice& slice) const; // that begins there, in its voice
 
     // ---- Its span -------------------------------------------------------------------------------
     const CLocation& GetStartLocation() const { return m_start; }
@@ -154,9 +147,9 @@ protected:
     // Writes a note anew, in place of the written-out ones: at the location, for as many ticks.
     void RestoreNote(CUndoManager* undo, const CEngraveNote& note, const CLocation& at, int ticks);
     void ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int interval);
-    // The notes of its voice that begin in the span.
+    // The notes that begin in the span, but those of the lower voice.
     std::vector<CEngraveNote*> GetSpanNotes() const;
-    // The pitch of the highest note of its voice at the start.
+    // The pitch of the highest note at the start, but in the lower voice.
     std::optional<int> GetStartPitch() const;
     // Is the pitch so many semitones from the one at the start?
     bool IsAtInterval(int pitch, int lowest, int highest) const;
@@ -164,10 +157,8 @@ protected:
     std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
 private:
-    enum Voice : std::uint16_t { LowerVoice = 2, OtherVoices = 3 };
-
     CEngraveOrnament* m_next = nullptr;
-    std::uint16_t m_voice = OtherVoices;
+    std::uint16_t m_voice = 3; // all voices; nothing sets another
     CLocation m_start, m_end;
     bool m_needsLayout = true;
 
@@ -178,11 +169,10 @@ private:
 const CRuntimeClass& GetEngraveOrnamentClass(int type);
 
 // ---- The ornaments of a track -------------------------------------------------------------------
-// Null when there is none. Without a class, any ornament counts; with a voice, only its own.
+// Null when there is none. Without a class, any ornament counts.
 CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& location,
                                         bool exactStart,
-                                        const CRuntimeClass* ornamentClass = nullptr,
-                                        int voice = AnyVoice);
+                                        const CRuntimeClass* ornamentClass = nullptr);
 CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
                                                  const CLocation& end, bool countTouching,
                                                  const CRuntimeClass* ornamentClass = nullptr);
