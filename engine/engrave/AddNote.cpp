@@ -179,13 +179,14 @@ void MoveMarks(CUndoManager* undo, CTrack& track, const CLocation& from, const C
 
 // It is made again with its notes as long as they were.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
-                                            const CLocation& start)
+                                            const CLocation& start, int voice)
 {
-    CEngraveOrnament* ornament = FindEngraveOrnamentAt(track, start, true);
+    CEngraveOrnament* ornament = FindEngraveOrnamentAt(track, start, true, nullptr, voice);
     if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat)
         return {};
     OrnamentRequest request{ .type = ornament->GetOrnamentType(),
-                             .resolution = ornament->GetResolution() };
+                             .resolution = ornament->GetResolution(),
+                             .lowerVoice = ornament->IsInLowerVoice() };
     if (const auto accidentals = ornament->GetAccidentalOptions()) {
         request.upperAccidental = accidentals->upper;
         request.lowerAccidental = accidentals->lower;
@@ -238,7 +239,7 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
         // Without its ornament the note has its full length again, and may be another object.
         std::optional<OrnamentRequest> ornament;
         if (keepOrnament)
-            ornament = TakeOrnament(undo, *track, oldStart);
+            ornament = TakeOrnament(undo, *track, oldStart, voice);
         CEngraveNote* note =
             ornament ? track->FindNoteAt(oldStart, pitch, voice) : GetFirstPieceOfEvent();
         const bool alone = note && note->GetSlice()->CountNotes().notes == 1;

@@ -25,9 +25,10 @@ bool IsGraceNote(const CEngraveNote& note)
 // The ornament that the note is written with; not a group of grace notes.
 CEngraveOrnament* FindOrnamentOf(const CEngraveNote& note)
 {
-    CEngraveOrnament* ornament = FindEngraveOrnamentAt(*note.GetTrack(), note.GetLocation(), false);
+    CEngraveOrnament* ornament = FindEngraveOrnamentAt(*note.GetTrack(), note.GetLocation(), false,
+                                                       nullptr, note.GetVoice());
     if (!ornament || ornament->GetOrnamentType() >= CEngraveOrnament::GraceNotesBeforeBeat ||
-        note.GetLocation() >= ornament->GetEndLocation() || note.GetVoice() == Lower)
+        note.GetLocation() >= ornament->GetEndLocation())
         return nullptr;
     const bool ofChord = ornament->GetOrnamentType() >= CEngraveOrnament::ArpeggioUp;
     return ofChord || ornament->OwnsNote(note) ? ornament : nullptr;
@@ -37,6 +38,7 @@ struct CSameStart
 {
     CTrack* track;
     CLocation start;
+    bool lowerVoice;
     bool ornamented;
     struct Note
     {
@@ -54,11 +56,12 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
         CTrack* track = note->GetTrack();
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
+        const bool lower = note->GetVoice() == Lower;
         auto chord = std::find_if(chords.begin(), chords.end(), [&](const CSameStart& c) {
-            return c.track == track && c.start == start;
+            return c.track == track && c.start == start && c.lowerVoice == lower;
         });
         if (chord == chords.end())
-            chord = chords.insert(chords.end(), { track, start, false, {} });
+            chord = chords.insert(chords.end(), { track, start, lower, false, {} });
         chord->ornamented |= ornament != nullptr;
         chord->notes.push_back({ note->GetPitch(), note->GetVoice() });
     }
@@ -66,8 +69,9 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         return order == NoteOrder::FromFirst ? a.start < b.start : b.start < a.start;
     });
     for (const CSameStart& chord : chords) {
-        const auto ornament =
-            chord.ornamented ? TakeOrnament(undo, *chord.track, chord.start) : std::nullopt;
+        const auto ornament = chord.ornamented ? TakeOrnament(undo, *chord.track, chord.start,
+                                                              chord.notes.front().voice)
+                                               : std::nullopt;
         CEngraveNote* changed = nullptr;
         for (const auto& [pitch, voice] : chord.notes) {
             if (CEngraveNote* note = chord.track->FindNoteAt(chord.start, pitch, voice))

@@ -22,7 +22,7 @@ public:
              slice = track.GetNextSlice(slice))
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
                 if (const int interval = note->GetPitch() - principal;
-                    note->IsAttack() && std::abs(interval) <= 2)
+                    note->IsAttack() && ornament.IsInVoiceOf(*note) && std::abs(interval) <= 2)
                     ++m_counts[interval + 2];
     }
     // The pitch a semitone or a whole tone away; none when neither is played.
@@ -78,8 +78,11 @@ void ChooseAccidentals(const CMeasure& measure, const CTrackMeasure& source,
     // A turn goes a semitone down whatever the key says; its sign need not tell.
     const bool lower =
         options->hasLower && !(options->hasUpper && options->lower == AccidentalNone);
-    ornament.SetAccidentals(nullptr, options->hasUpper ? choose(1) : AccidentalNone,
-                            lower ? choose(-1) : AccidentalNone, false);
+    const int above = options->hasUpper ? choose(1) : AccidentalNone;
+    const int below = lower ? choose(-1) : AccidentalNone;
+    // It belongs to the edit that asked for it, which is still open while its effect is engraved.
+    if (above != options->upper || below != options->lower)
+        ornament.SetAccidentals(source.GetTrack()->GetUndoManager(), above, below, false);
 }
 }
 

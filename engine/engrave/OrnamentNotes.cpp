@@ -50,13 +50,16 @@ public:
           m_type(request.type), m_resolution(std::clamp(request.resolution, 15, 120))
     {
         const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
-        for (CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr; note;
-             note = note->GetNextInSlice())
-            if (note->IsAttack())
-                m_chord.push_back(note);
+        m_lowerVoice =
+            slice && (request.lowerVoice ? slice->HasNoteInVoices(false, false, true, true)
+                                         : !slice->HasNoteInVoices(true, true, false, true));
+        if (slice)
+            m_chord = GetAttacks(*slice);
         if (m_chord.empty())
             ThrowNotationException();
     }
+
+    bool IsInLowerVoice() const { return m_lowerVoice; }
 
     // Returns where the ornament ends.
     CLocation Write()
@@ -78,6 +81,15 @@ public:
     }
 
 private:
+    std::vector<CEngraveNote*> GetAttacks(const CTrackMeasureSlice& slice) const
+    {
+        std::vector<CEngraveNote*> notes;
+        for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack() && (note->GetVoice() == 2) == m_lowerVoice)
+                notes.push_back(note);
+        return notes;
+    }
+
     CLocation At(int ticks) const { return m_conductor.OffsetLocationByTicks(m_start, ticks); }
 
     int Neighbour(int pitch, bool up) const
@@ -266,10 +278,7 @@ private:
         std::vector<CEngraveNote*> second;
         for (auto* slice = m_track.GetNextSlice(m_chord.front()->GetSlice());
              slice && second.empty(); slice = m_track.GetNextSlice(slice))
-            if (slice->HasNoteInVoices(true, true, false, true))
-                for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-                    if (note->IsAttack())
-                        second.push_back(note);
+            second = GetAttacks(*slice);
         if (second.empty())
             ThrowNotationWarning(18737,
                                  "To add tremelo pair, select two adjacent notes or chords.");
@@ -324,6 +333,7 @@ private:
     int m_resolution;
     int m_tupletKind = 0;
     int m_length = 0; // ticks from the start to the ornament's end
+    bool m_lowerVoice = false;
     std::vector<CEngraveNote*> m_chord;
 };
 
@@ -362,6 +372,8 @@ void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
         ornament = new CEngraveArpeggio(undo, slice, start, end, type);
     else
         ornament = new CEngraveTremelo(undo, slice, start, end, type);
+    if (request.lowerVoice)
+        ornament->SetInLowerVoice(undo, true);
     // Without accidentals the notes stay as they are played.
     const bool apply =
         request.upperAccidental != AccidentalNone || request.lowerAccidental != AccidentalNone;
@@ -395,12 +407,15 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
 bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* callersUndo,
                                                             CTrack& track,
                                                             const CLocation& location,
-                                                            const OrnamentRequest& request)
+                                                            const OrnamentRequest& asked)
 {
     CAtomicEdit edit(callersUndo, "Add Ornament");
     CUndoManager* undo = edit.Undo();
     try {
-        const CLocation end = CPerformance(undo, track, location, request).Write();
+        CPerformance performance(undo, track, location, asked);
+        OrnamentRequest request = asked;
+        request.lowerVoice = performance.IsInLowerVoice();
+        const CLocation end = performance.Write();
         if (!AddOrnamentOverPerformance(undo, track, location, end, request))
             return false;
         edit.Commit();
@@ -497,6 +512,7 @@ void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int 
         if (As<CEngraveGraceNoteGroup>(ornament))
             continue;
         OrnamentRequest request{ ornament->GetOrnamentType() };
+        request.lowerVoice = ornament->IsInLowerVoice();
         if (const auto accidentals = ornament->GetAccidentalOptions()) {
             request.upperAccidental = accidentals->upper;
             request.lowerAccidental = accidentals->lower;

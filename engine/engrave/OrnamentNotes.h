@@ -15,6 +15,8 @@ struct OrnamentRequest
     int upperAccidental = 16; // none
     int lowerAccidental = 16;
     int resolution = 60; // ticks of its shortest notes, at most a sixteenth
+    // Of two voices that begin there, the lower one gets it. One that begins alone gets it anyway.
+    bool lowerVoice = false;
 };
 
 // An ornament is made in two steps: what it plays is written out in notes of the track, and the
@@ -34,7 +36,7 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
 // Leaves the plain note or chord, and returns what makes its ornament again. None: it has none, or grace
 // notes.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
-                                            const CLocation& start);
+                                            const CLocation& start, int voice);
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);

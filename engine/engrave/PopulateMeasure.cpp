@@ -54,7 +54,8 @@ Ornaments FindOrnaments(const CTrackMeasure& source)
             const int type = engrave->GetOrnamentType();
             const CLocation& start = engrave->GetStartLocation();
             const bool known = std::any_of(ornaments.begin(), ornaments.end(), [&](auto& other) {
-                return other.type == type && other.start == start;
+                return other.type == type && other.start == start &&
+                       other.engrave->IsInLowerVoice() == engrave->IsInLowerVoice();
             });
             if (type < CEngraveOrnament::Trill || type > CEngraveOrnament::TremoloBetweenChords ||
                 known || engrave->IsOrphaned())
@@ -81,7 +82,8 @@ bool IsPartOf(const Ornament& ornament, const CEngraveNote& note)
         return ornament.engrave->OwnsNote(note) &&
                (ornament.type != CEngraveOrnament::TurnAtNote ||
                 std::abs(note.GetPitch() - ornament.principal->GetPitch()) <= Farthest);
-    return note.GetVoice() != 2 && note.GetFirstPieceOfEvent()->GetLocation() >= ornament.start;
+    return ornament.engrave->IsInVoiceOf(note) &&
+           note.GetFirstPieceOfEvent()->GetLocation() >= ornament.start;
 }
 
 // Where a note is written, and with which ornament.
@@ -116,9 +118,10 @@ ShownNote GetShownNote(const CEngraveNote& note, const CSlice& position, const O
 // Is a rest there only because an ornament does not play all the time?
 bool IsWithinOrnament(const Ornaments& ornaments, const CLocation& location, int voice)
 {
-    return voice != 2 && std::any_of(ornaments.begin(), ornaments.end(), [&](auto& ornament) {
-               return ornament.Holds(location) && location != ornament.start;
-           });
+    return std::any_of(ornaments.begin(), ornaments.end(), [&](auto& ornament) {
+        return ornament.engrave->IsInLowerVoice() == (voice == 2) && ornament.Holds(location) &&
+               location != ornament.start;
+    });
 }
 
 void ShowOrnament(CChord& chord, const ShownNote& shown)
@@ -147,7 +150,8 @@ CNoteHead* FindHeadBeforeBarline(const CMeasure& measure, const Ornament& orname
                : nullptr;
     if (cell)
         for (CNoteHead* head : cell->GetNoteHeads())
-            if (head->GetPitch() == pitch && head->GetVoice() != 2)
+            if (head->GetPitch() == pitch &&
+                (head->GetVoice() == 2) == ornament.engrave->IsInLowerVoice())
                 return head->GetLastTiedNoteHead();
     return nullptr;
 }

@@ -560,7 +560,7 @@ void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
     const CLocation start = GetTrackMeasure()->GetLocation(m_start);
     const CLocation zoneEnd = GetTrackMeasure()->GetLocation(GetEnd());
     const auto findOrnament = [&](const CLocation& location) {
-        return FindEngraveOrnamentAt(*track, location, false);
+        return FindEngraveOrnamentAt(*track, location, false, nullptr, m_voiceKind);
     };
     bool used = false;
     ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {

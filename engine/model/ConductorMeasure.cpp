@@ -664,6 +664,9 @@ void CConductorMeasureArray::InsertMeasures(CUndoManager* undo, const CMeterDef&
     ENGINE_ASSERT(meter.GetMeasureLength() > 0, "Cndrmeas");
     if (count <= 0)
         return;
+    if (count > MostMeasures - Size())
+        ThrowNotationWarning(14118, "The song would become too long: it can have " +
+                                        std::to_string(MostMeasures) + " measures.");
     const CMeasureStart start = GetStartAfter(index - 1);
     std::vector<Slot> slots;
     slots.reserve(count);

@@ -207,6 +207,9 @@ class CConductorMeasureArray : public CTrackMeasureArray
 public:
     using CTrackMeasureArray::CTrackMeasureArray;
 
+    // More than any piece of music has. An edit that needs more is refused.
+    static constexpr int MostMeasures = 32000;
+
     CConductorMeasure* GetConductorMeasure(int index) const; // an internal error outside
     CConductorMeasure* Last() const { return Size() ? GetConductorMeasure(Size() - 1) : nullptr; }
 

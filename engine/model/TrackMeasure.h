@@ -178,7 +178,8 @@ public:
     CEngraveSpanningObject* FindNearestSpanningEngraveAt(const CRuntimeClass& spanClass,
                                                          const CSlice& position, int height) const;
     CEngraveOrnament* FindOrnamentAt(const CSlice& position, bool exactStart,
-                                     const CRuntimeClass* ornamentClass = nullptr) const;
+                                     const CRuntimeClass* ornamentClass = nullptr,
+                                     int voice = AnyVoice) const;
     void CreateFreeTextNotation(CScore* score);
 
     // ---- Layout ---------------------------------------------------------------------------------
@@ -213,6 +214,7 @@ protected:
     void CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const CSlice& rangeEnd,
                        int maximumGap);
     void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
+    void FitVoicesToZones(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
     std::int32_t m_index = 0;

@@ -178,7 +178,6 @@ void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
     if (!before)
         return;
     const CLocation here = GetLocation();
-    const bool split = start->HasSplitVoices();
     ForEachNote(*before, [&](CEngraveNote& note) {
         const CEngraveNote* next = note.GetNextPiece();
         if (!note.HasNotatedEnd() || note.GetNotatedEnd() <= here ||
@@ -189,10 +188,7 @@ void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
             note.SetNotatedEnd(undo, here, false);
             return;
         }
-        int voice = split ? note.GetVoice() : 0;
-        if (split && voice != 1 && voice != 2)
-            voice = pitch < start->GetSplitPitch(true, true) ? 2 : 1;
-        note.ContinueInSlice(undo, start, voice);
+        note.ContinueInSlice(undo, start, start->ChooseVoice(note));
     });
 }
 
@@ -547,6 +543,19 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
     }
 }
 
+// Other zones came under what sounds here: a note that is held over from before, or music that was
+// not cleared first.
+void CTrackMeasure::FitVoicesToZones(CUndoManager* undo, const CSlice& from, const CSlice& to)
+{
+    for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < to;
+         slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            const CEngraveNote* before = note->GetPreviousPiece();
+            if ((note->GetVoice() != 0) != slice->HasSplitVoices())
+                note->SetVoice(undo, slice->ChooseVoice(before ? *before : *note));
+        }
+}
+
 void CTrackMeasure::CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& source,
                                   const RangeCopy& range, EventCopyMap& copies)
 {
@@ -569,6 +578,7 @@ void CTrackMeasure::CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& sourc
         if (isCopied(clef->GetPosition()))
             new CTrackMidMeasureClef(undo, mapped(clef->GetPosition()), clef->GetClef(), this);
     CopyZonesFrom(undo, source, range);
+    FitVoicesToZones(undo, range.start, range.end);
     for (auto* slice = source.m_firstSlice; slice; slice = slice->GetNext())
         if (isCopied(slice->GetPosition()))
             GetSliceAt(mapped(slice->GetPosition()), undo, true, false)

@@ -478,11 +478,7 @@ void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
     if (const CEngraveNote* next = note.GetNextPiece(); next && next->GetLocation() <= here)
         return; // a later piece goes on, or is here
 
-    int voice = 0;
-    if (HasSplitVoices())
-        voice = note.GetVoice()                               ? note.GetVoice()
-                : note.GetPitch() < GetSplitPitch(true, true) ? 2
-                                                              : 1;
+    const int voice = ChooseVoice(note);
     if (wanted != AnyVoice && wanted != voice)
         return;
     // Where voices meet or part, another note of that pitch may have the place already.
@@ -520,6 +516,15 @@ bool CTrackMeasureSlice::HasSplitVoices() const
 CTrackMeasureZone* CTrackMeasureSlice::FindZoneOfVoice(int voiceKind) const
 {
     return GetTrackMeasure()->FindZone(voiceKind, m_position);
+}
+
+int CTrackMeasureSlice::ChooseVoice(const CEngraveNote& note) const
+{
+    if (!HasSplitVoices())
+        return 0;
+    if (note.GetVoice())
+        return note.GetVoice();
+    return note.GetPitch() < GetSplitPitch(true, true) ? 2 : 1;
 }
 
 int CTrackMeasureSlice::GetSplitPitch(bool upper, bool lower) const

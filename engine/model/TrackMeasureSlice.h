@@ -90,6 +90,8 @@ public:
     // The pitch that parts the upper voice from the lower; 71 without notes. Upper: the lowest of
     // the upper voice; lower: the highest of the lower one; both or none: between them.
     int GetSplitPitch(bool upper, bool lower) const;
+    // The voice in which a note from before sounds on here.
+    int ChooseVoice(const CEngraveNote& note) const;
     // 0 for a voice that the measure does not use here.
     int GetVoiceOccupied(int voice) const;
     void SetVoiceOccupied(CUndoManager* undo, int voice, int occupied);

@@ -284,8 +284,9 @@ void CNoteHead::DeleteModelObject()
         return;
     const int type = first->m_chord.ornamentType;
     CEngraveOrnament* ornament =
-        type >= CEngraveOrnament::Trill && note->GetVoice() != 2
-            ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type))
+        type >= CEngraveOrnament::Trill
+            ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type),
+                                    note->GetVoice())
             : nullptr;
     if (ornament)
         ornament->DeleteWrittenNote(GetUndoManager(), *note);

@@ -38,15 +38,18 @@ CEngraveOrnament* COrnament::GetEngraveOrnament() const
 
 CNotation* COrnament::GetParent() const { return &m_chord; }
 
-// Above the chord, its marks and its tie, and always above the staff.
-int COrnament::GetBaseline(CNotateDC& dc) const
+// The chord, its marks and its tie, and always the staff.
+int COrnament::GetEdge(CNotateDC& dc) const
 {
     constexpr int Gap = 32;
-    int top = m_chord.GetVerticalExtent(dc, { .articulation = true }).top;
-    const CNoteHead* head = m_chord.GetFirstNoteHead();
-    if (const CTie* tie = head ? head->GetOutgoingTie() : nullptr; tie && !tie->IsBelow())
-        top = std::min(top, tie->GetRect(dc).top);
-    return std::min(top - Gap, dc.OrnamentLimit);
+    const bool below = m_chord.GetVoice() == 2;
+    const auto extent = m_chord.GetVerticalExtent(dc, { .articulation = true });
+    const CNoteHead* head = below ? m_chord.GetLastNoteHead() : m_chord.GetFirstNoteHead();
+    const CTie* tie = head ? head->GetOutgoingTie() : nullptr;
+    const CRect arc = tie && tie->IsBelow() == below ? tie->GetRect(dc) : CRect();
+    return below ? std::max({ extent.bottom + Gap, arc.bottom + Gap,
+                              dc.StaffHeight - CNotateDC::OrnamentLimit })
+                 : std::min({ extent.top - Gap, arc.top - Gap, int(CNotateDC::OrnamentLimit) });
 }
 
 std::string COrnament::GetTypeName() const
@@ -69,12 +72,13 @@ int COrnament::GetLength(CNotateDC& dc) const
     constexpr int Gap = 32;
     const CVerticalMeasure& column = m_chord.GetVerticalMeasure();
     const CLocation& end = GetEngraveOrnament()->GetEndLocation();
-    const CVerticalMeasure* last = &column; // in this system
-    while (last->GetNumber() < end.measure && last->GetNextVerticalMeasure() &&
+    const int endMeasure = end.slice.IsZero() ? end.measure - 1 : end.measure; // not over a barline
+    const CVerticalMeasure* last = &column;                                    // in this system
+    while (last->GetNumber() < endMeasure && last->GetNextVerticalMeasure() &&
            last->GetNextVerticalMeasure()->system == column.system)
         last = last->GetNextVerticalMeasure();
     int right = last->right;
-    if (end.measure == last->GetNumber())
+    if (end.measure == last->GetNumber() && endMeasure == end.measure)
         if (const CVerticalSlice* next = last->FindNeighbourSlices(end.slice).after)
             right = last->left + next->x - dc.NoteHeadWidth / 2;
     return right - column.left - m_chord.GetCell().GetXInMeasure() - m_chord.xOffset - Gap;
@@ -93,12 +97,12 @@ bool COrnament::IsShown() const
     return !IsContinuation() || (column.system && (!before || before->system != column.system));
 }
 
-void COrnament::DrawTrill(CNotateDC& dc, int length, AccidentalCode accidental) const
+void COrnament::DrawTrill(CNotateDC& dc, int y, int length, AccidentalCode accidental) const
 {
     constexpr int Sign = 179;
     const bool wave =
         GetEngraveOrnament()->GetOrnamentType() == CEngraveOrnament::TrillWithWavyLine;
-    const int x = m_chord.xOffset - dc.NoteHeadWidth / 2, y = GetBaseline(dc);
+    const int x = m_chord.xOffset - dc.NoteHeadWidth / 2;
     int shortest = dc.MinTrillWave;
     if (!IsContinuation())
         shortest += dc.GetGlyphRect(0, 0, Sign).right + dc.NoteHeadThird;
@@ -133,17 +137,26 @@ void COrnament::DrawSign(CNotateDC& dc, int length) const
     const CEngraveOrnament* engrave = GetEngraveOrnament();
     if (!engrave || !m_chord.GetFirstNoteHead() || !IsShown())
         return;
-    const int type = engrave->GetOrnamentType(), state = GetStateFlags();
+    const int type = engrave->GetOrnamentType(), edge = GetEdge(dc);
     if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
-        return DrawArpeggio(dc);
-    const int x = m_chord.xOffset, y = GetBaseline(dc);
+        DrawArpeggio(dc);
+    else if (m_chord.GetVoice() == 2)
+        DrawOver(dc, edge - dc.Measure([&](CNotateDC& d) { DrawOver(d, 0, length); }).top, length);
+    else
+        DrawOver(dc, edge, length);
+}
+
+void COrnament::DrawOver(CNotateDC& dc, int y, int length) const
+{
+    const CEngraveOrnament* engrave = GetEngraveOrnament();
+    const int type = engrave->GetOrnamentType(), x = m_chord.xOffset, state = GetStateFlags();
     const auto accidentals = engrave->GetAccidentalOptions();
     const bool hasUpper = accidentals && accidentals->hasUpper;
     const bool hasLower = accidentals && accidentals->hasLower;
     const auto upper = static_cast<AccidentalCode>(hasUpper ? accidentals->upper : 16);
     const auto lower = static_cast<AccidentalCode>(hasLower ? accidentals->lower : 16);
     if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
-        DrawTrill(dc, length, upper);
+        DrawTrill(dc, y, length, upper);
     else
         dc.DrawOrnamentSign(type == CEngraveOrnament::TurnAfterNote
                                 ? x + std::clamp(length - dc.NoteHeadWidth, 0, 3 * dc.StaffSpace)

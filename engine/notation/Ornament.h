@@ -6,7 +6,8 @@ namespace NE {
 class CChord;
 class CEngraveOrnament;
 
-// The sign of a trill, turn or mordent above its chord, or of an arpeggio left of it. What it plays
+// The sign of a trill, turn or mordent above its chord, below that of a lower voice, or of an arpeggio
+// left of it. What it plays
 // is written out in the song and has no note heads.
 class COrnament : public CNotationLinkedToEngrave
 {
@@ -32,9 +33,11 @@ public:
 private:
     void DrawSign(CNotateDC& dc, int length) const;
     void DrawArpeggio(CNotateDC& dc) const;
-    void DrawTrill(CNotateDC& dc, int length, AccidentalCode accidental) const;
+    // The sign of a trill, turn or mordent stands on y.
+    void DrawOver(CNotateDC& dc, int y, int length) const;
+    void DrawTrill(CNotateDC& dc, int y, int length, AccidentalCode accidental) const;
     bool IsShown() const;
-    int GetBaseline(CNotateDC& dc) const;
+    int GetEdge(CNotateDC& dc) const;   // of what it must stand beyond
     int GetLength(CNotateDC& dc) const; // from the chord to the ornament's end in this system
 
     CChord& m_chord;

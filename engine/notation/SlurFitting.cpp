@@ -250,7 +250,7 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
     constexpr int HalfHead = 40, Room = 2 * Gap; // the curve is thick
     const int room = above ? -Room : Room;
     const CScore& score = *GetScore();
-    const CLocation start = from.GetLocation(), end = to.GetLocation();
+    const CLocation start = from.GetCell().GetLocation(), end = to.GetCell().GetLocation();
     const int length = score.GetHorzDistance(start, end) + values.endOffset - values.startOffset;
     const CStaffRow* row = score.FindRow(from.GetTrack());
     if (!row || length <= 0)
@@ -327,16 +327,11 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
     const EndRules& rules = (above ? RulesAbove : RulesBelow)[row];
     const SlurEnd start = GetEnd(from, a, rules.start, true), end = GetEnd(to, b, rules.end, false);
 
-    Values values{ GetPlayedLocation(*from.GetTrack(), from.GetLocation()),
-                   GetPlayedLocation(*to.GetTrack(), to.GetLocation()),
-                   start.offset,
-                   start.height,
-                   end.offset,
-                   end.height,
-                   {},
-                   {} };
-    const int length = GetScore()->GetHorzDistance(from.GetLocation(), to.GetLocation()) +
-                       end.offset - start.offset;
+    Values values{ from.GetLocation(), to.GetLocation(), start.offset, start.height,
+                   end.offset,         end.height,       {},           {} };
+    const int length =
+        GetScore()->GetHorzDistance(from.GetCell().GetLocation(), to.GetCell().GetLocation()) +
+        end.offset - start.offset;
     const SlurArms arms = ShapeSlur(length, start.height - end.height, above);
     values.startControl = { static_cast<std::int16_t>(arms.start.x),
                             static_cast<std::int16_t>(start.height + arms.start.y) };
@@ -363,7 +358,7 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
         side = from.GetVoice() == 1 ? SlurSide::Above : SlurSide::Below;
     CTrack& track = *from.GetTrack();
     CEngraveSlur* slur = nullptr;
-    const CLocation start = GetPlayedLocation(track, from.GetLocation());
+    const CLocation start = from.GetLocation();
     const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
     if (grace && measure) // it has one already, which is fitted again
         slur = static_cast<CEngraveSlur*>(
@@ -372,7 +367,7 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
         slur = track.AddSpan<CEngraveSlur>(undo, start);
     if (!slur)
         return nullptr;
-    slur->SetEnd(undo, GetPlayedLocation(*to.GetTrack(), to.GetLocation()));
+    slur->SetEnd(undo, to.GetLocation());
     slur->SetEndTrack(undo, to.GetTrack());
     auto* shown = static_cast<CSlur*>(ShowSpan(*this, *slur));
     if (shown)

@@ -376,7 +376,8 @@ std::optional<CSpanningObject::Place> CSpanningObject::FindPlace(CNotateDC& dc, 
     if (!under.Find())
         return {};
     const CPoint origin = under.system->GetAbsolutePosition();
-    return Place{ under.track, GetPlayedLocation(*under.track, under.location),
+    return Place{ under.track,
+                  GetScore()->GetConductor()->ApplyLocationTickOffset(under.location, false),
                   absolute.x - origin.x - under.system->LocationToX(dc, under.location),
                   absolute.y - origin.y - under.staff->GetTop() };
 }

@@ -36,11 +36,9 @@ constexpr int DrumChannel = 9;
 constexpr int NoProgram = -1;
 
 // More than any piece of music has, and few enough that a file of some bytes cannot take all memory:
-// each track has a place for each measure, and a note is written in each measure in which it sounds.
+// each track has a place for each measure.
 constexpr std::size_t MostTracks = 4000;
-constexpr std::int64_t MostMeasures = 32000;
 constexpr std::int64_t MostTrackMeasures = 20000000;
-constexpr std::int64_t MostWrittenNotes = 4000000;
 
 // Longer ones are no names and no notices; on paper they would take minutes.
 constexpr std::size_t LongestName = 200;
@@ -179,7 +177,6 @@ private:
     void KeepMetaEvent(CTrack& track, MidiEvent& event);
     std::map<int, CMeterDef> CollectMeters() const;
     void MakeMeasures();
-    void CheckLength() const;
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
@@ -205,7 +202,6 @@ private:
 
     std::int64_t m_measuredUpTo = 0;
     std::int64_t m_measureCount = 0;
-    int m_shortestMeasure = CSlice::Whole;
 };
 
 CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
@@ -226,24 +222,6 @@ void CImportMidiFile::Import()
         FinishPart(*part);
     m_song.SetText(nullptr, SongText::OtherInformation, m_information);
     MakeMeasures();
-    CheckLength();
-}
-
-// A key held down through the whole piece is written once for each measure.
-void CImportMidiFile::CheckLength() const
-{
-    std::int64_t written = 0;
-    for (const CTrack* track : m_song.GetTracks()) {
-        for (auto* note = track->GetEventStream()->GetFirstOf<CEventNoteOn>(); note;
-             note = note->GetNextOf<CEventNoteOn>()) {
-            ++written;
-            if (note->GetEndTime() - note->GetTick() > m_shortestMeasure)
-                written += m_conductor.TicksToLocation(note->GetEndTime()).measure -
-                           m_conductor.TicksToLocation(note->GetTick()).measure;
-        }
-    }
-    if (written > MostWrittenNotes)
-        RefuseAsTooLong();
 }
 
 void CImportMidiFile::ImportTrack(MidiTrack& track)
@@ -502,10 +480,9 @@ void CImportMidiFile::AppendMeasures(std::int64_t count, const CMeterDef& meter,
     if (count <= 0)
         return;
     m_measureCount += count;
-    if (m_measureCount > MostMeasures ||
+    if (m_measureCount > CConductorMeasureArray::MostMeasures ||
         m_measureCount * m_song.GetTracks().Size() > MostTrackMeasures)
         RefuseAsTooLong();
-    m_shortestMeasure = std::min(m_shortestMeasure, meter.GetMeasureLength());
     m_measuredUpTo += count * meter.GetMeasureLength();
     m_conductor.AppendMeasuresRaw(nullptr, meter, meter.GetBeamGroupingMeter(),
                                   static_cast<int>(m_measureCount), finalBarline);

@@ -4,7 +4,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
-#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
 #include "engine/notation/DrumPlaces.h"
 #include "engine/transcribe/NoteCluster.h"
 
@@ -118,8 +118,29 @@ void CNoteClusterArray::CreateTupletZones(CUndoManager* undo)
     }
 }
 
+// A key that got stuck, or many that are held through a long piece, would fill it with ties: each note
+// is written once a measure. Real music stays far below what a song has room for.
+int CNoteClusterArray::FindMostMeasures() const
+{
+    constexpr std::int64_t PiecesOfSong = 100000, PiecesOfNote = 16;
+    std::vector<int> lengths;
+    for (const Note& note : m_notes)
+        if (note.event)
+            lengths.push_back(m_conductor.TicksToLocation(note.event->GetEndTime()).measure -
+                              m_conductor.TicksToLocation(note.event->GetTick()).measure);
+    std::sort(lengths.begin(), lengths.end());
+    const auto count = static_cast<std::int64_t>(lengths.size());
+    std::int64_t room = PiecesOfSong / std::max<std::int64_t>(m_track->GetTrackList()->Size(), 1) +
+                        PiecesOfNote * count;
+    for (std::int64_t i = 0; i < count; room -= lengths[i++])
+        if (lengths[i] * (count - i) > room)
+            return static_cast<int>(room / (count - i));
+    return m_conductor.GetMeasureCount();
+}
+
 void CNoteClusterArray::AssignNotatedDurations(CUndoManager* undo)
 {
+    m_mostMeasures = FindMostMeasures();
     CIncompleteNotes sounding(*m_track);
     std::size_t cursor = 0;
     const int measures = m_conductor.GetMeasureCount();
@@ -250,11 +271,11 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
                 continue;
             CEngraveNote* note = m_notes[i].event->GetEngraveNote();
             ENGINE_ASSERT(note, "Duration");
-            note->SetNotatedEnd(undo,
-                                HasDrumPlaces(*m_track) ? ChooseDrumEnd(cluster, m_notes[i])
-                                : m_exact               ? ChooseExactEnd(cluster, m_notes[i])
-                                                        : ChooseNotatedEnd(cluster, m_notes[i]),
-                                false);
+            const CLocation end = HasDrumPlaces(*m_track) ? ChooseDrumEnd(cluster, m_notes[i])
+                                  : m_exact               ? ChooseExactEnd(cluster, m_notes[i])
+                                                          : ChooseNotatedEnd(cluster, m_notes[i]);
+            const CLocation latest(location.measure + 1 + m_mostMeasures);
+            note->SetNotatedEnd(undo, std::min(end, latest), false);
             sounding.Add(undo, note);
         }
     }

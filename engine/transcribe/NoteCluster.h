@@ -128,11 +128,13 @@ private:
     CLocation WorkTimeToLocation(int time, std::size_t from) const;
     Tempo GetLocalTempo(std::size_t cluster) const;
     CLocation LimitToSong(const CLocation& location) const;
+    int FindMostMeasures() const;
 
     CConductor& m_conductor;
     CTrack* m_track = nullptr;
     const CRhythmStyleOptions* m_options = nullptr;
     bool m_exact = false;
+    int m_mostMeasures = 0; // over which one note is written
     std::vector<Note> m_notes;
     std::vector<CNoteCluster> m_clusters;
     std::vector<CPlayedOrnament> m_ornaments;

@@ -145,6 +145,21 @@ TEST(Paste, BetweenOneAndTwoVoices)
     }
 }
 
+// Over the barline of the source, and to another beat.
+TEST(Paste, NotesHeldInTheLowerVoice)
+{
+    Music music("4c' 4d' 4e' 4f' 4g' 4a' 4b' 4c'' // 2r 1c 2r");
+    CClipboard clipboard;
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    const CLocation at(3, 480);
+    ASSERT_TRUE(clipboard.CopyRange(music.song, part,
+                                    { CLocation(0, 960), CLocation(1, 960), false, music.track }));
+    ASSERT_TRUE(clipboard.Paste(music.song, part, { at, at, false, music.track }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(3), "4 r, 4 E5 ^, 4 F5 ^, 4 G5 ^ // @480 2. C4~ v");
+    EXPECT_EQ(music.Text(4), "4 A5 ^, 4 r, 2 r // 4 C4 v");
+}
+
 TEST(Conductor, RefusesWhatCannotBeAndLeavesNothingDouble)
 {
     Music music("4c 4d 4e 4f | 4c 4d 4e 4f");
@@ -155,6 +170,10 @@ TEST(Conductor, RefusesWhatCannotBeAndLeavesNothingDouble)
         });
     };
     EXPECT_TRUE(changeMeter(0)); // too short
+    EXPECT_TRUE(EditSong(music.song, "One long note", [&](CUndoManager* undo) {
+        Lengthen(undo, NoteAt(music, 0), 2000000000);
+    }));
+    EXPECT_EQ(conductor.GetMeasureCount(), 8);
     EXPECT_FALSE(changeMeter(4));
     EXPECT_EQ(conductor.GetMeter(0), CMeterDef(5, 4));
 

@@ -112,6 +112,7 @@ public:
         for (int i = 0; i < 4; ++i) {
             Ornament(*voice, At(m, i), { types[i] });
             Ornament(*right, At(m, i), { types[3 - i] });
+            Ornament(*right, At(m, i), { .type = types[i], .lowerVoice = true });
         }
         Ornament(*voice, At(m + 1), { O::TurnAfterNote, AccidentalSharp, AccidentalFlat });
         Ornament(*voice, At(m + 1, 2), { O::Trill, AccidentalFlat });
@@ -119,6 +120,8 @@ public:
         Ornament(*right, At(m + 1), { O::TrillWithWavyLine, AccidentalSharp });
         Ornament(*right, At(m + 1, 2), { O::MordentUp, AccidentalFlat });
         Ornament(*right, At(m + 2), { O::TurnAtNote, AccidentalSharp, AccidentalSharp });
+        Ornament(*right, At(m + 1), { .type = O::SingleTremolo, .lowerVoice = true });
+        Ornament(*right, At(m + 1, 2), { .type = O::TrillWithWavyLine, .lowerVoice = true });
         Ornament(*left, At(m), { O::ArpeggioUp });
         Ornament(*left, At(m, 1), { O::ArpeggioDown });
         Ornament(*left, At(m, 2), { O::ArpeggioUp });
@@ -133,7 +136,8 @@ public:
             "4..c' 16d' 4e' 8.f 32e 32f | 4.g 16e' 16d' 4c' 4b | 16d' 16e' 4.f' 2c'";
         const char* below =
             "4..c'' 16d'' 4e'' 8.f' 32e' 32f' | 4.g' 16e 16d 4c' 4b | 16d' 16e' 4.f' 2c'";
-        const int m = Line(above, below, "2..c, 8d, | 2e, 2.f,", 3);
+        const int m = Line(above, below, "2..c, 8d, | 2e, 2f,", 3);
+        CNoteWriter(*left).Write("1c // 4..c, 16d, 4e, 4c,", m + 2);
         for (CTrack* track : { voice, right }) {
             Grace(*track, At(m, 1.75), At(m, 2));
             Grace(*track, At(m, 3.75), At(m + 1));
@@ -145,6 +149,7 @@ public:
             m_slurs.push_back({ track, track, At(m + 2), At(m + 2, 0.5), SlurSide::Automatic });
         }
         Grace(*left, At(m, 3.5), At(m + 1), false, false);
+        Grace(*left, At(m + 2, 1.75), At(m + 2, 2)); // in the lower voice
     }
 
     void Slurs()

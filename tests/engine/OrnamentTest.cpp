@@ -4,6 +4,7 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Error.h"
 #include "engine/model/SongFile.h"
+#include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
@@ -119,6 +120,20 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
         EXPECT_EQ(shown->upper, c.upper) << c.note << c.neighbour;
         EXPECT_EQ(shown->lower, c.lower) << c.note << c.neighbour;
     }
+
+    // They follow the key, and go back with it.
+    Music music("1e");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(), { .type = O::Trill }));
+    music.Engrave();
+    const auto before = SongToBytes(music.song);
+    music.song.BeginTransaction("Key");
+    music.track->SetKeySignatureForMeasures(&music.undo, 0, 7, CKeyDef::FromFifths(4), true, true);
+    music.Engrave();
+    music.song.CommitTransaction();
+    music.undo.Undo();
+    music.Engrave();
+    EXPECT_EQ(SongToBytes(music.song), before);
 }
 
 TEST(Ornaments, GoOnBehindABarline)
@@ -158,6 +173,41 @@ TEST(Ornaments, AreRefusedWithoutTraces)
         EXPECT_FALSE(Ornament(music, c.type, c.resolution));
         EXPECT_EQ(GetLastWarning().number, c.warning);
         EXPECT_EQ(music.Notes(), c.notes);
+    }
+}
+
+// Each voice of a staff has its own, and leaves the other alone.
+TEST(Ornaments, OfBothVoices)
+{
+    for (int type = O::Trill; type <= O::TremoloBetweenChords; ++type) {
+        SCOPED_TRACE(type);
+        Music music("2c'+e'+g' 2c'+e'+g' // 2e,+g,+c 2e,+g,+c");
+        const MusicReader notes(music.track);
+        music.Engrave();
+        const std::string plain = music.Text(0), written = notes.Notes();
+        const auto add = [&](bool lower) {
+            return MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+                nullptr, *music.track, {}, { .type = type, .lowerVoice = lower });
+        };
+        const auto remove = [&](int voice) {
+            FindEngraveOrnamentAt(*music.track, {}, false, nullptr, voice)->ConvertToNotes(nullptr);
+        };
+        ASSERT_TRUE(add(true)) << GetLastWarning().text;
+        const std::string lower = notes.Notes();
+        ASSERT_TRUE(add(false)) << GetLastWarning().text;
+        music.Engrave();
+        for (int voice : { 1, 2 }) {
+            const CChord* chord = music.score.FindChord(music.track, 0, CSlice(), voice);
+            ASSERT_TRUE(chord);
+            EXPECT_EQ(chord->ornamentType, type);
+            EXPECT_EQ(chord->GetNoteHeadCount(), 3);
+        }
+        remove(1);
+        EXPECT_EQ(notes.Notes(), lower);
+        remove(2);
+        EXPECT_EQ(notes.Notes(), written);
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), plain);
     }
 }
 

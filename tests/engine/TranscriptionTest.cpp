@@ -412,15 +412,21 @@ TEST(MidiFile, EveryStrokeIsKeptWhereOneNoteIsWritten)
     EXPECT_EQ(played, "456 480 936 960 ");
 }
 
-TEST(MidiFile, KeysHeldForHoursAreRefused)
+// Each measure would hold a tied piece of each key: a small file could fill all memory.
+TEST(Transcription, KeysHeldForHoursAreNotWrittenToTheEnd)
 {
     std::string held;
     for (int key = 0; key < 128; ++key)
-        held += std::to_string(key) + "@0-60000000 ";
-    CSong song({}, nullptr);
-    bool karaoke = false;
-    EXPECT_FALSE(ImportMidiFile(Performance({ held, held }).File(), song, nullptr, karaoke));
-    EXPECT_EQ(GetLastWarning().text, "This MIDI file is too long to be written as music");
+        held += std::to_string(key) + "@0-50000000 ";
+    Transcription music(Performance({ held, "60@0-192000" }).File());
+    const auto writtenEnd = [&](int track) {
+        return music.song.GetTracks()[track]
+            ->GetSliceAtLocation(CLocation())
+            ->GetFirstNote()
+            ->GetNotatedEnd();
+    };
+    EXPECT_LT(writtenEnd(1).measure, 1000);
+    EXPECT_EQ(writtenEnd(2), CLocation(100)); // a drone is
 }
 
 TEST(MidiFile, MetersHoldWhateverTrackTellsThemAgain)

@@ -41,9 +41,8 @@ void CEngraveArpeggio::TransposeNotes(CUndoManager* undo, int fromPitch, int toP
 bool CEngraveArpeggio::IsOrphaned() const
 {
     const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
-    return std::count_if(slices.begin(), slices.end(), [](const CTrackMeasureSlice* slice) {
-               return slice->HasNoteInVoices(true, true, false, true);
-           }) < 2;
+    return std::count_if(slices.begin(), slices.end(),
+                         [this](const CTrackMeasureSlice* slice) { return HasNoteIn(*slice); }) < 2;
 }
 
 void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
@@ -51,17 +50,18 @@ void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
     const CLocation start = GetStartLocation();
     const CLocation end = GetEndLocation();
     CTrack* track = GetTrack();
+    const bool lower = IsInLowerVoice();
     CEngraveOrnament::Remove(undo, what);
 
     // What is left begins where the arpeggio did.
     auto* slice = track->GetSliceAtOrAfter(start);
-    while (slice && !slice->HasNoteInVoices(true, true, false, true))
+    while (slice && !slice->HasNoteInVoices(!lower, !lower, lower, true))
         slice = track->GetNextSlice(slice);
     if (!slice || slice->GetLocation() == start || slice->GetLocation() >= end)
         return;
     std::vector<CEngraveNote*> notes;
     for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-        if (note->IsAttack() && note->GetVoice() != 2)
+        if (note->IsAttack() && (note->GetVoice() == 2) == lower)
             notes.push_back(note);
     for (CEngraveNote* note : notes)
         note->ReplaceAtNewStart(undo, start, {});

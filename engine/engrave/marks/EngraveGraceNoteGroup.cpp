@@ -276,17 +276,6 @@ CLocation GetShownLocation(const CTrack& track, const CLocation& played)
     return CLocation(next.measure, CSlice(0, CSlice::Whole, -before));
 }
 
-CLocation GetPlayedLocation(const CTrack& track, const CLocation& shown)
-{
-    constexpr int Longest = CSlice::Whole; // signs before a note stand at greater offsets
-    const int before = -shown.slice.offset;
-    CLocation beat = shown;
-    beat.slice.offset = 0;
-    return before > 0 && before < Longest
-               ? track.GetConductor()->OffsetLocationByTicks(beat, -before)
-               : beat;
-}
-
 // ---- Making groups ------------------------------------------------------------------------------
 
 bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,

@@ -89,9 +89,8 @@ private:
 };
 
 // Grace notes that lead to a measure's first note are played before the barline and stand behind it.
-// Where the note that is played there is written, and the other way round.
+// Where the note that is played there is written.
 CLocation GetShownLocation(const CTrack& track, const CLocation& played);
-CLocation GetPlayedLocation(const CTrack& track, const CLocation& shown);
 
 // Makes grace notes of the notes in the range. False when they cannot be.
 bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,

@@ -346,7 +346,7 @@ CEngraveNote* CEngraveNote::ContinueThroughMeasure(CUndoManager* undo)
     CEngraveNote* last = this;
     for (auto* slice = GetSlice()->GetNext(); slice && slice->GetPosition() < end;
          slice = slice->GetNext())
-        last = last->ContinueInSlice(undo, slice, m_voice);
+        last = last->ContinueInSlice(undo, slice, slice->ChooseVoice(*last));
     return m_notatedEnd.measure == index ? nullptr : last->ContinueAtMeasureStart(undo, index + 1);
 }
 
@@ -355,7 +355,7 @@ CEngraveNote* CEngraveNote::ContinueAtMeasureStart(CUndoManager* undo, int index
     CTrackMeasure* measure = GetTrack()->GetTrackMeasure(index, undo, true);
     // A slice that is made here continues all notes that sound, this one too.
     CTrackMeasureSlice* slice = measure->GetSliceAt(CSlice(), undo, true);
-    return ContinueInSlice(undo, slice, m_voice);
+    return ContinueInSlice(undo, slice, slice->ChooseVoice(*this));
 }
 
 void CEngraveNote::SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end)
@@ -401,10 +401,7 @@ void CEngraveNote::ExtendTo(CUndoManager* undo, const CLocation& end)
     for (int index = firstMeasure; index <= lastMeasure; ++index) {
         CTrackMeasure* measure = GetTrack()->GetTrackMeasure(index, undo, true);
         CTrackMeasureSlice* slice = measure->GetSliceAt(CSlice(), undo, true);
-        int voice = 0;
-        if (measure->IsVoiceSplitAt(CSlice()))
-            voice = m_voice ? m_voice : slice->GetSplitPitch(true, true) < GetPitch() ? 1 : 2;
-        last = last->ContinueInSlice(undo, slice, voice, true);
+        last = last->ContinueInSlice(undo, slice, slice->ChooseVoice(*last), true);
     }
 }
 

@@ -41,6 +41,24 @@ void CEngraveOrnament::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
 
 CTrackMeasureSlice* CEngraveOrnament::GetSlice() const { return As<CTrackMeasureSlice>(m_parent); }
 
+void CEngraveOrnament::SetInLowerVoice(CUndoManager* undo, bool lower)
+{
+    RecordChange(undo);
+    m_voice = lower ? LowerVoice : OtherVoices;
+    MarkSpanForEngraving(undo);
+}
+
+bool CEngraveOrnament::IsInVoiceOf(const CEngraveNote& note) const
+{
+    return (note.GetVoice() == LowerVoice) == IsInLowerVoice();
+}
+
+bool CEngraveOrnament::HasNoteIn(const CTrackMeasureSlice& slice) const
+{
+    const bool lower = IsInLowerVoice();
+    return slice.HasNoteInVoices(!lower, !lower, lower, true);
+}
+
 // ---- Its span -----------------------------------------------------------------------------------
 
 void CEngraveOrnament::SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end)
@@ -106,7 +124,8 @@ std::vector<CEngraveOrnament*> CEngraveOrnament::CollectTwins() const
     std::vector<CEngraveOrnament*> twins;
     for (const CTrackMeasureSlice* slice : GetSpanSlices())
         for (auto* other = slice->GetFirstOrnament(); other; other = other->GetNext())
-            if (other != this && other->IsExactly(GetRuntimeClass()) && other->m_start == m_start)
+            if (other != this && other->IsExactly(GetRuntimeClass()) && other->m_start == m_start &&
+                other->m_voice == m_voice)
                 twins.push_back(other);
     return twins;
 }
@@ -140,6 +159,8 @@ CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
 {
     for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
         CEngraveNote* note = slice->GetLocation() < m_end ? slice->GetFirstNote() : nullptr;
+        while (note && !IsInVoiceOf(*note))
+            note = note->GetNextInSlice();
         if (!note || !note->IsAttack())
             continue;
         if (!second)
@@ -154,7 +175,7 @@ std::optional<CLocation> CEngraveOrnament::GetAnchorNoteLocation() const
     if (PrincipalIsFirst())
         return m_start;
     for (const CTrackMeasureSlice* slice : GetSpanSlices())
-        if (slice->GetLocation() > m_start && slice->HasNoteInVoices(true, true, false, true))
+        if (slice->GetLocation() > m_start && HasNoteIn(*slice))
             return slice->GetLocation();
     return {};
 }
@@ -166,7 +187,7 @@ CTrackMeasureSlice* CEngraveOrnament::FindSecondChordSlice() const
     if (!first || first->GetLocation() != m_start)
         return nullptr;
     for (auto* slice = track->GetNextSlice(first); slice; slice = track->GetNextSlice(slice))
-        if (slice->HasNoteInVoice(AnyVoice, true))
+        if (HasNoteIn(*slice))
             return slice;
     return nullptr;
 }
@@ -177,7 +198,7 @@ int CEngraveOrnament::GetResolution() const
     int shortest = GetSpanTicks();
     std::optional<int> previous;
     for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
-        if (!slice->HasNoteInVoices(true, true, false, true))
+        if (!HasNoteIn(*slice))
             continue;
         const int tick = conductor->LocationToTicks(slice->GetLocation());
         if (previous)
@@ -187,17 +208,16 @@ int CEngraveOrnament::GetResolution() const
     return shortest;
 }
 
-// Notes of the lower voice never belong to an ornament. Of the notes that begin with it, the
-// highest does.
+// Of the notes that begin with it, only the highest belongs to it.
 bool CEngraveOrnament::OwnsNote(const CEngraveNote& note) const
 {
-    if (note.GetVoice() == 2)
+    if (!IsInVoiceOf(note))
         return false;
     const CLocation begin = note.GetFirstPieceOfEvent()->GetLocation();
     if (begin != m_start)
         return begin > m_start;
     for (auto* higher = note.GetPreviousInSlice(); higher; higher = higher->GetPreviousInSlice())
-        if (higher->GetFirstPieceOfEvent()->GetLocation() == m_start)
+        if (IsInVoiceOf(*higher) && higher->GetFirstPieceOfEvent()->GetLocation() == m_start)
             return false;
     return true;
 }
@@ -222,7 +242,7 @@ std::vector<CEngraveNote*> CEngraveOrnament::GetSpanNotes() const
     std::vector<CEngraveNote*> notes;
     for (const CTrackMeasureSlice* slice : GetSpanSlices())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && note->GetVoice() != 2)
+            if (note->IsAttack() && IsInVoiceOf(*note))
                 notes.push_back(note);
     return notes;
 }
@@ -231,7 +251,7 @@ std::optional<int> CEngraveOrnament::GetStartPitch() const
 {
     const CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(m_start);
     for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
-        if (note->GetVoice() != 2)
+        if (IsInVoiceOf(*note))
             return note->GetPitch();
     return {};
 }
@@ -275,7 +295,7 @@ void CEngraveOrnament::Delete(CUndoManager* undo, bool removeFromOwner)
 bool CEngraveOrnament::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                              const CEngraveNote* principal)
 {
-    if (&note == principal || !note.IsAttack() || note.GetVoice() == 2 ||
+    if (&note == principal || !note.IsAttack() || !IsInVoiceOf(note) ||
         note.GetLocation() == m_start)
         return false;
     note.DeleteNote(undo);
@@ -315,7 +335,7 @@ void CEngraveOrnament::RestoreNote(CUndoManager* undo, const CEngraveNote& note,
     const_cast<CEngraveNote&>(note).DeleteNote(undo);
     if (slice->IsEmpty())
         slice->DeletePosition(undo);
-    if (!track->FindNoteAt(at, restored.pitch, AnyVoice) && !track->AddNote(undo, restored))
+    if (!track->FindNoteAt(at, restored.pitch, restored.voice) && !track->AddNote(undo, restored))
         ThrowNotationException();
 }
 
@@ -368,9 +388,7 @@ bool CEngraveOrnament::IsOrphaned() const
     const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
     if (slices.empty() || slices.front()->GetLocation() != m_start)
         return true;
-    const auto hasNote = [](const CTrackMeasureSlice* s) {
-        return s->HasNoteInVoices(true, true, false, true);
-    };
+    const auto hasNote = [this](const CTrackMeasureSlice* s) { return HasNoteIn(*s); };
     return PrincipalIsFirst() ? !hasNote(slices.front())
                               : std::none_of(slices.begin() + 1, slices.end(), hasNote);
 }
@@ -408,9 +426,10 @@ void CEngraveOrnament::Serialize(CArchive& ar)
 // ---- The ornaments of a track -------------------------------------------------------------------
 namespace {
 
-bool IsOfClass(const CEngraveOrnament& ornament, const CRuntimeClass* wanted)
+bool IsOfClass(const CEngraveOrnament& ornament, const CRuntimeClass* wanted, int voice = AnyVoice)
 {
-    return !wanted || ornament.IsExactly(*wanted);
+    return (!wanted || ornament.IsExactly(*wanted)) &&
+           (voice == AnyVoice || (voice == 2) == ornament.IsInLowerVoice());
 }
 
 bool Reaches(const CEngraveOrnament& ornament, const CLocation& from)
@@ -435,12 +454,12 @@ void ForEachOrnament(const CTrack& track, int firstMeasure, int lastMeasure, Fun
 }
 
 CEngraveOrnament* CTrackMeasure::FindOrnamentAt(const CSlice& position, bool exactStart,
-                                                const CRuntimeClass* ornamentClass) const
+                                                const CRuntimeClass* ornamentClass, int voice) const
 {
     const CLocation location = GetLocation(position);
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            if (IsOfClass(*ornament, ornamentClass) &&
+            if (IsOfClass(*ornament, ornamentClass, voice) &&
                 (exactStart
                      ? ornament->GetStartLocation() == location
                      : ornament->GetStartLocation() <= location && Reaches(*ornament, location)))
@@ -450,18 +469,21 @@ CEngraveOrnament* CTrackMeasure::FindOrnamentAt(const CSlice& position, bool exa
     // Grace notes before the barline belong to the group at the next measure's start.
     const CTrackMeasure* next = GetNextMeasure();
     CEngraveOrnament* ornament =
-        next ? next->FindOrnamentAt(CSlice(), false, ornamentClass) : nullptr;
+        next ? next->FindOrnamentAt(CSlice(), false, ornamentClass, voice) : nullptr;
     return ornament && ornament->GetStartLocation() <= location ? ornament : nullptr;
 }
 
 CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& location,
-                                        bool exactStart, const CRuntimeClass* ornamentClass)
+                                        bool exactStart, const CRuntimeClass* ornamentClass,
+                                        int voice)
 {
     const CTrackMeasure* measure = track.FindTrackMeasure(location.measure);
     CEngraveOrnament* found =
-        measure ? measure->FindOrnamentAt(location.slice, exactStart, ornamentClass) : nullptr;
+        measure ? measure->FindOrnamentAt(location.slice, exactStart, ornamentClass, voice)
+                : nullptr;
     if (exactStart) {
-        while (found && found->GetAnchorNoteLocation() != location)
+        while (found && (found->GetAnchorNoteLocation() != location ||
+                         !IsOfClass(*found, ornamentClass, voice)))
             found = found->GetNext();
         return found;
     }
@@ -469,13 +491,13 @@ CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& lo
         return found;
     if (location.slice.IsZero() && location.measure > 0)
         if (const CTrackMeasure* previous = track.FindTrackMeasure(location.measure - 1)) {
-            found = previous->FindOrnamentAt(previous->GetLength(), false, ornamentClass);
+            found = previous->FindOrnamentAt(previous->GetLength(), false, ornamentClass, voice);
             if (found && found->GetStartLocation() <= location &&
                 found->GetEndLocation() >= location)
                 return found;
         }
     const CTrackMeasure* next = track.FindTrackMeasure(location.measure + 1);
-    found = next ? next->FindOrnamentAt(CSlice(), false, ornamentClass) : nullptr;
+    found = next ? next->FindOrnamentAt(CSlice(), false, ornamentClass, voice) : nullptr;
     if (!found || location < found->GetStartLocation() || location > found->GetEndLocation() ||
         (ornamentClass && location == found->GetEndLocation()))
         return nullptr;
@@ -566,7 +588,7 @@ bool GetOrnamentPitchRange(const CTrack& track, const CLocation& from, const CLo
              slice && slice->GetLocation() < ornament->GetEndLocation();
              slice = track.GetNextSlice(slice))
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-                if (note->GetVoice() != 2) {
+                if (ornament->IsInVoiceOf(*note)) {
                     lowest = std::min(lowest, note->GetPitch());
                     highest = std::max(highest, note->GetPitch());
                 }

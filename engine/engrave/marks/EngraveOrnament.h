@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/Location.h"
+#include "engine/model/TrackMeasureSlice.h"
 
 #include <optional>
 #include <vector>
@@ -39,6 +40,12 @@ public:
 
     virtual int GetOrnamentType() const { return NoOrnament; }
     virtual void SetOrnamentType(CUndoManager* undo, int type) {}
+
+    // Where a staff has two voices, an ornament belongs to the upper one, or to the lower.
+    bool IsInLowerVoice() const { return m_voice == LowerVoice; }
+    void SetInLowerVoice(CUndoManager* undo, bool lower);
+    bool IsInVoiceOf(const CEngraveNote& note) const;
+    bool HasNoteIn(const CTrackMeasureSlice& slice) const; // that begins there, in its voice
 
     // ---- Its span -------------------------------------------------------------------------------
     const CLocation& GetStartLocation() const { return m_start; }
@@ -147,9 +154,9 @@ protected:
     // Writes a note anew, in place of the written-out ones: at the location, for as many ticks.
     void RestoreNote(CUndoManager* undo, const CEngraveNote& note, const CLocation& at, int ticks);
     void ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int interval);
-    // The notes that begin in the span, but those of the lower voice.
+    // The notes of its voice that begin in the span.
     std::vector<CEngraveNote*> GetSpanNotes() const;
-    // The pitch of the highest note at the start, but in the lower voice.
+    // The pitch of the highest note of its voice at the start.
     std::optional<int> GetStartPitch() const;
     // Is the pitch so many semitones from the one at the start?
     bool IsAtInterval(int pitch, int lowest, int highest) const;
@@ -157,8 +164,10 @@ protected:
     std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
 private:
+    enum Voice : std::uint16_t { LowerVoice = 2, OtherVoices = 3 };
+
     CEngraveOrnament* m_next = nullptr;
-    std::uint16_t m_voice = 3; // all voices; nothing sets another
+    std::uint16_t m_voice = OtherVoices;
     CLocation m_start, m_end;
     bool m_needsLayout = true;
 
@@ -169,10 +178,11 @@ private:
 const CRuntimeClass& GetEngraveOrnamentClass(int type);
 
 // ---- The ornaments of a track -------------------------------------------------------------------
-// Null when there is none. Without a class, any ornament counts.
+// Null when there is none. Without a class, any ornament counts; with a voice, only its own.
 CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& location,
                                         bool exactStart,
-                                        const CRuntimeClass* ornamentClass = nullptr);
+                                        const CRuntimeClass* ornamentClass = nullptr,
+                                        int voice = AnyVoice);
 CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
                                                  const CLocation& end, bool countTouching,
                                                  const CRuntimeClass* ornamentClass = nullptr);

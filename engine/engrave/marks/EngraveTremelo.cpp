@@ -48,7 +48,8 @@ bool CEngraveTremelo::SplitAt(CUndoManager* undo, const CLocation& location)
     const CLocation edges[] = { GetStartLocation(), location, GetEndLocation() };
     for (int part = 0; part < 2; ++part) {
         CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
-        new CEngraveTremelo(undo, slice, edges[part], edges[part + 1], m_type);
+        auto* tremolo = new CEngraveTremelo(undo, slice, edges[part], edges[part + 1], m_type);
+        tremolo->SetInLowerVoice(undo, IsInLowerVoice());
     }
     Delete(undo);
     return true;
@@ -61,7 +62,10 @@ bool CEngraveTremelo::IsOrnamentNoteAt(const CLocation& location, int pitch) con
         chord = GetTrack()->GetSliceAtLocation(location);
     else if (m_type == TremoloBetweenChords && location == GetMidpointLocation())
         chord = FindSecondChordSlice();
-    return chord && (chord->FindNote(pitch, 0) || chord->FindNote(pitch, 1));
+    for (auto* note = chord ? chord->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
+        if (note->GetPitch() == pitch && IsInVoiceOf(*note))
+            return true;
+    return false;
 }
 
 void CEngraveTremelo::TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch)
@@ -88,6 +92,7 @@ void CEngraveTremelo::ConvertToNotes(CUndoManager* undo)
         else
             note->DeleteNote(undo);
     }
+    std::reverse(chords.begin(), chords.end()); // the second makes room for the first
     for (CEngraveNote* note : chords)
         RestoreNote(undo, *note,
                     note->GetLocation() == GetStartLocation() ? GetStartLocation() : middle, ticks);
@@ -134,7 +139,7 @@ int CEngraveTremelo::GetStrokeCount() const
 {
     int strokes = 0; // in fifteenths
     for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
-        if (!slice->GetFirstNote())
+        if (!HasNoteIn(*slice))
             continue;
         const CTrackMeasureZone* zone =
             slice->GetTrackMeasure()->FindZone(AnyVoice, slice->GetPosition());

@@ -29,6 +29,7 @@ bool CEngraveTrill::SplitAt(CUndoManager* undo, const CLocation& location)
         CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
         auto* trill = new CEngraveTrill(undo, slice, edges[part], edges[part + 1], m_wavyLine);
         trill->m_accidental = m_accidental;
+        trill->SetInLowerVoice(undo, IsInLowerVoice());
     }
     Delete(undo);
     return true;
