@@ -15,6 +15,7 @@
 #include "platform/ui/Resources.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
+#include "tools/ToolMgr.h"
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Printing.h"
@@ -479,6 +480,11 @@ void CBVApp::ApplyPageDefaults(NE::CStaffArrangement& part) const
     part.SetPageSetup(nullptr, { page.inches, length(page.firstPageTop), length(page.top),
                                  length(page.bottom), length(page.left), length(page.right),
                                  length(page.gutter), page.oddPagesOnLeft });
+}
+
+int CBVApp::GetEditedLyricVerse() const
+{
+    return GetMainFrame() ? GetMainFrame()->GetToolMgr().GetCurrentTool().GetEditedVerse() : -1;
 }
 
 bool CBVApp::AreSoundChangesHidden() const

@@ -89,6 +89,7 @@ private:
     std::string GetProgramVersion() const override;
     void ApplyPageDefaults(NE::CStaffArrangement& part) const override;
     bool AreSoundChangesHidden() const override;
+    int GetEditedLyricVerse() const override;
     bool ShowsAdjustmentBarlines() const override;
     int GetRetranscriptionStep() const override;
 

@@ -18,6 +18,7 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "settings/SongDefaults.h"
+#include "tools/ToolMgr.h"
 #include "view/BVView.h"
 
 #include <QDir>
@@ -334,8 +335,22 @@ static void PlayAsWritten(NE::CSong& song)
     }
 }
 
+// What is just being typed belongs to the song too.
+static void FinishTyping()
+{
+    if (CMainFrame* frame = GetApp()->GetMainFrame())
+        frame->GetToolMgr().GetCurrentTool().FinishTyping();
+}
+
+bool CBVDoc::SaveModified()
+{
+    FinishTyping();
+    return CDocument::SaveModified();
+}
+
 bool CBVDoc::OnSaveDocument(const std::string& path)
 {
+    FinishTyping();
     CSaveOptions options =
         static_cast<CBVDocManager*>(GetApp()->GetDocManager())->TakeSaveOptions();
     bool isExport = IsExport(path);

@@ -40,6 +40,7 @@ public:
     void SetModifiedFlag(bool modified = true) override;
     bool IsExport(const std::string& path) const override;
     bool DoFileSave() override;
+    bool SaveModified() override;
 
     void RequestFullEngraving();
 

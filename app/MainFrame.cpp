@@ -83,6 +83,7 @@ static const CCommands commands = {
       .id = 43001,
       .text = "Show &Karaoke line breaks",
       .letters = "qsk",
+      .picture = "'la/'",
       .status = "Show where the lines of a karaoke text end",
       .run =
           [](CMainFrame& frame) {
@@ -283,8 +284,18 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 
 // -- Tools ------------------------------------------------------------------------------------
 
+// Whoever works with the song finds what is being typed in it.
+void CMainFrame::FinishTyping(const CCommand& next)
+{
+    CTool& tool = m_tools->GetCurrentTool();
+    if (next.task == CCommand::Run && tool.IsTyping() &&
+        !tool.OnCmdMsg({ next.id, CCommand::Find }))
+        tool.FinishTyping();
+}
+
 bool CMainFrame::OnCmdMsg(const CCommand& command)
 {
+    FinishTyping(command);
     return m_mouseMode->OnCmdMsg(command) || CMDIFrameWnd::OnCmdMsg(command) ||
            (m_palettes && m_palettes->OnCmdMsg(command)) ||
            m_tools->GetCurrentTool().OnCmdMsg(command);

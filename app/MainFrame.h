@@ -58,6 +58,7 @@ public:
     void ShowKaraokeLineBreaks(bool show);
 
 private:
+    void FinishTyping(const CCommand& next);
     bool AddQuickCommandLetter(char letter);
     void RunTyped(const CCommandRow& row);
     void CreateStartPage();

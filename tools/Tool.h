@@ -99,6 +99,8 @@ public:
     // Whether the letters of the command count now: they may mean one thing in one palette and another
     // in the next.
     virtual bool TakesLettersOf(const CCommandRow& command) const { return true; }
+    // Whether all but its own objects are drawn grey while it is current.
+    virtual bool GreysMusic() const { return false; }
     // Under the mouse in add mode: what a click would do. Draws over the page, which stays as it is.
     virtual bool HasFeedback() const { return false; }
     virtual void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) {}
@@ -111,6 +113,10 @@ public:
     virtual bool Edits(const NE::CSelectedNotationList& selection) const;
     // While something is typed the tool stays current, whatever is selected.
     virtual bool IsTyping() const { return false; }
+    // Puts it into the song; before anybody else works with that.
+    virtual void FinishTyping() {}
+    // Of lyrics with several, which verse is worked on, from 0; -1: none in particular.
+    virtual int GetEditedVerse() const { return -1; }
     virtual unsigned GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
     // `key` is what was typed for it, as '{' or '['.

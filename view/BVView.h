@@ -86,8 +86,10 @@ public:
     void DragNew(NE::CNotation& object, int handle);
     CRangeSelection& GetRegion() { return m_region; }
     void BringIntoView(const NE::CNotation& object);
+    void BringIntoView(const QRect& part); // of the window
     // Where the object is drawn, as mouse events have it.
     QRect GetRectInWindow(const NE::CNotation& object) const;
+    QPointF ToWindow(CPoint point) const; // the same for a point of the page
 
     // ---- Changing the song ----------------------------------------------------------------------
     // Runs the work as one edit of that name. False when the song refused it: then nothing has
@@ -203,6 +205,7 @@ private:
 
     QImage m_picture;
     bool m_pictureValid = false;
+    bool m_isGrey = false;  // the music, while page texts are worked on
     QPoint m_pictureOrigin; // of the page, when it was painted
     QRegion m_stale;        // of the page: notes that changed their colour
     int m_pointedOut = -1;  // measure

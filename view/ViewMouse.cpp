@@ -298,7 +298,12 @@ void CBVView::BringIntoView(const NE::CNotation& object)
 {
     if (object.GetPage() != GetCurrentPage())
         GoToMeasure(object.GetMeasureNumber());
-    const QRect rect = GetRectInWindow(object), window = viewport()->rect();
+    BringIntoView(GetRectInWindow(object));
+}
+
+void CBVView::BringIntoView(const QRect& rect)
+{
+    const QRect window = viewport()->rect();
     const auto scroll = [&](QScrollBar& bar, int from, int to, int size) {
         const int by = from < 0 ? from - size / 4 : to > size ? to - size * 3 / 4 : 0;
         bar.setValue(bar.value() + qRound(by * devicePixelRatioF()));
@@ -307,13 +312,15 @@ void CBVView::BringIntoView(const NE::CNotation& object)
     scroll(*verticalScrollBar(), rect.top(), rect.bottom(), window.height());
 }
 
-QRect CBVView::GetRectInWindow(const NE::CNotation& object) const
+QPointF CBVView::ToWindow(CPoint point) const
 {
     const auto dc = CreateNotateDC(nullptr);
-    const CRect rect = object.GetAbsoluteRect(*dc);
-    const QRectF pixels(QPointF(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
-                        QPointF(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
-    const QRectF shown = pixels.translated(GetPageOrigin());
-    return QRectF(shown.topLeft() / devicePixelRatioF(), shown.size() / devicePixelRatioF())
-        .toAlignedRect();
+    const QPoint pixel(dc->ToPixelsX(point.x), dc->ToPixelsY(point.y));
+    return QPointF(pixel + GetPageOrigin()) / devicePixelRatioF();
+}
+
+QRect CBVView::GetRectInWindow(const NE::CNotation& object) const
+{
+    const CRect rect = object.GetAbsoluteRect(*CreateNotateDC(nullptr));
+    return QRectF(ToWindow(rect.TopLeft()), ToWindow({ rect.right, rect.bottom })).toAlignedRect();
 }

@@ -265,6 +265,7 @@ bool CLayoutRun::TakeOverPage()
     m_carried.reset();
     page.ConnectMeasures(true);
     page.SetGreyed(m_request.greyed, m_request.greysPageTexts);
+    BuildPageTexts(*m_former.back()); // they change without the music
     m_score.AppendPage(std::move(m_former.back()));
     m_former.pop_back();
     m_next = last + 1;

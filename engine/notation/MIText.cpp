@@ -68,6 +68,11 @@ void CMIText::SetFont(CUndoManager* undo, CFontDescription font)
     WithEngrave(m_owner, [&](auto& engrave) { engrave.SetFontIndex(undo, index); });
 }
 
+void CMIText::SetFontOfRole(CUndoManager* undo)
+{
+    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetFontIndex(undo, 0); });
+}
+
 CMIText::Font CMIText::GetFont() const
 {
     const CStaffArrangement* part = m_owner.GetStaffArrangement();

@@ -29,6 +29,7 @@ public:
     int GetFontIndex() const; // in the song's table
     CFontDescription GetFontDescription() const;
     void SetFont(CUndoManager* undo, CFontDescription font);
+    void SetFontOfRole(CUndoManager* undo); // as all texts of its kind, now and later
     struct Font
     {
         int index; // global, as CNotateDC takes it

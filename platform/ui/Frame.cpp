@@ -286,7 +286,7 @@ QToolBar* CMDIFrameWnd::LoadToolBar(unsigned resource, const char* name)
 
 bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)
 {
-    if (!key.control && !key.alt && IsTypingText())
+    if (IsTypingText() && !key.alt && (!key.control || IsKeyOfTextFields(key)))
         return false;
     for (const CCommandRow* row : GetCommandRows()) {
         if (*row->keys && IsKey(key, row->keys) && OnCmdMsg({ row->id, CCommand::Find })) {

@@ -37,6 +37,7 @@ static const CKeyRow s_keys[] = {
     { Qt::Key_Down,      VK_DOWN,     "Down"      },
     { Qt::Key_Insert,    VK_INSERT,   "Insert"    },
     { Qt::Key_Delete,    VK_DELETE,   "Del"       },
+    { Qt::Key_Minus,     VK_OEM_MINUS, "Dash"     },
 };
 
 static const CKeyRow s_keypad[] = {
@@ -116,6 +117,13 @@ bool IsTypingText()
     return focus && focus->testAttribute(Qt::WA_InputMethodEnabled) &&
            (focus->inherits("QLineEdit") || focus->inherits("QTextEdit") ||
             focus->inherits("QAbstractSpinBox") || focus->inherits("QComboBox"));
+}
+
+bool IsKeyOfTextFields(const CKeyMessage& key)
+{
+    constexpr std::string_view Letters = "ACVXYZ";
+    return key.control && (key.key == VK_RETURN || key.key == VK_INSERT || key.key == VK_BACK ||
+                           (key.key && Letters.find(char(key.key)) != Letters.npos));
 }
 
 void NoteKeyState(const QKeyEvent& event)

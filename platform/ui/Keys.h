@@ -9,6 +9,8 @@ std::optional<CKeyMessage> CharOf(const QKeyEvent& event);
 
 // Whether letters are text where the focus is.
 bool IsTypingText();
+// Combinations with Ctrl that mean something there: undo, the clipboard, a new line.
+bool IsKeyOfTextFields(const CKeyMessage& key);
 
 // Keeps what IsKeyDown answers.
 void NoteKeyState(const QKeyEvent& event);

@@ -160,7 +160,7 @@ TEST_F(Tools, NeighboursOfOnePitchAreTied)
     const auto isTied = [&] {
         return Chords()[0]->GetFirstNoteHead()->GetOutgoingTie() != nullptr;
     };
-    Type("T"); // a click adds
+    Type("TT"); // once is for texts; a click adds
     Click(*Chords()[2]->GetFirstNoteHead());
     EXPECT_EQ(Status(), "There is not an adjacent note of same pitch for tie.");
     Click(*Chords()[1]->GetFirstNoteHead());

@@ -1,0 +1,68 @@
+#pragma once
+#include "platform/graphics/Font.h"
+#include "platform/graphics/Geometry.h"
+#include "platform/ui/Wnd.h"
+
+#include <QTextEdit>
+
+#include <functional>
+#include <optional>
+#include <string>
+
+class CBVView;
+
+// A text that is typed right on the page: in its own font and size, where it will stand, at any zoom.
+// It is a text field like any other, with input methods, dead keys, the clipboard and an undo of its
+// own. The song is not touched before the end.
+//
+//     editor = new CEditTextCtl(view, { .text = "dolce", .look = ..., .finish = ... });
+//
+// It stays while the page scrolls or is laid out anew, and ends when the user clicks elsewhere in the
+// score. Lines are parted by "\n".
+class CEditTextCtl : public QTextEdit, public CWnd
+{
+public:
+    struct Look
+    {
+        CPoint baseline; // of the first line, on the page: its left end, or its middle
+        CFont font;      // in logical units
+    };
+    struct Typing
+    {
+        std::string text;
+        int line = 0; // the caret stands at its end; missing lines are added
+        bool severalLines = false;
+        bool isCentred = false;
+        int frame = 0; // width around it, in logical units
+        // Asked after each change of the page. Nothing: the text has left it.
+        std::function<std::optional<Look>()> look;
+        std::function<bool(const CKeyMessage&)> key; // what is pressed, before it becomes text
+        std::function<void()> finish;                // the user has ended it
+    };
+
+    CEditTextCtl(CBVView& view, Typing typing);
+
+    std::string GetText() const;
+    void SetText(const std::string& text);
+    void InsertText(const std::string& text); // in place of what is selected
+    int GetCaretLine() const;
+    // What stands before the caret in its line, and behind it.
+    std::string GetLineToCaret() const;
+    std::string TakeLineFromCaret();
+
+    // Brings font and place in line with the page.
+    void Fit();
+
+protected:
+    bool OnKeyDown(const CKeyMessage& message) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
+    void insertFromMimeData(const QMimeData* source) override;
+    void wheelEvent(QWheelEvent* event) override;
+
+private:
+    QRect GetPlace(const Look& look) const;
+
+    CBVView& m_view;
+    const Typing m_typing;
+    bool m_fitting = false;
+};

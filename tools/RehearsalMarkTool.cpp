@@ -1,0 +1,77 @@
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Conductor.h"
+#include "engine/notation/RehearsalMark.h"
+#include "engine/notation/Score.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/TextTool.h"
+
+// The tool of rehearsal marks: letters or words in a box over the highest staff, for all players.
+
+namespace {
+
+constexpr int BoxMargin = 36;
+
+class CRehearsalMarkTool : public CTextTool
+{
+public:
+    CRehearsalMarkTool()
+        : CTextTool({ .place = 24,
+                      .name = "&Rehearsal Mark",
+                      .command = "RehearsalMarks",
+                      .palette = 1613,
+                      .picks = { &NE::CRehearsalMark::Class },
+                      .menu = { "FinishText", "DeleteSelection", "-", "TextFont", "LargerText",
+                                "SmallerText", "BoldText", "ItalicText" } },
+                    { .object = &NE::CRehearsalMark::Class,
+                      .fontRole = NE::FontRehearsalMarks,
+                      .fontTitle = "Select Font for Rehearsal Mark",
+                      .frame = BoxMargin })
+    {
+    }
+
+    void EditSelection() override;
+
+protected:
+    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+    NE::CNotation* FindText(const CPlace& place) const override;
+    CPoint GetBaseline(const CNewText& made) const override;
+    CPoint GetBaseline(const NE::CNotation& object) const override
+    {
+        return object.GetAbsolutePosition();
+    }
+};
+
+const CToolEntry entry([] { return std::make_unique<CRehearsalMarkTool>(); });
+
+const CPalette palette(1613, { "ShowRehearsalMarks", "-", "TextFont", "LargerText", "SmallerText",
+                               "BoldText", "ItalicText" });
+
+void CRehearsalMarkTool::EditSelection()
+{
+    AfxMessageBox(IsAddMode()
+                      ? "Click the mouse where you want the rehearsal mark to be added. But note, "
+                        "the rehearsal mark is always moved above the top staff."
+                      : "Use the keyboard to edit the rehearsal mark text, and the Right and Left "
+                        "Arrow keys to change the editing position.");
+}
+
+NE::CEngrave* CRehearsalMarkTool::Create(CUndoManager* undo, const CNewText& made)
+{
+    NE::CConductor* conductor = GetView()->GetSong()->GetConductor();
+    return made.PutInto(undo, conductor->GetSliceAtLocation(made.location, undo, true)
+                                  ->MakeMark<NE::CEngraveRehearsalMark>(undo));
+}
+
+NE::CNotation* CRehearsalMarkTool::FindText(const CPlace& place) const
+{
+    return FindShown<NE::CEngraveRehearsalMark>(*GetView()->GetSong()->GetConductor(),
+                                                place.location);
+}
+
+CPoint CRehearsalMarkTool::GetBaseline(const CNewText& made) const
+{
+    return GetPlaceInLayer(made.location, nullptr, NE::CCell::RehearsalMarks);
+}
+
+}

@@ -1,0 +1,564 @@
+#include "tools/TextTool.h"
+
+#include "engine/engrave/marks/Engrave.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/notation/MIText.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/VerticalMeasure.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/ToolMgr.h"
+#include "view/FontForm.h"
+
+#include <algorithm>
+#include <cmath>
+
+// -- Commands ---------------------------------------------------------------------------------
+
+// Small sizes go by one point, large ones by two and four. All in tenths.
+static int NextFontSize(int size, bool larger)
+{
+    if (larger)
+        return size < 120 ? size + 10 : size < 230 ? size / 20 * 20 + 20 : size / 40 * 40 + 40;
+    return size < 30    ? size
+           : size < 130 ? size - 10
+           : size < 250 ? size / 20 * 20 - 20
+                        : size / 40 * 40 - 40;
+}
+
+template <bool Larger>
+static void ChangeSize(CTextTool& tool)
+{
+    tool.ChangeFonts(
+        (Larger ? "Increase Font Size of " : "Decrease Font Size of ") + tool.GetName(),
+        [](NE::CFontDescription& font) { font.size = NextFontSize(font.size, Larger); },
+        Larger ? 1 : 2);
+}
+
+static int GetBoldState(CTextTool& tool)
+{
+    return tool.GetFontState([](const NE::CFontDescription& font) { return font.IsBold(); });
+}
+
+static int GetItalicState(CTextTool& tool)
+{
+    return tool.GetFontState([](const NE::CFontDescription& font) { return font.italic; });
+}
+
+static void ToggleBold(CTextTool& tool)
+{
+    constexpr int Plain = 400, Bold = 700;
+    const int weight = GetBoldState(tool) == 1 ? Plain : Bold;
+    tool.ChangeFonts(weight == Bold ? "Set Bold Text" : "Set Text Not Bold",
+                     [=](NE::CFontDescription& font) { font.weight = weight; });
+}
+
+static void ToggleItalic(CTextTool& tool)
+{
+    const bool italic = GetItalicState(tool) != 1;
+    tool.ChangeFonts(italic ? "Set Italic Text" : "Set Text Not Italic",
+                     [=](NE::CFontDescription& font) { font.italic = italic; });
+}
+
+static bool HasTexts(CTextTool& tool) { return tool.HasTexts(); }
+
+static const CCommands commands = {
+    { .name = "FinishText",
+      .id = 41007,
+      .text = "&Finish text entry",
+      .gesture = "Esc, or Enter",
+      .status = "Unselect the lyric or text currently edited",
+      .run = &CTextTool::FinishEntry,
+      .enabled = HasTexts },
+    { .name = "TextFont",
+      .id = 42451,
+      .text = "Font...",
+      .keys = "Ctrl+F",
+      .picture = "@preferences-desktop-font",
+      .tip = "Change font type, size, bold and italic setting using dialog (Ctrl + F)",
+      .run = &CTextTool::AskForFont,
+      .enabled = HasTexts },
+    { .name = "LargerText",
+      .id = 35929,
+      .text = "Increase font size",
+      .keys = "Ctrl+KeypadPlus",
+      .letters = "+",
+      .gesture = "Ctrl + NumPad+",
+      .picture = "@format-font-size-more",
+      .tip = "Increase font size ( + )",
+      .run = ChangeSize<true>,
+      .enabled = HasTexts },
+    { .name = "SmallerText",
+      .id = 35928,
+      .text = "Decrease font size",
+      .keys = "Ctrl+KeypadMinus",
+      .letters = "-",
+      .gesture = "Ctrl + NumPad-",
+      .picture = "@format-font-size-less",
+      .tip = "Decrease font size ( - )",
+      .run = ChangeSize<false>,
+      .enabled = HasTexts },
+    { .name = "BoldText",
+      .id = 35923,
+      .text = "Bold text",
+      .keys = "Ctrl+B",
+      .letters = "b",
+      .picture = "@format-text-bold",
+      .tip = "Bold (Ctrl + B)",
+      .run = ToggleBold,
+      .enabled = HasTexts,
+      .checked = GetBoldState },
+    { .name = "ItalicText",
+      .id = 35925,
+      .text = "Italic text",
+      .keys = "Ctrl+I",
+      .letters = "i",
+      .picture = "@format-text-italic",
+      .tip = "Italic (Ctrl + I)",
+      .run = ToggleItalic,
+      .enabled = HasTexts,
+      .checked = GetItalicState },
+    { .name = "AlignTextTops",
+      .id = 35971,
+      .text = "Align top edges",
+      .keys = "Ctrl+Up",
+      .picture = "@align-vertical-top",
+      .tip = "Align top edge of two or more text objects (Ctrl + Up Arrow)",
+      .run = [](CTextTool& tool) { tool.AlignEdges(true); },
+      .enabled = &CTextTool::CanAlign },
+    { .name = "AlignTextBottoms",
+      .id = 35972,
+      .text = "Align bottom edges",
+      .keys = "Ctrl+Down",
+      .picture = "@align-vertical-bottom",
+      .tip = "Align bottom edges of two or more text objects (Ctrl + Down Arrow)",
+      .run = [](CTextTool& tool) { tool.AlignEdges(false); },
+      .enabled = &CTextTool::CanAlign },
+};
+
+// -- Texts and their lines --------------------------------------------------------------------
+
+// Songs keep CR LF, and have taken all sorts of breaks from elsewhere.
+static std::string WithPlainBreaks(const std::string& text)
+{
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        if (text[i] != '\r' && text[i] != '\n') {
+            plain += text[i];
+            continue;
+        }
+        const char other = text[i] == '\r' ? '\n' : '\r';
+        i += i + 1 < text.size() && text[i + 1] == other;
+        plain += '\n';
+    }
+    return plain;
+}
+
+static std::string ForSong(std::string text)
+{
+    text.erase(text.find_last_not_of('\n') + 1);
+    std::string kept;
+    for (char c : text)
+        kept += c == '\n' ? "\r\n" : std::string(1, c);
+    return kept;
+}
+
+// -- Clicks -----------------------------------------------------------------------------------
+
+// From then on the user selects.
+bool CTextTool::SelectPresent(CBVView& view, CPoint point)
+{
+    constexpr CSize Near(2, 2);
+    NE::CNotation* there = FindNotationAtAbsPoint(
+        *view.GetCurrentPage(), view.GetScore()->GetMeasuringDC(), point, Near, m_kind.object);
+    if (!there)
+        return false;
+    GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+    Select({ there });
+    return true;
+}
+
+bool CTextTool::Add(const CPlace& place)
+{
+    if (SelectPresent(place.view, place.point))
+        return true;
+    place.view.ClearSelection();
+    if (NE::CNotation* text = FindText(place))
+        Type(*text);
+    else
+        TypeNew({ .track = &place.track, .location = place.location, .point = place.point });
+    return true;
+}
+
+bool CTextTool::OnClickSelected(NE::CNotation& object)
+{
+    if (!object.IsKindOf(*m_kind.object))
+        return false;
+    Type(object);
+    return true;
+}
+
+// -- Typing -----------------------------------------------------------------------------------
+
+void CTextTool::Type(NE::CNotation& object, int line)
+{
+    const NE::CNotationPtr kept(object);
+    FinishTyping(); // which may engrave it anew
+    NE::CNotation* now = kept.GetNotation();
+    if (!now)
+        return;
+    m_typed = kept;
+    GetView()->BringIntoView(*now);
+    Select({ now });
+    Open(WithPlainBreaks(NE::CMIText(*now).GetText()), line);
+}
+
+void CTextTool::TypeNew(const CNewText& made, int line)
+{
+    FinishTyping();
+    m_typed = {};
+    m_new = made;
+    if (const NE::CPage* page = GetView()->GetScore()->FindPageOfMeasure(made.location.measure);
+        !page || page != GetView()->GetCurrentPage())
+        GetView()->GoToMeasure(made.location.measure);
+    NE::CSongFontManager& fonts = GetView()->GetSong()->GetFonts();
+    const NE::CStaffArrangement& part = *GetView()->GetStaffArrangement();
+    if (!m_new.hasOwnFont)
+        m_new.font = fonts.ResolveFont(part, fonts.GetRoleFontIndex(part, m_kind.fontRole));
+    Open({}, line);
+}
+
+void CTextTool::Open(const std::string& text, int line)
+{
+    m_editor = new CEditTextCtl(
+        *GetView(), { .text = text,
+                      .line = line,
+                      .severalLines = m_kind.severalLines,
+                      .isCentred = m_kind.isCentred,
+                      .frame = m_kind.frame,
+                      .look = [this] { return GetLook(); },
+                      .key = [this](const CKeyMessage& message) { return OnTypedKey(message); },
+                      .finish = [this] { FinishTyping(); } });
+    if (m_typed.IsEmpty())
+        GetView()->ClearSelection();
+    GetView()->BringIntoView(m_editor->geometry());
+    ShowStatus(m_kind.severalLines ? "Enter finishes the text, Ctrl + Enter begins a new line."
+                                   : "Enter finishes the text.");
+    GetFrame().RefreshTool();
+}
+
+// The text on the page is hidden while the same is typed over it.
+std::optional<CEditTextCtl::Look> CTextTool::GetLook()
+{
+    CBVView& view = *GetView();
+    NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
+    if (m_typed.IsEmpty()) {
+        const NE::CSongFontManager& fonts = view.GetSong()->GetFonts();
+        const int font = fonts.GetGlobalFontIndexOf(*view.GetStaffArrangement(), m_new.font);
+        return CEditTextCtl::Look{ GetBaseline(m_new), dc.GetTextFont(font) };
+    }
+    NE::CNotation* object = m_typed.GetNotation();
+    if (!object || !object->GetPage() || object->GetPage() != view.GetCurrentPage())
+        return {};
+    if (!(object->GetStateFlags() & NE::CNotation::HiddenByView)) {
+        object->ModifyStateFlags(NE::CNotation::HiddenByView, true);
+        view.InvalidateScore();
+    }
+    return CEditTextCtl::Look{ GetBaseline(*object),
+                               dc.GetTextFont(NE::CMIText(*object).GetFont().index) };
+}
+
+CPoint CTextTool::GetBaseline(const NE::CNotation& object) const
+{
+    NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
+    const CFont font = dc.GetTextFont(NE::CMIText(object).GetFont().index);
+    const CRect rect = object.GetAbsoluteRect(dc);
+    return { m_kind.isCentred ? object.GetAbsolutePosition().x : rect.left,
+             rect.top + int(std::ceil(font.Ascent())) };
+}
+
+static bool HasCells(const NE::CStaff& staff, int layer)
+{
+    for (int i = staff.GetFirstMeasureNumber(); i <= staff.GetLastMeasureNumber(); ++i)
+        if (const NE::CMeasure* measure = staff.FindMeasure(i);
+            measure && !measure->GetCells(layer).empty())
+            return true;
+    return false;
+}
+
+int CTextTool::GetAscent(const NE::CFontDescription& font) const
+{
+    const CBVView& view = *GetView();
+    const int index =
+        view.GetSong()->GetFonts().GetGlobalFontIndexOf(*view.GetStaffArrangement(), font);
+    return int(std::ceil(view.GetScore()->GetMeasuringDC().GetTextFont(index).Ascent()));
+}
+
+CPoint CTextTool::GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track,
+                                  int layer) const
+{
+    constexpr int Gap = 64;
+    NE::CScore& score = *GetView()->GetScore();
+    const NE::CSystem* system = score.FindSystemOfMeasure(location.measure);
+    if (!system)
+        return {};
+    const NE::CStaff* staff = nullptr;
+    for (const auto& candidate : system->GetStaves())
+        if (!staff && candidate->IsShown() && !candidate->IsConductor() &&
+            (!track || candidate->GetTrack() == track))
+            staff = candidate.get();
+    if (!staff)
+        return {};
+    const bool above = layer < NE::CCell::StaffBody;
+    const int y = HasCells(*staff, layer) ? staff->layerOffset[std::size_t(layer)]
+                  : above                 ? -staff->topExtent - Gap
+                                          : staff->bottomExtent;
+    const int x = score.GetVerticalMeasure(location.measure)->PositionToX(location.slice);
+    return { x, staff->GetAbsolutePosition().y + y };
+}
+
+void CTextTool::FinishTyping()
+{
+    if (!m_editor)
+        return;
+    StoreTyped();
+    CEditTextCtl* editor = std::exchange(m_editor, nullptr);
+    editor->hide();
+    editor->deleteLater();
+    CBVView& view = *GetView();
+    if (NE::CNotation* object = m_typed.GetNotation())
+        object->ModifyStateFlags(NE::CNotation::HiddenByView, false);
+    m_typed = {};
+    if (!StaysSelected())
+        view.ClearSelection();
+    view.InvalidateScore();
+    view.setFocus();
+    GetFrame().RefreshTool();
+}
+
+NE::CNotation* CTextTool::StoreTyped()
+{
+    const std::string text = ForSong(m_editor->GetText());
+    if (m_typed.IsEmpty())
+        StoreNew(text);
+    else if (NE::CNotation* object = m_typed.GetNotation())
+        StoreChange(*object, text);
+    return m_typed.GetNotation();
+}
+
+void CTextTool::StoreNew(const std::string& text)
+{
+    if (text.empty())
+        return;
+    m_new.text = text;
+    m_new.fontIndex = GetView()->GetSong()->GetFonts().FindOrAddFont(m_new.font);
+    if (const NE::CNotation* object = AddToSong(m_new))
+        m_typed = NE::CNotationPtr(*object);
+}
+
+NE::CNotation* CTextTool::AddToSong(const CNewText& made)
+{
+    NE::CEngrave* mark = nullptr;
+    const bool done =
+        Edit("Add " + GetName(), [&](CUndoManager* undo) { mark = Create(undo, made); });
+    NE::CNotation* object = done ? FindNotationOf(*mark, *GetView()->GetScore()) : nullptr;
+    if (object)
+        Select({ object });
+    return object;
+}
+
+void CTextTool::StoreChange(NE::CNotation& object, const std::string& text)
+{
+    const bool changed = text != ForSong(WithPlainBreaks(NE::CMIText(object).GetText()));
+    if (!changed || (text.empty() && IsAddMode() && !StaysSelected()))
+        return;
+    Edit("Edit " + object.GetTypeName(), [&](CUndoManager* undo) {
+        if (text.empty())
+            object.DeleteModelObject();
+        else
+            NE::CMIText(object).SetText(undo, text);
+    });
+}
+
+void CTextTool::EditInDialog(const std::string& name, const Ask& ask)
+{
+    const bool isNew = IsTyping() && m_typed.IsEmpty();
+    if (!isNew && GetTexts().empty())
+        return;
+    const std::string text = IsTyping()
+                                 ? m_editor->GetText()
+                                 : WithPlainBreaks(NE::CMIText(*GetTexts().front()).GetText());
+    const std::optional<std::string> answer =
+        ask(text, isNew ? m_new.font : NE::CMIText(*GetTexts().front()).GetFontDescription());
+    if (!answer || answer->empty())
+        return;
+    if (m_editor) {
+        m_editor->SetText(*answer);
+        FinishTyping();
+    } else if (*answer != text) {
+        Edit(name, [&](CUndoManager* undo) {
+            NE::CMIText(*GetTexts().front()).SetText(undo, ForSong(*answer));
+        });
+    }
+}
+
+void CTextTool::FinishEntry()
+{
+    if (IsTyping())
+        FinishTyping();
+    else
+        GetView()->ClearSelection();
+}
+
+// -- Keys while nothing is typed --------------------------------------------------------------
+
+bool CTextTool::OnKeyDown(const CKeyMessage& message)
+{
+    if (!GetView() || GetSelection().IsEmpty() || !NotWhilePlaying())
+        return false;
+    if (message.key == VK_RETURN && !message.control && !message.shift) {
+        FinishEntry();
+        return true;
+    }
+    return Nudge(message);
+}
+
+bool CTextTool::Nudge(const CKeyMessage& message)
+{
+    const std::vector<NE::CNotation*> texts = GetTexts();
+    if (message.control || texts.empty() || !texts.front()->IsMovable())
+        return false;
+    CSize way;
+    switch (message.key) {
+    case VK_LEFT: way.cx = -1; break;
+    case VK_RIGHT: way.cx = 1; break;
+    case VK_UP: way.cy = -1; break;
+    case VK_DOWN: way.cy = 1; break;
+    default: return false;
+    }
+    constexpr int Long = 10000;
+    CBVView& view = *GetView();
+    const double pixels = (view.ToWindow({ Long, 0 }) - view.ToWindow({ 0, 0 })).x() *
+                          view.devicePixelRatioF() / Long;
+    const int pixel = std::max(1, int(std::lround(1 / pixels)));
+    Edit(
+        "Move " + texts.front()->GetTypeName(),
+        [&](CUndoManager* undo) {
+            for (NE::CNotation* text : texts)
+                text->MoveBy(undo, view.GetScore()->GetMeasuringDC(),
+                             { way.cx * pixel, way.cy * pixel }, 0);
+        },
+        reinterpret_cast<std::uintptr_t>(texts.front()->GetEngrave()));
+    return true;
+}
+
+// -- Fonts ------------------------------------------------------------------------------------
+
+std::vector<NE::CNotation*> CTextTool::GetTexts() const
+{
+    std::vector<NE::CNotation*> texts;
+    if (GetView())
+        texts = GetSelection().Collect<NE::CNotation>();
+    std::erase_if(texts, [&](const NE::CNotation* text) {
+        return !text->IsKindOf(*m_kind.object) || !NE::CMIText::HasText(*text);
+    });
+    return texts;
+}
+
+void CTextTool::ChangeFonts(const std::string& name, const FontChange& change, unsigned step)
+{
+    if (IsTyping() && m_typed.IsEmpty()) {
+        change(m_new.font);
+        m_new.hasOwnFont = true;
+        m_editor->Fit();
+        return;
+    }
+    const std::vector<NE::CNotation*> texts = GetTexts();
+    if (texts.empty())
+        return;
+    // Steps of the same kind on the same text are undone together.
+    const auto subject =
+        step ? reinterpret_cast<std::uintptr_t>(texts.front()->GetEngrave()) + step : 0;
+    Edit(
+        name,
+        [&](CUndoManager* undo) {
+            for (NE::CNotation* object : texts) {
+                NE::CMIText text(*object);
+                NE::CFontDescription font = text.GetFontDescription();
+                change(font);
+                text.SetFont(undo, font);
+            }
+        },
+        subject);
+    if (m_editor)
+        m_editor->Fit();
+}
+
+int CTextTool::GetFontState(const std::function<bool(const NE::CFontDescription&)>& isSo) const
+{
+    if (IsTyping() && m_typed.IsEmpty())
+        return isSo(m_new.font);
+    return CheckStateOf(GetTexts(), [&](const NE::CNotation* object) {
+        return isSo(NE::CMIText(*object).GetFontDescription());
+    });
+}
+
+void CTextTool::AskForFont()
+{
+    CBVView& view = *GetView();
+    NE::CSongFontManager& fonts = view.GetSong()->GetFonts();
+    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const NE::CFontDescription usual =
+        fonts.ResolveFont(part, fonts.GetRoleFontIndex(part, m_kind.fontRole));
+    // Where they differ, the dialog begins with the usual one.
+    NE::CFontDescription font = usual;
+    const std::vector<NE::CNotation*> texts = GetTexts();
+    if (IsTyping() && m_typed.IsEmpty())
+        font = m_new.font;
+    else if (!texts.empty() &&
+             GetFontState([first = NE::CMIText(*texts.front()).GetFontDescription()](
+                              const NE::CFontDescription& other) { return other == first; }) == 1)
+        font = NE::CMIText(*texts.front()).GetFontDescription();
+    const std::optional<FontChoice> chosen = AskForObjectFont(m_kind.fontTitle, font, usual);
+    if (!chosen)
+        return;
+    if (!chosen->isUsual || (IsTyping() && m_typed.IsEmpty())) {
+        ChangeFonts("Change Text Font", [&](NE::CFontDescription& changed) {
+            changed = chosen->isUsual ? usual : chosen->font;
+        });
+        m_new.hasOwnFont = !chosen->isUsual;
+        return;
+    }
+    Edit("Change Text Font", [&](CUndoManager* undo) {
+        for (NE::CNotation* text : GetTexts())
+            NE::CMIText(*text).SetFontOfRole(undo);
+    });
+}
+
+// -- Edges ------------------------------------------------------------------------------------
+
+bool CTextTool::CanAlign() const
+{
+    const std::vector<NE::CNotation*> texts = GetTexts();
+    return texts.size() > 1 && texts.front()->IsMovable();
+}
+
+void CTextTool::AlignEdges(bool top)
+{
+    NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
+    const auto edge = [&](const NE::CNotation* text) {
+        const CRect rect = text->GetAbsoluteRect(dc);
+        return top ? rect.top : rect.bottom;
+    };
+    Edit(std::string(top ? "Align Top Edge of " : "Align Bottom Edge of ") + GetName(),
+         [&](CUndoManager* undo) {
+             const std::vector<NE::CNotation*> texts = GetTexts();
+             for (NE::CNotation* text : texts)
+                 if (const int distance = edge(texts.front()) - edge(text))
+                     text->MoveBy(undo, dc, { 0, distance }, 0);
+         });
+}

@@ -1,0 +1,138 @@
+#pragma once
+#include "engine/layout/drawing/FontDescription.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "tools/EditTextCtl.h"
+#include "tools/Tool.h"
+
+#include <QPointer>
+
+namespace NE {
+class CEngrave;
+class CMIText;
+}
+
+// A text that does not exist yet: it comes into the song when something has been typed.
+struct CNewText
+{
+    NE::CTrack* track = nullptr;
+    NE::CLocation location = {};
+    CPoint point = {}; // on the page, where the user clicked
+    NE::CFontDescription font = {};
+    bool hasOwnFont = false; // else it has that of its kind
+
+    // What was typed goes into the mark that shows it.
+    template <class Mark>
+    Mark* PutInto(CUndoManager* undo, Mark* mark) const
+    {
+        mark->SetText(undo, text);
+        if (hasOwnFont)
+            mark->SetFontIndex(undo, fontIndex);
+        return mark;
+    }
+    std::string text = {};
+    int fontIndex = 0; // in the song's table
+};
+
+// The base of tools whose signs are texts. In add mode a click begins a new text, in select mode a
+// click on a selected one opens it, and both are typed right on the page (EditTextCtl.h). A tool says
+// what it makes and where; fonts, arrow keys and the end of typing are the same for all.
+//
+//     class CRehearsalMarkTool : public CTextTool
+//     {
+//         CRehearsalMarkTool() : CTextTool({ .place = 13, ... }, { .kind = &NE::CRehearsalMark::Class })
+//         NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+//         CPoint GetBaseline(const CNewText& made) const override;
+//     };
+class CTextTool : public CTool
+{
+public:
+    struct Kind
+    {
+        const CRuntimeClass* object;
+        int fontRole;
+        const char* fontTitle; // of the dialog
+        bool severalLines = false;
+        bool isCentred = false; // on its note
+        int frame = 0;
+    };
+    CTextTool(CToolDescription description, const Kind& kind)
+        : CTool(std::move(description)), m_kind(kind)
+    {
+    }
+
+    bool Add(const CPlace& place) override;
+    bool OnClickSelected(NE::CNotation& object) override;
+    bool OnKeyDown(const CKeyMessage& message) override;
+    void Deactivate() override { FinishTyping(); }
+
+    // ---- Typing ---------------------------------------------------------------------------------
+    bool IsTyping() const override { return m_editor; }
+    void FinishTyping() override;
+    void FinishEntry(); // what is typed, or the work on what is selected
+    CEditTextCtl* GetEditor() const { return m_editor; }
+
+    // ---- The look of what is selected, or just being typed --------------------------------------
+    using FontChange = std::function<void(NE::CFontDescription&)>;
+    void ChangeFonts(const std::string& name, const FontChange& change, unsigned step = 0);
+    int GetFontState(const std::function<bool(const NE::CFontDescription&)>& isSo) const;
+    void AskForFont();
+    bool HasTexts() const { return IsTyping() || !GetTexts().empty(); }
+    // Alike edges for all that is selected: that of the first.
+    void AlignEdges(bool top);
+    bool CanAlign() const;
+
+protected:
+    // Into the song, inside an edit: returns made.PutInto(undo, mark).
+    virtual NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) = 0;
+    // Where its first line will stand on the page: the left end, or the middle.
+    virtual CPoint GetBaseline(const CNewText& made) const = 0;
+    virtual CPoint GetBaseline(const NE::CNotation& object) const;
+    // The text that a click beside it means too, as the syllable of the note. Null: there is none.
+    virtual NE::CNotation* FindText(const CPlace& place) const { return nullptr; }
+    // Of the keys that are typed into a text, those with a meaning of their own.
+    virtual bool OnTypedKey(const CKeyMessage& message) { return false; }
+    // Whether the object is still selected when the typing has ended.
+    virtual bool StaysSelected() const { return false; }
+
+    // What shows the mark of a track there. Null without one.
+    template <class Mark>
+    NE::CNotation* FindShown(const NE::CTrack& track, const NE::CLocation& location) const
+    {
+        const NE::CTrackMeasureSlice* slice = track.FindSlice(location);
+        const Mark* mark = slice ? slice->FindMark<Mark>() : nullptr;
+        return mark ? FindNotationOf(*mark, *GetView()->GetScore()) : nullptr;
+    }
+    // Where marks of a layer stand: on the line of the others in that staff, or else next to all that
+    // the staff shows. Those of all staves stand at the highest one: then the track is null.
+    int GetAscent(const NE::CFontDescription& font) const;
+    CPoint GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track, int layer) const;
+
+    // A text of this kind that stands under the point already.
+    bool SelectPresent(CBVView& view, CPoint point);
+    void Type(NE::CNotation& object, int line = 0);
+    void TypeNew(const CNewText& made, int line = 0);
+    // A dialog changes what is typed, or the selected text.
+    using Ask = std::function<std::optional<std::string>(const std::string& text,
+                                                         const NE::CFontDescription& font)>;
+    void EditInDialog(const std::string& name, const Ask& ask);
+    // What was typed stands in the song, and typing goes on. Null when nothing was typed yet.
+    NE::CNotation* StoreTyped();
+    // Selects it, too. Null when the song refused it, or does not show it.
+    NE::CNotation* AddToSong(const CNewText& made);
+    std::vector<NE::CNotation*> GetTexts() const; // selected, of this kind
+    // One pixel for each press of an arrow.
+    bool Nudge(const CKeyMessage& message);
+
+    NE::CNotationPtr m_typed; // empty: the text is new
+    CNewText m_new;
+
+private:
+    void Open(const std::string& text, int line);
+    std::optional<CEditTextCtl::Look> GetLook();
+    void StoreNew(const std::string& text);
+    void StoreChange(NE::CNotation& object, const std::string& text);
+
+    const Kind m_kind;
+    QPointer<CEditTextCtl> m_editor;
+};
