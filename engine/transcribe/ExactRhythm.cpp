@@ -163,9 +163,11 @@ void CNoteClusterArray::GatherRolledChords()
     constexpr int Widest = 90;
     int beat = -1; // struck, as seen from the end
     for (auto note = m_notes.rbegin(); note != m_notes.rend(); ++note) {
-        if (IsOn(note->tick, Eighth))
+        const int position = // the measures before may be of any length
+            m_conductor.TicksToLocation(note->tick + Rounding).slice.ToUnits() - Rounding;
+        if (IsOn(position, Eighth))
             beat = note->tick;
-        else if (beat >= 0 && beat - note->tick <= Widest && !IsOn(note->tick, Sixteenth) &&
+        else if (beat >= 0 && beat - note->tick <= Widest && !IsOn(position, Sixteenth) &&
                  note->event->GetEndTime() >= beat + Sixteenth)
             note->tick = beat;
     }
@@ -354,8 +356,15 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     const int length = release - own.time;
     const int tolerance = std::max(
         exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
-    if (!exact && next != after && !next[-1].grace && release - next[-1].time <= tolerance)
-        return next[-1].location;
+    if (next != after && !next[-1].grace) {
+        // A finger may leave its key a little after the next one is struck, also on a written place. In
+        // three against four another note follows there.
+        const int overlap = release - next[-1].time;
+        const bool leadsOn = next != m_clusters.end() && next->time <= release + Rounding;
+        const bool slips = next == after + 1 && !leadsOn && overlap < ThirtySecond - Rounding;
+        if (exact ? slips : overlap <= tolerance)
+            return next[-1].location;
+    }
     if (next != m_clusters.end() && next->time - release <= tolerance)
         return next->location;
 

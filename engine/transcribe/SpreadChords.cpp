@@ -24,8 +24,9 @@ struct Roll
     int held;          // for so many times the spread all sound together
     bool strict;       // upwards only, and what is not held is no part of it
 };
-// Up to 32nd notes it takes more to tell a chord; closer than 64th notes nothing else is written.
-constexpr Roll Rolls[] = { { 60, 4, 2, true }, { 24, 3, 1, false } };
+// Up to 32nd notes it takes more to tell a chord: a longer sound or more notes. Closer than 64th notes
+// nothing else is written.
+constexpr Roll Rolls[] = { { 60, 4, 2, true }, { 60, 5, 1, true }, { 24, 3, 1, false } };
 
 struct Note
 {
