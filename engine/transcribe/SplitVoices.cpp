@@ -444,9 +444,6 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     times.erase(std::unique(times.begin(), times.end()), times.end());
 
     const auto together = [&](std::size_t i) {
-        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(times[i]));
-        if (zone && zone->IsTuplet())
-            return false;
         const Extent* first = nullptr;
         for (const Extent& note : notes) {
             if (note.continues || note.end <= times[i] || note.start >= times[i + 1])
@@ -460,9 +457,11 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     };
     const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
     const auto mayChangeAt = [&](int position) {
-        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(position));
-        const bool inTuplet = zone && zone->IsTuplet() && zone->GetStart() < CSlice(position);
-        return !inTuplet && MayChangeVoicesAt(position, beat, notes);
+        const auto [both, upper, lower] = m_measure.FindZonesAt(CSlice(position));
+        for (const CTrackMeasureZone* zone : { both, upper, lower })
+            if (zone && zone->IsTuplet() && zone->GetStart() < CSlice(position))
+                return false;
+        return MayChangeVoicesAt(position, beat, notes);
     };
     std::size_t first = 0;
     std::size_t last = times.size() - 1;

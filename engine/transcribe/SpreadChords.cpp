@@ -91,6 +91,13 @@ Notes FindChord(const Roll& roll, Notes::const_iterator first, Notes::const_iter
         return {};
     Notes held;
     std::copy_if(first, end, std::back_inserter(held), isHeld);
+    // A hand that strikes its keys together begins or completes the other's roll, or has no part in it.
+    const auto isOwn = [](const Note& note) { return note.own; };
+    const auto own = std::find_if(held.begin(), held.end(), isOwn);
+    const auto lastOwn = std::find_if(held.rbegin(), held.rend(), isOwn);
+    if (own != held.end() && own->tick == lastOwn->tick && own->tick != held.front().tick &&
+        own->tick != held.back().tick)
+        return {};
     int attacks = 1;
     for (std::size_t i = 1; i < held.size(); ++i) {
         if (held[i].tick == held[i - 1].tick)
@@ -102,9 +109,7 @@ Notes FindChord(const Roll& roll, Notes::const_iterator first, Notes::const_iter
     if (attacks < roll.fewestAttacks || static_cast<int>(held.size()) * 4 < (end - first) * 3)
         return {};
     // A key that slips off on the way still belongs to the chord, but not what another hand plays.
-    const bool own =
-        std::any_of(held.begin(), held.end(), [](const Note& note) { return note.own; });
-    return roll.strict || !own ? held : Notes(first, end);
+    return roll.strict || own == held.end() ? held : Notes(first, end);
 }
 
 }
