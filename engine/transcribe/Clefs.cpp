@@ -16,11 +16,9 @@ namespace {
 // What a change of clef costs the reader, counted like ledger lines.
 constexpr int ChangeCost = 10;
 
-// Squared: one or two lines are read at a glance, four or five are not.
-int GetLedgerLineCost(int semitonesBeyondStaff)
+int GetLedgerLines(int semitonesBeyondStaff)
 {
-    const int lines = std::max(semitonesBeyondStaff + 1, 0) * 2 / 7;
-    return lines * lines;
+    return std::max(semitonesBeyondStaff + 1, 0) * 2 / 7;
 }
 
 struct ReadingCost
@@ -28,11 +26,32 @@ struct ReadingCost
     int treble = 0, bass = 0;
 };
 
-// How hard the measure reads under each clef, on average of its chords.
+// Squared: one or two lines are read at a glance, four or five are not.
+class CMeasureCost
+{
+public:
+    void AddChord(int linesAbove, int linesBelow)
+    {
+        m_sum += linesAbove * linesAbove + linesBelow * linesBelow;
+        m_mostLines = std::max({ m_mostLines, linesAbove, linesBelow });
+    }
+    // On average of its chords. A single note with six lines is too many.
+    int Get(int chords) const
+    {
+        constexpr int Readable = 4;
+        const int beyond = std::max(m_mostLines - Readable, 0);
+        return m_sum / std::max(chords, 1) + 5 * beyond * beyond;
+    }
+
+private:
+    int m_sum = 0, m_mostLines = 0;
+};
+
+// How hard the measure reads under each clef.
 ReadingCost GetReadingCost(const CTrackMeasure* measure)
 {
     constexpr int E4 = 64, F5 = 77, G2 = 43, A3 = 57; // the outer lines of the staff
-    ReadingCost cost;
+    CMeasureCost treble, bass;
     int chords = 0;
     for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
          slice = slice->GetNext()) {
@@ -44,15 +63,11 @@ ReadingCost GetReadingCost(const CTrackMeasure* measure)
             bottom = bottom->GetNextInSlice();
         const int high = top->GetPitch();
         const int low = bottom->GetPitch();
-        cost.treble += GetLedgerLineCost(high - F5) + GetLedgerLineCost(E4 - low);
-        cost.bass += GetLedgerLineCost(high - A3) + GetLedgerLineCost(G2 - low);
+        treble.AddChord(GetLedgerLines(high - F5), GetLedgerLines(E4 - low));
+        bass.AddChord(GetLedgerLines(high - A3), GetLedgerLines(G2 - low));
         ++chords;
     }
-    if (chords) {
-        cost.treble /= chords;
-        cost.bass /= chords;
-    }
-    return cost;
+    return { treble.Get(chords), bass.Get(chords) };
 }
 
 // The clef of each measure, so that ledger lines and changes together are fewest.
