@@ -39,6 +39,8 @@ int GetFifth(int pitchClass, int center)
     return lowest + ((pitchClass * 7 - lowest) % 12 + 12) % 12;
 }
 
+constexpr int LastSharp = 12; // B#: above it are double sharps
+
 bool IsDisguised(int fifth) { return fifth <= -7 || fifth >= 11; }
 
 bool IsInScale(int pitchClass, int keyCenter)
@@ -57,6 +59,8 @@ struct CPitchSpeller::Beat
     std::vector<Motion> motions;
     // Pitch classes that only stand below the same note before and after: 1 is the note above.
     unsigned neighbours = 0, others = 0;
+    // Those that go on to the note a semitone above, and those that do not.
+    unsigned rising = 0, staying = 0;
     std::array<int, Centers> costs{};
     Names names{};
 
@@ -65,7 +69,10 @@ struct CPitchSpeller::Beat
         return std::none_of(sounding.begin(), sounding.end(), [](int ticks) { return ticks; });
     }
     void ComputeCosts(int keyCenter);
-    void SetNames(int center);
+    void SetNames(int center, int keyCenter);
+    bool Rises(int pitchClass) const { return (rising & ~staying) >> pitchClass & 1; }
+    int GetClash(int pitchClass, int fifth) const;
+    bool IsLeadingName(int pitchClass, int fifth, int keyCenter) const;
 };
 
 struct CPitchSpeller::Measure
@@ -112,13 +119,39 @@ void CPitchSpeller::Beat::ComputeCosts(int keyCenter)
     }
 }
 
-void CPitchSpeller::Beat::SetNames(int center)
+// How badly the name goes with those of the notes around it.
+int CPitchSpeller::Beat::GetClash(int pitchClass, int fifth) const
+{
+    std::int64_t clash = 0, sum = 1;
+    for (int i = 0; i < 12; ++i)
+        if (i != pitchClass && sounding[i]) {
+            const auto distance = static_cast<std::size_t>(std::abs(fifth - names[i]));
+            clash += std::int64_t{ sounding[i] } * Apart[std::min(distance, std::size(Apart) - 1)];
+            sum += sounding[i];
+        }
+    return static_cast<int>(clash / sum);
+}
+
+// The next letter follows on a rising semitone, as C# on B#, where the chord agrees. Notes of the scale
+// keep their names, and runs in semitones the plain ones.
+bool CPitchSpeller::Beat::IsLeadingName(int pitchClass, int fifth, int keyCenter) const
+{
+    const bool plain = IsInScale(pitchClass, keyCenter) ? fifth == GetFifth(pitchClass, keyCenter)
+                                                        : fifth <= LastSharp;
+    return plain && !(IsDisguised(fifth) && Rises((pitchClass + 1) % 12)) &&
+           GetClash(pitchClass, fifth) < GetClash(pitchClass, names[pitchClass]);
+}
+
+void CPitchSpeller::Beat::SetNames(int center, int keyCenter)
 {
     for (int i = 0; i < 12; ++i)
         names[i] = static_cast<std::int8_t>(GetFifth(i, center));
     for (int i = 0; i < 12; ++i)
         if ((neighbours & ~others) >> i & 1)
             names[i] = static_cast<std::int8_t>(GetFifth((i + 1) % 12, center) + DiatonicSemitone);
+        else if (const int leading = names[(i + 1) % 12] + DiatonicSemitone;
+                 Rises(i) && IsLeadingName(i, leading, keyCenter))
+            names[i] = static_cast<std::int8_t>(leading);
 }
 
 // ---- What sounds --------------------------------------------------------------------------------
@@ -152,6 +185,8 @@ void CPitchSpeller::ReadTrack(Measure& harmony, const CTrack& track, int index) 
                 const CEngraveNote* found = other ? other->FindNote(p, AnyVoice) : nullptr;
                 return found && found->IsAttack();
             };
+            const bool rises = strikes(after, pitch + 1) && !strikes(after, pitch);
+            (rises ? beat.rising : beat.staying) |= 1u << pitchClass;
             // Where a note of the scale goes does not matter.
             if (IsInScale(pitchClass, keyCenter))
                 continue;
@@ -244,7 +279,8 @@ void CPitchSpeller::ChooseNames(int index)
     auto center = std::min_element(total.begin(), total.end()) - total.begin();
     for (std::size_t s = steps.size(); s-- > 0;) {
         if (steps[s].own)
-            steps[s].beat->SetNames(steps[s].keyCenter - FarthestCenter + static_cast<int>(center));
+            steps[s].beat->SetNames(steps[s].keyCenter - FarthestCenter + static_cast<int>(center),
+                                    steps[s].keyCenter);
         center = steps[s].from[static_cast<std::size_t>(center)];
     }
     m_measures[index]->named = true;
