@@ -34,14 +34,21 @@ void CNoteClusterArray::SeparateGraceNotes()
         return !note.inOrnament && note.event->GetEndTime() <= until + 2 * Rounding;
     };
     std::vector<CNoteCluster> clusters;
-    int released = 0; // everything before
+    std::vector<int> sounding; // until when
+    int released = 0;          // the last key before
     for (std::size_t first = 0; first < m_clusters.size();) {
         const CNoteCluster& start = m_clusters[first];
         if (first > 0) {
             const auto before = m_notes.begin() + m_clusters[first - 1].firstNote;
             for (auto note = before; note != before + m_clusters[first - 1].noteCount; ++note)
-                released = std::max(released, note->event->GetEndTime());
+                sounding.push_back(note->event->GetEndTime());
         }
+        std::erase_if(sounding, [&](int end) {
+            const bool ended = end <= start.time + 2 * Rounding;
+            if (ended)
+                released = std::max(released, end);
+            return ended;
+        });
         // Of the first cluster some notes may last; all others are grace notes as a whole.
         const auto begin = m_notes.begin() + start.firstNote;
         const auto end = begin + start.noteCount;
@@ -61,10 +68,13 @@ void CNoteClusterArray::SeparateGraceNotes()
         const int span = main < m_clusters.size() ? m_clusters[main].time - start.time : 0;
         const int inMeasure = m_conductor.TicksToLocation(start.time + Rounding).slice.ToUnits();
         const bool onBeat = inMeasure % Eighth <= 2 * Rounding;
-        // A 32nd note on its place may be one; after a silence it leads on.
+        // A 32nd note on its place may be one. After a silence, or over a held chord, it leads on.
+        const int silentSince = sounding.empty() || first == 0
+                                    ? start.time - ThirtySecond - 2 * Rounding
+                                    : m_clusters[first - 1].time + 2 * Rounding;
         const bool before =
             !onBeat && lasting == end &&
-            (start.time % ThirtySecond > Rounding || released < start.time - ThirtySecond) &&
+            (start.time % ThirtySecond > Rounding || released <= silentSince) &&
             (clusters.empty() || IsMuchLonger(start.time - clusters.back().time, span));
         // Several notes on the places of written ones are no grace notes.
         const bool late = onBeat && start.time > 0 &&

@@ -201,6 +201,11 @@ private:
         CSlice start, end;
     };
 
+    // With the pieces by which it sounds on under later ones.
+    bool IsGraceNote(const CEngraveNote& note) const
+    {
+        return m_graceNotes.IsGraceNote(*note.GetFirstPieceOfEvent());
+    }
     void CollectSlices();
     std::vector<Sounding> CollectNotes() const;
     void DissolveIdleTuplets(const std::vector<Sounding>& notes);
@@ -233,9 +238,7 @@ std::vector<Sounding> CVoiceSplitter::CollectNotes() const
             const auto known = std::find_if(notes.rbegin(), notes.rend(), [&](const Sounding& n) {
                 return n.event == note->GetEventNoteOn();
             });
-            if (known != notes.rend())
-                continue;
-            if (m_graceNotes.IsGraceNote(*note))
+            if (known != notes.rend() || IsGraceNote(*note))
                 continue;
             const CLocation end = note->GetNotatedEnd();
             notes.push_back(
@@ -267,7 +270,9 @@ void CVoiceSplitter::PlaceGraceNotes(const std::vector<Sounding>& notes)
                 nearest = &note;
         const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
         const int voice = !split ? Single : nearest ? nearest->first->GetVoice() : Upper;
-        grace->SetVoice(m_undo, split && voice == Single ? Upper : voice);
+        for (CEngraveNote* piece = grace; piece && piece->GetTrackMeasure() == &m_measure;
+             piece = piece->GetNextPiece())
+            piece->SetVoice(m_undo, split && voice == Single ? Upper : voice);
         const CLocation main = m_graceNotes.Find(grace->GetLocation())->GetEndLocation();
         for (const Sounding& note : notes) {
             CEngraveNote* first = note.first;
@@ -421,7 +426,7 @@ void CVoiceSplitter::JoinAtEdges(const Range& range)
     std::vector<int> times = { start, end };
     for (const CTrackMeasureSlice* slice : m_slices) {
         for (const CEngraveNote* note : NotesOf(*slice)) {
-            if (m_graceNotes.IsGraceNote(*note))
+            if (IsGraceNote(*note))
                 continue;
             const CLocation until = note->GetNotatedEnd();
             const CEngraveNote* previous = note->GetPreviousPiece();
