@@ -74,54 +74,95 @@ private:
         VoiceState voices[2];
         int lastChoice = -1;
     };
+    // Of the notes that begin at one place the lower voice has a part: all from some note down, or those
+    // between the outer ones.
     struct Choice
     {
-        int previous; // -1 for the first place
-        int first, lower, end;
+        int previous = -1; // of the way
+        int first, end;
+        int lower, lowerEnd;
+
+        bool IsLower(int note) const { return lower <= note && note < lowerEnd; }
     };
 
-    void Strike(Way& way, int voice, int first, int end) const;
-    int GetCrossingCost(const Way& way, int first, int lower, int end) const;
+    void Strike(Way& way, int voice, const Choice& choice) const;
+    int GetCrossingCost(const Way& way, const Choice& choice) const;
+    bool MovesInside(const Choice& choice) const;
+    void AddWay(const Way& way, Choice choice);
     static void Prune(std::vector<Way>& ways);
 
     std::vector<Sounding>& m_notes;
+    std::vector<Choice> m_choices;
+    std::vector<Way> m_next;
 };
 
-// The notes from first to end begin in the voice.
-void CVoiceAssignment::Strike(Way& way, int voice, int first, int end) const
+// The voice begins its part of the notes.
+void CVoiceAssignment::Strike(Way& way, int voice, const Choice& choice) const
 {
-    if (first == end)
+    std::vector<int> notes;
+    for (int i = choice.first; i < choice.end; ++i)
+        if (choice.IsLower(i) == (voice == 1))
+            notes.push_back(i);
+    if (notes.empty())
         return;
     VoiceState& own = way.voices[voice];
     const VoiceState& other = way.voices[1 - voice];
-    const int start = m_notes[first].start;
+    const int start = m_notes[choice.first].start;
     way.cost += Cut * static_cast<int>(own.sounding.size());
     if (own.sounding.empty() && own.lastEnd < start && !other.sounding.empty())
         way.cost += m_notes[other.sounding.front()].start < start ? Rest : BeginsLater;
-    own.sounding.clear();
-    int shortest = m_notes[first].end;
-    for (int i = first; i < end; ++i)
+    int shortest = m_notes[notes.front()].end;
+    for (const int i : notes)
         shortest = std::min(shortest, m_notes[i].end);
-    for (int i = first; i < end; ++i) {
+    for (const int i : notes) {
         if (m_notes[i].end != shortest)
             way.cost += Unequal;
-        own.sounding.push_back(i);
         own.lastEnd = std::max(own.lastEnd, m_notes[i].end);
     }
-    const int pitch = m_notes[voice == 0 ? first : end - 1].pitch;
+    const int pitch = m_notes[voice == 0 ? notes.front() : notes.back()].pitch;
     if (own.lastPitch >= 0)
         way.cost += PerSemitone * std::min(std::abs(pitch - own.lastPitch), 12) / 3;
     own.lastPitch = pitch;
+    own.sounding = std::move(notes);
 }
 
-int CVoiceAssignment::GetCrossingCost(const Way& way, int first, int lower, int end) const
+int CVoiceAssignment::GetCrossingCost(const Way& way, const Choice& choice) const
 {
-    int crossings = 0;
+    int crossings = choice.lowerEnd < choice.end;
     for (const int i : way.voices[1].sounding)
-        crossings += lower > first && m_notes[lower - 1].pitch < m_notes[i].pitch;
+        crossings +=
+            choice.lower > choice.first && m_notes[choice.lower - 1].pitch < m_notes[i].pitch;
     for (const int i : way.voices[0].sounding)
-        crossings += lower < end && m_notes[lower].pitch > m_notes[i].pitch;
+        crossings += choice.lower < choice.end && m_notes[choice.lower].pitch > m_notes[i].pitch;
     return crossings * Crossing;
+}
+
+// Between notes that are held together others move on.
+bool CVoiceAssignment::MovesInside(const Choice& choice) const
+{
+    const Sounding& outer = m_notes[choice.first];
+    const Sounding& inner = m_notes[choice.lower];
+    for (int i = choice.first; i < choice.end; ++i)
+        if (m_notes[i].end != (choice.IsLower(i) ? inner.end : outer.end))
+            return false;
+    return inner.end < outer.end;
+}
+
+void CVoiceAssignment::AddWay(const Way& way, Choice choice)
+{
+    Way next = way;
+    next.cost += GetCrossingCost(way, choice);
+    if (choice.first < choice.lower && choice.lower < choice.end &&
+        m_notes[choice.lower - 1].IsTogetherWith(m_notes[choice.lower]))
+        next.cost += SplitChord;
+    if (choice.lower == choice.first && way.voices[0].sounding.empty())
+        next.cost += LowerAlone;
+    Strike(next, 0, choice);
+    Strike(next, 1, choice);
+    choice.previous = way.lastChoice;
+    next.lastChoice = static_cast<int>(m_choices.size());
+    m_choices.push_back(choice);
+    m_next.push_back(std::move(next));
 }
 
 void CVoiceAssignment::Prune(std::vector<Way>& ways)
@@ -143,39 +184,36 @@ void CVoiceAssignment::Prune(std::vector<Way>& ways)
 void CVoiceAssignment::Run()
 {
     std::vector<Way> ways(1);
-    std::vector<Choice> choices;
     const int count = static_cast<int>(m_notes.size());
     for (int first = 0; first < count;) {
         const int start = m_notes[first].start;
         int end = first;
         while (end < count && m_notes[end].start == start)
             ++end;
-        std::vector<Way> next;
+        m_next.clear();
         for (Way& way : ways) {
             for (VoiceState& voice : way.voices)
                 std::erase_if(voice.sounding, [&](int i) { return m_notes[i].end <= start; });
-            for (int lower = first; lower <= end; ++lower) {
-                Way choice = way;
-                choice.cost += GetCrossingCost(way, first, lower, end);
-                if (first < lower && lower < end &&
-                    m_notes[lower - 1].IsTogetherWith(m_notes[lower]))
-                    choice.cost += SplitChord;
-                if (lower == first && way.voices[0].sounding.empty())
-                    choice.cost += LowerAlone;
-                Strike(choice, 0, first, lower);
-                Strike(choice, 1, lower, end);
-                choice.lastChoice = static_cast<int>(choices.size());
-                choices.push_back({ way.lastChoice, first, lower, end });
-                next.push_back(std::move(choice));
-            }
+            for (int lower = first; lower <= end; ++lower)
+                AddWay(way, { .first = first, .end = end, .lower = lower, .lowerEnd = end });
+            int inner = first, innerEnd = end - 1;
+            while (inner < innerEnd && m_notes[inner].end == m_notes[first].end)
+                ++inner;
+            while (innerEnd > inner && m_notes[innerEnd - 1].end == m_notes[first].end)
+                --innerEnd;
+            const Choice between{
+                .first = first, .end = end, .lower = inner, .lowerEnd = innerEnd
+            };
+            if (inner < innerEnd && MovesInside(between))
+                AddWay(way, between);
         }
-        Prune(next);
-        ways = std::move(next);
+        Prune(m_next);
+        ways = std::move(m_next);
         first = end;
     }
-    for (int i = ways[0].lastChoice; i >= 0; i = choices[i].previous)
-        for (int note = choices[i].first; note < choices[i].end; ++note)
-            m_notes[note].voice = note < choices[i].lower ? Upper : Lower;
+    for (int i = ways[0].lastChoice; i >= 0; i = m_choices[i].previous)
+        for (int note = m_choices[i].first; note < m_choices[i].end; ++note)
+            m_notes[note].voice = m_choices[i].IsLower(note) ? Lower : Upper;
 }
 
 // ---- Writing them -------------------------------------------------------------------------------

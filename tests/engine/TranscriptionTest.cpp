@@ -121,6 +121,9 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
           "4 C5 v t3, 4 D5 v t3, 4 E5 v t3, 2 C5 v" },
         { 2, 4, "72@0-240 74@240-320 76@320-400 74@400-480 72@480-960",
           "8 C5 v[, 16 D5 v= t3, 16 E5 v= t3, 16 D5 v] t3, 4 C5 v" },
+        // a key that is let go a little after the next one makes no second voice
+        { 2, 4, "72@0-80 76@0-120 74@80-160 72@160-240 74@240-480 72@480-960",
+          "16 C5 E5 v[ t3, 16 D5 v= t3, 16 C5 v= t3, 8 D5 v], 4 C5 v" },
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
@@ -143,6 +146,8 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
         { "72@0-426 74@426-480 76@480-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
         { "72@0-240 74@420-480 76@480-960", "8 C5 v, 8 r, g8 D5 ^, 4 E5 v" },
         { "72@0-400 74@400-440 75@440-480 76@480-960", "4 C5 v, g16 D5 ^[, g16 E5b ^], 4 E5n v" },
+        // a held chord goes on under them
+        { "72@0-480 64@0-480 74@420-480 76@480-960", "4 E4 C5 ^, g8 D5 ^, 4 E5 v" },
         // or come on the beat, and the main note late
         { "72@0-480 74@480-520 76@520-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
         // a 32nd note after a dotted value is none
@@ -218,6 +223,10 @@ TEST(Transcription, BothHandsHaveTheSameNamesForPitches)
     EXPECT_EQ(alone.Measure(0), "2 E5b v, 2 E5 v");
     Transcription together(Performance({ "47@0-1920 54@0-1920", melody }, 4, 4, 1));
     EXPECT_EQ(together.Measure(0), "2 D5# v, 2 D5 v");
+    // A semitone leads to the next letter.
+    Transcription leading(
+        Performance({ "45@0-960", "72@0-360 75@0-360 73@360-960 76@360-960" }, 2, 4, 3));
+    EXPECT_EQ(leading.Measure(0), "8. B4# D5# v[, 16 C5~ E5~ v], 4 C5 E5 v");
 }
 
 TEST(Transcription, ThePreludeBeginsWithARestNotWithAChord)
@@ -237,6 +246,12 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
 {
     Transcription music(Performance({ "60@0-1920 72@0-480 74@480-960 76@960-1440 77@1440-1920" }));
     EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
+}
+
+TEST(Transcription, NotesMoveBetweenThoseThatAreHeld)
+{
+    Transcription music(Performance({ "64@0-960 67@0-480 76@0-960 69@480-960" }, 2, 4));
+    EXPECT_EQ(music.Measure(0), "2 E4 E5 ^ // 4 G4 v, 4 A4 v");
 }
 
 TEST(Transcription, ChordsOfOneVoiceKeepTogetherOverAnother)
@@ -319,6 +334,10 @@ TEST(Transcription, RolledChordsStandOnTheirBeat)
     EXPECT_EQ(upper.Measure(0), "2 C5 v, 2 E4 C5 E5 ^");
     Transcription lower(Performance({ right, left }));
     EXPECT_EQ(lower.Measure(0), "2 C3 ^, 2 C3 G3 v");
+    // wherever the measures begin
+    Transcription odd(
+        Performance({ "72@0-600 60@570-1200 72@600-1200 72@1200-1800 72@1800-2400" }, 5, 16));
+    EXPECT_EQ(odd.Measure(1), "8. C4~ C5~ ^[, 8 C4 C5 ^]");
 }
 
 TEST(Transcription, ClefsStayForAMeasureThatReadsWellEnough)
@@ -329,6 +348,11 @@ TEST(Transcription, ClefsStayForAMeasureThatReadsWellEnough)
     const ClefCode clefs[] = { ClefBass, ClefBass, ClefBass, ClefTreble, ClefBass };
     for (int i = 0; i < 5; ++i)
         EXPECT_EQ(track.GetMeasureStart(i).clef, clefs[i]) << i;
+
+    // One note with six ledger lines is too much, however the others stand.
+    Transcription run(Performance({ "72@0-1920 41@1920-2160 53@2160-2400 60@2400-2640 65@2640-2880 "
+                                    "68@2880-3840 72@3840-5760" }));
+    EXPECT_EQ(run.song.GetTracks().GetLastTrack()->GetMeasureStart(1).clef, ClefBass);
 }
 
 TEST(Transcription, ClefsAndKeysFollowTheMusic)
