@@ -13,7 +13,7 @@ void AddRect(CBlockRegion& region, Side side, const CRect& rect)
 {
     if (!rect.IsEmpty())
         region.MergeMax(
-            CBlockRegion(rect.top, rect.bottom, side == Side::Left ? -rect.left : rect.right));
+            CBlock{ rect.top, rect.bottom, side == Side::Left ? -rect.left : rect.right });
 }
 }
 

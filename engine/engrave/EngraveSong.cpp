@@ -94,6 +94,7 @@ private:
     CConductor& m_conductor;
     const int m_firstNew;
     std::vector<char> m_touched;
+    std::vector<std::vector<int>> m_engraved; // by row
     CPitchSpeller m_speller;
 };
 
@@ -205,17 +206,20 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
 void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
                                   const COctaveLines& octaveLines)
 {
-    // All of them first, or notes would be tied to heads that are about to go.
-    for (int number : measures)
-        row.ClearMeasure(number);
-    for (int number : measures)
-        EngraveMeasure(row, number, octaveLines);
+    // Always the next one too, or notes would be tied to heads that are about to go; no more, as memory
+    // is used again while it is warm.
+    std::size_t cleared = 0;
+    for (std::size_t i = 0; i < measures.size(); ++i) {
+        for (; cleared < measures.size() && cleared <= i + 1; ++cleared)
+            row.ClearMeasure(measures[cleared]);
+        EngraveMeasure(row, measures[i], octaveLines);
+    }
     FinishTies(row, measures);
 }
 
 void CEngraveRun::EngraveRow(CStaffRow& row)
 {
-    const std::vector<int> measures = FindStaleMeasures(row);
+    const std::vector<int>& measures = m_engraved.emplace_back(FindStaleMeasures(row));
     if (!measures.empty())
         EngraveMeasures(row, measures, COctaveLines(row.GetTrack()));
 }
@@ -249,11 +253,12 @@ void CEngraveRun::RespellNeighbours()
     for (std::size_t i = 0; i < changed.size(); ++i)
         if (changed[i])
             touched.push_back(first + static_cast<int>(i));
+    const std::vector<int> nearTouched = WithNeighbours(touched);
     for (auto& row : m_score.GetRows()) {
-        std::vector<int> done = FindStaleMeasures(*row);
-        std::vector<int> near = WithNeighbours(touched);
-        if (row->IsConductor() || done.size() == near.size())
+        std::vector<int>& done = m_engraved[static_cast<std::size_t>(row->GetIndex())];
+        if (row->IsConductor() || done.size() == nearTouched.size())
             continue;
+        std::vector<int> near = nearTouched;
         const COctaveLines octaveLines(row->GetTrack());
         while (!near.empty()) {
             std::vector<int> respelled;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 #include <optional>
 
 namespace NE {
@@ -32,11 +33,15 @@ constexpr int ChromaticSemitone = 7, DiatonicSemitone = 5;
 // The keys' middle is two fifths above the major tonic: D for C major and A minor.
 int GetCenter(int keyFifths) { return keyFifths + 2; }
 
-// Of the twelve from five below the middle to six above it.
+// The twelve are those from five fifths below the middle to six above it.
+constexpr int BelowCenter = 5;
+
+int WrapAt12(int i) { return (i % 12 + 12) % 12; }
+
 int GetFifth(int pitchClass, int center)
 {
-    const int lowest = center - 5;
-    return lowest + ((pitchClass * 7 - lowest) % 12 + 12) % 12;
+    const int lowest = center - BelowCenter;
+    return lowest + WrapAt12(pitchClass * 7 - lowest);
 }
 
 constexpr int LastSharp = 12; // B#: above it are double sharps
@@ -47,16 +52,28 @@ bool IsInScale(int pitchClass, int keyCenter)
 {
     return std::abs(GetFifth(pitchClass, keyCenter) - keyCenter) <= 3;
 }
+
+// Something of each pitch class, along the line of fifths. It comes twice, so that twelve neighbours
+// lie side by side wherever they begin.
+class CLineOfFifths
+{
+public:
+    explicit CLineOfFifths(const std::array<int, 12>& ofPitchClasses)
+    {
+        for (int i = 0; i < 24; ++i)
+            m_line[i] = ofPitchClasses[i * 7 % 12];
+    }
+    const int* From(int fifth) const { return &m_line[WrapAt12(fifth)]; }
+
+private:
+    std::array<int, 24> m_line;
+};
 }
 
 struct CPitchSpeller::Beat
 {
-    struct Motion
-    {
-        int from, to; // pitch classes
-    };
-    std::array<int, 12> sounding{}; // ticks
-    std::vector<Motion> motions;
+    std::array<int, 12> sounding{};  // ticks
+    std::array<int, 12> semitones{}; // how often a voice steps between the pitch class and the next
     // Pitch classes that only stand below the same note before and after: 1 is the note above.
     unsigned neighbours = 0, others = 0;
     // Those that go on to the note a semitone above, and those that do not.
@@ -79,7 +96,6 @@ struct CPitchSpeller::Measure
 {
     int beatLength = 480;
     int keyCenter = 2;
-    bool named = false;
     std::vector<Beat> beats{ 1 }; // at least one, also where there are only drums
 };
 
@@ -89,33 +105,33 @@ CPitchSpeller::~CPitchSpeller() = default;
 
 void CPitchSpeller::Beat::ComputeCosts(int keyCenter)
 {
-    std::int64_t sum = 0;
-    for (const int ticks : sounding)
-        sum += ticks;
+    const std::int64_t sum = std::accumulate(sounding.begin(), sounding.end(), std::int64_t{});
     if (!sum)
         return;
+    std::array<int, 12> foreign = sounding;
+    for (int i = 0; i < 12; ++i)
+        if (IsInScale(i, keyCenter))
+            foreign[i] = 0;
+    const CLineOfFifths soundingLine(sounding), foreignLine(foreign), semitoneLine(semitones);
+    const int steps =
+        std::max(std::accumulate(semitones.begin(), semitones.end(), 0), FewestMotions);
+
     for (int i = 0; i < Centers; ++i) {
-        const int center = keyCenter - FarthestCenter + i;
+        const int center = keyCenter - FarthestCenter + i, lowest = center - BelowCenter;
+        const int *ticks = soundingLine.From(lowest), *strange = foreignLine.From(lowest);
         std::int64_t distance = 0, apart = 0;
         for (int a = 0; a < 12; ++a) {
-            if (!sounding[a])
-                continue;
-            const int fifth = GetFifth(a, center);
-            distance += std::int64_t{ sounding[a] } *
-                        (Distance[std::abs(fifth - center)] +
-                         (IsDisguised(fifth) && !IsInScale(a, keyCenter) ? Disguised : 0));
-            for (int b = 0; b < a; ++b)
-                if (sounding[b])
-                    apart += std::int64_t{ sounding[a] } * sounding[b] *
-                             Apart[std::abs(fifth - GetFifth(b, center))];
+            distance += std::int64_t{ ticks[a] } * Distance[std::abs(a - BelowCenter)];
+            if (IsDisguised(lowest + a))
+                distance += std::int64_t{ strange[a] } * Disguised;
+            for (int b = a + ChromaticSemitone; b < 12; ++b)
+                apart += std::int64_t{ ticks[a] } * ticks[b] * Apart[b - a];
         }
-        const auto chromatic = std::count_if(motions.begin(), motions.end(), [&](const Motion& m) {
-            return std::abs(GetFifth(m.from, center) - GetFifth(m.to, center)) == ChromaticSemitone;
-        });
+        // Of the semitones, those whose upper note still is one of the twelve on the same letter.
+        const int* up = semitoneLine.From(lowest);
+        const int chromatic = std::accumulate(up, up + 12 - ChromaticSemitone, 0);
         costs[i] = static_cast<int>(distance / sum + apart * 2 / (sum * sum)) +
-                   FromKey * std::abs(center - keyCenter) +
-                   SameLetter * static_cast<int>(chromatic) /
-                       std::max(static_cast<int>(motions.size()), FewestMotions);
+                   FromKey * std::abs(center - keyCenter) + SameLetter * chromatic / steps;
     }
 }
 
@@ -195,7 +211,7 @@ void CPitchSpeller::ReadTrack(Measure& harmony, const CTrack& track, int index) 
             if (!strikes(after, pitch))
                 for (const int step : { 1, -1 })
                     if (strikes(after, pitch + step))
-                        beat.motions.push_back({ pitchClass, (pitch + step) % 12 });
+                        ++beat.semitones[(step > 0 ? pitch : pitch - 1) % 12];
         }
         if (slice->HasNoteInVoice(AnyVoice, true))
             before = slice;
@@ -225,7 +241,9 @@ void CPitchSpeller::ReadMeasure(Measure& measure, int index) const
 
 const CPitchSpeller::Measure& CPitchSpeller::GetMeasure(int index)
 {
-    std::unique_ptr<Measure>& measure = m_measures[index];
+    if (index >= static_cast<int>(m_measures.size()))
+        m_measures.resize(static_cast<std::size_t>(index) + 1);
+    std::unique_ptr<Measure>& measure = m_measures[static_cast<std::size_t>(index)];
     if (!measure) {
         measure = std::make_unique<Measure>();
         ReadMeasure(*measure, index);
@@ -283,17 +301,21 @@ void CPitchSpeller::ChooseNames(int index)
                                     steps[s].keyCenter);
         center = steps[s].from[static_cast<std::size_t>(center)];
     }
-    m_measures[index]->named = true;
+    const Measure& measure = *m_measures[index];
+    m_named.resize(std::max(m_named.size(), static_cast<std::size_t>(index) + 1));
+    m_named[index] = { measure.beatLength, static_cast<int>(m_names.size()),
+                       static_cast<int>(measure.beats.size()) };
+    for (const Beat& beat : measure.beats)
+        m_names.push_back(beat.names);
 }
 
-const CPitchSpeller::Names& CPitchSpeller::GetNames(int index, int position)
+CPitchSpeller::Names CPitchSpeller::GetNames(int index, int position)
 {
-    if (!GetMeasure(index).named)
+    if (index >= static_cast<int>(m_named.size()) || !m_named[index].beats)
         ChooseNames(index);
-    const Measure& measure = GetMeasure(index);
-    const int beat =
-        std::clamp(position / measure.beatLength, 0, static_cast<int>(measure.beats.size()) - 1);
-    return measure.beats[static_cast<std::size_t>(beat)].names;
+    const Named& named = m_named[index];
+    const int beat = std::clamp(position / named.beatLength, 0, named.beats - 1);
+    return m_names[static_cast<std::size_t>(named.firstBeat + beat)];
 }
 
 CSpelledName ToSpelledName(int fifth)

@@ -3,7 +3,6 @@
 
 #include <array>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 namespace NE {
@@ -25,7 +24,7 @@ public:
 
     using Names = std::array<std::int8_t, 12>; // by pitch class
     // Depends on what is written in the measure and its two neighbours, and on nothing else.
-    const Names& GetNames(int measure, int position);
+    Names GetNames(int measure, int position);
 
 private:
     struct Note;
@@ -37,7 +36,14 @@ private:
     void ChooseNames(int index);
 
     const CTrackList& m_tracks;
-    std::unordered_map<int, std::unique_ptr<Measure>> m_measures;
+    std::vector<std::unique_ptr<Measure>> m_measures; // those that were asked for
+    // What is found stands side by side: every note of every staff asks for it.
+    struct Named
+    {
+        int beatLength = 0, firstBeat = 0, beats = 0;
+    };
+    std::vector<Named> m_named;
+    std::vector<Names> m_names;
 };
 
 struct CSpelledName

@@ -23,11 +23,10 @@ int GetTurn(const CNoteHead& head)
 std::vector<CNoteHead*> ChooseOrder(const CChordCell& cell)
 {
     std::vector<CNoteHead*> order;
-    for (CChord* chord : cell.GetChords())
-        if (chord)
-            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
-                if (IsAccidentalCode(head->accidental))
-                    order.push_back(head);
+    ForEachNoteHead(cell, [&](CNoteHead& head) {
+        if (IsAccidentalCode(head.accidental))
+            order.push_back(&head);
+    });
     std::stable_sort(order.begin(), order.end(), [](const CNoteHead* a, const CNoteHead* b) {
         return GetTurn(*a) != GetTurn(*b) ? GetTurn(*a) < GetTurn(*b) : a->step < b->step;
     });
@@ -63,7 +62,7 @@ void PlaceAccidentals(CMeasure& measure, CNotateDC& dc)
             const int left =
                 taken.GetMaxHeightBetween(sign.top, sign.bottom) + dc.AccidentalGap + sign.right;
             head->accidentalOffset = static_cast<std::int16_t>(-left);
-            taken.MergeMax(CBlockRegion(sign.top, sign.bottom, left));
+            taken.MergeMax(CBlock{ sign.top, sign.bottom, left });
         }
     }
 }

@@ -118,15 +118,6 @@ Transposition GetShownTransposition(const CMeasure& measure)
     return { semitones, agree ? fifths : semitones * 7 % 12 };
 }
 
-template <class Function>
-void ForEachHead(const CChordCell& cell, Function function)
-{
-    for (CChord* chord : cell.GetChords())
-        if (chord)
-            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
-                function(*head);
-}
-
 void SpellHead(CNoteHead& head, const CPitchSpeller::Names& names, const Transposition& shown,
                const CKeyDef& key)
 {
@@ -151,11 +142,7 @@ void SpellHead(CNoteHead& head, const CPitchSpeller::Names& names, const Transpo
 class CAccidentalsInForce
 {
 public:
-    explicit CAccidentalsInForce(const CKeyDef& key) : m_key(GetKeyAlterations(key))
-    {
-        for (int step = 0; step < Steps; ++step)
-            m_states[step] = { OfKey(step), false };
-    }
+    explicit CAccidentalsInForce(const CKeyDef& key) : m_key(GetKeyAlterations(key)) {}
 
     void Visit(CNoteHead& head)
     {
@@ -164,6 +151,8 @@ public:
         if (step < 0 || step >= Steps)
             return Set(head, accidental);
         State& state = m_states[step];
+        if (!state.accidental)
+            state.accidental = OfKey(step);
         if (const CNoteHead* before = head.GetPreviousTiedNoteHead()) {
             // Held over the barline, an accidental counts for that note alone.
             if (before->GetMeasure() != head.GetMeasure())
@@ -194,7 +183,7 @@ private:
     static constexpr int Steps = 76;
     struct State
     {
-        AccidentalCode accidental;
+        AccidentalCode accidental; // none: that of the key
         bool heldOver;
     };
     AccidentalCode OfKey(int step) const { return AccidentalOf(m_key[step % Letters]); }
@@ -204,7 +193,7 @@ private:
     }
 
     const KeyAlterations m_key;
-    State m_states[Steps];
+    std::array<State, Steps> m_states{};
 };
 
 // Drums on one line, or under a clef without pitch, are only placed.
@@ -228,10 +217,10 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPi
     const bool drums = measure.GetRow().GetTrack().IsPercussion();
     const bool beginner = measure.GetRow().GetStaffDescription().GetSecondEasyNotesFlag();
     for (CChordCell* cell : ChordCells(measure)) {
-        const CPitchSpeller::Names& names =
+        const CPitchSpeller::Names names =
             speller.GetNames(measure.GetNumber(), cell->GetSlicePosition().ToUnits());
         const int octaves = octaveLines.GetWrittenShift(cell->GetLocation());
-        ForEachHead(*cell, [&](CNoteHead& head) {
+        ForEachNoteHead(*cell, [&](CNoteHead& head) {
             const int step = head.step, accidental = head.accidental;
             head.displayPitchOffset = static_cast<std::int8_t>(octaves);
             if (drums) { // have places, not pitches

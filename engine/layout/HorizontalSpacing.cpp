@@ -362,8 +362,9 @@ void SetExtents(CVerticalSlice& slice, CNotateDC& dc)
     for (const CVerticalObject* object : slice.GetObjects()) {
         if (!object->IsCell())
             continue;
-        slice.leftExtent = std::max(slice.leftExtent, GetLeftExtent(*object, dc));
-        slice.rightExtent = std::max(slice.rightExtent, GetRightExtent(*object, dc));
+        const CRect covered = AccumulateHorizontalSides(*object, dc, nullptr, nullptr);
+        slice.leftExtent = std::max(slice.leftExtent, -covered.left);
+        slice.rightExtent = std::max(slice.rightExtent, covered.right);
     }
 }
 }

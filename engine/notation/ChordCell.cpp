@@ -38,11 +38,10 @@ CChord* CChordCell::FindChord(int voice) const
 std::vector<CNoteHead*> CChordCell::GetNoteHeads(bool skipTied) const
 {
     std::vector<CNoteHead*> heads;
-    for (CChord* chord : m_chords)
-        if (chord)
-            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
-                if (!skipTied || !head->GetIncomingTie())
-                    heads.push_back(head);
+    ForEachNoteHead(*this, [&](CNoteHead& head) {
+        if (!skipTied || !head.GetIncomingTie())
+            heads.push_back(&head);
+    });
     return heads;
 }
 
@@ -84,9 +83,10 @@ CChordCell::Extent CChordCell::GetVoicesVerticalExtent(CNotateDC& dc, bool withS
 CRect CChordCell::GetHeads(CNotateDC& dc) const
 {
     CRect heads;
-    for (const CNoteHead* head : GetNoteHeads())
-        if (!head->suppressed)
-            heads = heads.Union(head->GetRect(dc, true));
+    ForEachNoteHead(*this, [&](const CNoteHead& head) {
+        if (!head.suppressed)
+            heads = heads.Union(head.GetRect(dc, true));
+    });
     return heads;
 }
 
@@ -98,12 +98,13 @@ template <class Wanted>
 void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
 {
     CBlockRegion ties;
-    for (const CNoteHead* head : GetNoteHeads())
-        if (wanted(*head)) {
-            const int y = GetSpacingBand() + head->step * 32;
-            const int reach = side.GetMaxHeightBetween(y - 32, y + 32);
-            ties.MergeMax(CBlock{ y - 32, y + 32, reach + length });
-        }
+    ForEachNoteHead(*this, [&](const CNoteHead& head) {
+        if (!wanted(head))
+            return;
+        const int y = GetSpacingBand() + head.step * 32;
+        const int reach = side.GetMaxHeightBetween(y - 32, y + 32);
+        ties.MergeMax(CBlock{ y - 32, y + 32, reach + length });
+    });
     side.MergeMax(ties);
 }
 

@@ -297,11 +297,11 @@ int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* regi
                     SideWalk::Run(root, sides, moved, { nullptr, region, nullptr, nullptr }).right);
 }
 
-void AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
-                               CBlockRegion* right, CPoint moved)
+CRect AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
+                                CBlockRegion* right, CPoint moved)
 {
     CAccumulateSide sides = SideWalk::Make(dc, CAccumulateSide::Horizontal);
-    SideWalk::Run(root, sides, moved, { left, right, nullptr, nullptr });
+    return SideWalk::Run(root, sides, moved, { left, right, nullptr, nullptr });
 }
 
 void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,

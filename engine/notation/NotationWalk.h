@@ -144,8 +144,9 @@ int AccumulateLeftSide(const CNotation& root, CNotateDC& dc, CBlockRegion* regio
                        CPoint moved = {});
 int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* region,
                         CPoint moved = {});
-void AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
-                               CBlockRegion* right, CPoint moved = {});
+// Both at once, which is half the work. Answers the box around all of it.
+CRect AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
+                                CBlockRegion* right, CPoint moved = {});
 void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,
                              CBlockRegion* bottom, CPoint moved = {});
 inline int GetLeftExtent(const CNotation& root, CNotateDC& dc)

@@ -1,13 +1,13 @@
 #pragma once
 #include "engine/model/Location.h"
 #include "engine/model/MusicDefinitions.h"
-#include "engine/notation/Notation.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
 
 #include <cstdint>
 #include <optional>
 
 namespace NE {
-class CChord;
 class CEngraveNote;
 class CTie;
 
@@ -97,4 +97,14 @@ private:
     CTie* m_outgoing = nullptr;
     CTie* m_incoming = nullptr;
 };
+
+// All heads at one position of a staff, from the top of the upper voice.
+template <class Function>
+void ForEachNoteHead(const CChordCell& cell, Function function)
+{
+    for (const CChord* chord : cell.GetChords())
+        if (chord)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                function(*head);
+}
 }

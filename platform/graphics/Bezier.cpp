@@ -53,22 +53,28 @@ std::vector<CRect> OutlineRects(std::vector<Point> outline, int most)
     };
     const int count = std::min(most, length);
     std::vector<Strip> strips(count);
-    auto edge = [&](int i) { return start + static_cast<int>(std::int64_t{ length } * i / count); };
+    std::vector<int> edges;
+    for (int i = 0; i <= count; i++)
+        edges.push_back(start + static_cast<int>(std::int64_t{ length } * i / count));
     auto stripAt = [&](double x) {
         return std::clamp(static_cast<int>((x - start) * count / length), 0, count - 1);
     };
-    for (std::size_t i = 0; i < outline.size(); i++) {
+    Point a = outline.back();
+    int from = stripAt(a.x);
+    for (const Point& b : outline) {
         // Short pieces: what lies between their ends is covered by taking both into every strip.
-        const Point a = outline[i], b = outline[(i + 1) % outline.size()];
-        for (int k = std::min(stripAt(a.x), stripAt(b.x));
-             k <= std::max(stripAt(a.x), stripAt(b.x)); k++)
+        const int to = stripAt(b.x);
+        for (int k = std::min(from, to); k <= std::max(from, to); k++)
             for (const Point& p : { a, b }) {
                 // Where the piece leaves the strip.
-                const double x = std::clamp(p.x, double(edge(k)), double(edge(k + 1)));
-                const double y = a.x == b.x ? p.y : a.y + (b.y - a.y) * (x - a.x) / (b.x - a.x);
+                const double x = std::clamp(p.x, double(edges[k]), double(edges[k + 1]));
+                const double y =
+                    x == p.x || a.x == b.x ? p.y : a.y + (b.y - a.y) * (x - a.x) / (b.x - a.x);
                 strips[k].low = std::min(strips[k].low, y);
                 strips[k].high = std::max(strips[k].high, y);
             }
+        a = b;
+        from = to;
     }
     std::vector<CRect> rects;
     for (int k = 0; k < count; k++) {
@@ -76,8 +82,8 @@ std::vector<CRect> OutlineRects(std::vector<Point> outline, int most)
             continue;
         const int low = static_cast<int>(std::floor(strips[k].low));
         const int high = std::max(low + 1, static_cast<int>(std::ceil(strips[k].high)));
-        rects.push_back(upright ? CRect{ low, edge(k), high, edge(k + 1) }
-                                : CRect{ edge(k), low, edge(k + 1), high });
+        rects.push_back(upright ? CRect{ low, edges[k], high, edges[k + 1] }
+                                : CRect{ edges[k], low, edges[k + 1], high });
     }
     return rects;
 }

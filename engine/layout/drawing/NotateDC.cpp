@@ -242,10 +242,10 @@ void CNotateDC::DrawMusicText(int xPx, int baselinePx, std::string_view text, in
         DC->TextOut(xPx, baselinePx, text);
         return;
     }
-    for (std::size_t i = 0; i < text.size();
-         i++) // the cells of this font are much higher than its signs
-        PutGlyph(xPx + DC->GetTextExtent(text.substr(0, i)).cx, baselinePx,
-                 static_cast<unsigned char>(text[i]));
+    for (std::size_t i = 0; i < text.size(); i++) { // its cells are much higher than its signs
+        const int before = i ? DC->GetTextExtent(text.substr(0, i)).cx : 0;
+        PutGlyph(xPx + before, baselinePx, static_cast<unsigned char>(text[i]));
+    }
 }
 
 CSize CNotateDC::GetMusicTextExtent(std::string_view text) const
