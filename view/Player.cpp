@@ -68,15 +68,27 @@ void CPlayer::FindInstruments()
     ActivateConfig(*config);
 }
 
+static void AttachSongs(NE::CMidiDeviceConfig* config)
+{
+    for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
+        if (NE::CSong* song = view->GetSong())
+            song->AttachMidiDevices(config, false);
+    }
+}
+
 void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
 {
     Stop();
     m_midi.ActivateConfig(config);
-    // Devices may have gone that tracks still know.
-    for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
-        if (NE::CSong* song = view->GetSong())
-            song->AttachMidiDevices(&config, false);
-    }
+    AttachSongs(&config); // devices may have gone that tracks still know
+}
+
+void CPlayer::TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup)
+{
+    Stop();
+    AttachSongs(nullptr);
+    m_midi.TakeOver(std::move(backup));
+    AttachSongs(m_midi.GetConfig());
 }
 
 void CPlayer::TurnOffStuckNotes()
@@ -132,6 +144,15 @@ static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practic
     return counts ? pickup.CountInTicks(*song.GetConductor(), from, practice) : 0;
 }
 
+void CPlayer::TellProblem()
+{
+    const NE::CMidiDevice* device = m_midi.GetConfig()->GetDefaultOutputDevice();
+    const char* problem = FindSynthesizerProblem();
+    if (problem && device && !device->GetSettings().external &&
+        !std::exchange(m_knowsProblem, true))
+        AfxMessageBox(problem, MB_ICONEXCLAMATION);
+}
+
 bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
 {
     NE::CMidiDeviceConfig* config = m_midi.GetConfig();
@@ -150,6 +171,7 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
         conductor.GetEndTick() - conductor.GetLastMeter().GetBeatUnitLength())
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
+    TellProblem();
     m_view = &view;
     UpdateTracks();
     view.BeginFollowing(start);

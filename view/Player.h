@@ -26,6 +26,7 @@ public:
     void FindInstruments();
     // Makes it the current one; also after each change in it. Playing stops.
     void ActivateConfig(NE::CMidiDeviceConfig& config);
+    void TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup);
     void TurnOffStuckNotes();
 
     // ---- Playing --------------------------------------------------------------------------------
@@ -77,9 +78,11 @@ private:
     void CountDown();
     void StartLoop();
     void ApplySpeed();
+    void TellProblem();
 
     NE::CMidiSystem m_midi;
     bool m_cannotSave = false;
+    bool m_knowsProblem = false; // the user does, that nothing can be heard
     CBVView* m_view = nullptr;
     bool m_closesView = false;
     int m_tempoPercent = 100, m_volume = 50;

@@ -245,6 +245,15 @@ CMidiDevice* CMidiDeviceConfigManager::AddDevice(std::string name,
     return device;
 }
 
+CMidiDevice* CMidiDeviceConfigManager::CloneDevice(const CMidiDevice& source, std::string name)
+{
+    CMidiDevice* device = AddDevice(std::move(name), source.GetSettings());
+    for (const CMidiBank* bank : source.GetBanks())
+        device->AddBank(bank->GetValue(), bank->GetName())->CopyProgramsFrom(*bank);
+    device->SetDrumChannels(source.GetDrumChannels());
+    return device;
+}
+
 void CMidiDeviceConfigManager::DeleteDevice(CMidiDevice* device)
 {
     for (CMidiDeviceConfig* config : *m_configs) {

@@ -42,6 +42,7 @@ public:
     CMidiDevice* FindDevice(const std::string& name) const;
     // Every configuration knows the new device, still without a port.
     CMidiDevice* AddDevice(std::string name, const CMidiDevice::Settings& settings = {});
+    CMidiDevice* CloneDevice(const CMidiDevice& source, std::string name);
     void DeleteDevice(CMidiDevice* device);
 
     CMidiDeviceConfig* GetCurrentConfig() const { return m_current; }

@@ -43,6 +43,15 @@ void CMidiSystem::ActivateConfig(CMidiDeviceConfig& config)
     OpenInputs();
 }
 
+void CMidiSystem::TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other)
+{
+    m_player.StopPlayback();
+    m_audition.SetConfig(nullptr);
+    m_manager->TakeOver(std::move(other)); // the old ports close
+    m_manager->SelectConfigAtStartUp("Default Configuration");
+    ActivateConfig(*GetConfig());
+}
+
 void CMidiSystem::SaveIfModified()
 {
     if (m_manager->IsModified())

@@ -44,6 +44,8 @@ public:
 
     // Makes it the current one. Whatever plays is stopped.
     void ActivateConfig(CMidiDeviceConfig& config);
+    // Another set-up, a backup, takes the place of this one. No song may know a device still.
+    void TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other);
     // Throws a CFileException when the file cannot be written.
     void SaveIfModified();
 

@@ -3,6 +3,7 @@
 #include "platform/core/PriorityMutex.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -28,6 +29,7 @@ struct Ports
     std::map<MidiHandle, std::shared_ptr<CMidiOutput>> openOutputs;
     std::map<MidiHandle, std::shared_ptr<CMidiInput>> openInputs;
     MidiHandle lastHandle = NoMidiHandle;
+    std::atomic<WindowHandle> watcher = 0;
 };
 
 Ports& ThePorts()
@@ -55,14 +57,29 @@ std::vector<MidiPortInfo> ListOf(const std::vector<Port>& ports)
     return list;
 }
 
+MidiHandle NewHandle()
+{
+    const std::lock_guard guard(ThePorts().lock);
+    return ++ThePorts().lastHandle;
+}
+
 template <class Open>
-MidiHandle Keep(std::map<MidiHandle, std::shared_ptr<Open>>& opened, std::unique_ptr<Open> port)
+MidiHandle Keep(std::map<MidiHandle, std::shared_ptr<Open>>& opened, MidiHandle handle,
+                std::unique_ptr<Open> port)
 {
     if (!port)
         return NoMidiHandle;
     const std::lock_guard guard(ThePorts().lock);
-    opened[++ThePorts().lastHandle] = std::move(port);
-    return ThePorts().lastHandle;
+    opened[handle] = std::move(port);
+    return handle;
+}
+
+void TellWatcher(MidiHandle port, std::uint32_t message)
+{
+    const WindowHandle watcher = ThePorts().watcher;
+    const bool isNote = (message & 0xE0) == 0x80;
+    if (watcher && isNote)
+        PostMessage(watcher, static_cast<unsigned>(port), static_cast<std::intptr_t>(message));
 }
 
 std::shared_ptr<CMidiOutput> FindOutput(MidiHandle output)
@@ -102,19 +119,27 @@ std::vector<MidiPortInfo> ListMidiInputs() { return ListOf(ThePorts().inputs); }
 MidiHandle OpenMidiOutput(const std::string& name)
 {
     const auto open = FindOpener(ThePorts().outputs, name);
-    return open ? Keep(ThePorts().openOutputs, open()) : NoMidiHandle;
+    return open ? Keep(ThePorts().openOutputs, NewHandle(), open()) : NoMidiHandle;
 }
 
 MidiHandle OpenMidiInput(const std::string& name, MidiInputCallback callback)
 {
     const auto open = FindOpener(ThePorts().inputs, name);
-    return open ? Keep(ThePorts().openInputs, open(std::move(callback))) : NoMidiHandle;
+    if (!open)
+        return NoMidiHandle;
+    const MidiHandle handle = NewHandle();
+    return Keep(ThePorts().openInputs, handle,
+                open([handle, callback = std::move(callback)](std::uint32_t message) {
+                    callback(message);
+                    TellWatcher(handle, message);
+                }));
 }
 
 void SendMidiMessage(MidiHandle output, std::uint32_t message)
 {
     if (const auto port = FindOutput(output))
         port->Send(message);
+    TellWatcher(output, message);
 }
 
 void SendMidiSysEx(MidiHandle output, const std::uint8_t* data, std::size_t size)
@@ -128,6 +153,8 @@ void SilenceMidiOutput(MidiHandle output)
     if (const auto port = FindOutput(output))
         port->Silence();
 }
+
+void WatchMidiNotes(WindowHandle window) { ThePorts().watcher = window; }
 
 // The port itself is closed outside the lock: a driver may wait for its thread.
 void CloseMidiPort(MidiHandle port)

@@ -1,4 +1,6 @@
 #pragma once
+#include "platform/core/Messages.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -54,3 +56,7 @@ void SendMidiSysEx(MidiHandle output, const std::uint8_t* data, std::size_t size
 void SilenceMidiOutput(MidiHandle output);
 MidiHandle OpenMidiInput(const std::string& name, MidiInputCallback callback);
 void CloseMidiPort(MidiHandle port);
+
+// The window is told of each note that begins or ends, going out or coming in: the port as the number of
+// the message, then the note. For lamps; 0: nobody is told.
+void WatchMidiNotes(WindowHandle window);

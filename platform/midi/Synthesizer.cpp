@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
@@ -152,6 +153,19 @@ public:
     bool hasSounds = false;
 };
 
+std::atomic<const char*> s_problem = nullptr;
+
+const char* FindProblem(const CFluid& fluid)
+{
+    if (!fluid.library.isThere)
+        return "Nothing can be heard, because the library that makes the sound is missing. Install "
+               "the package libfluidsynth3 and start the program again.";
+    if (!fluid.hasSounds)
+        return "Nothing can be heard, because there is no sound font. Install the package "
+               "timgm6mb-soundfont and start the program again.";
+    return nullptr;
+}
+
 // Reads its sounds on a thread of its own. What is sent meanwhile is played when they are there.
 class CSynthesizerOutput : public CMidiOutput
 {
@@ -197,6 +211,7 @@ private:
                                                  chosen.audioDriver.c_str());
         if (fluid->synth) // none without a sound card
             m_driver = fluid->library.new_fluid_audio_driver(fluid->settings, fluid->synth);
+        s_problem = FindProblem(*fluid);
         const std::lock_guard guard(m_lock);
         for (const std::uint32_t message : m_waiting)
             fluid->Send(message);
@@ -374,6 +389,8 @@ void CWaveRecorder::Close()
     if (!m_synthesizer->file)
         throw std::runtime_error("The sound file was not written completely");
 }
+
+const char* FindSynthesizerProblem() { return s_problem; }
 
 // ---- Opening ------------------------------------------------------------------------------------
 std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings)

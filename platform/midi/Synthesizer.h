@@ -16,6 +16,10 @@ struct SynthesizerSettings
 // Returns at once, also while the sounds are still being read.
 std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings);
 
+// Why nothing can be heard of it, as a sentence for the user who could mend it; null: all is there, or it
+// still reads its sounds.
+const char* FindSynthesizerProblem();
+
 // Plays into a WAV file, as fast as the computer can:
 //
 //     CWaveRecorder recorder("out.wav");            the port "Wave file" is there
