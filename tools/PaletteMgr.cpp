@@ -289,11 +289,13 @@ void CPaletteMgr::Refresh()
 {
     CToolMgr& tools = m_frame.GetToolMgr();
     CTool& tool = tools.GetCurrentTool();
-    // A palette stays until another tool has its own to show.
-    if (&tool != m_shownFor && !m_keepsCurrent)
+    // A palette stays until another tool has its own to show, or the same tool another one.
+    const unsigned own = tool.GetPaletteId();
+    if ((&tool != m_shownFor || own != m_own) && !m_keepsCurrent)
         m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main)
-                                          : tool.GetPaletteId();
+                                          : own;
     m_shownFor = &tool;
+    m_own = own;
     const CWay* way = FindWay(m_current);
     std::string name = "Palettes";
     if (way && m_current != Main) {

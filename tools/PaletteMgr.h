@@ -50,5 +50,6 @@ private:
     CPaletteBar* const m_bar; // the frame's
     unsigned m_current = MainPalette;
     const CTool* m_shownFor = nullptr;
+    unsigned m_own = MainPalette; // that this tool wanted to show
     bool m_keepsCurrent = false; // while the user's choice takes effect
 };

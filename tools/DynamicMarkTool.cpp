@@ -1,0 +1,361 @@
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/notation/DynamicMark.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/VerticalMeasure.h"
+#include "platform/graphics/QtDC.h"
+#include "platform/ui/Form.h"
+#include "tools/PaletteMgr.h"
+#include "tools/Tool.h"
+
+#include <QPainter>
+
+#include <algorithm>
+
+// The tool of dynamic marks. Its palettes are a small tree, from the letter to the mark: P, then 2 for
+// pp. The same digits mean loud marks in the palette of F.
+
+namespace {
+
+enum Palette : unsigned { Root = 318, SoftMarks = 1751, MiddleMarks, LoudMarks, SuddenMarks };
+enum Place { AboveChord = 1, BelowChord, AboveStaff, BelowStaff, BetweenStaves };
+
+struct CDynamic
+{
+    int code;
+    unsigned id;
+    unsigned palette;
+    const char* name; // of the command
+    const char* text;
+    const char* letters;  // in its palette
+    const char* gesture;  // all that is typed
+    const char* picture;
+    bool isSudden = false; // stands at its chord
+};
+
+// clang-format off
+constexpr CDynamic Dynamics[] = {
+    { 4,  34759, SoftMarks,   "Piano",          "p",       "1", "p1", "'p'" },
+    { 3,  34758, SoftMarks,   "Pianissimo",     "&pp",     "2", "p2", "'pp'" },
+    { 2,  34753, SoftMarks,   "Pianississimo",  "&ppp",    "3", "p3", "'ppp'" },
+    { 1,  34752, SoftMarks,   "SoftestDynamic", "&pppp",   "4", "p4", "'pppp'" },
+    { 5,  34760, MiddleMarks, "MezzoPiano",     "&mp",     "",  "mp", "'mp'" },
+    { 6,  34761, MiddleMarks, "MezzoForte",     "&mf",     "",  "mf", "'mf'" },
+    { 7,  34762, LoudMarks,   "Forte",          "&f",      "1", "f1", "'f'" },
+    { 8,  34763, LoudMarks,   "Fortissimo",     "&ff",     "2", "f2", "'ff'" },
+    { 9,  34764, LoudMarks,   "Fortississimo",  "&fff",    "3", "f3", "'fff'" },
+    { 10, 34766, LoudMarks,   "LoudestDynamic", "&ffff",   "4", "f4", "'ffff'" },
+    { 14, 34771, LoudMarks,   "Forzando",       "&fz",     "z", "fz", "'fz'", true },
+    { 15, 34772, LoudMarks,   "FortePiano",     "&fp",     "",  "fp", "'fp'", true },
+    { 11, 34768, SuddenMarks, "SubitoPiano",    "&sp",     "",  "sp", "'sp'", true },
+    { 12, 34769, SuddenMarks, "Sforzando",      "&sf",     "",  "sf", "'sf'", true },
+    { 13, 34770, SuddenMarks, "Sforzato",       "&sfz",    "z", "sz", "'sfz'", true },
+    { 16, 34774, Root,        "CrescendoWord",  "&cresc",  "c", "",   "'cresc'" },
+    { 18, 34777, Root,        "DiminuendoWord", "dim",     "d", "",   "'dim'" },
+};
+constexpr int Forte = 7;
+
+// A letter chooses a mark, and typed again leads to the palette that it has elsewhere.
+struct CLetter
+{
+    unsigned palette;
+    char letter;
+    int dynamic; // 0: it only leads there
+    const char* way;
+};
+constexpr CLetter Letters[] = {
+    { SoftMarks,   'p', 0,  "DynamicsP" }, { SoftMarks,   'm', 0, "DynamicsM" },
+    { SoftMarks,   'f', 0,  "DynamicsF" }, { SoftMarks,   's', 0, "DynamicsS" },
+    { MiddleMarks, 'p', 5,  "DynamicsP" }, { MiddleMarks, 'm', 0, "DynamicsM" },
+    { MiddleMarks, 'f', 6,  "DynamicsF" }, { MiddleMarks, 's', 0, "DynamicsS" },
+    { LoudMarks,   'p', 15, "DynamicsP" }, { LoudMarks,   'm', 0, "DynamicsM" },
+    { LoudMarks,   'f', 0,  "DynamicsF" }, { LoudMarks,   's', 0, "DynamicsS" },
+    { SuddenMarks, 'p', 11, "DynamicsP" }, { SuddenMarks, 'm', 0, "DynamicsM" },
+    { SuddenMarks, 'f', 12, "DynamicsF" }, { SuddenMarks, 's', 0, "DynamicsS" },
+};
+// clang-format on
+
+const CDynamic& FindDynamic(int code)
+{
+    const auto found = std::find_if(std::begin(Dynamics), std::end(Dynamics),
+                                    [&](const CDynamic& row) { return row.code == code; });
+    return found == std::end(Dynamics) ? FindDynamic(Forte) : *found;
+}
+
+class CDynamicMarkTool : public CTool
+{
+public:
+    CDynamicMarkTool();
+
+    bool Add(const CPlace& place) override;
+    void EditSelection() override;
+    unsigned GetPaletteId() const override;
+    bool TakesLettersOf(const CCommandRow& command) const override;
+    bool HasFeedback() const override { return true; }
+    void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
+
+    // In add mode, what a click adds; in select mode, what is selected.
+    void Choose(int dynamic);
+    int GetStateOf(int dynamic) const;
+    void ChoosePlace(Place place);
+    int GetStateOfPlace(Place place) const;
+    void TypeLetter(char letter);
+
+private:
+    std::vector<NE::CDynamicMark*> GetMarks() const
+    {
+        return GetView() ? GetSelection().Collect<NE::CDynamicMark>()
+                         : std::vector<NE::CDynamicMark*>();
+    }
+    void Set(const char* edit, std::optional<int> dynamic, std::optional<int> place);
+
+    int m_dynamic = Forte;
+    int m_place = BelowStaff;
+};
+
+const CToolEntry entry([] { return std::make_unique<CDynamicMarkTool>(); });
+
+// -- Commands ---------------------------------------------------------------------------------
+
+CCommandRow Row(const CDynamic& dynamic)
+{
+    return { .name = dynamic.name,
+             .id = dynamic.id,
+             .text = dynamic.text,
+             .letters = dynamic.letters,
+             .gesture = dynamic.gesture,
+             .picture = dynamic.picture,
+             .edit = "Set Dynamic",
+             .run = [code = dynamic.code](CDynamicMarkTool& tool) { tool.Choose(code); },
+             .checked =
+                 [code = dynamic.code](CDynamicMarkTool& tool) { return tool.GetStateOf(code); } };
+}
+
+CCommandRow Row(Place place, const char* name, unsigned id, const char* text, const char* letters,
+                const char* picture)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .run = [place](CDynamicMarkTool& tool) { tool.ChoosePlace(place); },
+             .checked =
+                 [place](CDynamicMarkTool& tool) { return tool.GetStateOfPlace(place); } };
+}
+
+CCommandRow Row(const char* name, const char* letter)
+{
+    return { .name = name,
+             .letters = letter,
+             .run = [letter](CDynamicMarkTool& tool) { tool.TypeLetter(*letter); } };
+}
+
+// clang-format off
+const CCommands commands = {
+    Row(Dynamics[0]),  Row(Dynamics[1]),  Row(Dynamics[2]),  Row(Dynamics[3]),  Row(Dynamics[4]),
+    Row(Dynamics[5]),  Row(Dynamics[6]),  Row(Dynamics[7]),  Row(Dynamics[8]),  Row(Dynamics[9]),
+    Row(Dynamics[10]), Row(Dynamics[11]), Row(Dynamics[12]), Row(Dynamics[13]), Row(Dynamics[14]),
+    Row(Dynamics[15]), Row(Dynamics[16]),
+
+    Row("DynamicLetterP", "p"), Row("DynamicLetterM", "m"), Row("DynamicLetterF", "f"),
+    Row("DynamicLetterS", "s"),
+
+    Row(AboveChord,    "DynamicAboveChord",    34802, "&Above chord",    "ac",  "#71,12,24 'f',19,8"),
+    Row(BelowChord,    "DynamicBelowChord",    34803, "&Below chord",    "bc",  "#71,12,9 'f',19,26"),
+    Row(AboveStaff,    "DynamicAboveStaff",    34804, "Above &staff",    "as",
+        "'f',13,10 -3,15,31,15 -3,19,31,19 -3,23,31,23"),
+    Row(BelowStaff,    "DynamicBelowStaff",    34805, "B&elow staff",    "bs",
+        "-3,4,31,4 -3,8,31,8 -3,12,31,12 'f',13,26"),
+    Row(BetweenStaves, "DynamicBetweenStaves", 34806, "Be&tween staves", "bts",
+        "-3,2,31,2 -3,5,31,5 'f',13,19 -3,25,31,25 -3,28,31,28"),
+};
+
+#define PLACES "-", "DynamicAboveChord", "DynamicBelowChord", "DynamicAboveStaff", \
+               "DynamicBelowStaff", "DynamicBetweenStaves"
+const CPalette palettes[] = {
+    { Root,        { "DynamicsP", "DynamicsM", "DynamicsF", "DynamicsS", "-", "CrescendoWord",
+                     "DiminuendoWord", PLACES } },
+    { SoftMarks,   { "Piano", "Pianissimo", "Pianississimo", "SoftestDynamic", PLACES } },
+    { MiddleMarks, { "MezzoPiano", "MezzoForte", PLACES } },
+    { LoudMarks,   { "Forte", "Fortissimo", "Fortississimo", "LoudestDynamic", "Forzando",
+                     "FortePiano", PLACES } },
+    { SuddenMarks, { "SubitoPiano", "Sforzando", "Sforzato", PLACES } },
+};
+// clang-format on
+
+CDynamicMarkTool::CDynamicMarkTool()
+    : CTool({ .place = 20,
+              .name = "&Dynamic Mark",
+              .command = "DynamicMarks",
+              .palette = Root,
+              .picks = { &NE::CDynamicMark::Class },
+              .menu = { "SoftestDynamic", "Pianississimo", "Pianissimo", "Piano", "MezzoPiano",
+                        "MezzoForte", "Forte", "Fortissimo", "Fortississimo", "LoudestDynamic", "-",
+                        "SubitoPiano", "Sforzando", "Sforzato", "Forzando", "FortePiano", "-",
+                        "CrescendoWord", "DiminuendoWord", PLACES, "-", "DeleteSelection" } })
+{
+}
+#undef PLACES
+
+// -- Letters and palettes ---------------------------------------------------------------------
+
+unsigned CDynamicMarkTool::GetPaletteId() const
+{
+    if (IsAddMode())
+        return FindDynamic(m_dynamic).palette;
+    const auto marks = GetMarks();
+    return marks.empty() ? unsigned(Root)
+                         : FindDynamic(marks.front()->GetEngraveDynamicMark()->GetType()).palette;
+}
+
+bool CDynamicMarkTool::TakesLettersOf(const CCommandRow& command) const
+{
+    const unsigned shown = GetFrame().GetPaletteMgr().GetCurrentPalette();
+    for (const CDynamic& dynamic : Dynamics)
+        if (command.id == dynamic.id)
+            return shown == dynamic.palette;
+    const bool isLetter = std::string(command.name).starts_with("DynamicLetter");
+    return !isLetter || std::any_of(std::begin(Letters), std::end(Letters),
+                                    [&](const CLetter& row) { return row.palette == shown; });
+}
+
+void CDynamicMarkTool::TypeLetter(char letter)
+{
+    CPaletteMgr& palettes = GetFrame().GetPaletteMgr();
+    const unsigned shown = palettes.GetCurrentPalette();
+    for (const CLetter& row : Letters) {
+        if (row.palette != shown || row.letter != letter)
+            continue;
+        if (row.dynamic && GetStateOf(row.dynamic) != 1)
+            Choose(row.dynamic);
+        else
+            palettes.SwitchTo(row.way);
+        return;
+    }
+}
+
+// -- Changes ----------------------------------------------------------------------------------
+
+bool CDynamicMarkTool::Add(const CPlace& place)
+{
+    const NE::CEngraveDynamicMark* added = nullptr;
+    const bool done = Edit("Add Dynamic Mark", [&](CUndoManager* undo) {
+        auto* mark = place.track.GetSliceAtLocation(place.location, undo, true)
+                         ->MakeMark<NE::CEngraveDynamicMark>(undo);
+        mark->SetType(undo, m_dynamic);
+        mark->SetPlacement(undo, m_place);
+        mark->SetOffsets(undo, 0, 0);
+        added = mark;
+    });
+    if (NE::CNotation* shown =
+            done ? FindNotationOf(*added, *place.view.GetScore()) : nullptr)
+        Select({ shown });
+    return done;
+}
+
+void CDynamicMarkTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
+{
+    const NE::CStaffArrangement& part = *place.view.GetStaffArrangement();
+    const int font =
+        place.view.GetSong()->GetFonts().GetRoleGlobalFontIndex(part, NE::FontDefault);
+    const NE::CVerticalMeasure& column =
+        *place.view.GetScore()->GetVerticalMeasure(place.location.measure);
+    dc.DrawDynamicMark(m_dynamic, font, false, false,
+                       { column.PositionToX(place.location.slice), place.point.y },
+                       NE::CNotation::Greyed);
+}
+
+void CDynamicMarkTool::Set(const char* edit, std::optional<int> dynamic, std::optional<int> place)
+{
+    Edit(edit, [&](CUndoManager* undo) {
+        for (NE::CDynamicMark* mark : GetMarks()) {
+            if (dynamic)
+                mark->GetEngraveDynamicMark()->SetType(undo, *dynamic);
+            if (place && *place != mark->GetEngraveDynamicMark()->GetPlacement())
+                mark->SetPlacement(undo, *place);
+        }
+    });
+}
+
+// Sudden changes concern one chord, the others all that follows: new marks stand accordingly.
+void CDynamicMarkTool::Choose(int dynamic)
+{
+    if (!IsAddMode())
+        return Set("Set Dynamic", dynamic, {});
+    m_dynamic = dynamic;
+    if (m_place == BetweenStaves)
+        return;
+    const bool above = m_place == AboveChord || m_place == AboveStaff;
+    m_place = FindDynamic(dynamic).isSudden ? above ? AboveChord : BelowChord
+              : above                       ? AboveStaff
+                                            : BelowStaff;
+}
+
+void CDynamicMarkTool::ChoosePlace(Place place)
+{
+    if (IsAddMode())
+        m_place = place;
+    else
+        Set("Set Dynamic Position", {}, place);
+}
+
+int CDynamicMarkTool::GetStateOf(int dynamic) const
+{
+    if (IsAddMode())
+        return dynamic == m_dynamic;
+    return CheckStateOf(GetMarks(), [&](const NE::CDynamicMark* mark) {
+        return mark->GetEngraveDynamicMark()->GetType() == dynamic;
+    });
+}
+
+int CDynamicMarkTool::GetStateOfPlace(Place place) const
+{
+    if (IsAddMode())
+        return place == m_place;
+    return CheckStateOf(GetMarks(), [&](const NE::CDynamicMark* mark) {
+        return mark->GetEngraveDynamicMark()->GetPlacement() == place;
+    });
+}
+
+// -- The dialog -------------------------------------------------------------------------------
+
+void CDynamicMarkTool::EditSelection()
+{
+    if (GetMarks().empty())
+        return;
+    const NE::CEngraveDynamicMark& first = *GetMarks().front()->GetEngraveDynamicMark();
+    int dynamic = first.GetType(), place = first.GetPlacement();
+    std::vector<int> codes;
+    CForm::Texts names;
+    for (const CDynamic& row : Dynamics) {
+        codes.push_back(row.code);
+        names.push_back(NE::CNotateDC::GetDynamicMarkText(row.code));
+    }
+    CForm form("Dynamic Mark");
+    constexpr int PictureHeight = 56, Dpi = 96, DoubleSize = 128;
+    form.Picture(PictureHeight, [&](QPainter& painter, const QRect& rect) {
+        const int font = GetView()->GetSong()->GetFonts().GetRoleGlobalFontIndex(
+            *GetView()->GetStaffArrangement(), NE::FontDefault);
+        NE::CNotateDC dc(PaintingDC(painter, Dpi), GetView()->GetScore()->GetMusicFontSize(),
+                         DoubleSize);
+        const CPoint ink = dc.GetDynamicMarkRect(dynamic, font, false, false, {}).Center();
+        dc.DrawDynamicMark(dynamic, font, false, false,
+                           { dc.ToLogicalX(rect.center().x()) - ink.x,
+                             dc.ToLogicalY(rect.center().y()) - ink.y });
+    });
+    form.DropDown("Dynamic", PlaceIn(codes, dynamic), names);
+    form.DropDown("Place",
+                  PlaceIn(std::vector<int>{ AboveChord, BelowChord, AboveStaff, BelowStaff,
+                                                           BetweenStaves },
+                                  place),
+                  { "Above the chord", "Below the chord", "Above the staff", "Below the staff",
+                    "Between the staves" });
+    if (form.Ask() && form.IsChanged())
+        Set("Set Dynamic", dynamic, place);
+}
+
+}
