@@ -30,8 +30,8 @@ struct CDynamic
     unsigned palette;
     const char* name; // of the command
     const char* text;
-    const char* letters;  // in its palette
-    const char* gesture;  // all that is typed
+    const char* letters; // in its palette
+    const char* gesture; // all that is typed
     const char* picture;
     bool isSudden = false; // stands at its chord
 };
@@ -143,15 +143,14 @@ CCommandRow Row(Place place, const char* name, unsigned id, const char* text, co
              .letters = letters,
              .picture = picture,
              .run = [place](CDynamicMarkTool& tool) { tool.ChoosePlace(place); },
-             .checked =
-                 [place](CDynamicMarkTool& tool) { return tool.GetStateOfPlace(place); } };
+             .checked = [place](CDynamicMarkTool& tool) { return tool.GetStateOfPlace(place); } };
 }
 
 CCommandRow Row(const char* name, const char* letter)
 {
-    return { .name = name,
-             .letters = letter,
-             .run = [letter](CDynamicMarkTool& tool) { tool.TypeLetter(*letter); } };
+    return { .name = name, .letters = letter, .run = [letter](CDynamicMarkTool& tool) {
+                tool.TypeLetter(*letter);
+            } };
 }
 
 // clang-format off
@@ -193,10 +192,28 @@ CDynamicMarkTool::CDynamicMarkTool()
               .command = "DynamicMarks",
               .palette = Root,
               .picks = { &NE::CDynamicMark::Class },
-              .menu = { "SoftestDynamic", "Pianississimo", "Pianissimo", "Piano", "MezzoPiano",
-                        "MezzoForte", "Forte", "Fortissimo", "Fortississimo", "LoudestDynamic", "-",
-                        "SubitoPiano", "Sforzando", "Sforzato", "Forzando", "FortePiano", "-",
-                        "CrescendoWord", "DiminuendoWord", PLACES, "-", "DeleteSelection" } })
+              .menu = { "SoftestDynamic",
+                        "Pianississimo",
+                        "Pianissimo",
+                        "Piano",
+                        "MezzoPiano",
+                        "MezzoForte",
+                        "Forte",
+                        "Fortissimo",
+                        "Fortississimo",
+                        "LoudestDynamic",
+                        "-",
+                        "SubitoPiano",
+                        "Sforzando",
+                        "Sforzato",
+                        "Forzando",
+                        "FortePiano",
+                        "-",
+                        "CrescendoWord",
+                        "DiminuendoWord",
+                        PLACES,
+                        "-",
+                        "DeleteSelection" } })
 {
 }
 #undef PLACES
@@ -251,8 +268,7 @@ bool CDynamicMarkTool::Add(const CPlace& place)
         mark->SetOffsets(undo, 0, 0);
         added = mark;
     });
-    if (NE::CNotation* shown =
-            done ? FindNotationOf(*added, *place.view.GetScore()) : nullptr)
+    if (NE::CNotation* shown = done ? FindNotationOf(*added, *place.view.GetScore()) : nullptr)
         Select({ shown });
     return done;
 }
@@ -260,8 +276,7 @@ bool CDynamicMarkTool::Add(const CPlace& place)
 void CDynamicMarkTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
 {
     const NE::CStaffArrangement& part = *place.view.GetStaffArrangement();
-    const int font =
-        place.view.GetSong()->GetFonts().GetRoleGlobalFontIndex(part, NE::FontDefault);
+    const int font = place.view.GetSong()->GetFonts().GetRoleGlobalFontIndex(part, NE::FontDefault);
     const NE::CVerticalMeasure& column =
         *place.view.GetScore()->GetVerticalMeasure(place.location.measure);
     dc.DrawDynamicMark(m_dynamic, font, false, false,
@@ -343,17 +358,17 @@ void CDynamicMarkTool::EditSelection()
         NE::CNotateDC dc(PaintingDC(painter, Dpi), GetView()->GetScore()->GetMusicFontSize(),
                          DoubleSize);
         const CPoint ink = dc.GetDynamicMarkRect(dynamic, font, false, false, {}).Center();
-        dc.DrawDynamicMark(dynamic, font, false, false,
-                           { dc.ToLogicalX(rect.center().x()) - ink.x,
-                             dc.ToLogicalY(rect.center().y()) - ink.y });
+        dc.DrawDynamicMark(
+            dynamic, font, false, false,
+            { dc.ToLogicalX(rect.center().x()) - ink.x, dc.ToLogicalY(rect.center().y()) - ink.y });
     });
     form.DropDown("Dynamic", PlaceIn(codes, dynamic), names);
-    form.DropDown("Place",
-                  PlaceIn(std::vector<int>{ AboveChord, BelowChord, AboveStaff, BelowStaff,
-                                                           BetweenStaves },
-                                  place),
-                  { "Above the chord", "Below the chord", "Above the staff", "Below the staff",
-                    "Between the staves" });
+    form.DropDown(
+        "Place",
+        PlaceIn(std::vector<int>{ AboveChord, BelowChord, AboveStaff, BelowStaff, BetweenStaves },
+                place),
+        { "Above the chord", "Below the chord", "Above the staff", "Below the staff",
+          "Between the staves" });
     if (form.Ask() && form.IsChanged())
         Set("Set Dynamic", dynamic, place);
 }

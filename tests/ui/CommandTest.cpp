@@ -57,7 +57,9 @@ TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
         return app->GetMainFrame()->OnCmdMsg({ row.id, CCommand::Find });
     }));
     for (const auto& tool : app->GetMainFrame()->GetToolMgr().GetTools())
-        ExpectOwnWays(select([&](const CCommandRow& row) { return row.run.Fits(*tool) && tool->TakesLettersOf(row); }));
+        ExpectOwnWays(select([&](const CCommandRow& row) {
+            return row.run.Fits(*tool) && tool->TakesLettersOf(row);
+        }));
 }
 
 // As IsKey reads them: "Ctrl+d" or "Control+D" would be other keys, or none.

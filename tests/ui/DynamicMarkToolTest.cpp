@@ -1,0 +1,51 @@
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/notation/DynamicMark.h"
+#include "tests/ui/SongInWindow.h"
+#include "tools/PaletteMgr.h"
+
+namespace {
+
+using DynamicMarks = SongInWindow;
+
+TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
+{
+    // What is typed, one after the other, and what the mark is then: its type and its place.
+    constexpr int AboveChord = 1, BelowChord = 2, AboveStaff = 3, BelowStaff = 4;
+    struct
+    {
+        const char* letters;
+        int type, place;
+    } steps[] = {
+        { "", 7, BelowStaff },    // f, unless one chooses
+        { "p2", 3, BelowStaff },  // pp
+        { "f2", 8, BelowStaff },  // ff: the same digit
+        { "p", 15, BelowChord },  // fp, which concerns one chord
+        { "p1", 4, BelowStaff },  // typed again, p leads to its own palette
+        { "as", 4, AboveStaff },  //
+        { "mf", 6, AboveStaff },  //
+        { "sz", 13, AboveChord }, // sfz
+    };
+    Type("D");
+    for (const auto& step : steps) {
+        Type(step.letters);
+        Click(*Chords()[1]);
+        ASSERT_EQ(Shown<NE::CDynamicMark>().size(), 1u);
+        const auto& mark = *Shown<NE::CDynamicMark>()[0]->GetEngraveDynamicMark();
+        EXPECT_EQ(mark.GetType(), step.type) << step.letters;
+        EXPECT_EQ(mark.GetPlacement(), step.place) << step.letters;
+    }
+
+    // A selected mark shows its palette, and changes.
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
+    Click(*Shown<NE::CDynamicMark>()[0]);
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), 1754u);
+    Type("p");
+    EXPECT_EQ(Shown<NE::CDynamicMark>()[0]->GetEngraveDynamicMark()->GetType(), 11);
+    EXPECT_EQ(LastEdit(), "Set Dynamic");
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_TRUE(Shown<NE::CDynamicMark>().empty());
+}
+
+}
