@@ -292,8 +292,7 @@ void CPaletteMgr::Refresh()
     // A palette stays until another tool has its own to show, or the same tool another one.
     const unsigned own = tool.GetPaletteId();
     if ((&tool != m_shownFor || own != m_own) && !m_keepsCurrent)
-        m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main)
-                                          : own;
+        m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main) : own;
     m_shownFor = &tool;
     m_own = own;
     const CWay* way = FindWay(m_current);

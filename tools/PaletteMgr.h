@@ -51,5 +51,5 @@ private:
     unsigned m_current = MainPalette;
     const CTool* m_shownFor = nullptr;
     unsigned m_own = MainPalette; // that this tool wanted to show
-    bool m_keepsCurrent = false; // while the user's choice takes effect
+    bool m_keepsCurrent = false;  // while the user's choice takes effect
 };

@@ -147,6 +147,70 @@ static const CCommands staves = {
           } },
 };
 
+static void AskForInstrumentNames(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    NE::CInstrumentNames names = part.GetInstrumentNames();
+    bool shown = names.mode == 0;
+    const CForm::Texts lengths = { "Full names", "Short names", "No names" };
+    const auto isShown = [&] { return shown; };
+    CSongForm form(song, "Instrument Names Display Options");
+    form.Check("Show the names of the instruments", shown);
+    form.Gap();
+    const char* const systems[] = { "Window view, first line", "Window view, other lines",
+                                    "Page view, first line", "Page view, other lines" };
+    for (std::size_t i = 0; i < names.options.size(); ++i)
+        form.DropDown(systems[i], names.options[i], lengths).EnabledIf(isShown);
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        part.SetInstrumentNameDisplay(undo, !shown);
+        part.SetInstrumentNameOptions(undo, names.options);
+    });
+    if (answered && form.IsChanged())
+        KeepAsDefault(SongDefault::InstrumentNames, song);
+}
+
+static void AskForTypesOfObjects(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    NE::CHideTypesOfObjects hidden = part.GetHiddenTypes();
+    bool lyrics = !hidden.lyrics, chordNames = !hidden.chordNames, marks = !hidden.rehearsalMarks,
+         soundChanges = !hidden.instrumentSoundChanges;
+    bool transcribe = false;
+    CSongForm form(*view.GetSong(), "Show or Hide Types of Objects");
+    form.Check("Lyrics", lyrics);
+    form.Check("Chord names", chordNames);
+    form.Check("Rehearsal marks", marks);
+    form.Check("Instrument sound change symbols", soundChanges);
+    form.EndButton("Transcribe Chord Names...", transcribe);
+    form.EditLive([&](CUndoManager* undo) {
+        hidden.lyrics = !lyrics;
+        hidden.chordNames = !chordNames;
+        hidden.rehearsalMarks = !marks;
+        hidden.instrumentSoundChanges = !soundChanges;
+        part.SetHiddenTypes(undo, hidden);
+    });
+    if (transcribe)
+        view.PostCommand("TranscribeChordNames");
+}
+
+static const CCommands dialogs = {
+    { .name = "InstrumentNamesOptions",
+      .id = 42022,
+      .text = "&Instrument names display options...",
+      .letters = "qin",
+      .status = "Choose where instruments are named in full, in short, or not at all",
+      .run = AskForInstrumentNames,
+      .enabled = NeedsPages },
+    { .name = "ShowTypesOfObjects",
+      .id = 42793,
+      .text = "Show or hide types of &objects...",
+      .letters = "qsob",
+      .status = "Choose which kinds of signs the part shows",
+      .run = AskForTypesOfObjects,
+      .enabled = NeedsPages },
+};
+
 // -- Size and spacing -------------------------------------------------------------------------
 
 // All fonts of the part grow with the music.
@@ -178,18 +242,29 @@ static void AskForFontSizeAndSpacing(CBVView& view)
     form.Number("Width of the notes", spacing, { 25, 300, "%" });
     form.Number("Least distance between staves", staves, { 0, 1000, "%" });
     form.Number("Least distance between systems", systems, { 0, 1000, "%" });
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
-        if (size != sizeBefore)
-            ScaleFonts(undo, song, part, int(std::lround(size * TenthsOfPoint)));
-        part.SetHorizontalSpacing(undo, spacing);
+    bool forAllParts = false, fonts = false;
+    if (song.GetStaffArrangements().Size() > 1)
+        form.Check("For all parts", forAllParts);
+    form.EndButton("Font Setup...", fonts);
+    const auto apply = [&](CUndoManager* undo, NE::CStaffArrangement& changed) {
+        if (size != sizeBefore || forAllParts)
+            ScaleFonts(undo, song, changed, int(std::lround(size * TenthsOfPoint)));
+        changed.SetHorizontalSpacing(undo, spacing);
         // What was not touched keeps its exact value.
         auto wanted = before;
         if (staves != stavesBefore)
             wanted.staff = std::int16_t(staves * Usual.staff / 100);
         if (systems != systemsBefore)
             wanted.system = std::int16_t(systems * Usual.system / 100);
-        part.SetStaffSizes(undo, wanted);
+        changed.SetStaffSizes(undo, wanted);
+    };
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        for (NE::CStaffArrangement* each : song.GetStaffArrangements())
+            if (forAllParts || each == &part)
+                apply(undo, *each);
     });
+    if (fonts)
+        view.PostCommand("TextFonts");
     if (!answered || !form.IsChanged())
         return;
     KeepAsDefault(SongDefault::Spacing, song);

@@ -276,7 +276,9 @@ CChordRecognizer::CChordRecognizer(CScore& score, const CChordStyle& style,
     const CLocation start(m_first), end(m_last + 1);
     for (const auto& row : score.GetRows()) {
         const CTrack& track = row->GetTrack();
-        if (row->IsConductor() || track.IsPercussion())
+        const bool isAsked =
+            range.tracks.empty() || std::count(range.tracks.begin(), range.tracks.end(), &track);
+        if (row->IsConductor() || track.IsPercussion() || !isAsked)
             continue;
         if (!m_keyTrack)
             m_keyTrack = &track;

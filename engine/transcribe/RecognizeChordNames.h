@@ -1,4 +1,5 @@
 #pragma once
+#include <vector>
 
 class CUndoManager;
 
@@ -6,6 +7,7 @@ namespace NE {
 class CChordStyle;
 class CConductor;
 class CScore;
+class CTrack;
 
 // Hears which chords the staves of the score play, drums aside, and writes their names above the
 // music, in place of those that stand there. Only chords of the style are named; where none can be
@@ -13,8 +15,9 @@ class CScore;
 struct ChordRecognition
 {
     int firstMeasure = 0;
-    int lastMeasure = -1; // -1: the song's last
-    int spanLength = 0;   // ticks after which a chord may change; 0: a beat
+    int lastMeasure = -1;             // -1: the song's last
+    std::vector<CTrack*> tracks = {}; // that have the harmonies; none: all that the score shows
+    int spanLength = 0;               // ticks after which a chord may change; 0: a beat
 };
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
 

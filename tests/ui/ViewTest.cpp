@@ -238,6 +238,7 @@ TEST_F(ScoreView, WritesChordNamesAndSplitsHands)
             names += slice->FindMark<NE::CEngraveChordName>() != nullptr;
         return names;
     };
+    WhenAsked([](QDialog& dialog) { dialog.accept(); });
     view->SendCommand("TranscribeChordNames");
     const int names = countNames();
     EXPECT_GT(names, 0);

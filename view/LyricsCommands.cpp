@@ -1,0 +1,140 @@
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackLyrics.h"
+#include "engine/notation/MIText.h"
+#include "engine/notation/Score.h"
+#include "view/RangeSelection.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+
+#include <QApplication>
+#include <QClipboard>
+
+#include <algorithm>
+
+// The words of whole staves: copied as plain text and pasted under other notes, copied from staff to
+// staff, or left out of the part.
+
+// -- The clipboard ----------------------------------------------------------------------------
+
+static void CopyLyrics(CBVView& view)
+{
+    std::string text;
+    const CRangeSelection::Region& region = view.GetRegion().Get();
+    const auto tracks = view.GetRegion().GetTracks();
+    if (region && !tracks.empty()) {
+        text = ExportLyricsText(*tracks.front(), region.from, region.to);
+    } else {
+        for (const NE::CNotation* object : view.GetScore()->GetSelection().Collect<NE::CNotation>())
+            if (NE::CMIText::HasText(*object))
+                text += (text.empty() ? "" : " ") + NE::CMIText(*object).GetText();
+    }
+    if (text.empty())
+        ShowRefusal(
+            "Select a region of a staff that has lyrics, or select a text, before copying.");
+    else
+        QApplication::clipboard()->setText(QString::fromStdString(text));
+}
+
+static void PasteLyrics(CStretchesEdit& edit)
+{
+    const std::string text = QApplication::clipboard()->text().toStdString();
+    if (text.empty())
+        NE::Refuse("There is no text on the clipboard.");
+    const auto& stretch = edit.stretches.front();
+    PasteLyricsText(*stretch.track, edit.undo, text, stretch.from, stretch.to);
+}
+
+// -- From staff to staff ----------------------------------------------------------------------
+
+static bool Sings(const NE::CTrack& track) { return HasLyrics(track); }
+
+static void CopyLyricsBetweenStaves(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CTrack *source = nullptr, *destination = nullptr;
+    for (const auto& row : view.GetScore()->GetRows()) {
+        if (row->IsConductor())
+            continue;
+        NE::CTrack*& track = !source && Sings(row->GetTrack()) ? source : destination;
+        track = track ? track : &row->GetTrack();
+    }
+    if (!source || !destination)
+        return ShowRefusal("This needs a staff with lyrics, and another one.");
+    int first = 0, last = song.GetConductor()->GetMeasureCount() - 1;
+    if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
+        first = region.from.measure;
+        last = std::min(last, region.to.measure - (region.to.slice.IsZero() ? 1 : 0));
+    }
+    CSongForm form(song, "Copy Lyrics Between Staves");
+    form.Staff("From staff", source, Sings);
+    form.Staff("To staff", destination);
+    form.Measures("Measures", first, last);
+    form.Require([&] { return source != destination; }, "Please select two different staves.");
+    if (!form.Ask())
+        return;
+    view.Edit("Copy Lyrics", [&](CUndoManager* undo) {
+        if (!CopyLyricsFromTrack(*destination, undo, *source, first, NE::CLocation(first),
+                                 NE::CLocation(last + 1)))
+            NE::Refuse("There are no lyrics in these measures.");
+    });
+}
+
+// -- What the part shows ----------------------------------------------------------------------
+
+static void HideLyricsInStaves(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    std::vector<NE::CStaffDescription*> staves, hidden;
+    CForm::Texts names;
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
+        const NE::CTrack* track = staff->GetTrack();
+        if (!track || track->IsConductor() || !HasLyrics(*track))
+            continue;
+        staves.push_back(staff);
+        names.push_back(track->GetName());
+        if (staff->AreLyricsHidden())
+            hidden.push_back(staff);
+    }
+    if (staves.empty())
+        return ShowRefusal("No staff has lyrics.");
+    CSongForm form(*view.GetSong(), "Hide Lyrics in Selected Staves");
+    form.Several("Hide the lyrics of", ChosenFrom(staves, hidden), names);
+    form.EditLive([&](CUndoManager* undo) {
+        for (NE::CStaffDescription* staff : staves)
+            staff->SetLyricsHidden(undo, std::count(hidden.begin(), hidden.end(), staff));
+    });
+}
+
+// ---------------------------------------------------------------------------------------------
+
+static const CCommands commands = {
+    { .name = "CopyLyrics",
+      .id = 42973,
+      .text = "Copy &lyrics",
+      .letters = "qcpl",
+      .status = "Copy the words of the region as text, to paste them elsewhere",
+      .run = CopyLyrics,
+      .enabled = NeedsPages },
+    { .name = "PasteLyrics",
+      .id = 42794,
+      .text = "Paste l&yrics",
+      .letters = "qpl",
+      .status = "Write text from the clipboard under the notes of the region, as one more verse",
+      .edit = "Paste Lyrics",
+      .run = PasteLyrics },
+    { .name = "CopyLyricsBetweenStaves",
+      .id = 42934,
+      .text = "Copy lyrics between &staves...",
+      .status = "Write the words of one staff under the notes of another one too",
+      .run = CopyLyricsBetweenStaves,
+      .enabled = NeedsPages },
+    { .name = "HideLyricsInStaves",
+      .id = 42935,
+      .text = "&Hide or show lyrics in selected staves...",
+      .status = "Choose the staves that show their words in this part",
+      .run = HideLyricsInStaves,
+      .enabled = NeedsPages },
+};
