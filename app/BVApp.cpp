@@ -4,6 +4,7 @@
 #include "app/BVDocManager.h"
 #include "app/ChildFrame.h"
 #include "app/FileKind.h"
+#include "app/Help.h"
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -81,6 +82,7 @@ bool CBVApp::InitInstance()
         AddDocTemplate(std::move(kind));
     }
 
+    InstallHelp();
     m_frame = std::make_unique<CMainFrame>();
     SetMainWnd(m_frame.get());
     if (!m_frame->LoadFrame(128))

@@ -51,6 +51,7 @@ static const CCommands commands = {
       .count = ListedEdits,
       .text = "Undo",
       .keys = "Ctrl+Z",
+      .status = "Take the last edits back, one or several",
       .run = [](CBVDoc& document, unsigned place) { document.Undo(place + 1); },
       .enabled =
           [](CBVDoc& document, unsigned place) {
@@ -62,6 +63,7 @@ static const CCommands commands = {
       .count = ListedEdits,
       .text = "Redo",
       .keys = "Ctrl+Y",
+      .status = "Bring back what was undone",
       .run = [](CBVDoc& document, unsigned place) { document.Redo(place + 1); },
       .enabled =
           [](CBVDoc& document, unsigned place) {

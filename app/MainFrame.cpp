@@ -2,6 +2,7 @@
 
 #include "app/BVApp.h"
 #include "app/BVDoc.h"
+#include "app/FrontPanelWnd.h"
 #include "app/MainToolBar.h"
 #include "engine/model/Error.h"
 #include "platform/ui/Command.h"
@@ -17,8 +18,6 @@
 #include "view/BVView.h"
 
 #include <QApplication>
-#include <QFileInfo>
-#include <QLabel>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
@@ -199,37 +198,17 @@ void CMainFrame::ShowLastWarning(unsigned text)
 // Its links are numbers of commands.
 void CMainFrame::CreateStartPage()
 {
-    QMdiArea* client = GetClient();
-    client->setBackground(Qt::NoBrush);
-    client->viewport()->setBackgroundRole(QPalette::Window);
-    m_startPage = new QLabel;
-    m_startPage->setTextFormat(Qt::RichText);
-    QObject::connect(m_startPage, &QLabel::linkActivated, this,
-                     [this](const QString& link) { PostCommand(link.toUInt()); });
-    (new QVBoxLayout(client))->addWidget(m_startPage, 0, Qt::AlignCenter);
+    m_startPage = new CFrontPanelWnd(GetClient());
+    auto* layout = new QVBoxLayout(GetClient());
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_startPage);
 }
 
 void CMainFrame::ShowStartPage(bool show)
 {
+    if (show)
+        m_startPage->LoadPage();
     m_startPage->setVisible(show);
-    if (!show)
-        return;
-    const auto link = [](CCommandId command, const QString& text) {
-        return QString("<a href='%1'>%2</a>").arg(command).arg(text);
-    };
-    QString text = "<h1>Brevanto Solvio</h1><p>" + link("Open", "Open a song or a MIDI file") +
-                   ", or drop one here.</p>";
-    const QString quiet = CStyle::QuietColour(palette()).name();
-    QString recent;
-    for (unsigned i = 0; i < GetApp()->GetRecentFiles().size(); ++i) {
-        const QFileInfo file(QString::fromStdString(GetApp()->GetRecentFiles()[i]));
-        recent += "<p>" + link(CCommandId("RecentFile") + i, file.fileName().toHtmlEscaped()) +
-                  " &nbsp;<span style='color:" + quiet + "'>" + file.path().toHtmlEscaped() +
-                  "</span></p>";
-    }
-    if (!recent.isEmpty())
-        text += "<h3>Opened lately</h3>" + recent;
-    m_startPage->setText(text);
 }
 
 // -- Quick commands ---------------------------------------------------------------------------

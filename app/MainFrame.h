@@ -5,7 +5,7 @@
 class CBVDoc;
 class CTool;
 struct CCommandRow;
-class QLabel;
+class CFrontPanelWnd;
 
 // Messages that other threads and other windows post to the main frame.
 enum MainFrameMessage {
@@ -72,7 +72,7 @@ private:
     std::unique_ptr<CToolMgr> m_tools;
     std::unique_ptr<CPaletteMgr> m_palettes;
     const CTool* m_toolOfMenu = nullptr;
-    QLabel* m_startPage = nullptr;          // while no song is open
+    CFrontPanelWnd* m_startPage = nullptr;  // while no song is open
     std::string m_typedLetters;             // of a quick command, as "qpv", or of the tool's
     const CCommandRow* m_waiting = nullptr; // until its letter is let go
     bool m_karaokeLineBreaks;

@@ -8,7 +8,6 @@
 #include <QFontDatabase>
 #include <QIconEngine>
 #include <QPainter>
-#include <QPainterPath>
 #include <QPalette>
 #include <QStyle>
 
@@ -66,7 +65,8 @@ QPainterPath PathOf(const GlyphShape& shape)
     return path;
 }
 
-// Sized for a staff space of one.
+}
+
 QPainterPath MusicSign(int code)
 {
     NE::CGlyphMetrics::Find(100, 64, *CDC::Measuring(96, { 100, 100 })); // makes the face known
@@ -75,6 +75,8 @@ QPainterPath MusicSign(int code)
     return QTransform::fromScale(spacesOfEm, spacesOfEm)
         .map(PathOf(font.Typeface().Shape(std::u32string(1, char32_t(code)))));
 }
+
+namespace {
 
 QPainterPath Words(const std::string& text)
 {

@@ -1,5 +1,6 @@
 #pragma once
 #include <QIcon>
+#include <QPainterPath>
 
 #include <string>
 
@@ -16,3 +17,6 @@
 // Several of them, with blanks between, are drawn together: "#213,12,22 -2,24,30,4" is a note
 // struck out.
 QIcon MakeCommandPicture(const std::string& drawing);
+
+// A sign of the music font by its character code, for a staff space of one.
+QPainterPath MusicSign(int code);

@@ -3,6 +3,7 @@
 #include "platform/ui/Command.h"
 
 #include <stdexcept>
+#include <utility>
 
 CCommandId::CCommandId(const char* name)
 {
@@ -27,6 +28,21 @@ static bool Update(const CCommandRow& row, CCmdTarget& target, unsigned place, C
     return true;
 }
 
+const CCommandRow* CCmdTarget::s_running = nullptr;
+
+// Until the command has ended, also by an exception.
+struct CRunning
+{
+    CRunning(const CCommandRow*& running, const CCommandRow& row)
+        : m_running(running), m_outer(std::exchange(running, &row))
+    {
+    }
+    ~CRunning() { m_running = m_outer; }
+
+    const CCommandRow*& m_running;
+    const CCommandRow* const m_outer;
+};
+
 bool CCmdTarget::OnCmdMsg(const CCommand& command)
 {
     for (const CCommandRow* row : GetCommandRows(command.id)) {
@@ -35,8 +51,10 @@ bool CCmdTarget::OnCmdMsg(const CCommand& command)
             return true;
         if (command.task == CCommand::Update || !row->run.Fits(*this))
             continue;
-        if (command.task == CCommand::Run)
+        if (command.task == CCommand::Run) {
+            const CRunning running(s_running, *row);
             row->run.call(*this, *row, place);
+        }
         return true;
     }
     return false;

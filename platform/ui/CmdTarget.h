@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+struct CCommandRow;
+
 // Whatever answers commands: views, documents, frames, tools, the application. What the commands
 // are, and how one adds another, stands in Command.h.
 //
@@ -54,4 +56,10 @@ public:
     // Offers the command to this target and to those behind it; true when one took it. Classes that
     // have others behind them override it.
     virtual bool OnCmdMsg(const CCommand& command);
+
+    // Whose dialog is open, for help about it. Null while no command runs.
+    static const CCommandRow* GetRunningCommand() { return s_running; }
+
+private:
+    static const CCommandRow* s_running;
 };

@@ -1,0 +1,21 @@
+#pragma once
+#include <QWidget>
+
+class QGridLayout;
+class QVBoxLayout;
+
+// The start page: what the window shows while no song is open. It opens songs, and leads to help and to
+// music on the web.
+class CFrontPanelWnd : public QWidget
+{
+public:
+    explicit CFrontPanelWnd(QWidget* parent);
+    // Builds the page anew, with today's recent files.
+    void LoadPage();
+
+private:
+    void paintEvent(QPaintEvent* event) override;
+
+    QWidget* m_page = nullptr;
+    QGridLayout* m_layout;
+};

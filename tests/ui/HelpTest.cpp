@@ -1,0 +1,50 @@
+#include "app/Help.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/Form.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/Shell.h"
+
+#include <QAbstractButton>
+#include <QTextBrowser>
+
+namespace {
+
+class Help : public Shell
+{
+protected:
+    // Text of the page that is open, from where it has been scrolled to.
+    static QString Shown()
+    {
+        for (QWidget* window : QApplication::topLevelWidgets()) {
+            if (auto* text = window->findChild<QTextBrowser*>(); text && window->isVisible())
+                return text->toPlainText();
+        }
+        return {};
+    }
+};
+
+TEST_F(Help, PagesNameCommandsAsTheyAre)
+{
+    for (const char* page : { "index", "tutorial", "files", "view", "play", "correct", "staves",
+                              "print", "keys", "menus", "tools" }) {
+        const std::string text = GetHelpPage(page);
+        EXPECT_FALSE(text.empty()) << page;
+        EXPECT_EQ(text.find('{'), std::string::npos)
+            << page << " names a command that does not exist: " << text.substr(text.find('{'), 40);
+    }
+    EXPECT_NE(GetHelpPage("files").find("<b>File &gt; Save</b> (Ctrl+S)"), std::string::npos);
+}
+
+TEST_F(Help, DialogsOpenThePageOfTheirCommand)
+{
+    WhenAsked([](QDialog& dialog) {
+        for (QAbstractButton* button : dialog.findChildren<QAbstractButton*>()) {
+            if (button->text().remove('&') == "Help")
+                button->click();
+        }
+        EXPECT_TRUE(Shown().startsWith("Opening and saving")) << Shown().left(40).toStdString();
+    });
+    app->GetMainFrame()->SendCommand("AutoSaveFrequency");
+}
+
+}
