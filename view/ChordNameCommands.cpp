@@ -176,7 +176,7 @@ static void TranscribeChordNames(CBVView& view)
     form.DropDown("A chord lasts at least", length,
                   { "as long as a beat", "an eighth note", "a quarter note", "a half note" });
     auto* styles = new CChordStyleChooser(file);
-    form.Widget("Chords", styles);
+    form.Widget("", styles);
     if (!form.Ask())
         return;
     range.spanLength = Lengths[length];

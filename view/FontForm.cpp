@@ -198,6 +198,8 @@ static void AskForTextFonts(CBVView& view)
         // The size of the default font is that of the music, which has its own dialog.
         [&] { return shown != 0 && !current().isDefault; });
     const bool answered = form.EditLive([&](CUndoManager* undo) {
+        if (fonts.all == before.all) // another kind of text is shown
+            return;
         for (std::size_t i = 0; i < std::size(Roles); ++i)
             if (fonts.all[i] != before.all[i])
                 song.GetFonts().SetRoleFont(undo, part, Roles[i].role,
