@@ -167,10 +167,6 @@ void CChordNameTool::Advance(Way way)
 
 bool CChordNameTool::OnTypedKey(const CKeyMessage& message)
 {
-    if (message.key == VK_RETURN && message.shift) {
-        EditSelection();
-        return true;
-    }
     if (message.key != VK_TAB)
         return false;
     Advance(message.shift ? Back : Forward);

@@ -89,6 +89,9 @@ protected:
             painter.setFont(lines.height() > room.height() ? small : font());
             painter.drawText(room, Qt::AlignVCenter | Qt::TextWordWrap, m_name);
         }
+        // What has no room below a picture stands in its tip.
+        if (!m_isRow && QFontMetrics(small).horizontalAdvance(m_letters) > width())
+            return;
         painter.setFont(small);
         painter.setPen(m_begins ? palette().color(QPalette::Highlight) : quiet);
         painter.drawText(m_isRow ? rect().adjusted(0, 0, -8, 0) : rect().adjusted(0, 0, 0, -3),

@@ -57,9 +57,9 @@ std::optional<int> AskForSymbol(int present)
     form.DropDown("Symbol category", category, names);
 
     auto* list = new QListWidget;
-    list->setViewMode(QListView::IconMode);
+    list->setFlow(QListView::LeftToRight);
+    list->setWrapping(true);
     list->setResizeMode(QListView::Adjust);
-    list->setMovement(QListView::Static);
     list->setIconSize({ 51, 44 });
     list->setGridSize({ 60, 56 });
     list->setMinimumSize(380, 240);
@@ -117,6 +117,7 @@ std::optional<std::string> AskForMixedText(const CBVView& view, const std::strin
     edit->setTabChangesFocus(true);
     edit->setMaximumHeight(Height);
     QObject::connect(edit, &QPlainTextEdit::textChanged, [&form] { form.Changed(); });
+    edit->moveCursor(QTextCursor::End);
     const auto get = [edit] { return edit->toPlainText().toStdString(); };
     form.Widget("Text", edit);
     int last = 37;

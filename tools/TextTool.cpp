@@ -241,7 +241,7 @@ void CTextTool::Open(const std::string& text, int line)
                       .isCentred = m_kind.isCentred,
                       .frame = m_kind.frame,
                       .look = [this] { return GetLook(); },
-                      .key = [this](const CKeyMessage& message) { return OnTypedKey(message); },
+                      .key = [this](const CKeyMessage& message) { return OnKeyWhileTyping(message); },
                       .finish = [this] { FinishTyping(); } });
     if (m_typed.IsEmpty())
         GetView()->ClearSelection();
@@ -249,6 +249,14 @@ void CTextTool::Open(const std::string& text, int line)
     ShowStatus(m_kind.severalLines ? "Enter finishes the text, Ctrl + Enter begins a new line."
                                    : "Enter finishes the text.");
     GetFrame().RefreshTool();
+}
+
+bool CTextTool::OnKeyWhileTyping(const CKeyMessage& message)
+{
+    if (message.key != VK_RETURN || !message.shift)
+        return OnTypedKey(message);
+    EditSelection();
+    return true;
 }
 
 // The text on the page is hidden while the same is typed over it.

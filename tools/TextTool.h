@@ -129,6 +129,7 @@ protected:
 
 private:
     void Open(const std::string& text, int line);
+    bool OnKeyWhileTyping(const CKeyMessage& message);
     std::optional<CEditTextCtl::Look> GetLook();
     void StoreNew(const std::string& text);
     void StoreChange(NE::CNotation& object, const std::string& text);

@@ -139,6 +139,18 @@ TEST_F(TextTools, TheEditorHasItsOwnUndoAndClipboard)
     EXPECT_TRUE(NE::CMIText(*Shown<NE::CFreeText>()[0]).GetFontDescription().IsBold());
 }
 
+TEST_F(TextTools, AWindowThatClosesAsksAboutWhatIsJustTyped)
+{
+    Type("L");
+    ClickAt(Below(0));
+    Write("Hap");
+    answer = IDNO;
+    frame().SendCommand("CloseWindow");
+    HandleAllEvents();
+    EXPECT_EQ(messages, "Save changes to tune.mid?\n");
+    EXPECT_FALSE(app->GetActiveScoreView());
+}
+
 TEST_F(TextTools, FontStepsAndArrowsAreUndoneTogether)
 {
     Type("TF");
