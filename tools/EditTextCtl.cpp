@@ -56,6 +56,15 @@ CEditTextCtl::CEditTextCtl(CBVView& view, Typing typing)
     setFocus();
 }
 
+void CEditTextCtl::End()
+{
+    m_ended = true;
+    m_view.removeEventFilter(this);
+    m_view.viewport()->removeEventFilter(this);
+    hide();
+    deleteLater();
+}
+
 // -- The text ---------------------------------------------------------------------------------
 
 std::string CEditTextCtl::GetText() const { return toPlainText().toStdString(); }
@@ -108,7 +117,7 @@ static QFont OnScreen(const CFont& font, double pixelsPerUnit, int dotsPerInch)
 
 void CEditTextCtl::Fit()
 {
-    if (std::exchange(m_fitting, true))
+    if (m_ended || std::exchange(m_fitting, true))
         return;
     if (const auto look = m_typing.look()) {
         constexpr int Long = 10000;
@@ -123,7 +132,7 @@ void CEditTextCtl::Fit()
         setGeometry(GetPlace(*look).adjusted(-margin, -margin, margin, margin));
     } else {
         QMetaObject::invokeMethod(
-            this, [this] { m_typing.finish(); }, Qt::QueuedConnection);
+            this, [this] { m_ended ? void() : m_typing.finish(); }, Qt::QueuedConnection);
     }
     m_fitting = false;
 }
@@ -173,6 +182,6 @@ bool CEditTextCtl::eventFilter(QObject* object, QEvent* event)
         QMetaObject::invokeMethod(this, &CEditTextCtl::Fit, Qt::QueuedConnection);
     else if (object == &m_view && event->type() == QEvent::FocusIn)
         QMetaObject::invokeMethod(
-            this, [this] { setFocus(); }, Qt::QueuedConnection);
+            this, [this] { m_ended ? void() : setFocus(); }, Qt::QueuedConnection);
     return QTextEdit::eventFilter(object, event);
 }

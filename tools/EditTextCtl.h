@@ -50,6 +50,7 @@ public:
     std::string GetLineToCaret() const;
     std::string TakeLineFromCaret();
 
+    void End(); // it disappears, and soon deletes itself
     // Brings font and place in line with the page.
     void Fit();
 
@@ -64,5 +65,5 @@ private:
 
     CBVView& m_view;
     const Typing m_typing;
-    bool m_fitting = false;
+    bool m_fitting = false, m_ended = false;
 };

@@ -235,14 +235,15 @@ void CTextTool::TypeNew(const CNewText& made, int line)
 void CTextTool::Open(const std::string& text, int line)
 {
     m_editor = new CEditTextCtl(
-        *GetView(), { .text = text,
-                      .line = line,
-                      .severalLines = m_kind.severalLines,
-                      .isCentred = m_kind.isCentred,
-                      .frame = m_kind.frame,
-                      .look = [this] { return GetLook(); },
-                      .key = [this](const CKeyMessage& message) { return OnKeyWhileTyping(message); },
-                      .finish = [this] { FinishTyping(); } });
+        *GetView(),
+        { .text = text,
+          .line = line,
+          .severalLines = m_kind.severalLines,
+          .isCentred = m_kind.isCentred,
+          .frame = m_kind.frame,
+          .look = [this] { return GetLook(); },
+          .key = [this](const CKeyMessage& message) { return OnKeyWhileTyping(message); },
+          .finish = [this] { FinishTyping(); } });
     if (m_typed.IsEmpty())
         GetView()->ClearSelection();
     GetView()->BringIntoView(m_editor->geometry());
@@ -334,9 +335,7 @@ void CTextTool::FinishTyping()
     if (!m_editor)
         return;
     StoreTyped();
-    CEditTextCtl* editor = std::exchange(m_editor, nullptr);
-    editor->hide();
-    editor->deleteLater();
+    std::exchange(m_editor, nullptr)->End();
     CBVView& view = *GetView();
     if (NE::CNotation* object = m_typed.GetNotation())
         object->ModifyStateFlags(NE::CNotation::HiddenByView, false);

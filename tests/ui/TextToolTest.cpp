@@ -147,7 +147,7 @@ TEST_F(TextTools, AWindowThatClosesAsksAboutWhatIsJustTyped)
     answer = IDNO;
     frame().SendCommand("CloseWindow");
     HandleAllEvents();
-    EXPECT_EQ(messages, "Save changes to tune.mid?\n");
+    EXPECT_EQ(messages, "Save changes to tune.qsf?\n");
     EXPECT_FALSE(app->GetActiveScoreView());
 }
 
