@@ -2,7 +2,6 @@
 #include <QWidget>
 
 class QGridLayout;
-class QVBoxLayout;
 
 // The start page: what the window shows while no song is open. It opens songs, and leads to help and to
 // music on the web.
@@ -14,8 +13,10 @@ public:
     void LoadPage();
 
 private:
+    QLayout* OfferTutorial();
     void paintEvent(QPaintEvent* event) override;
 
     QWidget* m_page = nullptr;
     QGridLayout* m_layout;
+    bool m_tipSkipped = false; // until the program starts again
 };

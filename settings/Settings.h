@@ -63,6 +63,7 @@ SWITCH("SetupOptions", PlaySelectedNotes, true)
 SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
 SWITCH("SetupOptions", ShowMidiDisplayButtons, false)
 SWITCH("SetupOptions", DragNotePitches, false)
+SWITCH("SetupOptions", DisplayFirstTip, true) // offers the tutorial
 NUMBER("SetupOptions", LowMemoryPercentage2, 95, 1, 100)
 SWITCH("ShowHide", PlayToolBar, true)
 SWITCH("ShowHide", StatusBar, true)
@@ -145,6 +146,9 @@ TEXT("Songs", Directory, "")
 TEXT("Songs", Templates, "")
 SWITCH("Songs", EnableAutoSave, true)
 NUMBER("Songs", AutoSaveFrequencyInMinutes, 10, 1, 30)
+TEXT("Songs", PrevMidiFileAssoc, "") // the program that opened them before
+TEXT("Songs", PrevKarFileAssoc, "")
+TEXT("Songs", PrevQsfFileAssoc, "")
 SWITCH("PageSetupOptions", UseMidiFileDefaultPageSetup, true)
 SWITCH("Browse", UseInternalBrowser, true)
 

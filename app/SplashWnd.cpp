@@ -1,0 +1,65 @@
+#include "app/BVApp.h"
+#include "app/BackgroundMusic.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/MessageBox.h"
+
+#include <QKeyEvent>
+#include <QPainter>
+
+namespace {
+
+// The program's name and version over a line of music. It stays until a key or a mouse button is pressed
+// anywhere in the program.
+class CSplashWnd : public QWidget
+{
+public:
+    CSplashWnd() : QWidget(DefaultDialogParent(), Qt::SplashScreen)
+    {
+        setAttribute(Qt::WA_DeleteOnClose);
+        setFixedSize(520, 300);
+        move(parentWidget()->frameGeometry().center() - rect().center());
+        qApp->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress)
+            return false;
+        qApp->removeEventFilter(this);
+        close();
+        return true;
+    }
+
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter painter(this);
+        painter.fillRect(rect(), palette().color(QPalette::Base));
+        DrawBackgroundMusic(painter, palette(), { 30, 70 }, 10, width());
+        painter.setPen(palette().color(QPalette::Text));
+        QFont name = font();
+        name.setPointSize(22);
+        name.setBold(true);
+        painter.setFont(name);
+        constexpr int Left = 40, Foot = 205, LineHeight = 26;
+        painter.drawText(Left, Foot, "Brevanto Solvio");
+        painter.setFont(font());
+        painter.drawText(Left, Foot + LineHeight,
+                         "Version " + QCoreApplication::applicationVersion());
+        painter.drawText(Left, Foot + 2 * LineHeight,
+                         "See, hear, practise and print the music of MIDI files");
+        painter.setPen(palette().color(QPalette::PlaceholderText));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRect(rect().adjusted(0, 0, -1, -1));
+    }
+};
+
+const CCommands commands = {
+    { .name = "About",
+      .id = 57664,
+      .text = "&About Brevanto Solvio",
+      .status = "The program's version",
+      .run = [] { (new CSplashWnd)->show(); } },
+};
+
+}
