@@ -13,6 +13,7 @@
 #include "view/Player.h"
 #include "view/Program.h"
 
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QScrollBar>
 
@@ -194,7 +195,8 @@ void CBVView::DragTo(CPoint point)
             PaintAnew(*part);
     };
     paint();
-    m_drag.MoveTo(*CreateNotateDC(nullptr), point);
+    m_drag.MoveTo(*CreateNotateDC(nullptr), point,
+                  QGuiApplication::keyboardModifiers() & Qt::ShiftModifier);
     paint();
     viewport()->update(); // its handles lie over the page
 }

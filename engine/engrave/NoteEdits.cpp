@@ -216,8 +216,10 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
     std::map<CTrack*, CStretch> stretches;
     for (const CEngraveNote* note : notes) {
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
-        if (voice == Lower && (ornament || IsGraceNote(*note)))
+        if (voice == Lower && ((ornament && !ornament->IsInLowerVoice()) || IsGraceNote(*note)))
             Refuse("An ornamented note cannot be reassigned to lower voice.");
+        if (voice != Lower && ornament && ornament->IsInLowerVoice())
+            Refuse("An ornamented note cannot leave the lower voice.");
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
         const CLocation end = ornament ? ornament->GetEndLocation() : note->GetNotatedEnd();
         const auto [entry, isNew] = stretches.insert({ note->GetTrack(), { start, end } });

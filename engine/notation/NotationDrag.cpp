@@ -88,7 +88,7 @@ void CNotationDrag::Begin(CNotation& object, int handle, CPoint position, CPoint
     m_active = true;
 }
 
-void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point)
+void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point, bool straight)
 {
     constexpr int Unsteady = 64;
     CNotation* object = m_active ? GetNotation() : nullptr;
@@ -99,6 +99,9 @@ void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point)
         return;
     m_handle = object->MoveHandle(object->GetUndoManager(), dc, m_handle, m_current, wanted);
     m_current = wanted;
+    m_straight = straight;
+    if (straight)
+        object->Straighten(object->GetUndoManager());
 }
 
 std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
@@ -107,12 +110,10 @@ std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
         return {};
     CScore* score = m_object.GetScore();
     try {
-        MoveTo(dc, point);
+        MoveTo(dc, point, m_straight);
         CNotation* object = GetNotation();
         if (object && m_level)
             object->OnEndDrawing(object->GetUndoManager());
-        if (object)
-            object->OnEndMove(object->GetUndoManager(), dc, m_handle);
     } catch (const CNotationException& refusal) {
         Cancel();
         return refusal.what();

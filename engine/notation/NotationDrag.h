@@ -35,7 +35,7 @@ public:
     // An object that the last edit made, with the press at that point: its handle comes to the pointer,
     // and one step of undo takes back both. It stays level while the pointer does.
     void BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point);
-    void MoveTo(CNotateDC& dc, CPoint point);
+    void MoveTo(CNotateDC& dc, CPoint point, bool straight = false);
     std::optional<std::string> EndMove(CNotateDC& dc, CPoint point); // why the song refused, if so
     void Cancel();
 
@@ -50,6 +50,7 @@ private:
     bool m_active = false;
     CNotationPtr m_object;
     int m_handle = 0;
+    bool m_straight = false;
     CPoint m_grab;              // from the handle to the pointer
     CPoint m_current;           // the handle now
     std::optional<int> m_level; // of the pointer, for new objects

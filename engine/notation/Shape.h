@@ -20,6 +20,7 @@ public:
     int GetLayer() const override;
     void PlaceInLayer(CStaff& staff, CNotateDC& dc) override;
     void Draw(CNotateDC& dc) override;
+    void Straighten(CUndoManager* undo) override { AlignEnds(undo, !IsMoreHorizontal()); }
 
 protected:
     Heights GetHeights() const override;

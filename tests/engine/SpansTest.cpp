@@ -2,6 +2,7 @@
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/engrave/marks/EngravePedal.h"
+#include "engine/engrave/marks/EngraveShape.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -127,13 +128,13 @@ TEST(SpansOnPaper, AreFoundSelectedDeletedAndBroughtBack)
 }
 
 // The handle's middle goes to that x, as by a mouse.
-void Drag(Printed& page, CNotation& object, int handle, CPoint distance)
+void Drag(CNotateDC& dc, CNotation& object, int handle, CPoint distance)
 {
-    const CPoint from = GetHandleRect(object, page.dc, handle).Center();
+    const CPoint from = GetHandleRect(object, dc, handle).Center();
     CNotationDrag drag;
-    ASSERT_TRUE(drag.BeginMove(object, page.dc, from, *object.GetPage()));
-    drag.MoveTo(page.dc, from + CPoint{ distance.x / 2, distance.y / 2 });
-    EXPECT_EQ(drag.EndMove(page.dc, from + distance).value_or(""), "");
+    ASSERT_TRUE(drag.BeginMove(object, dc, from, *object.GetPage()));
+    drag.MoveTo(dc, from + CPoint{ distance.x / 2, distance.y / 2 });
+    EXPECT_EQ(drag.EndMove(dc, from + distance).value_or(""), "");
 }
 
 TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
@@ -154,7 +155,7 @@ TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
     const int length = before.end.x - before.start.x;
     const CEngraveCrescendo& engrave = *hairpin->GetEngraveCrescendo();
     ASSERT_EQ(engrave.GetKind(), CEngraveCrescendo::Diminuendo);
-    Drag(page, *hairpin, 0, { -2 * length, 0 }); // its point is at the end
+    Drag(page.dc, *hairpin, 0, { -2 * length, 0 }); // its point is at the end
     EXPECT_EQ(engrave.GetKind(), CEngraveCrescendo::Crescendo);
     const CSpanningObject::Ends after = ends();
     EXPECT_EQ(after.end, before.start);
@@ -166,7 +167,7 @@ TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
     EXPECT_EQ(ends().end, before.end);
 
     const int width = engrave.GetOpenWidth();
-    Drag(page, *hairpin, 2, { 0, 10 });
+    Drag(page.dc, *hairpin, 2, { 0, 10 });
     EXPECT_EQ(engrave.GetOpenWidth(), width + 20);
 }
 
@@ -227,5 +228,63 @@ TEST(Slurs, ClearTheNotesBetween)
             EXPECT_FALSE(notes.Intersects(piece + slur->GetAbsolutePosition())) << tick;
     }
     EXPECT_LT(ShapeSlur(0, 500, true).start.y, 0); // two notes under each other
+}
+
+TEST(Slurs, FollowTheirHandles)
+{
+    Music music("4c' 4e' 4g' 4c'' | 4c' 4e' 4g' 4c''");
+    music.song.SetUndoEnabled(true);
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1 });
+    CNotateDC& dc = music.score.GetMeasuringDC();
+    const auto add = [&](int measure, int end) {
+        return music.score.AddSlurAt(nullptr, *music.track, CLocation(measure),
+                                     CLocation(measure, end), SlurSide::Above);
+    };
+    CSlur& slur = *add(0, 480);
+    const CSlur::Values fitted = add(1, 1440)->GetAllValues();
+    const auto xOf = [&](int tick) {
+        return slur.GetParentSystem().LocationToX(dc, CLocation(0, tick));
+    };
+
+    Drag(dc, slur, 3, { xOf(1440) - xOf(480), 0 });
+    EXPECT_EQ(slur.GetAllValues().end, CLocation(0, 1440));
+    slur.FitToNotes(nullptr, SlurSide::Above); // as if it had been made there
+    const CSlur::Values dragged = slur.GetAllValues();
+    EXPECT_EQ(dragged.endOffset, fitted.endOffset);
+    EXPECT_EQ(dragged.endHeight, fitted.endHeight);
+    EXPECT_NEAR(dragged.startControl.height, fitted.startControl.height, 4);
+    // It ends where the user wants it, and the curve goes along.
+    Drag(dc, slur, 3, { 10, -30 });
+    EXPECT_EQ(slur.GetAllValues().endOffset, fitted.endOffset + 10);
+    EXPECT_EQ(slur.GetAllValues().endHeight, fitted.endHeight - 30);
+    EXPECT_EQ(slur.GetAllValues().endControl.height, dragged.endControl.height - 30);
+    music.undo.Undo();
+    Drag(dc, slur, 1, { 12, -40 });
+    EXPECT_EQ(slur.GetAllValues().startControl.offset, dragged.startControl.offset + 12);
+    EXPECT_EQ(slur.GetAllValues().startControl.height, dragged.startControl.height - 40);
+    EXPECT_EQ(slur.GetAllValues().endControl.height, dragged.endControl.height);
+    // Never beyond the other end.
+    Drag(dc, slur, 0, { xOf(1440) - xOf(0) + 40, 0 });
+    EXPECT_LT(slur.GetAllValues().start, slur.GetAllValues().end);
+}
+
+TEST(FreeLines, AreLevelWhileShiftIsHeld)
+{
+    Music music("4c 4c 4c 4c");
+    CEngraveShape& line = *music.track->AddSpan<CEngraveShape>(nullptr, CLocation(), -100);
+    line.SetEnd(nullptr, CLocation(0, 960));
+    music.song.SetUndoEnabled(true);
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1 });
+    CNotateDC& dc = music.score.GetMeasuringDC();
+    CNotation& shown = *FindNotationOf(line, music.score);
+    const CPoint from = GetHandleRect(shown, dc, 1).Center();
+    CNotationDrag drag;
+    ASSERT_TRUE(drag.BeginMove(shown, dc, from, *shown.GetPage()));
+    drag.MoveTo(dc, from + CPoint{ 40, -70 }, true);
+    EXPECT_EQ(line.GetEndHeight(), line.GetStartHeight());
+    drag.MoveTo(dc, from + CPoint{ 40, -80 });
+    EXPECT_LT(line.GetEndHeight(), line.GetStartHeight() - 60);
 }
 }
