@@ -25,6 +25,9 @@ constexpr int FinestGrid = 15;
 // Files with another division than ours are rounded.
 constexpr int Rounding = 1;
 
+// A key may be let go so much after the next one is struck: up to half the time between the two.
+constexpr int ShortestSlip = Quarter / 12, LongestSlip = Quarter / 6;
+
 // Attacks that stand so close together are one chord.
 constexpr int ClosestAttacks = 20;
 
@@ -98,11 +101,14 @@ private:
         return found != m_attacks.end() && *found <= tick + Rounding;
     }
 
-    // Three notes in the time of two beats or more: none of the beats is struck.
+    // Three notes in the time of two beats or more: none of the beats is struck. Two equal beats that
+    // begin with a rest look alike, but for the notes between.
     bool IsOneLongTuplet(int start, int length) const
     {
-        return HasAttackAt(start + length / 3) && HasAttackAt(start + length * 2 / 3) &&
-               !HasAttackAt(start + length / 2) && AllOn(start, length, 6);
+        const int sixth = length / 6;
+        return HasAttackAt(start + 2 * sixth) && HasAttackAt(start + 4 * sixth) &&
+               !HasAttackAt(start + 3 * sixth) && AllOn(start, length, 6) &&
+               !(HasAttackAt(start + sixth) && HasAttackAt(start + 5 * sixth));
     }
 
     bool IsPlain(int start, int length) const
@@ -361,7 +367,9 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
         // three against four another note follows there.
         const int overlap = release - next[-1].time;
         const bool leadsOn = next != m_clusters.end() && next->time <= release + Rounding;
-        const bool slips = next == after + 1 && !leadsOn && overlap < ThirtySecond - Rounding;
+        const int half = (after->time - own.time + Rounding) / 2;
+        const bool slips = next == after + 1 && !leadsOn &&
+                           overlap - Rounding <= std::clamp(half, ShortestSlip, LongestSlip);
         if (exact ? slips : overlap <= tolerance)
             return next[-1].location;
     }

@@ -16,6 +16,7 @@ namespace {
 constexpr int ThirtySecond = 60;
 constexpr int Eighth = 240;
 constexpr int Rounding = 1;
+constexpr int LongestQuickNote = 25;
 constexpr int MostGraceNotes = 4;
 
 // Their main note lasts much longer than they do.
@@ -72,10 +73,12 @@ void CNoteClusterArray::SeparateGraceNotes()
         const int silentSince = sounding.empty() || first == 0
                                     ? start.time - ThirtySecond - 2 * Rounding
                                     : m_clusters[first - 1].time + 2 * Rounding;
+        const int since = clusters.empty() ? atEnd : start.time - clusters.back().time;
+        const bool quick = gapAfter(first) <= LongestQuickNote; // nobody writes them out
         const bool before =
             !onBeat && lasting == end &&
-            (start.time % ThirtySecond > Rounding || released <= silentSince) &&
-            (clusters.empty() || IsMuchLonger(start.time - clusters.back().time, span));
+            (start.time % ThirtySecond > Rounding || quick || released <= silentSince) &&
+            (quick ? since > span : IsMuchLonger(since, span));
         // Several notes on the places of written ones are no grace notes.
         const bool late = onBeat && start.time > 0 &&
                           (main == first + 1 || span < static_cast<int>(main - first) * 55);
