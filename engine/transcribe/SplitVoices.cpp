@@ -227,11 +227,6 @@ public:
     }
 
     void Run();
-    void Join()
-    {
-        CollectSlices();
-        JoinVoicesThatMoveAsOne();
-    }
 
 private:
     struct Range
@@ -249,8 +244,6 @@ private:
     void DissolveIdleTuplets(const std::vector<Sounding>& notes);
     void PlaceGraceNotes(const std::vector<Sounding>& notes);
     std::vector<Range> FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const;
-    void JoinVoicesThatMoveAsOne();
-    void JoinAtEdges(const Range& range);
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
@@ -424,134 +417,11 @@ void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
     if (changed)
         m_measure.RemoveRedundantZones(m_undo);
 }
-
-// A written note within its measure.
-struct Extent
-{
-    int start, end;
-    int length; // as far as it is written with one head
-    Voice voice;
-    bool attack;
-    bool continues; // an earlier piece in the measure has the same end
-};
-
-// Beamed notes on both sides belong together, unless a beat parts them.
-bool MayChangeVoicesAt(int position, int beat, const std::vector<Extent>& notes)
-{
-    constexpr int Quarter = 480, Eighth = 240;
-    if (position % beat == 0)
-        return true;
-    // What begins between eighths is tied over the next beat, from a beamed note.
-    const auto isShort = [&](const Extent& note) {
-        const int untilBeat = beat - note.start % beat;
-        return (note.start % Eighth ? std::min(note.length, untilBeat) : note.length) < Quarter;
-    };
-    return std::none_of(notes.begin(), notes.end(), [&](const Extent& before) {
-        return before.end == position && isShort(before) &&
-               std::any_of(notes.begin(), notes.end(), [&](const Extent& after) {
-                   return after.start == position && isShort(after) && after.voice == before.voice;
-               });
-    });
-}
-
-// Two voices are for notes that move against each other. Up to where they begin to, and from where
-// they have stopped, chords of one voice say the same without rests and double stems.
-void CVoiceSplitter::JoinAtEdges(const Range& range)
-{
-    const int start = range.start.ToUnits();
-    const int end = range.end.ToUnits();
-    std::vector<Extent> notes;
-    std::vector<int> times = { start, end };
-    for (const CTrackMeasureSlice* slice : m_slices) {
-        for (const CEngraveNote* note : NotesOf(*slice)) {
-            if (IsGraceNote(*note))
-                continue;
-            const CLocation until = note->GetNotatedEnd();
-            const CEngraveNote* previous = note->GetPreviousPiece();
-            const bool inside = until.measure == m_measure.GetMeasureIndex();
-            const Extent extent{ slice->GetPosition().ToUnits(),
-                                 inside ? until.slice.ToUnits() : m_measure.GetLength().ToUnits(),
-                                 note->GetPieceLength(),
-                                 static_cast<Voice>(note->GetVoice()),
-                                 note->IsAttack(),
-                                 previous && previous->GetTrackMeasure() == &m_measure };
-            if (extent.end <= start || extent.start >= end)
-                continue;
-            notes.push_back(extent);
-            if (!extent.continues)
-                times.push_back(std::clamp(extent.start, start, end));
-            times.push_back(std::clamp(extent.end, start, end));
-        }
-    }
-    std::sort(times.begin(), times.end());
-    times.erase(std::unique(times.begin(), times.end()), times.end());
-
-    const auto together = [&](std::size_t i) {
-        const Extent* first = nullptr;
-        for (const Extent& note : notes) {
-            if (note.continues || note.end <= times[i] || note.start >= times[i + 1])
-                continue;
-            if (note.start != times[i] || note.end != times[i + 1] ||
-                (first && first->attack != note.attack))
-                return false;
-            first = &note;
-        }
-        return true;
-    };
-    const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
-    const auto mayChangeAt = [&](int position) {
-        const auto [both, upper, lower] = m_measure.FindZonesAt(CSlice(position));
-        for (const CTrackMeasureZone* zone : { both, upper, lower })
-            if (zone && zone->IsTuplet() && zone->GetStart() < CSlice(position))
-                return false;
-        return MayChangeVoicesAt(position, beat, notes);
-    };
-    std::size_t first = 0;
-    std::size_t last = times.size() - 1;
-    while (first < last && together(first))
-        ++first;
-    while (last > first && together(last - 1))
-        --last;
-    if (first < last) {
-        while (first > 0 && !mayChangeAt(times[first]))
-            --first;
-        while (last < times.size() - 1 && !mayChangeAt(times[last]))
-            ++last;
-    }
-    if (first > 0)
-        m_measure.CombineVoicesInRange(m_undo, range.start, CSlice(times[first]), true);
-    if (first < last && last < times.size() - 1)
-        m_measure.CombineVoicesInRange(m_undo, CSlice(times[last]), range.end, true);
-}
-
-void CVoiceSplitter::JoinVoicesThatMoveAsOne()
-{
-    if (HasDrumPlaces(*m_measure.GetTrack()))
-        return; // hands and feet
-    std::vector<Range> ranges;
-    bool open = false;
-    for (const CTrackMeasureSlice* slice : m_slices) {
-        const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
-        if (split && !open)
-            ranges.push_back({ slice->GetPosition(), m_measure.GetLength() });
-        else if (!split && open)
-            ranges.back().end = slice->GetPosition();
-        open = split;
-    }
-    for (const Range& range : ranges)
-        JoinAtEdges(range);
-}
-
 }
 
 void SplitVoices(CUndoManager* undo, CTrackMeasure& measure)
 {
     CVoiceSplitter(undo, measure).Run();
-}
-
-void JoinVoices(CUndoManager* undo, CTrackMeasure& measure)
-{
-    CVoiceSplitter(undo, measure).Join();
 }
 
 }

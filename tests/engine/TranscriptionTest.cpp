@@ -119,6 +119,8 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // three in the time of two beats, and in half of one
         { 4, 4, "72@0-320 74@320-640 76@640-960 72@960-1920",
           "4 C5 v t3, 4 D5 v t3, 4 E5 v t3, 2 C5 v" },
+        { 2, 4, "72@160-320 74@320-480 72@640-800 74@800-960",
+          "8 r[ t3, 8 C5 v= t3, 8 D5 v] t3, 8 r[ t3, 8 C5 v= t3, 8 D5 v] t3" },
         { 2, 4, "72@0-240 74@240-320 76@320-400 74@400-480 72@480-960",
           "8 C5 v[, 16 D5 v= t3, 16 E5 v= t3, 16 D5 v] t3, 4 C5 v" },
         // a key that is let go a little after the next one makes no second voice
@@ -280,6 +282,11 @@ TEST(Transcription, TwoVoicesAreWrittenOnlyWhereTheyMoveApart)
     Transcription music(
         Performance({ "72@0-480 64@480-1920 76@480-960 74@960-1440 72@1440-1920" }));
     EXPECT_EQ(music.Measure(0), "4 C5 v, 4 E5 ^, 4 D5 ^, 4 C5 ^ // @480 2. E4 v");
+
+    Transcription apart(Performance({ "60@0-480 72@0-240 74@240-480 76@480-960 77@960-1440 "
+                                      "60@1440-1920 76@1440-1680 74@1680-1920" }));
+    EXPECT_EQ(apart.Measure(0),
+              "8 C5 ^[, 8 D5 ^], 4 E5 v, 4 F5 v, 8 E5 ^[, 8 D5 ^] // 4 C4 v, @1440 4 C4 v");
 }
 
 TEST(Transcription, ChordsHeldIntoTheNextStayInOneVoice)
