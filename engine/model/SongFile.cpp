@@ -1,5 +1,6 @@
 #include "engine/model/SongFile.h"
 
+#include "engine/engrave/marks/AddedMarks.h"
 #include "engine/engrave/marks/EngraveUpbeat.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventComment.h"
@@ -40,6 +41,7 @@ struct SongAddition
 constexpr SongAddition Additions[] = {
     // name          what is kept
     { "LongEvents", SerializeLongEvents },
+    { "Marks", SerializeAddedMarks },
 };
 
 // The first addition, from when they had no length. Nothing else may take its form.
@@ -69,6 +71,7 @@ void StoreAdditions(CArchive& ar, CSong& song)
     }
     for (const SongAddition& addition : Additions) {
         CArchive own;
+        own.RefuseObjects();
         addition.serialize(own, song);
         std::vector<std::uint8_t> bytes = own.Take();
         if (bytes.empty())
@@ -84,6 +87,7 @@ void StoreAdditions(CArchive& ar, CSong& song)
 void LoadAddition(const std::string& name, const std::vector<std::uint8_t>& bytes, CSong& song)
 try {
     CArchive own(bytes.data(), bytes.size());
+    own.RefuseObjects();
     for (const SongAddition& addition : Additions) {
         if (name == addition.name)
             addition.serialize(own, song);

@@ -38,11 +38,24 @@ CTrackMeasureSlice::CTrackMeasureSlice(CUndoManager* undo, const CSlice& positio
     measure->AddChild(undo, this);
 }
 
+// Without those that stand behind the song (AddedMarks.h).
+void CTrackMeasureSlice::StoreMarks(CArchive& ar) const
+{
+    CUndoableObList known;
+    for (CTrackMeasureSliceEngrave* mark : GetMarks())
+        if (!mark->GetRuntimeClass().IsAddition())
+            known.Add(nullptr, mark);
+    if (!m_marks || known.Size() == m_marks->Size())
+        return ar.WriteObject(m_marks);
+    ar.WriteObject(known.IsEmpty() ? nullptr : &known);
+    ar.Forget(&known);
+}
+
 void CTrackMeasureSlice::Serialize(CArchive& ar)
 {
     CTrackPosition::Serialize(ar);
     if (ar.From(424))
-        ar.Ref(m_marks);
+        ar.IsStoring() ? StoreMarks(ar) : ar.Ref(m_marks);
     else {
         auto fresh = m_marks ? nullptr : std::make_unique<CUndoableObList>();
         (m_marks ? m_marks : fresh.get())->Serialize(ar);

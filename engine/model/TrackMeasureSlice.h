@@ -166,6 +166,7 @@ private:
     void LinkNote(CUndoManager* undo, CEngraveNote* note, bool checkOverlap);
     void UnlinkNote(CUndoManager* undo, CEngraveNote* note);
     void UnlinkOrnament(CUndoManager* undo, CEngraveOrnament* ornament);
+    void StoreMarks(CArchive& archive) const;
     void ContinueNote(CUndoManager* undo, CEngraveNote& note, const CTrackMeasureSlice& from,
                       int wanted);
 

@@ -348,9 +348,10 @@ void CArchive::Forget(const CObject* object) { m_impl->written[object] = 0; }
 
 void CArchive::WriteClass(const CRuntimeClass& c)
 {
-    if (!c.factory)
+    if (!c.factory || c.IsAddition() || m_refusesObjects)
         throw CArchiveException(CArchiveException::BadClass,
-                                "Objects of " + std::string(c.name) + " are not kept in files");
+                                "Objects of " + std::string(c.name) + " are not kept " +
+                                    (m_refusesObjects ? "behind the others" : "in files"));
     if (m_impl->lastNumber > k_greatestNumber - 2)
         throw CArchiveException(CArchiveException::BadIndex, "Too many objects for one file");
     if (const std::uint32_t number = m_impl->writtenClasses[&c]) {
@@ -420,7 +421,8 @@ CObject* CArchive::ReadNewObject(std::uint32_t classNumber, const CRuntimeClass&
     if (classNumber >= m_impl->read.size())
         Fail(CArchiveException::BadIndex, "A kind of object is referred to that is not there", at);
     const auto entry = m_impl->classes.find(classNumber);
-    if (entry == m_impl->classes.end() || !entry->second.c->IsDerivedFrom(expected))
+    if (m_refusesObjects || entry == m_impl->classes.end() ||
+        !entry->second.c->IsDerivedFrom(expected))
         Fail(CArchiveException::BadClass, "There is an object of another kind", at);
     if (m_impl->read.size() > k_greatestNumber)
         Fail(CArchiveException::BadIndex, "Too many objects", at);

@@ -181,6 +181,9 @@ public:
     // load the caller deletes them; after a good one it may look for those that nothing owns.
     const std::vector<CObject*>& LoadedObjects() const { return m_loaded; }
 
+    // For plain values alone: another object is refused, whether written or read.
+    void RefuseObjects() { m_refusesObjects = true; }
+
     void SetObserver(CArchiveObserver* observer) { m_observer = observer; }
 
     std::size_t BytesLeft() const { return m_size - m_position; }
@@ -230,6 +233,7 @@ private:
     struct Impl;
     std::unique_ptr<Impl> m_impl;
     bool m_storing;
+    bool m_refusesObjects = false;
     int m_version = CRecordVersion::Last;
     int m_objectSchema = 0;
     const std::uint8_t* m_data = nullptr;

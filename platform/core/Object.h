@@ -25,6 +25,10 @@ public:
     const std::string_view name;
     const CRuntimeClass* const base;
     const int schema; // written with the class's first object in an archive; -1: never archived
+    // The schema of a class that programs elsewhere do not know: its objects are not written among
+    // theirs, but by themselves behind them.
+    static constexpr int Addition = 514;
+    bool IsAddition() const { return schema == Addition; }
     const Factory factory; // makes an empty object; null for classes that cannot be made by name
 
     bool IsDerivedFrom(const CRuntimeClass& other) const;

@@ -1,4 +1,5 @@
 #include "engine/model/SongFile.h"
+#include "engine/engrave/marks/Engrave.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EventComment.h"
 #include "engine/model/EventPassThrough.h"
@@ -68,12 +69,13 @@ TEST(SongFile, KeepsOneOfEveryClass)
     std::string missing;
     for (const CRuntimeClass* c = CRuntimeClass::First(); c; c = c->Next()) {
         const std::string name(c->name);
-        if (c->factory && c->IsDerivedFrom(CUndoObj::Class) && !never.count(name) &&
-            !counter.classes.count(name))
+        if (c->factory && !c->IsAddition() && c->IsDerivedFrom(CUndoObj::Class) &&
+            !never.count(name) && !counter.classes.count(name))
             missing += name + ' ';
     }
     EXPECT_EQ(missing, "") << "Programs elsewhere cannot open a song with a class that they do not "
-                              "know. SongFile.h tells where new things go.";
+                              "know. A new mark says so with CRuntimeClass::Addition in place of "
+                              "513; SongFile.h tells where other new things go.";
     EXPECT_EQ(SongToBytes(*Load(bytes)), bytes);
 }
 
@@ -87,6 +89,58 @@ TEST(SongFile, RecordsAreFrozen)
     const SongPtr song = Load(stored, &error);
     ASSERT_TRUE(song) << error;
     EXPECT_TRUE(SongToBytes(*song) == stored);
+}
+
+// A mark as programs of tomorrow may have it.
+class CNewMark : public CTrackMeasureSliceEngrave
+{
+    OBJECT_CLASS(CNewMark)
+
+public:
+    explicit CNewMark(CUndoManager* undo = nullptr) : CTrackMeasureSliceEngrave(undo) {}
+    CNewMark(CUndoManager* undo, CTrackMeasureSlice* slice) : CNewMark(undo)
+    {
+        JoinSlice(undo, slice);
+    }
+    void Serialize(CArchive& ar) override
+    {
+        CTrackMeasureSliceEngrave::Serialize(ar);
+        ar.Text(text);
+    }
+
+    std::string text;
+    UNDO_STATE(CNewMark, CTrackMeasureSliceEngrave, text)
+};
+PERSISTENT_CLASS(CNewMark, CTrackMeasureSliceEngrave, CRuntimeClass::Addition)
+
+TEST(SongFile, KeepsNewMarksWhereOlderProgramsPassOverThem)
+{
+    const SongPtr song = MakeFullSong();
+    CTrack* track = song->GetTracks()[1];
+    const CLocation places[] = { track->GetFirstSlice()->GetLocation(), { 1, CSlice(777) } };
+    for (const CLocation& place : places)
+        track->GetSliceAtLocation(place, nullptr, true); // also one with nothing else in it
+    const Bytes before = SongToBytes(*song);
+    for (const CLocation& place : places)
+        track->MakeMark<CNewMark>(nullptr, place)->text = "new";
+
+    Bytes bytes = SongToBytes(*song);
+    ASSERT_GT(bytes.size(), before.size());
+    EXPECT_TRUE(std::equal(before.begin(), before.end(), bytes.begin())) << "older programs differ";
+    const SongPtr opened = Load(bytes);
+    for (const CLocation& place : places) {
+        const auto* mark = opened->GetTracks()[1]->FindMark<CNewMark>(place);
+        ASSERT_TRUE(mark);
+        EXPECT_EQ(mark->text, "new");
+    }
+    EXPECT_TRUE(SongToBytes(*opened) == bytes);
+
+    // A newer program's: the song opens without it.
+    const std::string name = "CNewMark";
+    *std::search(bytes.begin(), bytes.end(), name.begin(), name.end()) = 'X';
+    const SongPtr older = Load(bytes);
+    EXPECT_FALSE(older->GetTracks()[1]->FindMark<CNewMark>(places[0]));
+    EXPECT_TRUE(older->GetTracks()[1]->FindMark<CNewMark>(places[1]));
 }
 
 TEST(SongFile, KeepsEventsThatAreTooLongForTheirRecord)
