@@ -450,6 +450,9 @@ bool CMainFrame::HideWhatNobodyAnswers(QMenu& menu)
 void CMainFrame::OnActivateChild(CMDIChildWnd* child)
 {
     CMDIFrameWnd::OnActivateChild(child);
+    CTool& tool = m_tools->GetCurrentTool();
+    if (GetActiveScoreView() && GetActiveScoreView() != tool.GetView())
+        tool.FinishTyping(); // in the window that was in front
     ShowStartPage(!child);
     m_palettes->ShowBar(Setting::DetailPalette);
     m_toolOfMenu = nullptr;

@@ -42,6 +42,7 @@ public:
 
     CEditTextCtl(CBVView& view, Typing typing);
 
+    CBVView& GetView() const { return m_view; }
     std::string GetText() const;
     void SetText(const std::string& text);
     void InsertText(const std::string& text); // in place of what is selected

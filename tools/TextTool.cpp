@@ -167,6 +167,8 @@ static std::string ForSong(std::string text)
     return kept;
 }
 
+CBVView* CTextTool::GetView() const { return m_editor ? &m_editor->GetView() : CTool::GetView(); }
+
 // -- Clicks -----------------------------------------------------------------------------------
 
 // From then on the user selects.
@@ -334,16 +336,17 @@ void CTextTool::FinishTyping()
 {
     if (!m_editor)
         return;
+    CBVView& view = *GetView();
     StoreTyped();
     std::exchange(m_editor, nullptr)->End();
-    CBVView& view = *GetView();
     if (NE::CNotation* object = m_typed.GetNotation())
         object->ModifyStateFlags(NE::CNotation::HiddenByView, false);
     m_typed = {};
     if (!StaysSelected())
         view.ClearSelection();
     view.InvalidateScore();
-    view.setFocus();
+    if (&view == GetView()) // else the user has gone to another song
+        view.setFocus();
     GetFrame().RefreshTool();
 }
 

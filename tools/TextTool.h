@@ -66,6 +66,9 @@ public:
     bool OnKeyDown(const CKeyMessage& message) override;
     void Deactivate() override { FinishTyping(); }
 
+    CBVView*
+    GetView() const override; // where one types, also when another window comes to the front
+
     // ---- Typing ---------------------------------------------------------------------------------
     bool IsTyping() const override { return m_editor; }
     void FinishTyping() override;

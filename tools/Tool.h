@@ -77,7 +77,7 @@ public:
     // ---- Where the tool is ----------------------------------------------------------------------
     CMainWindow& GetFrame() const;
     CToolMgr& GetToolMgr() const;
-    CBVView* GetView() const;                        // the active score view; null without one
+    virtual CBVView* GetView() const;                // the active score view; null without one
     NE::CSelectedNotationList& GetSelection() const; // only with a view
     bool IsAddMode() const;
 

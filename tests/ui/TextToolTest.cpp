@@ -151,6 +151,20 @@ TEST_F(TextTools, AWindowThatClosesAsksAboutWhatIsJustTyped)
     EXPECT_FALSE(app->GetActiveScoreView());
 }
 
+TEST_F(TextTools, WhatIsTypedStaysInItsSongWhenAnotherOneOpens)
+{
+    CBVView* const first = &view();
+    Type("TF");
+    ClickAt(Above(1));
+    Write("dolce");
+    Play({ "60@0-480" });
+    HandleAllEvents();
+    EXPECT_NE(&view(), first);
+    EXPECT_FALSE(editor());
+    EXPECT_EQ(EditCount(), 0u);
+    EXPECT_EQ(first->GetSong()->GetUndoManager()->GetCount(), 1u);
+}
+
 TEST_F(TextTools, FontStepsAndArrowsAreUndoneTogether)
 {
     Type("TF");
