@@ -13,6 +13,7 @@
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/transcribe/SaveMidi.h"
+#include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
@@ -461,10 +462,15 @@ void CBVDoc::SaveAsTemplate()
 void CBVDoc::ReportSaveLoadException(const std::string& path, const std::exception& exception,
                                      bool saving, unsigned)
 {
+    const bool isOfMusic = dynamic_cast<const NE::CNotationException*>(&exception);
+    if (!saving && isOfMusic && NE::GetLastWarning().number == NE::TranscriptionAborted) {
+        ShowStatus(NE::GetLastWarning().text); // as the user wished
+        return;
+    }
     const QFileInfo file(QString::fromStdString(path));
     const auto* failure = dynamic_cast<const CFileException*>(&exception);
     std::string reason = failure ? failure->reason : exception.what();
-    if (!saving && dynamic_cast<const NE::CNotationException*>(&exception))
+    if (!saving && isOfMusic)
         reason = "The music in it does not fit together and cannot be shown.";
     QString text = "File %1 could not be read according to the expected format.";
     if (saving)

@@ -14,6 +14,7 @@ static const CCommands commands = {
       .status = "Close this song",
       // The same way as the window's own close button, with its questions.
       .run = [](CChildFrame& frame) { frame.close(); } },
+    { .name = "CloseWindow", .keys = "Ctrl+W" },
 };
 
 bool CChildFrame::OnClose()

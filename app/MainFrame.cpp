@@ -56,6 +56,15 @@ static const CCommands commands = {
       .status = "Let this song fill the window",
       .run = [](CMainFrame& frame) { frame.MDIMaximize(frame.MDIGetActive()); },
       .enabled = NeedsWindow },
+    { .name = "FullScreen",
+      .text = "&Full screen",
+      .keys = "F11",
+      .status = "Let the program fill the screen, as on a music stand; F11 goes back",
+      .run =
+          [](CMainFrame& frame) {
+              frame.setWindowState(frame.windowState() ^ Qt::WindowFullScreen);
+          },
+      .checked = [](CMainFrame& frame) { return frame.isFullScreen(); } },
     { .name = "ShowMainToolbar",
       .id = 32775,
       .text = "Show main &toolbar",
@@ -117,6 +126,7 @@ bool CMainFrame::OnCreate()
     addToolBar(Qt::RightToolBarArea, &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
+    setWindowState(windowState() & ~Qt::WindowFullScreen); // only as long as the user wants it
     OnActivateChild(nullptr);
     return true;
 }

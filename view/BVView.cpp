@@ -6,7 +6,10 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
+#include "engine/model/Error.h"
 #include "engine/model/Track.h"
+#include "engine/transcribe/Transcribe.h"
+#include "platform/ui/Progress.h"
 #include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
 #include "view/Player.h"
@@ -67,7 +70,15 @@ void CBVView::OnInitialUpdate()
     if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame());
         frame && GetProgram()->GetMainWindow())
         GetProgram()->GetMainWindow()->MDIMaximize(frame);
-    m_score.reset(new NE::CScore(*GetSong(), this));
+    // The view has no score until it is whole: while the progress is shown, windows are painted.
+    std::unique_ptr<NE::CScore> score(new NE::CScore(*GetSong(), this));
+    CProgress progress("Engraving music . . .");
+    EngraveShownRange(*score, [&](int percent) {
+        if (progress.IsStoppedAt(percent))
+            NE::ThrowNotationWarning(NE::TranscriptionAborted, "Opening was stopped.");
+    });
+    GetSong()->ClearEngravingMarks();
+    m_score = std::move(score);
     m_score->pageDefaults.bottom =
         100; // low notes of the last staff keep clear of the window's edge
     LayOutScore();
@@ -113,13 +124,17 @@ bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManage
 
 // -- Layout -----------------------------------------------------------------------------------
 
+void CBVView::EngraveShownRange(NE::CScore& score, const std::function<void(int percent)>& progress)
+{
+    const auto [first, last] = GetSong()->GetViewRange();
+    const NE::CEngravingFilter filter(GetStaffArrangement()->GetHiddenTypes());
+    EngraveSong(score, score.GetMeasuringDC(), { first, last, filter, progress });
+}
+
 void CBVView::LayOutScore()
 {
     NE::CSong& song = *GetSong();
-    const auto [firstShown, lastShown] = song.GetViewRange();
-    EngraveSong(
-        *m_score, m_score->GetMeasuringDC(),
-        { firstShown, lastShown, NE::CEngravingFilter(GetStaffArrangement()->GetHiddenTypes()) });
+    EngraveShownRange(*m_score);
     if (m_score->GetMeasureCount() > 0)
         m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
                                       m_score->GetLastMeasureNumber());

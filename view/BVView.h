@@ -141,6 +141,8 @@ private:
     bool ShowsKaraokeLineBreaks() const override;
 
     // ---- Layout (BVView.cpp) --------------------------------------------------------------------
+    void EngraveShownRange(NE::CScore& score,
+                           const std::function<void(int percent)>& progress = {});
     void LayOutScore();   // after changes of the song
     void ReLayOutPages(); // after changes of size, zoom or kind of view
     void StartLayout(int neededMeasure);

@@ -62,9 +62,9 @@ class CEngraveRun
 {
 public:
     CEngraveRun(CScore& score, CNotateDC& dc, const EngraveRequest& request, int firstNewMeasure)
-        : m_score(score), m_dc(dc), m_filter(request.filter), m_conductor(*score.GetConductor()),
-          m_firstNew(firstNewMeasure), m_touched(score.GetMeasureCount()),
-          m_speller(*m_conductor.GetTrackList())
+        : m_score(score), m_dc(dc), m_filter(request.filter), m_progress(request.progress),
+          m_conductor(*score.GetConductor()), m_firstNew(firstNewMeasure),
+          m_touched(score.GetMeasureCount()), m_speller(*m_conductor.GetTrackList())
     {
     }
 
@@ -91,6 +91,8 @@ private:
     CScore& m_score;
     CNotateDC& m_dc;
     const CEngravingFilter& m_filter;
+    const std::function<void(int percent)>& m_progress;
+    std::size_t m_done = 0; // measures of staves
     CConductor& m_conductor;
     const int m_firstNew;
     std::vector<char> m_touched;
@@ -208,8 +210,11 @@ void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measur
 {
     // Always the next one too, or notes would be tied to heads that are about to go; no more, as memory
     // is used again while it is warm.
+    const std::size_t all = m_score.GetRows().size() * m_touched.size();
     std::size_t cleared = 0;
     for (std::size_t i = 0; i < measures.size(); ++i) {
+        if (m_progress)
+            m_progress(static_cast<int>(std::min(++m_done, all) * 100 / all));
         for (; cleared < measures.size() && cleared <= i + 1; ++cleared)
             row.ClearMeasure(measures[cleared]);
         EngraveMeasure(row, measures[i], octaveLines);

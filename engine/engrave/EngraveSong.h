@@ -2,6 +2,7 @@
 #include "engine/engrave/EngravingFilter.h"
 #include "engine/model/Song.h"
 
+#include <functional>
 #include <optional>
 
 namespace NE {
@@ -21,6 +22,7 @@ struct EngraveRequest
     int firstMeasure = 0;
     int lastMeasure = CSong::ToTheEnd;
     CEngravingFilter filter = {};
+    std::function<void(int percent)> progress = {}; // may throw, to end the work
 };
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request = {});
 }

@@ -196,6 +196,7 @@ static const CCommands commands = {
     { .name = "Exit",
       .id = 57665,
       .text = "E&xit",
+      .keys = "Ctrl+Q",
       .status = "Leave the program; songs with changes are asked about",
       .run = &CWinApp::OnAppExit },
 };
