@@ -63,6 +63,15 @@ std::vector<CMultiMeasureRest> FindRuns(const CScore& score)
     return runs;
 }
 
+// No chord belongs to one place of a rest of many measures.
+void HideChordNamesInLastMeasure(const CScore& score, const CMultiMeasureRest& run, bool hidden)
+{
+    for (auto& row : score.GetRows())
+        if (const CMeasure* measure = row->FindMeasure(run.Last()))
+            for (CCell* cell : measure->GetCells(CCell::ChordNames))
+                cell->ModifyStateFlags(CNotation::HiddenByLayout, hidden);
+}
+
 // The last measure is the one that is drawn, so a new meter at the run's start is shown there.
 void ShowMeterInLastMeasure(const CScore& score, const CMultiMeasureRest& run)
 {
@@ -96,12 +105,15 @@ std::vector<int> GroupMultiMeasureRests(CScore& score)
 {
     for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n)
         if (const CMultiMeasureRest& run = score.GetVerticalMeasure(n)->multiRest;
-            run && run.first == n)
+            run && run.first == n) {
             HideMeterInLastMeasure(score, run);
+            HideChordNamesInLastMeasure(score, run, false);
+        }
     std::vector<CMultiMeasureRest> ofMeasures(score.GetMeasureCount());
     if (score.GetSong()->CollapsesMultiMeasureRests())
         for (const CMultiMeasureRest& run : FindRuns(score)) {
             ShowMeterInLastMeasure(score, run);
+            HideChordNamesInLastMeasure(score, run, true);
             for (int n = run.first; n <= run.Last(); ++n)
                 ofMeasures[n - score.GetFirstMeasureNumber()] = run;
         }

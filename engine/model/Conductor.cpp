@@ -555,12 +555,6 @@ void CConductor::ResetEvents(CUndoManager* undo, bool tempo, bool others, bool n
         GetConductorMeasures().DeleteMeasures(undo, 0, GetMeasureCount());
 }
 
-CEvent* CConductor::GetFirstEventOfSong() const
-{
-    CEvent* event = GetEventStream()->GetFirst();
-    return event && event->IsNoteEvent() ? GetNextEventOfSong(event) : event;
-}
-
 CEvent* CConductor::GetNextEventOfSong(const CEvent* event) const
 {
     CEvent* next = event->GetNext();

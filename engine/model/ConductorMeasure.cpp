@@ -180,22 +180,10 @@ void CConductorMeasure::ClearRepeatsAndEndings(CUndoManager* undo, bool keepRepe
 
 // ---- Layout -------------------------------------------------------------------------------------
 
-CConductorMeasure::LayoutState CConductorMeasure::GetLayoutState() const
-{
-    const auto* measures = static_cast<CConductorMeasureArray*>(m_array);
-    return measures->NeedLayout().IsSet(m_index) ? Dirty : m_layoutState;
-}
-
 void CConductorMeasure::SetLayoutDirty(CUndoManager* undo)
 {
     RecordChange(undo);
     static_cast<CConductorMeasureArray*>(m_array)->NeedLayout().Set(m_index);
-}
-
-void CConductorMeasure::SetLayoutState(LayoutState state)
-{
-    static_cast<CConductorMeasureArray*>(m_array)->NeedLayout().Clear(m_index);
-    m_layoutState = state;
 }
 
 void CConductorMeasure::MarkForEngravingInAllTracks(CUndoManager* undo)

@@ -99,12 +99,7 @@ public:
     void MoveBracketListTo(CUndoManager* undo, CConductorMeasure& target);
 
     // ---- Layout ---------------------------------------------------------------------------------
-    enum LayoutState : std::uint8_t { LaidOut, Dirty, PushedToNextSystem, PushedToNextPage };
-    LayoutState GetLayoutState() const;
     void SetLayoutDirty(CUndoManager* undo);
-    void SetLaidOut() { SetLayoutState(LaidOut); }
-    void SetPushedToNextSystem() { SetLayoutState(PushedToNextSystem); }
-    void SetPushedToNextPage() { SetLayoutState(PushedToNextPage); }
     void MarkForEngravingInAllTracks(CUndoManager* undo);
 
     // What the user decided for one part (staff arrangement); without an item, the defaults.
@@ -167,7 +162,6 @@ private:
     friend class CConductor;
     friend class CConductorMeasureArray;
     CStaffArrangement* GetCurrentPart() const;
-    void SetLayoutState(LayoutState state);
     void CheckLoaded(CLoadedParts& parts) const override;
     void MakeSpaceBoundaries(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
@@ -182,8 +176,7 @@ private:
     bool m_upbeat = false;
     bool m_repeatStart = false;
     bool m_repeatEnd = false;
-    bool m_branchesEdited = false;       // the list in effect is the user's
-    LayoutState m_layoutState = LaidOut; // unless the array's mark says dirty
+    bool m_branchesEdited = false; // the list in effect is the user's
     CEngraveBarline* m_barline = nullptr;
     CEngraveAdjustmentBarline* m_adjustmentBarlines = nullptr;
     CEngraveBracketList* m_brackets = nullptr;

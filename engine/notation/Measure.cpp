@@ -188,16 +188,6 @@ bool CMeasure::IsEmptyForMultiRest() const
     });
 }
 
-void CMeasure::ShowWholeMeasureRest()
-{
-    for (bool found = true; found;) {
-        CCell* cell = FindFirstCell(CCell::StaffBody, CChordCell::Class);
-        found = cell != nullptr;
-        delete cell;
-    }
-    m_restImplied = true;
-}
-
 void CMeasure::MakeImpliedRest()
 {
     if (!m_restImplied)

@@ -100,7 +100,6 @@ public:
     bool IsEmptyForMultiRest() const;
 
     // Chords and rests go, a rest for the whole measure is shown.
-    void ShowWholeMeasureRest();
     bool HasImpliedRest() const { return m_restImplied; }
     void MakeImpliedRest();
 

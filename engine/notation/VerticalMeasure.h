@@ -80,7 +80,6 @@ public:
     // Collapsed rests: the pair belongs to the column, all staves draw it in the last measure.
     CMultiMeasureRest multiRest;
     bool IsInMultiRest() const { return multiRest.count != 0; }
-    bool IsMultiRestStart() const { return IsInMultiRest() && m_number == multiRest.first; }
     bool IsMultiRestEnd() const { return IsInMultiRest() && m_number == multiRest.Last(); }
 
     // ---- Set by layout --------------------------------------------------------------------------

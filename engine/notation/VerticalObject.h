@@ -16,7 +16,6 @@ class CVerticalObject : public CNotationLinkedToEngrave
 public:
     ~CVerticalObject() override;
 
-    CVerticalSlice* GetVerticalSlice() const { return m_slice; }
     CVerticalMeasure& GetVerticalMeasure() const;
     const CSlice& GetSlicePosition() const;
     CLocation GetLocation() const;

@@ -66,7 +66,6 @@ public:
     void CreateTupletZones(CUndoManager* undo);
     void AssignNotatedDurations(CUndoManager* undo);
 
-    const std::vector<CNoteCluster>& GetClusters() const { return m_clusters; }
     bool IsEmpty() const { return m_clusters.empty(); }
     const std::vector<CPlayedOrnament>& GetOrnaments() const { return m_ornaments; }
 

@@ -56,13 +56,6 @@ std::unique_ptr<CDC> CDC::Measuring(int dpi, CSize page)
     return std::make_unique<CDC>(std::make_unique<CCanvas>(CCanvas{ .dpi = dpi, .size = page }));
 }
 
-std::unique_ptr<CDC> CDC::MeasuringLike(const CDC& other)
-{
-    const CCanvas& canvas = *other.m_canvas;
-    return std::make_unique<CDC>(std::make_unique<CCanvas>(
-        CCanvas{ .dpi = canvas.dpi, .size = canvas.size, .printing = canvas.printing }));
-}
-
 std::unique_ptr<CDC> CDC::VirtualPrinter(CSize paper)
 {
     constexpr int dpi = 600;
@@ -86,8 +79,6 @@ int CDC::GetDeviceCaps(DeviceCap cap) const
 }
 
 bool CDC::IsPrinting() const { return m_canvas->printing; }
-bool CDC::IsMeasuringOnly() const { return !m_canvas->painter; }
-
 // ---- State --------------------------------------------------------------------------------------
 
 int CDC::SaveDC()
@@ -123,14 +114,12 @@ CSize CDC::SetViewportExt(CSize extent)
                                   : m_state.viewportExt;
 }
 
-CPoint CDC::SetWindowOrg(CPoint origin) { return std::exchange(m_state.windowOrg, origin); }
 CPoint CDC::SetViewportOrg(CPoint origin) { return std::exchange(m_state.viewportOrg, origin); }
 
 CPen CDC::SelectObject(const CPen& pen) { return std::exchange(m_state.pen, pen); }
 CBrush CDC::SelectObject(const CBrush& brush) { return std::exchange(m_state.brush, brush); }
 CFont CDC::SelectObject(const CFont& font) { return std::exchange(m_state.font, font); }
 COLORREF CDC::SetTextColor(COLORREF color) { return std::exchange(m_state.textColor, color); }
-COLORREF CDC::SetBkColor(COLORREF color) { return std::exchange(m_state.bkColor, color); }
 int CDC::SetBkMode(int mode) { return std::exchange(m_state.bkMode, mode); }
 int CDC::SetTextAlign(int align) { return std::exchange(m_state.textAlign, align); }
 
@@ -186,19 +175,6 @@ void CDC::SetClipRect(const CRect& device)
 {
     m_state.clip = device;
     ApplyClip();
-}
-
-void CDC::RemoveClip()
-{
-    m_state.clip.reset();
-    ApplyClip();
-}
-
-void CDC::IntersectClipRect(const CRect& logical)
-{
-    CRect device = LPtoDP(logical);
-    device.Normalize();
-    SetClipRect(m_state.clip ? m_state.clip->Intersection(device) : device);
 }
 
 CRect CDC::GetClipBox() const
@@ -346,16 +322,6 @@ void CDC::FillPolygon(std::span<const CPoint> points, COLORREF color)
     m_canvas->painter->setPen(Qt::NoPen);
     m_canvas->painter->setBrush(ToQt(color));
     m_canvas->painter->drawPolygon(polygon, Qt::OddEvenFill);
-}
-
-void CDC::Polygon(std::span<const CPoint> points)
-{
-    if (points.empty())
-        return;
-    if (!m_state.brush.hollow)
-        FillPolygon(points, m_state.brush.color);
-    Polyline(points);
-    Line(points.back(), points.front());
 }
 
 // ---- Curves -------------------------------------------------------------------------------------

@@ -85,7 +85,6 @@ public:
     // A context that only measures: resolution and page size in pixels.
     static std::unique_ptr<CDC> Measuring(int dpi, CSize page);
     // A context that measures as `other` does, to give to another thread.
-    static std::unique_ptr<CDC> MeasuringLike(const CDC& other);
     // The page that a layout is made for when the system has no printer: 600 dots per inch.
     static std::unique_ptr<CDC> VirtualPrinter(CSize tenthsOfMillimetre = { 2100, 2970 });
 
@@ -95,8 +94,7 @@ public:
     CDC& operator=(const CDC&) = delete;
 
     int GetDeviceCaps(DeviceCap cap) const;
-    bool IsPrinting() const;      // paper or a file for it
-    bool IsMeasuringOnly() const; // drawing does nothing
+    bool IsPrinting() const; // paper or a file for it
     CInk* GetInk() const { return m_ink; }
 
     // The state, nested. SaveDC gives the level to return to; -1 means the last one.
@@ -109,10 +107,7 @@ public:
     int SetMapMode(int mode); // gives the old one, as all these do
     CSize SetWindowExt(CSize extent);
     CSize SetViewportExt(CSize extent);
-    CPoint SetWindowOrg(CPoint origin);
     CPoint SetViewportOrg(CPoint origin);
-    CSize GetWindowExt() const { return m_state.windowExt; }
-    CSize GetViewportExt() const { return m_state.viewportExt; }
     CPoint GetViewportOrg() const { return m_state.viewportOrg; }
 
     // Rounded to the nearest.
@@ -129,21 +124,15 @@ public:
     CBrush SelectObject(const CBrush& brush);
     CFont SelectObject(const CFont& font);
     const CPen& GetPen() const { return m_state.pen; }
-    const CBrush& GetBrush() const { return m_state.brush; }
     const CFont& GetFont() const { return m_state.font; }
 
     COLORREF SetTextColor(COLORREF color);
-    COLORREF SetBkColor(COLORREF color);
     int SetBkMode(int mode); // OPAQUE fills the cells of a text with the background colour
     int SetTextAlign(int align);
     COLORREF GetTextColor() const { return m_state.textColor; }
-    COLORREF GetBkColor() const { return m_state.bkColor; }
-    int GetBkMode() const { return m_state.bkMode; }
 
     // The clip is kept in device pixels: the mapping does not move it.
     void SetClipRect(const CRect& device);
-    void RemoveClip();
-    void IntersectClipRect(const CRect& logical);
     CRect GetClipBox() const; // logical; without a clip the whole device
 
     // Lines leave out their end point: a vertical one from y1 to y2 is y2 - y1 pixels long.
@@ -151,7 +140,6 @@ public:
     void Polyline(std::span<const CPoint> points);
     // Outline by the pen, inside by the brush.
     void Rectangle(const CRect& rect);
-    void Polygon(std::span<const CPoint> points);
     // Without a pen.
     void FillRect(const CRect& rect, COLORREF color);
     void FillPolygon(std::span<const CPoint> points, COLORREF color);

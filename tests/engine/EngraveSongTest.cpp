@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
+#include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
@@ -243,12 +244,21 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
             text += std::to_string(music.score.GetVerticalMeasure(i)->multiRest.count);
         return text;
     };
+    music.track->MakeMark<CEngraveChordName>(nullptr, CLocation(4));
+    const auto isChordNameHidden = [&] {
+        return music.score.FindMeasure(music.track, 4)->GetCells(CCell::ChordNames)[0]->IsHidden();
+    };
     EXPECT_EQ(runs(), "00000000");
+    EXPECT_FALSE(isChordNameHidden());
     music.song.SetCollapseMultiMeasureRests(nullptr, true);
     EXPECT_EQ(runs(), "04444000");
+    EXPECT_TRUE(isChordNameHidden());
     music.song.GetConductor()->SetRepeatStart(3, true);
     EXPECT_EQ(runs(), "02222000");
     EXPECT_EQ(music.score.GetVerticalMeasure(4)->multiRest.first, 3);
+    music.song.SetCollapseMultiMeasureRests(nullptr, false);
+    EXPECT_EQ(runs(), "00000000");
+    EXPECT_FALSE(isChordNameHidden());
 }
 
 TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)

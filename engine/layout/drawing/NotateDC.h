@@ -66,12 +66,10 @@ public:
         LogicalWithTextFont = 5,
     };
     int SetDrawMode(int mode); // gives the previous mode
-    int GetDrawMode() const { return m_drawMode; }
     // Enters mode 5 with a font of the global font array; gives the previous mode.
     int SelectTextFont(int globalFontIndex);
     // That font in logical units.
     CFont GetTextFont(int globalFontIndex) const;
-    int GetTextFontIndex() const { return m_textFontIndex; }
 
     // Cue size: for glyphs, and for the widths of stems and beams.
     void BeginSmallFont();
@@ -115,7 +113,6 @@ public:
     static constexpr int OrnamentLimit = -32;          // ornaments never stand lower above a staff
     static constexpr int StaffLineClearance = 32;      // of articulations around the staff
     int GetArticulationGap() const { return MinLine; } // between two marks on one note
-    int GetDefaultTieStart() const;                    // right of a quarter or longer note
     int GetHeadRightX(bool up, bool cue, bool leftOfStem, int x) const; // logical; ties start here
 
     // ---- Glyphs ---------------------------------------------------------------------------------

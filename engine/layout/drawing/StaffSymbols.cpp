@@ -88,8 +88,6 @@ int CNotateDC::GetHeadRightX(bool up, bool cue, bool leftOfStem, int x) const
     return GetNoteHeadLogicalX(up, cue, leftOfStem, x) + ToLogicalX(width);
 }
 
-int CNotateDC::GetDefaultTieStart() const { return NoteHeadRightHalf; }
-
 void CNotateDC::DrawNoteHead(int code, bool cue, int step, int xPx, bool up, bool leftOfStem,
                              char letter, int state)
 {
