@@ -73,6 +73,8 @@ static void SetUpQuickly()
                            });
         if (!isNew)
             return;
+        if (config->GetPlayAlongEcho().device == config->GetDefaultOutputDevice())
+            config->SetPlayAlongEcho({ .device = output });
         config->SetDefaultOutputDevice(output);
         for (const CInput& input : inputs)
             input.connection->SetEnabledDirections(input.enabled,

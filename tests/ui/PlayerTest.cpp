@@ -5,8 +5,12 @@
 #include "engine/model/TrackList.h"
 #include "settings/Settings.h"
 #include "view/Player.h"
+#include "view/SongDocument.h"
 
 #include <QTest>
+
+#include <atomic>
+#include <random>
 
 namespace {
 
@@ -120,6 +124,143 @@ TEST_F(Player, StaffButtonsMuteAndPlayAlong)
     EXPECT_TRUE(view->GetStaffArrangement()->GetPlayAlongStaff());
     EXPECT_TRUE(track.IsMuted()) << "the user plays it";
     EXPECT_TRUE(app->IsPlaying());
+}
+
+// An instrument with keys: it knows which are down, and plays into the program.
+class CStandIn
+{
+public:
+    explicit CStandIn(CPlayer& player) : player(player)
+    {
+        PlugIn();
+        AddMidiInput({ Name }, [this](MidiInputCallback callback) {
+            press = std::move(callback);
+            return std::make_unique<CMidiInput>();
+        });
+        NE::CMidiDeviceConfigManager& manager = player.GetMidi().GetManager();
+        NE::CMidiDeviceConfig* config = manager.CreateConfig("Stand-in", true, false);
+        config->SetDefaultOutputDevice(manager.FindDevice(Name));
+        player.ActivateConfig(*config);
+    }
+    ~CStandIn() { UnPlug(); }
+
+    void UnPlug()
+    {
+        RemoveMidiPort(Name);
+        for (NE::CWindowsMidiPort* port : player.GetMidi().GetManager().GetPorts())
+            port->Close();
+    }
+
+    void PlugIn()
+    {
+        AddMidiOutput({ Name, true }, [this] { return std::make_unique<Output>(*this); });
+    }
+    int CountKeysDown()
+    {
+        const std::lock_guard guard(lock);
+        return int(std::count(down.begin(), down.end(), true));
+    }
+
+    static constexpr char Name[] = "Stand-in";
+    MidiInputCallback press;
+    std::atomic<int> attacks = 0;
+
+private:
+    struct Output : CMidiOutput
+    {
+        explicit Output(CStandIn& all) : all(all) {}
+        ~Output() override // a cable that is off: whatever sounded has ended
+        {
+            const std::lock_guard guard(all.lock);
+            all.down = {};
+        }
+        void Send(std::uint32_t message) override
+        {
+            const std::lock_guard guard(all.lock);
+            const bool on = (message & 0xF0) == 0x90 && message >> 16;
+            if ((message & 0xE0) == 0x80)
+                all.down[(message & 15) << 7 | (message >> 8 & 0x7F)] = on;
+            all.attacks += on;
+        }
+        void SendSysEx(const std::uint8_t*, std::size_t) override {}
+        void Silence() override {}
+        CStandIn& all;
+    };
+    CPlayer& player;
+    std::mutex lock;
+    std::array<bool, 16 * 128> down{};
+};
+
+// Repeat it with --gtest_repeat: each run does other things.
+TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
+{
+    static unsigned run = 0;
+    std::mt19937 random(++run);
+    const auto any = [&](int count) { return int(random() % unsigned(count)); };
+    CStandIn instrument(player());
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    const std::function<void()> actions[] = {
+        [&] { player().StartOrStop(*view); },
+        [&] { player().Play(*view, NE::CLocation(any(2), any(4) * 480)); },
+        [&] { player().MoveTo(*view, NE::CLocation(any(2))); },
+        [&] { player().SetTempoPercent(10 + any(291)); },
+        [&] { player().SetVolume(any(101)); },
+        [&] { player().SetMetronome(any(2)); },
+        [&] {
+            view->ClickStaffButton({ 15, any(200) }, any(2), any(2));
+        },
+        [&] { player().UpdateSounds(); },
+        [&] { player().TurnOffStuckNotes(); },
+        [&] { EXPECT_TRUE(view->GetDocument()->OnSaveDocument(Path("copy.mid"))); },
+        [&] { view->GetDocument()->UpdateAllViews(nullptr, HintEngrave); },
+        [&] {
+            view->practice.pauseBefore = view->practice.pauseBetween = 0;
+            player().Practise(*view);
+        },
+        [&] {
+            answer = IDNO; // nothing is saved
+            Run("CloseWindow");
+            QTest::qWait(1);
+            view = OpenTune();
+        },
+        [&] { // the cable comes off while it plays, and is put in again
+            instrument.UnPlug();
+            QTest::qWait(any(3));
+            instrument.PlugIn();
+            player().ActivateConfig(*player().GetMidi().GetConfig());
+        },
+    };
+    for (int i = 0; i < 80 && view; ++i) {
+        actions[any(int(std::size(actions)))]();
+        QTest::qWait(any(8));
+        if (any(10) == 0) {
+            player().Stop();
+            ASSERT_EQ(instrument.CountKeysDown(), 0) << "run " << run << ", action " << i;
+        }
+    }
+    player().Stop();
+    EXPECT_EQ(instrument.CountKeysDown(), 0);
+    EXPECT_GT(instrument.attacks, 0);
+}
+
+TEST_F(Player, KeysOfTheInstrumentPlayAlongOrGiveCommands)
+{
+    CStandIn instrument(player());
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view && instrument.press);
+    const auto press = [&](std::uint32_t pitch, bool on) {
+        instrument.press((on ? 0x90U : 0x80U) | pitch << 8 | 64 << 16);
+    };
+    press(60, true);
+    EXPECT_EQ(instrument.CountKeysDown(), 1) << "one hears oneself";
+    press(60, false);
+    press(108, true);
+    press(66, true);
+    press(66, false);
+    press(108, false);
+    EXPECT_EQ(instrument.attacks, 1) << "commands are not heard";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return app->IsPlaying(); }));
 }
 
 }
