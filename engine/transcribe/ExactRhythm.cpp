@@ -362,18 +362,20 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     const int length = release - own.time;
     const int tolerance = std::max(
         exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
-    if (next != after && !next[-1].grace) {
+    if (!exact && next != after && !next[-1].grace && release - next[-1].time <= tolerance)
+        return next[-1].location;
+    if (exact && next != after && !after->grace) {
         // A finger may leave its key a little after the next one is struck, also on a written place. In
         // three against four another note follows there.
-        const int overlap = release - next[-1].time;
         const bool leadsOn = next != m_clusters.end() && next->time <= release + Rounding;
         const int half = (after->time - own.time + Rounding) / 2;
-        const bool slips = next == after + 1 && !leadsOn &&
-                           overlap - Rounding <= std::clamp(half, ShortestSlip, LongestSlip);
-        if (exact ? slips : overlap <= tolerance)
-            return next[-1].location;
+        if (!leadsOn &&
+            release - after->time <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)
+            return after->location;
     }
-    if (next != m_clusters.end() && next->time - release <= tolerance)
+    // Nobody writes a 64th rest either, but for a note as short.
+    const int silence = next == m_clusters.end() ? Quarter : next->time - release;
+    if (silence <= tolerance || (silence <= ThirtySecond / 2 + Rounding && 2 * silence <= length))
         return next->location;
 
     const int measure = m_conductor.TicksToLocation(release + Rounding).measure;
