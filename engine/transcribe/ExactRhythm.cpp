@@ -36,6 +36,15 @@ bool IsOn(int tick, int grid, int tolerance = Rounding)
     return (tick + tolerance) % grid <= 2 * tolerance;
 }
 
+// Four or eight in the time of a dotted beat.
+bool IsOfFourInThree(const std::vector<int>& attacks, std::size_t i, const CMeterDef& meter)
+{
+    constexpr int step = 3 * Eighth / 8;
+    const auto follows = [&](std::size_t a) { return attacks[a + 1] - attacks[a] == step; };
+    return meter.denominator == 8 && IsOn(attacks[i], step) &&
+           ((i > 0 && follows(i - 1)) || (i + 1 < attacks.size() && follows(i)));
+}
+
 int RoundTo(int tick, int grid) { return (tick + grid / 2) / grid * grid; }
 int RoundUpTo(int tick, int grid) { return (tick + grid - 1) / grid * grid; }
 
@@ -266,9 +275,11 @@ void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters,
             continue;
         }
         const int next = i + 1 < attacks.size() ? attacks[i + 1] : meter.GetMeasureLength();
+        const bool even = IsOfFourInThree(attacks, i, meter);
         for (const int grid : { ThirtySecond, ThirtySecond / 2, FinestGrid }) {
             position = RoundTo(attack, grid);
-            if (position > previous && (IsOn(attack, grid) || position < RoundTo(next, grid)))
+            if (position > previous && !(even && grid == ThirtySecond) &&
+                (IsOn(attack, grid) || position < RoundTo(next, grid)))
                 break;
         }
         position = std::max(position, previous);

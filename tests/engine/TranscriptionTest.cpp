@@ -126,6 +126,12 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // a key that is let go a little after the next one makes no second voice
         { 2, 4, "72@0-80 76@0-120 74@80-160 72@160-240 74@240-480 72@480-960",
           "16 C5 E5 v[ t3, 16 D5 v= t3, 16 C5 v= t3, 8 D5 v], 4 C5 v" },
+        // eight in the time of six are dotted
+        { 3, 8,
+          "72@90-150 74@180-240 72@270-330 74@360-420 72@450-510 74@540-600 72@630-690 "
+          "72@720-960 74@960-1200 72@1200-1440 72@1440-1680 74@1680-1920 72@1920-2160 72@2160-2880 "
+          "72@2880-3600 72@3600-4320",
+          "32. r, 32. C5 v[, 32. D5 v=, 32. C5 v=, 32. D5 v=, 32. C5 v=, 32. D5 v=, 32. C5 v]" },
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
