@@ -208,16 +208,15 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
 void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
                                   const COctaveLines& octaveLines)
 {
-    // Always the next one too, or notes would be tied to heads that are about to go; no more, as memory
-    // is used again while it is warm.
+    // All of them first, or notes would be tied to heads that are about to go: where measures were taken
+    // out, those of other measures too.
+    for (int number : measures)
+        row.ClearMeasure(number);
     const std::size_t all = m_score.GetRows().size() * m_touched.size();
-    std::size_t cleared = 0;
-    for (std::size_t i = 0; i < measures.size(); ++i) {
+    for (int number : measures) {
         if (m_progress)
             m_progress(static_cast<int>(std::min(++m_done, all) * 100 / all));
-        for (; cleared < measures.size() && cleared <= i + 1; ++cleared)
-            row.ClearMeasure(measures[cleared]);
-        EngraveMeasure(row, measures[i], octaveLines);
+        EngraveMeasure(row, number, octaveLines);
     }
     FinishTies(row, measures);
 }

@@ -234,6 +234,22 @@ TEST(Engraving, AccidentalsKeepClear)
     }
 }
 
+TEST(Engraving, TiesStayWhenMeasuresComeAndGo)
+{
+    Music music("2r 1c 1d 1e 1f 1g 2r");
+    music.Engrave();
+    const std::string before = music.Text();
+    music.song.BeginTransaction("Insert");
+    music.song.GetConductor()->InsertMeasures(
+        &music.undo, { .meter = CommonTime, .grouping = CommonTime, .index = 1, .count = 3 });
+    music.song.CommitTransaction();
+    music.Engrave();
+    EXPECT_NE(music.Text(), before);
+    music.undo.Undo();
+    music.Engrave();
+    EXPECT_EQ(music.Text(), before);
+}
+
 TEST(Engraving, CollapsesMeasuresWithoutNotes)
 {
     Music music("1c | 1r | 1r | 1r | 1r | 1c | 1r | 1c");
