@@ -10,6 +10,7 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/ScratchEdit.h"
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/transcribe/SaveMidi.h"
@@ -359,21 +360,9 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     bool isExport = IsExport(path);
     ShowStatus(isExport ? "Saving song as MIDI file . . ." : "Saving song as Note file . . .");
 
-    // What is changed only for the file is taken back afterwards, whatever happens.
-    const bool quantize = options.quantize && isExport && m_song->GetUndoManager();
-    bool modified = m_song->IsModified();
-    bool modifiedSinceAutoSave = m_song->IsModifiedSinceAutoSave();
-    if (quantize) {
-        m_song->BeginTransaction("Prepare for File Save");
-        PlayAsWritten(*m_song);
-    }
     std::string error;
-    bool saved = isExport ? SaveAsMidiFile(path, options.writeRepeats, error)
-                          : NE::SaveSongFile(*m_song, path, error);
-    if (quantize)
-        m_song->AbortTransaction();
-    m_song->SetModified(modified);
-    m_song->SetModifiedSinceAutoSave(modifiedSinceAutoSave);
+    const bool saved =
+        isExport ? SaveAsMidiFile(path, options, error) : NE::SaveSongFile(*m_song, path, error);
 
     if (!saved) {
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
@@ -411,10 +400,16 @@ static void WrapInRiff(std::vector<std::uint8_t>& midi)
     midi.insert(midi.begin(), head.begin(), head.end());
 }
 
-bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error)
+bool CBVDoc::SaveAsMidiFile(const std::string& path, const CSaveOptions& options,
+                            std::string& error)
 {
+    std::optional<NE::CScratchEdit> onlyForTheFile;
+    if (options.quantize) {
+        onlyForTheFile.emplace(*m_song, "Prepare for File Save");
+        PlayAsWritten(*m_song);
+    }
     NE::SongPtr writtenOut;
-    if (writeRepeats) {
+    if (options.writeRepeats) {
         writtenOut.reset(new NE::CSong({}, nullptr));
         if (!writtenOut->CopyContentsFrom(*m_song)) {
             error = NE::CNotationException().what();
@@ -423,7 +418,7 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, bool writeRepeats, std::str
     }
     bool tooManyTracks = false;
     try {
-        auto bytes = NE::SaveSongAsMidiFile(writeRepeats ? *writtenOut : *m_song, tooManyTracks);
+        auto bytes = NE::SaveSongAsMidiFile(writtenOut ? *writtenOut : *m_song, tooManyTracks);
         if (IsRiffFileName(path))
             WrapInRiff(bytes);
         WriteFile(path, bytes.data(), bytes.size());
@@ -444,15 +439,15 @@ void CBVDoc::SaveAsTemplate()
 {
     std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
     std::string error;
-    m_song->BeginTransaction("Convert to Song Template");
     bool saved = false;
     try {
-        m_song->ConvertToTemplate(m_song->GetUndoManager());
+        const NE::CScratchEdit edit(*m_song, "Convert to Song Template",
+                                    NE::CScratchEdit::SeenByViews);
+        m_song->ConvertToTemplate(edit.GetUndoManager());
         saved = NE::SaveSongFile(*m_song, path, error);
     } catch (const NE::CNotationException& refusal) {
         error = refusal.what();
     }
-    m_song->AbortTransaction();
     if (saved)
         ShowStatus("MIDI files that you open from now on get the page texts of this song");
     else

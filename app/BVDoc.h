@@ -3,6 +3,7 @@
 #include "platform/core/File.h"
 #include "view/SongDocument.h"
 
+struct CSaveOptions;
 class CBVView;
 class CMainFrame;
 
@@ -67,7 +68,7 @@ protected:
 
 private:
     bool OnSongCommit(NE::CSong& song, int measure);
-    bool SaveAsMidiFile(const std::string& path, bool writeRepeats, std::string& error);
+    bool SaveAsMidiFile(const std::string& path, const CSaveOptions& options, std::string& error);
 
     bool m_isRecovered = false; // from an automatic copy, and not saved since
     CUndoManager m_undo;

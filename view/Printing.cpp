@@ -5,7 +5,7 @@
 #include "engine/layout/PaperSize.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
-#include "engine/model/Song.h"
+#include "engine/model/ScratchEdit.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
@@ -209,10 +209,10 @@ void PrintWithDialog(NE::CSong& song, QWidget* parent)
 void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent)
 {
     CPrintJob job;
-    song.BeginTransaction("Print Parts"); // taken back at the end
+    const NE::CScratchEdit edit(song, "Print Parts", NE::CScratchEdit::SeenByViews);
     QString file;
     for (std::size_t i = 0; i < parts.size(); ++i) {
-        song.SetCurrentStaffArrangement(song.GetUndoManager(), parts[i]);
+        song.SetCurrentStaffArrangement(edit.GetUndoManager(), parts[i]);
         // A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
         if (i == 1)
             file = job.printer.outputFileName();
@@ -228,7 +228,6 @@ void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& part
         if (!PrintCurrentPart(song, job, parent))
             break;
     }
-    song.AbortTransaction();
 }
 
 // -- Without asking ---------------------------------------------------------------------------

@@ -21,16 +21,25 @@ private:
     const bool m_wasEnabled;
 };
 
-// An edit of a song that leaves no trace: copying out of it may cut notes on the way. Everything is
-// taken back at the end of the scope.
+// An edit that leaves no trace: a song is changed to be copied, saved or printed. Everything is taken
+// back at the end of the scope, also when the song records no undo.
+//
+//     CScratchEdit scratch(song, "Prepare for File Save");
+//     song.GetConductor()->DeleteMeasures(scratch.GetUndoManager(), 0, 3);
+//
+// Views learn nothing of it. Where what they show goes, or they may be painted meanwhile, as under an
+// open dialog, say SeenByViews: they then show the song anew afterwards.
 class CScratchEdit
 {
 public:
-    CScratchEdit(CSong& song, const char* name) : m_undo(song), m_manager(song.GetUndoManager())
+    enum Seen { Unseen, SeenByViews };
+
+    CScratchEdit(CSong& song, const char* name, Seen seen = Unseen)
+        : m_undo(song), m_song(song), m_manager(song.GetUndoManager()), m_seen(seen)
     {
-        m_manager->BeginTransaction(name);
+        m_seen ? m_song.BeginTransaction(name) : void(m_manager->BeginTransaction(name));
     }
-    ~CScratchEdit() { m_manager->AbortTransaction(); }
+    ~CScratchEdit() { m_seen ? m_song.AbortTransaction() : void(m_manager->AbortTransaction()); }
     CScratchEdit(const CScratchEdit&) = delete;
     CScratchEdit& operator=(const CScratchEdit&) = delete;
 
@@ -38,6 +47,8 @@ public:
 
 private:
     CBorrowedUndo m_undo;
+    CSong& m_song;
     CUndoManager* const m_manager;
+    const Seen m_seen;
 };
 }

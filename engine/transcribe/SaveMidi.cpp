@@ -9,7 +9,7 @@
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/NamedSysEx.h"
-#include "engine/model/Song.h"
+#include "engine/model/ScratchEdit.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/StaffDescription.h"
 #include "engine/model/Track.h"
@@ -30,27 +30,6 @@ namespace {
 constexpr int DrumChannel = 9;
 constexpr int NoProgram = 128;
 constexpr int AbruptRelease = 127;
-
-// What the writing needs in the song (lyrics and keys as events) is taken back when this ends. A song
-// that keeps no history lends itself to one of its own for as long.
-class CTemporaryEdit
-{
-public:
-    explicit CTemporaryEdit(CSong& song)
-        : m_undo(song.GetUndoManager() ? song.GetUndoManager() : &m_own)
-    {
-        m_undo->BeginTransaction("Internal WriteTrack");
-    }
-    ~CTemporaryEdit() { m_undo->AbortTransaction(); }
-    CTemporaryEdit(const CTemporaryEdit&) = delete;
-    CTemporaryEdit& operator=(const CTemporaryEdit&) = delete;
-
-    CUndoManager* GetUndoManager() const { return m_undo; }
-
-private:
-    CUndoManager m_own;
-    CUndoManager* m_undo;
-};
 
 // The texts of one verse as MIDI files have them.
 template <class Take>
@@ -198,7 +177,8 @@ void CSaveMidiFile::WriteTrack(int index)
         channelState.program = track.GetProgram();
     }
 
-    const CTemporaryEdit edit(m_song);
+    // What the file says in events.
+    const CScratchEdit edit(m_song, "Internal WriteTrack");
     AddLyricEvents(edit.GetUndoManager(), track);
     if (HasKeysOfItsOwn(track))
         AddKeyEvents(edit.GetUndoManager(), track);
@@ -243,7 +223,7 @@ void CSaveMidiFile::WriteTimeSignature(const CConductorMeasure& measure)
 void CSaveMidiFile::WriteConductor()
 {
     CConductor& conductor = *m_song.GetConductor();
-    const CTemporaryEdit edit(m_song);
+    const CScratchEdit edit(m_song, "Internal WriteTrack");
     AddKeyEvents(edit.GetUndoManager(), conductor);
     channelState = {};
 
