@@ -1,6 +1,8 @@
 #include "engine/notation/FreeText.h"
 
 #include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/layout/FindLocationAtPoint.h"
+#include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Track.h"
@@ -83,6 +85,25 @@ void CFreeText::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
 {
     CEngraveFreeText& text = *GetEngraveFreeText();
     text.SetOffsets(undo, text.GetXOffset() + distance.cx, text.GetYOffset() + distance.cy);
+}
+
+void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc)
+{
+    const CPoint at = GetAnchorPoint() + m_measure.GetAbsolutePosition();
+    CFindLocationAtPoint under(*GetPage(), at, dc);
+    under.preferredTrack = GetTrack();
+    if (!under.Find())
+        return;
+    CEngraveFreeText& text = *GetEngraveFreeText();
+    CTrackMeasure* measure = under.track->GetTrackMeasure(under.location.measure, undo);
+    if (measure != text.GetParent())
+        text.SetParent(undo, measure);
+    CSlice position = under.location.slice;
+    position.offset = 0;
+    text.SetPosition(undo, position);
+    const CPoint system = under.system->GetAbsolutePosition();
+    text.SetOffsets(undo, at.x - system.x - under.system->LocationToX(dc, under.location),
+                    at.y - system.y - under.staff->GetTop());
 }
 
 bool CFreeText::GetKey(CNotationKey& key) const

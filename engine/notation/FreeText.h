@@ -25,6 +25,8 @@ public:
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
     bool IsMovable() const override { return true; }
+    // It goes with the music beside which it was put.
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc) override;
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
     bool GetKey(CNotationKey& key) const override;
 

@@ -154,6 +154,7 @@ public:
     // The same with the handle's absolute places, for objects that follow the music; answers which
     // handle it is now.
     virtual int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to);
+    virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc) {}
     // While Shift is held: a line is level, or upright.
     virtual void Straighten(CUndoManager* undo) {}
     // Before that, when it was made and drawn to its length by one press of the mouse.

@@ -114,6 +114,8 @@ std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
         CNotation* object = GetNotation();
         if (object && m_level)
             object->OnEndDrawing(object->GetUndoManager());
+        else if (object)
+            object->OnEndMove(object->GetUndoManager(), dc);
     } catch (const CNotationException& refusal) {
         Cancel();
         return refusal.what();

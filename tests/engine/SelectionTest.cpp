@@ -2,6 +2,7 @@
 #include "FullSong.h"
 #include "Music.h"
 #include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/Page.h"
@@ -244,4 +245,31 @@ TEST(Selection, ADragIsOneStepOfUndo)
     EXPECT_EQ(paper.undo.GetUndoCandidate()->GetDescription(), "Move Page Text");
     paper.undo.Undo();
     EXPECT_EQ(text()->GetRect(dc).TopLeft(), start);
+}
+
+TEST(Selection, ATextThatIsDraggedGoesWithTheMusicBesideIt)
+{
+    Paper paper("4c 4d 4e 4f | 4c 4d 4e 4f");
+    auto* engrave = new CEngraveFreeText(nullptr, paper.track->GetTrackMeasure(0), CSlice());
+    engrave->SetText(nullptr, "dolce");
+    engrave->SetOffsets(nullptr, 0, -100);
+    paper.LayOut();
+    CNotateDC& dc = paper.score.GetMeasuringDC();
+    const auto text = [&] { return FindNotationOf(*engrave, paper.score); };
+    const CPoint start = text()->GetAbsoluteRect(dc).TopLeft();
+    const CNotation& third = *paper.score.FindChord(paper.track, 1, CSlice(960), 0);
+    const CPoint distance{ third.GetAbsolutePosition().x - start.x + 20, -30 };
+
+    const CPoint handle = GetHandleRect(*text(), dc, 0).Center();
+    CNotationDrag drag;
+    ASSERT_TRUE(drag.BeginMove(*text(), dc, handle, *text()->GetPage()));
+    EXPECT_EQ(drag.EndMove(dc, handle + distance).value_or(""), "");
+    paper.LayOut();
+    EXPECT_EQ(engrave->GetTrackMeasure()->GetMeasureIndex(), 1);
+    EXPECT_EQ(engrave->GetPosition(), CSlice(960));
+    EXPECT_EQ(text()->GetAbsoluteRect(dc).TopLeft(), start + distance);
+    paper.undo.Undo();
+    paper.LayOut();
+    EXPECT_EQ(engrave->GetTrackMeasure()->GetMeasureIndex(), 0);
+    EXPECT_EQ(text()->GetAbsoluteRect(dc).TopLeft(), start);
 }

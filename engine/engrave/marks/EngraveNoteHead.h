@@ -19,7 +19,7 @@ public:
     explicit CEngraveNoteHead(CUndoManager* undo = nullptr) : CUndoObj(undo) {}
     CEngraveNoteHead(CUndoManager* undo, const CEngraveNoteHead& source);
 
-    bool IsEmpty() const { return m_flags == 0; }
+    bool IsEmpty() const { return m_flags == 0 && m_shape == NoShape; }
 
     struct Spelling
     {
