@@ -104,7 +104,7 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
 void CArticulation::AccumulateSide(CAccumulateSide& sides) const
 {
     const auto* rest = As<CRest>(&m_chord);
-    if (!(sides.sides & CAccumulateSide::Horizontal) || !rest || !rest->wholeMeasure)
+    if (sides.sides & CAccumulateSide::Vertical || !rest || !rest->wholeMeasure)
         sides.AddDrawing(*this);
 }
 

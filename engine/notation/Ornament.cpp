@@ -172,10 +172,10 @@ void COrnament::Draw(CNotateDC& dc)
 
 void COrnament::AccumulateSide(CAccumulateSide& sides) const
 {
-    if (sides.sides & CAccumulateSide::Horizontal)
-        sides.AddRect(sides.dc.Measure([&](CNotateDC& dc) { DrawSign(dc, 0); }));
-    else
+    if (sides.sides & CAccumulateSide::Vertical)
         sides.AddDrawing(*this);
+    else
+        sides.AddRect(sides.dc.Measure([&](CNotateDC& dc) { DrawSign(dc, 0); }));
 }
 
 void COrnament::DeleteModelObject()

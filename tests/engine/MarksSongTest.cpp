@@ -4,6 +4,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Barline.h"
@@ -22,6 +23,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <map>
 
 using namespace NE;
 
@@ -85,16 +87,18 @@ bool Touch(const Drawn& a, const Drawn& b)
     return false;
 }
 
+bool IsMusic(const CNotation& object)
+{
+    return As<CChord>(&object) || As<CNoteHead>(&object) || As<CBeam>(&object) ||
+           As<CBarline>(&object) || As<CTie>(&object) || As<CMeasure>(&object) ||
+           As<CClef>(&object) || As<CMeter>(&object);
+}
+
 // Notes among themselves are not asked here, and curves and lines may cross the staff.
 bool MayTouch(const CNotation& a, const CNotation& b)
 {
-    const auto isMusic = [](const CNotation& object) {
-        return As<CChord>(&object) || As<CNoteHead>(&object) || As<CBeam>(&object) ||
-               As<CBarline>(&object) || As<CTie>(&object) || As<CMeasure>(&object) ||
-               As<CClef>(&object) || As<CMeter>(&object);
-    };
-    if (isMusic(a))
-        return isMusic(b) || (As<CMeasure>(&a) && (As<CSlur>(&b) || As<CShape>(&b))) ||
+    if (IsMusic(a))
+        return IsMusic(b) || (As<CMeasure>(&a) && (As<CSlur>(&b) || As<CShape>(&b))) ||
                // Ledger lines, and the arpeggio is on the staff.
                (As<CChord>(&a) && (As<CSlur>(&b) || As<CShape>(&b))) ||
                (As<CMeasure>(&a) && As<COrnament>(&b));
@@ -129,6 +133,47 @@ TEST_F(MarksSong, HasMarksThatTouchNothing)
             for (auto b = a + 1; b != all.end(); ++b)
                 EXPECT_FALSE(!MayTouch(*a->object, *b->object) && Touch(*a, *b))
                     << name(*a->object) << " and " << name(*b->object);
+    }
+}
+
+TEST_F(MarksSong, HasMarksThatAreClickedDeletedAndBroughtBack)
+{
+    CScore score(*song);
+    CNotateDC& dc = score.GetMeasuringDC();
+    LayOut(score);
+    std::map<std::string, CNotationPtr> kinds; // one of each
+    for (const auto& page : score.GetPages())
+        for (const Drawn& drawn : CollectInk(*page, dc)) {
+            CNotation& mark = *drawn.object;
+            const CNotationPtr handle(mark);
+            if (IsMusic(mark) || handle.IsEmpty() || As<CStaff>(&mark))
+                continue;
+            const CPoint middle = drawn.ink[drawn.ink.size() / 2].Center();
+            EXPECT_TRUE(
+                FindNotationAtAbsPoint(score, dc, middle, { 2, 2 }, &mark.GetRuntimeClass()))
+                << mark.GetTypeName() << " in measure " << mark.GetMeasureNumber() + 1;
+            kinds.insert({ mark.GetTypeName(), handle });
+        }
+    EXPECT_GE(kinds.size(), 23u);
+    for (const auto& [name, handle] : kinds) {
+        SCOPED_TRACE(name);
+        score.GetSelection().Add(handle);
+        LayOut(score);
+        ASSERT_TRUE(handle.GetNotation());
+        EXPECT_TRUE(handle.GetNotation()->IsSelected());
+        const auto refusal = EditSong(
+            *song, "Delete", [&](CUndoManager*) { handle.GetNotation()->DeleteModelObject(); });
+        EXPECT_EQ(refusal.value_or(""), "");
+        LayOut(score);
+        EXPECT_FALSE(handle.GetNotation());
+        undo.Undo();
+        LayOut(score);
+        EXPECT_TRUE(handle.GetNotation());
+        undo.Redo();
+        LayOut(score);
+        EXPECT_FALSE(handle.GetNotation());
+        undo.Undo();
+        LayOut(score);
     }
 }
 

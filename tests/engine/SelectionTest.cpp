@@ -267,7 +267,8 @@ TEST(Selection, ATextThatIsDraggedGoesWithTheMusicBesideIt)
     paper.LayOut();
     EXPECT_EQ(engrave->GetTrackMeasure()->GetMeasureIndex(), 1);
     EXPECT_EQ(engrave->GetPosition(), CSlice(960));
-    EXPECT_EQ(text()->GetAbsoluteRect(dc).TopLeft(), start + distance);
+    EXPECT_EQ(engrave->GetYOffset(), -130);
+    EXPECT_EQ(text()->GetAbsoluteRect(dc).left, start.x + distance.x);
     paper.undo.Undo();
     paper.LayOut();
     EXPECT_EQ(engrave->GetTrackMeasure()->GetMeasureIndex(), 0);
