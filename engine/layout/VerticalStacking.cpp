@@ -65,6 +65,7 @@ void AddSpanBetweenStaves(const CSpanningObject& span, CNotateDC& dc, CStaff& st
 // Curves hang on the notes; what stands beside the staff keeps off them.
 void AddSpans(CSystem& system, CNotateDC& dc)
 {
+    std::vector<CSpanningObject*> beside;
     for (const bool curves : { true, false })
         for (CSpanningObject* span : system.GetSpanningObjects()) {
             CStaff *staff = span->GetStartStaff(), *end = span->GetEndStaff();
@@ -75,8 +76,17 @@ void AddSpans(CSystem& system, CNotateDC& dc)
                 continue;
             }
             span->PlaceInLayer(*staff, dc);
-            AddObject(*span, dc, *staff, span->GetLayer(), 0);
+            if (curves || span->GetLayer() != CCell::StaffBody)
+                AddObject(*span, dc, *staff, span->GetLayer(), 0);
+            else
+                beside.push_back(span);
         }
+    for (CSpanningObject* span : beside)
+        for (CSpanningObject* other : beside)
+            if (span != other)
+                span->MoveTogetherWith(*other);
+    for (CSpanningObject* span : beside)
+        AddObject(*span, dc, *span->GetStartStaff(), CCell::StaffBody, 0);
 }
 
 // Marks for all staves are written in one measure and shown over the highest staff.

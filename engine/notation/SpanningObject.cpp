@@ -158,6 +158,16 @@ void CSpanningObject::KeepOffNotes(const CStaff& staff, CNotateDC& dc)
     m_movedOffNotes = side * missing;
 }
 
+void CSpanningObject::MoveTogetherWith(CSpanningObject& other)
+{
+    constexpr int Nearly = 32;
+    if (GetTrack() != other.GetTrack() || !IsLevel() || !other.IsLevel() ||
+        std::abs(GetSpan()->GetStartHeight() - other.GetSpan()->GetStartHeight()) > Nearly)
+        return;
+    const bool mine = std::abs(m_movedOffNotes) > std::abs(other.m_movedOffNotes);
+    m_movedOffNotes = other.m_movedOffNotes = mine ? m_movedOffNotes : other.m_movedOffNotes;
+}
+
 bool CSpanningObject::EndAtMarks(const CStaff& staff)
 {
     constexpr int Shortest = 96;

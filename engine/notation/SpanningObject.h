@@ -77,6 +77,9 @@ public:
     virtual int GetLayer() const;
     // Vertical stacking, when all cells of the staff are in their layers.
     virtual void PlaceInLayer(CStaff& staff, CNotateDC& dc) {}
+    // Two that the user has put at one height beside a staff stay in line: both move off the notes as
+    // far as one of them must.
+    void MoveTogetherWith(CSpanningObject& other);
 
     bool IsMovable() const override { return true; }
     int GetHandleCount() const override { return 2; }
