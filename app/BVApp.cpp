@@ -428,9 +428,9 @@ NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
 {
     NE::CPickupBeatsOptions::Values values;
     auto take = [](auto& value, int setting) { value = std::decay_t<decltype(value)>(setting); };
-    take(values.additionalPickupBeats, Setting::AdditionalPickupBeats);
-    take(values.countInMeasures, Setting::CountPartialStartMeasure);
-    take(values.fullMeasures, Setting::FullMeasures);
+    take(values.additionalPickupBeats, Setting::CountPartialStartMeasure);
+    take(values.countInMeasures, Setting::FullMeasures);
+    take(values.fullMeasures, Setting::AdditionalPickupBeats);
     take(values.countHangoverBeats, Setting::CountHangoverBeats);
     take(values.hangoverMeasures, Setting::AdditionalHangoverMeasures);
     take(values.evenWithoutMetronome,

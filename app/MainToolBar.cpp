@@ -171,6 +171,11 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
                                                        : Qt::ToolButtonIconOnly);
             if (name == "StartOrEndPlayback")
                 MakePlayButton(*button);
+            if (name == "HearMetronome") {
+                button->setContextMenuPolicy(Qt::CustomContextMenu);
+                connect(button, &QWidget::customContextMenuRequested, &frame,
+                        [&frame] { frame.SendCommand("MetronomeSetup"); });
+            }
             made.width += std::max(button->sizeHint().width(), button->minimumWidth()) + 2;
         }
         if (made.actions.isEmpty())

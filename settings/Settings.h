@@ -128,11 +128,6 @@ NUMBER("Practice", PitchToCommandTriggerKey, 108, 0, 127)
 TEXT("Synthesizer", SoundFont, "")   // empty: the one that is installed
 TEXT("Synthesizer", AudioDriver, "") // as the system calls it, or "file"; empty: the usual one
 TEXT("Synthesizer", AudioFile, "")   // that "file" writes
-TEXT("PlayAlongSound", MidiDevice, "?")
-TEXT("PlayAlongSound", BankName, "?")
-NUMBER("PlayAlongSound", MidiProgram, 0, 0, 127)
-NUMBER("PlayAlongSound", Channel, 0, 0, 16)
-NUMBER("PlayAlongSound", DrumSound, 0)
 
 // Chord names
 NUMBER("ChordNames", DisplayDim, 0)

@@ -139,6 +139,7 @@ protected:
 
 private:
     bool ShowsKaraokeLineBreaks() const override;
+    PracticeMark GetPracticeMark(const NE::CRehearsalMark& mark) const override;
 
     // ---- Layout (BVView.cpp) --------------------------------------------------------------------
     void EngraveShownRange(NE::CScore& score,

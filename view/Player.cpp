@@ -165,10 +165,13 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
         return false;
     NE::CSong& song = *view.GetSong();
     NE::CConductor& conductor = *song.GetConductor();
+    // Only the measures that are shown.
+    const int shownEnd = conductor.LocationToTicks(view.GetScore()->GetEndLocation());
+    if (shownEnd < conductor.GetEndTick())
+        endTick = std::min(endTick, shownEnd);
     NE::CLocation start = from;
     // Within the last beat nothing is left to hear.
-    if (conductor.LocationToTicks(from) >=
-        conductor.GetEndTick() - conductor.GetLastMeter().GetBeatUnitLength())
+    if (conductor.LocationToTicks(from) >= shownEnd - conductor.GetLastMeter().GetBeatUnitLength())
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
     TellProblem();

@@ -75,6 +75,7 @@ static void SetUpPractice(CBVView& view)
     Setting::PauseBetweenLoops.Set(loop.pauseBetween);
     Setting::StartTempoPercent.Set(loop.firstPercent);
     Setting::StartEndPercent.Set(loop.lastPercent);
+    view.InvalidateScore(); // which marks the loop lies between
     if (pickup != song.GetPickupBeatsOptions().Get())
         view.Edit("Practice Setup", [&](CUndoManager* undo) {
             song.GetPickupBeatsOptions().SetOptions(undo, pickup);
@@ -109,6 +110,7 @@ static void LoopAtMark(CBVView& view, bool next)
     const bool fromMark = next ? begin != marks.end() : begin != marks.begin();
     loop.from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
     loop.to = end != marks.end() ? std::optional(*end) : std::nullopt;
+    view.InvalidateScore();
     view.PointOut(loop.from.measure);
 }
 
@@ -128,7 +130,7 @@ static void AskForPickup(CBVView& view)
     form.Edit([&](CUndoManager* undo) {
         pickup.forPlaybackToo = !recordingOnly;
         song.GetPickupBeatsOptions().SetOptions(undo, pickup);
-        Setting::CountPartialStartMeasure.Set(pickup.countInMeasures);
+        Setting::FullMeasures.Set(pickup.countInMeasures);
         Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome.Set(
             pickup.evenWithoutMetronome);
         Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording.Set(pickup.forPlaybackToo);
@@ -199,8 +201,8 @@ static void ListenToBeat(NE::CMidiDeviceConfig& config, const CMetronome::Beat& 
     NE::CMidiDevice* device = config.GetMetronomeDevice();
     if (device)
         Player().GetMidi().GetAudition().AuditionSound(
-            *device, { device->GetFirstBankValue(), 0, config.GetMetronome().channel }, beat.pitch,
-            beat.velocity, Milliseconds);
+            *device, { device->GetFirstBankValue(), 0, config.GetMetronome().GetChannel() },
+            beat.pitch, beat.velocity, Milliseconds);
 }
 
 // It can stay open while a song plays; what one chooses is heard some measures later.

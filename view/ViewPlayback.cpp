@@ -6,6 +6,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
+#include "engine/notation/RehearsalMark.h"
 #include "engine/notation/VerticalMeasure.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
@@ -81,6 +82,15 @@ void CBVView::PaintCursor(QPainter& painter) const
     painter.fillRect(line.translated(GetPageOrigin()),
                      QColor(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF));
     painter.restore();
+}
+
+// The marks at both ends of the loop have a colour of their own. The song's beginning needs none.
+NE::CScoreHost::PracticeMark CBVView::GetPracticeMark(const NE::CRehearsalMark& mark) const
+{
+    const NE::CLocation place = mark.GetLocation();
+    if (place == practice.from && place != NE::CLocation())
+        return PracticeMark::Start;
+    return place == practice.to ? PracticeMark::End : PracticeMark::None;
 }
 
 // -- Following --------------------------------------------------------------------------------

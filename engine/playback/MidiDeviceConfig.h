@@ -98,11 +98,15 @@ public:
 
             bool operator==(const Beat&) const = default;
         };
+        static constexpr int DrumChannel = 9;
+
         CMidiDevice* device = nullptr;
-        int channel = 9;
+        int channel = DrumChannel;
         Beat down = { 76, 108 }, primary = { 37, 76 }, secondary = { 44, 76 };
         int clickLength = 10; // ticks
         bool useBeep = true;  // the computer clicks itself, whatever the device
+
+        int GetChannel() const { return useBeep ? DrumChannel : channel & 15; }
 
         bool operator==(const Metronome&) const = default;
     };

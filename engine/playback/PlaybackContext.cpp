@@ -374,7 +374,7 @@ void CPlaybackContext::AddClick(int tick, int position, bool countIn)
                       on ? tick : tick + std::max(metronome.clickLength, 1));
         click.output = m_clickOutput;
         click.anticipation = m_clickAnticipation;
-        click.message = ShortMessage((on ? NoteOn : NoteOff) | (metronome.channel & 15), beat.pitch,
+        click.message = ShortMessage((on ? NoteOn : NoteOff) | metronome.GetChannel(), beat.pitch,
                                      on ? beat.velocity : 0);
     }
 }
