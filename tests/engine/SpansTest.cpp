@@ -1,5 +1,6 @@
 #include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/engrave/marks/EngraveShape.h"
@@ -169,6 +170,35 @@ TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
     const int width = engrave.GetOpenWidth();
     Drag(page.dc, *hairpin, 2, { 0, 10 });
     EXPECT_EQ(engrave.GetOpenWidth(), width + 20);
+}
+
+TEST(Hairpins, StandInOneLineWithDynamicMarks)
+{
+    Music music("4c 4c 4c 4c | 4c, 4c 4c 4c");
+    auto* mark = music.track->MakeMark<CEngraveDynamicMark>(nullptr, CLocation());
+    auto& hairpin = *music.track->AddSpan<CEngraveCrescendo>(nullptr, CLocation(), 300);
+    hairpin.SetEnd(nullptr, CLocation(0, 1440));
+    music.song.SetUndoEnabled(true);
+    CNotateDC& dc = music.score.GetMeasuringDC();
+    const auto layOut = [&] {
+        music.Engrave();
+        music.score.StartLayout({ .pageView = true, .neededMeasure = 1 });
+    };
+    const auto yOf = [&](const CEngrave& engrave) {
+        return FindNotationOf(engrave, music.score)->GetAbsoluteRect(dc).Center().y;
+    };
+    layOut();
+    const int line = yOf(hairpin), text = yOf(*mark);
+    EXPECT_NEAR(line, text, 40);
+    // Further out they follow it, but never nearer than the notes let them.
+    Drag(dc, *FindNotationOf(hairpin, music.score), 0, { 0, 80 });
+    layOut();
+    EXPECT_EQ(yOf(hairpin), line + 80);
+    EXPECT_EQ(yOf(*mark), text + 80);
+    Drag(dc, *FindNotationOf(hairpin, music.score), 0, { 0, -150 });
+    layOut();
+    EXPECT_EQ(yOf(hairpin), line);
+    EXPECT_EQ(yOf(*mark), text);
 }
 
 TEST(SpansOnPaper, MoveByMeasures)
