@@ -52,7 +52,6 @@ public:
 
     bool isMidiDocument = false; // opened by one of the MIDI templates
     bool isImportedFromMidi = false;
-    bool hasPageSetupApplied = false; // the view gave the imported song its page texts
     bool isKaraoke = false;
     bool isRedoing = false;
 

@@ -554,12 +554,4 @@ void CConductor::ResetEvents(CUndoManager* undo, bool tempo, bool others, bool n
     if (newMeasures)
         GetConductorMeasures().DeleteMeasures(undo, 0, GetMeasureCount());
 }
-
-CEvent* CConductor::GetNextEventOfSong(const CEvent* event) const
-{
-    CEvent* next = event->GetNext();
-    while (next && next->IsNoteEvent())
-        next = next->GetNext();
-    return next;
-}
 }

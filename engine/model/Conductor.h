@@ -183,7 +183,6 @@ public:
     void ScaleTempo(CUndoManager* undo, double factor);
     void EnsureInitialTempo(CUndoManager* undo);
     void ResetEvents(CUndoManager* undo, bool tempo, bool others, bool newMeasures);
-    CEvent* GetNextEventOfSong(const CEvent* event) const;
 
 private:
     int LimitIndex(int index) const;

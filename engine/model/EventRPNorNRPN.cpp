@@ -32,9 +32,9 @@ constexpr int ParameterCount = std::size(Parameters);
 }
 
 CEventRPNorNRPN::CEventRPNorNRPN(CUndoManager* undo, CEventStream* stream, int tick, int controller,
-                                 int parameter, int data, bool awaitsLowPart, InsertHint hint)
-    : CEventControlChange(undo, stream, tick, controller, parameter, hint),
-      m_data(static_cast<std::uint16_t>(data)), m_awaitsLowPart(awaitsLowPart)
+                                 int parameter, int data)
+    : CEventControlChange(undo, stream, tick, controller, parameter),
+      m_data(static_cast<std::uint16_t>(data))
 {
 }
 

@@ -25,8 +25,7 @@ public:
 
     CEventRPNorNRPN() = default;
     CEventRPNorNRPN(CUndoManager* undo, CEventStream* stream, int tick, int controller,
-                    int parameter, int data, bool awaitsLowPart = false,
-                    InsertHint hint = SearchFromLast);
+                    int parameter, int data);
     void Serialize(CArchive& archive) override;
 
     bool IsRPN() const { return m_controller == Rpn; }
@@ -36,9 +35,6 @@ public:
     void SetData(CUndoManager* undo, int data);
     // For pitch-bend sensitivity: 100 to the semitone.
     int GetCents() const { return (m_data >> 7) * 100 + (m_data & 0x7F); }
-    // While recording: the parameter's low part has not come in yet.
-    bool AwaitsLowPart() const { return m_awaitsLowPart; }
-    void SetAwaitsLowPart(bool awaits) { m_awaitsLowPart = awaits; }
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;
     void ResetValue(CUndoManager* undo) override;
@@ -63,6 +59,5 @@ private:
                   std::string& error);
 
     std::uint16_t m_data = 0;
-    bool m_awaitsLowPart = false;
 };
 }

@@ -182,7 +182,7 @@ bool CSong::NotifyHost(int measure)
 {
     const bool shown = !m_host.commit || m_host.commit(*this, measure);
     if (shown)
-        m_changes.trackList = m_changes.trackSetup = m_changes.playbackSetup = false;
+        m_changes.trackList = m_changes.trackSetup = false;
     return shown;
 }
 
@@ -282,11 +282,6 @@ void CSong::ClearEngravingMarks()
 void CSong::MarkAllMeasuresForRelayout(CUndoManager* undo)
 {
     GetConductor()->MarkAllMeasuresForRelayout(undo);
-}
-
-void CSong::RaiseLayoutWaitMark(int measure)
-{
-    m_layoutWaitMark = std::max(m_layoutWaitMark, measure);
 }
 
 // ---- Texts --------------------------------------------------------------------------------------

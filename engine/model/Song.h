@@ -41,7 +41,6 @@ struct CSongChanges
 
     bool trackList = false;
     bool trackSetup = false;
-    bool playbackSetup = false;
     int relayoutFrom = Nothing; // pages from this measure on are laid out again
     unsigned layoutFlags = 0;
 };
@@ -112,7 +111,6 @@ public:
     const CSongChanges& GetChanges() const { return m_changes; }
     void NoteTrackListChanged() { m_changes.trackList = true; }
     void NoteTrackSetupChanged() { m_changes.trackSetup = true; }
-    void NotePlaybackSetupChanged() { m_changes.playbackSetup = true; }
     // Stays until the page texts have been built again.
     bool ArePageTextsChanged() const { return m_pageTextsChanged; }
     void SetPageTextsChanged(bool changed) { m_pageTextsChanged = changed; }
@@ -139,8 +137,6 @@ public:
     void ClearEngravingMarks();
     void MarkAllMeasuresForRelayout(CUndoManager* undo);
     // The furthest measure that a layout was asked for; only rises.
-    int GetLayoutWaitMark() const { return m_layoutWaitMark; }
-    void RaiseLayoutWaitMark(int measure);
 
     // ---- Texts ----------------------------------------------------------------------------------
     const std::string& GetText(SongText which) const { return m_texts[static_cast<int>(which)]; }
@@ -206,7 +202,6 @@ public:
     {
         return m_durations;
     }
-    int GetAuditionVelocity() const { return m_auditionVelocity; }
     CEventListFilter eventListFilter;
 
     // ---- The whole song -------------------------------------------------------------------------
@@ -226,7 +221,6 @@ public:
                                     bool showsKey);
     // Drums stay as they are.
     void TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
-    void SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool transposed);
     // Puts measures of another song in the place of the conductor's measures first to last.
     void CopyConductorMeasuresFrom(int first, int last, CSong& source);
 
@@ -304,7 +298,6 @@ private:
     bool m_pageTextsChanged = false;
     bool m_modified = false;
     bool m_modifiedSinceAutoSave = false;
-    int m_layoutWaitMark = -1;
     bool m_inOrder = false;
     CSongHandle* m_firstHandle = nullptr;
 

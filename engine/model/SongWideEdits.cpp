@@ -127,13 +127,6 @@ void CSong::HideStavesOfEmptyTracks(CUndoManager* undo)
     }
 }
 
-void CSong::SetShowTransposedPitchesInAllArrangements(CUndoManager* undo, bool transposed)
-{
-    for (CStaffArrangement* part : m_arrangements)
-        part->SetShowTransposedPitches(undo, transposed);
-    MarkAllMeasuresForEngraving(undo);
-}
-
 // ---- Keys ---------------------------------------------------------------------------------------
 
 void CSong::SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,

@@ -505,26 +505,12 @@ void CStaffArrangement::SetStaffSizes(CUndoManager* undo, StaffSizes sizes)
     Set(undo, m_settings.staffSizes, sizes);
 }
 
-void CStaffArrangement::SetFixedSystemSpacing(CUndoManager* undo, bool fixed, int gap)
-{
-    RecordChange(undo);
-    m_settings.fixedSystemSpacing = fixed;
-    Set(undo, m_settings.fixedSystemGap, static_cast<std::int16_t>(gap));
-}
-
 int CStaffArrangement::GetFixedStaffHeight() const
 {
     int height = 0;
     for (const CStaffDescription* staff : m_staves)
         height += staff->IsHidden() ? 0 : staff->GetFixedHeight();
     return height;
-}
-
-void CStaffArrangement::SetSystemTopRecording(CUndoManager* undo, bool records, int top)
-{
-    RecordChange(undo);
-    m_settings.recordsSystemTops = records;
-    m_settings.recordedSystemTop = static_cast<std::int16_t>(top);
 }
 
 int CStaffArrangement::GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool fullNames) const

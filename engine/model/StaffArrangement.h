@@ -154,11 +154,7 @@ public:
 
     bool HasFixedSystemSpacing() const { return m_settings.fixedSystemSpacing; }
     int GetFixedSystemGap() const { return m_settings.fixedSystemGap; }
-    void SetFixedSystemSpacing(CUndoManager* undo, bool fixed, int gap);
     int GetFixedStaffHeight() const; // of all visible staves together
-    bool RecordsSystemTops() const { return m_settings.recordsSystemTops; }
-    int GetRecordedSystemTop() const { return m_settings.recordedSystemTop; }
-    void SetSystemTopRecording(CUndoManager* undo, bool records, int top);
 
     // ---- Fonts: indexes into the song's table ---------------------------------------------------
     int GetDefaultFontIndex() const { return m_settings.defaultFont; }

@@ -72,12 +72,6 @@ void CStaffDescription::SetSecondEasyNotesFlag(CUndoManager* undo, bool easy)
         m_track->MarkAllMeasuresForEngraving(undo);
 }
 
-void CStaffDescription::SetFixedPlacement(CUndoManager* undo, int height, int offset)
-{
-    Change(undo, m_fixedHeight, static_cast<std::int16_t>(height));
-    Change(undo, m_fixedOffset, static_cast<std::int16_t>(offset));
-}
-
 void CStaffDescription::SetReferenceValue(CUndoManager* undo, int value)
 {
     Change(undo, m_referenceValue, static_cast<std::uint8_t>(value));

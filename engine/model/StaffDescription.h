@@ -44,7 +44,6 @@ public:
     // Systems of fixed spacing give the staff this height, and place it this far down in it.
     int GetFixedHeight() const { return m_fixedHeight; }
     int GetFixedOffset() const { return m_fixedOffset; }
-    void SetFixedPlacement(CUndoManager* undo, int height, int offset);
 
     // 1 for a staff that came with a new track and that the user has not been asked about.
     int GetReferenceValue() const { return m_referenceValue; }

@@ -63,7 +63,6 @@ public:
 
     CFile(const std::string& path, Mode mode);
 
-    const std::string& GetPath() const { return m_path; }
     std::size_t GetLength() const { return m_data.size(); }
     std::size_t GetPosition() const { return m_position; }
     // Answers where it landed: at the end at most when reading. A new file is filled with zeros.

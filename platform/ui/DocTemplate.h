@@ -33,7 +33,6 @@ public:
     enum Text { WindowTitle, DocName, FileNewName, FilterName, FilterExt, TypeId, TypeName };
     std::string GetDocString(Text text) const;
 
-    unsigned GetResource() const { return m_resource; }
     // The menu bar while a document of this kind is active; at first that of the resource number.
     unsigned GetMenu() const { return m_menu; }
     void SetMenu(unsigned resource) { m_menu = resource; }

@@ -77,7 +77,6 @@ void CEngraveSpanningObject::SetStart(CUndoManager* undo, CTrack& track, const C
         measure->AddEngrave(undo, this);
     }
     m_start = location.slice;
-    RaiseLayoutEnd();
     MarkSpanForEngraving(undo);
 }
 
@@ -85,7 +84,6 @@ void CEngraveSpanningObject::SetEnd(CUndoManager* undo, const CLocation& locatio
 {
     InvalidateSpan(undo);
     m_end = std::max(location, GetStartLocation());
-    RaiseLayoutEnd();
     MarkSpanForEngraving(undo);
 }
 
@@ -148,13 +146,6 @@ void CEngraveSpanningObject::MarkSpanForEngraving(CUndoManager* undo)
         if (within && track == m_endTrack)
             break;
     }
-}
-
-// The pages up to the end are wanted: what shows the span there is built with it.
-void CEngraveSpanningObject::RaiseLayoutEnd()
-{
-    if (CSong* song = GetSong())
-        song->RaiseLayoutWaitMark(m_end.measure);
 }
 
 void CEngraveSpanningObject::Delete(CUndoManager* undo, bool removeFromOwner)

@@ -76,7 +76,6 @@ protected:
 
 private:
     void SetMember(CUndoManager* undo, std::int16_t& member, int value);
-    void RaiseLayoutEnd();
 
     CSlice m_start = CSlice::Unset();
     CLocation m_end;

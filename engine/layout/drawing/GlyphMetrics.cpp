@@ -251,10 +251,4 @@ const CGlyphMetrics& CGlyphMetrics::Find(int musicFontSize, int zoom, const CDC&
     return *entry;
 }
 
-void CGlyphMetrics::FreeCache()
-{
-    std::lock_guard lock(cacheLock);
-    cache.clear();
-}
-
 } // namespace NE

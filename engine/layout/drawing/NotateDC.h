@@ -52,7 +52,6 @@ public:
     // How notes show when they are played: 0 not, 1 to 4 with a box of their performed time.
     int AttackDisplayMode = 0;
     bool ShowVelocity = false;
-    bool PianoRoll = false;
     // Asks the view to paint a rectangle again (device pixels). Empty without a view.
     std::function<void(const CRect&)> InvalidateRect;
 
