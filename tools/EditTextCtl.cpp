@@ -129,7 +129,10 @@ void CEditTextCtl::Fit()
         }
         const int margin = int(std::lround(m_typing.frame * scale));
         setViewportMargins(margin, margin, margin, margin);
-        setGeometry(GetPlace(*look).adjusted(-margin, -margin, margin, margin));
+        QRect place = GetPlace(*look).adjusted(-margin, -margin, margin, margin);
+        // A page that has no room yet above its first staff gets it with the text.
+        place.moveTop(std::max(place.top(), int(m_view.ToWindow({ 0, 0 }).y())));
+        setGeometry(place);
     } else {
         QMetaObject::invokeMethod(
             this, [this] { m_ended ? void() : m_typing.finish(); }, Qt::QueuedConnection);
