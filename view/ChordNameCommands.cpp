@@ -151,9 +151,7 @@ static NE::ChordRecognition GetRange(const CBVView& view, const CRangeSelection:
                                     view.GetSong()->GetConductor()->GetMeasureCount() - 1 };
     if (region) {
         range.firstMeasure = region.from.measure;
-        const bool endsAtBarline = region.to.slice.IsZero();
-        range.lastMeasure =
-            std::min(range.lastMeasure, region.to.measure - (endsAtBarline ? 1 : 0));
+        range.lastMeasure = std::min(range.lastMeasure, region.GetLastMeasure());
     }
     return range;
 }

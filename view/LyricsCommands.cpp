@@ -66,7 +66,7 @@ static void CopyLyricsBetweenStaves(CBVView& view)
     int first = 0, last = song.GetConductor()->GetMeasureCount() - 1;
     if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
         first = region.from.measure;
-        last = std::min(last, region.to.measure - (region.to.slice.IsZero() ? 1 : 0));
+        last = std::min(last, region.GetLastMeasure());
     }
     CSongForm form(song, "Copy Lyrics Between Staves");
     form.Staff("From staff", source, Sings);

@@ -25,6 +25,7 @@ public:
         NE::CLocation from, to; // `to` is exclusive
 
         explicit operator bool() const { return firstTrack != nullptr; }
+        int GetLastMeasure() const { return to.measure - (to.slice.IsZero() ? 1 : 0); }
         bool operator==(const Region&) const = default;
     };
     const Region& Get() const { return m_region; }

@@ -16,6 +16,7 @@
 #include "tools/ToolMgr.h"
 
 #include <QClipboard>
+#include <QDoubleSpinBox>
 #include <QLineEdit>
 
 namespace {
@@ -227,6 +228,43 @@ TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
     Press(Qt::Key_Minus, Qt::ControlModifier);
     Press(Qt::Key_Return);
     EXPECT_EQ(Texts<NE::CLyric>(), "Sun-|day|comes");
+}
+
+TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
+{
+    frame().SendCommand("CopyLyrics");
+    EXPECT_EQ(Status(),
+              "Select a region of a staff that has lyrics, or select a text, before copying.");
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    view().Edit("Words", [&](CUndoManager* undo) {
+        PasteLyricsText(track, undo, "Verse>> 1: Hap- py", NE::CLocation(), NE::CLocation(2));
+    });
+    view().GetRegion().Set({ &track, &track, NE::CLocation(), NE::CLocation(0, 960) });
+    frame().SendCommand("CopyLyrics");
+    view().GetRegion().Set({ &track, &track, NE::CLocation(0, 960), NE::CLocation(2) });
+    frame().SendCommand("PasteLyrics");
+    EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|Hap-|py");
+}
+
+TEST_F(TextTools, AllTextsOfAKindGetAnotherFont)
+{
+    view().Edit("Words", [&](CUndoManager* undo) {
+        PasteLyricsText(*Chords()[0]->GetTrack(), undo, "Hap- py", NE::CLocation(),
+                        NE::CLocation(2));
+    });
+    const auto font = [&] { return NE::CMIText(*Shown<NE::CLyric>()[0]).GetFontDescription(); };
+    const NE::CFontDescription before = font();
+    WhenAsked([&](QDialog& dialog) { // it begins with the lyrics
+        Field<QDoubleSpinBox>(dialog, "Size").setValue(21);
+        HandleAllEvents();
+        EXPECT_EQ(font().size, 210) << "seen at once";
+        dialog.accept();
+    });
+    frame().SendCommand("TextFonts");
+    EXPECT_EQ(font().size, 210);
+    EXPECT_EQ(font().face, before.face);
+    frame().SendCommand("Undo");
+    EXPECT_EQ(font(), before);
 }
 
 TEST_F(TextTools, ChordNamesFollowTheBeats)
