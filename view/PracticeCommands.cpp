@@ -37,6 +37,8 @@ static void SetUpPractice(CBVView& view)
     if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
         loop.from = region.from;
         loop.to = region.to;
+    } else if (loop.from == NE::CLocation() && !loop.to) { // none was chosen yet
+        loop.from = NE::CLocation(view.GetPlaybackPlace().measure);
     }
     const NE::CLocation end = song.GetConductor()->GetEndLocation();
     NE::CLocation to = std::min(loop.to.value_or(end), end);
@@ -48,8 +50,14 @@ static void SetUpPractice(CBVView& view)
 
     CSongForm form(song, "Practice Setup");
     form.Place("From", loop.from);
-    form.Place("To the beginning of", to).EnabledIf([&] { return !toEnd; });
+    form.Place("To the beginning of", to);
     form.Check("To the end of the song", toEnd);
+    form.OnChange([&, shown = to]() mutable {
+        if (std::exchange(shown, to) != to) { // who types a place means it
+            toEnd = false;
+            form.Changed();
+        }
+    });
     form.Gap();
     const auto number = [&](const char* label, int& value, const CIntSetting& setting,
                             const char* unit) {
@@ -65,7 +73,7 @@ static void SetUpPractice(CBVView& view)
     number("Wait between loops", loop.pauseBetween, Setting::PauseBetweenLoops, "s");
     form.Number("Count in", pickup.practiceCountInMeasures, { 0, 99, "measures" });
     form.Require([&] { return toEnd || loop.from < to; }, "Let the loop end after its beginning.");
-    form.EndButton("Start practice", start);
+    form.EndButton("Start practice", start, CForm::MainButton);
     if (!form.Ask())
         return;
     loop.to = toEnd ? std::nullopt : std::optional(to);

@@ -634,12 +634,13 @@ void CForm::Require(std::function<bool()> rule, const std::string& reason)
 
 void CForm::OnChange(std::function<void()> work) { m_dialog->m_onChange = std::move(work); }
 
-void CForm::EndButton(const std::string& text, bool& pressed)
+void CForm::EndButton(const std::string& text, bool& pressed, ButtonRank rank)
 {
     auto* button = new QPushButton;
     button->setAccessibleName(ToQt(text));
     m_dialog->m_buttons->addButton(button, QDialogButtonBox::ActionRole);
     m_dialog->AddText(button, ToQt(text));
+    button->setDefault(rank == MainButton);
     QObject::connect(button, &QPushButton::clicked, m_dialog.get(), [this, &pressed] {
         pressed = true;
         m_dialog->accept();
@@ -654,8 +655,10 @@ bool CForm::Ask(std::function<std::optional<std::string>()> work)
     m_dialog->AlignNumbers();
     m_dialog->ShowVariables();
     m_dialog->GoToRememberedPlace();
-    if (auto* first = m_dialog->findChild<QLineEdit*>()) // also that of a number
-        first->selectAll();                              // so that typing replaces what it shows
+    if (!m_dialog->m_fields.empty())
+        m_dialog->m_fields.front()->m_editor->setFocus(); // not the button that is pressed by Enter
+    if (auto* first = m_dialog->findChild<QLineEdit*>())  // also that of a number
+        first->selectAll();                               // so that typing replaces what it shows
     const bool answered = m_dialog->exec() == QDialog::Accepted;
     m_dialog->RememberPlace();
     return answered;

@@ -171,8 +171,9 @@ public:
     void Require(std::function<bool()> rule, const std::string& reason);
     // Called after changes of any field, once for those that come together.
     void OnChange(std::function<void()> work);
-    // Ends the dialog as OK does.
-    void EndButton(const std::string& text, bool& pressed);
+    // Ends the dialog as OK does. The main one is what most come for: Enter presses it.
+    enum ButtonRank { OtherButton, MainButton };
+    void EndButton(const std::string& text, bool& pressed, ButtonRank rank = OtherButton);
     // False: cancelled. OK runs the work first; a reason that it hands back is shown, and the dialog
     // stays open.
     bool Ask(std::function<std::optional<std::string>()> work = {});
