@@ -32,7 +32,8 @@ public:
                     { .object = &NE::CChordName::Class,
                       .fontRole = NE::FontChordNames,
                       .fontTitle = "Select Font for Chord Name",
-                      .isCentred = true })
+                      .isCentred = true,
+                      .hidden = &NE::CHideTypesOfObjects::chordNames })
     {
     }
 

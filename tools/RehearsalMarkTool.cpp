@@ -26,7 +26,8 @@ public:
                     { .object = &NE::CRehearsalMark::Class,
                       .fontRole = NE::FontRehearsalMarks,
                       .fontTitle = "Select Font for Rehearsal Mark",
-                      .frame = BoxMargin })
+                      .frame = BoxMargin,
+                      .hidden = &NE::CHideTypesOfObjects::rehearsalMarks })
     {
     }
 

@@ -222,6 +222,10 @@ void CTextTool::Type(NE::CNotation& object, int line)
 void CTextTool::TypeNew(const CNewText& made, int line)
 {
     FinishTyping();
+    if (m_kind.hidden && GetView()->GetStaffArrangement()->GetHiddenTypes().*m_kind.hidden) {
+        ShowRefusal("They are hidden in this part. The eye in the palette shows them.");
+        return;
+    }
     m_typed = {};
     m_new = made;
     if (const NE::CPage* page = GetView()->GetScore()->FindPageOfMeasure(made.location.measure);

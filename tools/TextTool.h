@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/HideTypesOfObjects.h"
 #include "engine/layout/drawing/FontDescription.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
@@ -55,6 +56,7 @@ public:
         bool severalLines = false;
         bool isCentred = false; // on its note
         int frame = 0;
+        bool NE::CHideTypesOfObjects::*hidden = nullptr; // the part's flag for them
     };
     CTextTool(CToolDescription description, const Kind& kind)
         : CTool(std::move(description)), m_kind(kind)

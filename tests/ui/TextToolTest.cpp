@@ -203,6 +203,13 @@ TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
     EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|birth-|day");
     EXPECT_EQ(EditCount(), 4u);
 
+    // What is hidden is not written over.
+    frame().SendCommand("ShowLyrics");
+    ClickAt(Below(0));
+    EXPECT_FALSE(editor());
+    EXPECT_EQ(Status(), "They are hidden in this part. The eye in the palette shows them.");
+    frame().SendCommand("ShowLyrics");
+
     // Down begins the next verse, which the space bar then keeps to.
     Press(Qt::Key_Escape);
     Press(Qt::Key_Escape);
