@@ -171,6 +171,46 @@ bool CNoteClusterArray::IsPlayedExactly() const
     return exact * 100 >= EnoughPercent * static_cast<std::ptrdiff_t>(m_notes.size());
 }
 
+// How strong the place is on which a note is struck: 3 for eighths and beats, 0 between written places.
+int CNoteClusterArray::GetPlaceStrength(int tick) const
+{
+    const CLocation location = m_conductor.TicksToLocation(tick + Rounding);
+    const int position = location.slice.ToUnits() - Rounding;
+    const CMeterDef& meter = m_conductor.GetMeter(location.measure);
+    const int group = std::max(meter.GetGroupLengthOrQuarter(), 1);
+    return IsOn(position, Eighth) || IsOn(position, group) ? 3
+           : IsOn(position, Sixteenth)                     ? 2
+                                                           : IsOnWrittenPlace(position);
+}
+
+// Notes that are struck one after the other, between written places, and let go together are a chord.
+// It stands where they begin or where all are there, whichever is stronger.
+void CNoteClusterArray::GatherNotesLetGoTogether()
+{
+    constexpr int WidestStep = 45;
+    constexpr int MostNotes = 64; // to look at
+    std::vector<Note*> chord;
+    for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
+        const int release = first->event->GetEndTime();
+        chord = { &*first };
+        const auto last = first + std::min<std::ptrdiff_t>(MostNotes, m_notes.end() - first);
+        for (auto note = first + 1; note != last && note->tick - chord.back()->tick <= WidestStep;
+             ++note)
+            if (std::abs(note->event->GetEndTime() - release) <= Rounding &&
+                note->tick + ThirtySecond <= release)
+                chord.push_back(&*note);
+        const int start = first->tick, end = chord.back()->tick;
+        if (start == end || std::all_of(chord.begin(), chord.end(), [&](const Note* note) {
+                return GetPlaceStrength(note->tick) > 0;
+            }))
+            continue;
+        const int atStart = GetPlaceStrength(start), atEnd = GetPlaceStrength(end);
+        if (atStart || atEnd)
+            for (Note* note : chord)
+                note->tick = atStart >= atEnd ? start : end;
+    }
+}
+
 // Nobody writes a very short note that is tied into the beat: what is struck just before a chord and
 // held with it belongs to it.
 void CNoteClusterArray::GatherRolledChords()
@@ -178,11 +218,10 @@ void CNoteClusterArray::GatherRolledChords()
     constexpr int Widest = 90;
     int beat = -1; // struck, as seen from the end
     for (auto note = m_notes.rbegin(); note != m_notes.rend(); ++note) {
-        const int position = // the measures before may be of any length
-            m_conductor.TicksToLocation(note->tick + Rounding).slice.ToUnits() - Rounding;
-        if (IsOn(position, Eighth))
+        const int strength = GetPlaceStrength(note->tick);
+        if (strength == 3)
             beat = note->tick;
-        else if (beat >= 0 && beat - note->tick <= Widest && !IsOn(position, Sixteenth) &&
+        else if (strength < 2 && beat >= 0 && beat - note->tick <= Widest &&
                  note->event->GetEndTime() >= beat + Sixteenth)
             note->tick = beat;
     }
@@ -196,6 +235,8 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
         std::stable_sort(m_notes.begin(), m_notes.end(),
                          [](const Note& a, const Note& b) { return a.tick < b.tick; });
     };
+    sort();
+    GatherNotesLetGoTogether();
     sort();
     GatherRolledChords();
     sort();
@@ -298,6 +339,7 @@ struct Sound
     int next;   // the next attack, or the measure's end
     bool exact; // let go on a written place
     int eighth;
+    int beat; // whose end short notes do not pass
 
     int GetLength() const { return release - start; }
 };
@@ -308,8 +350,8 @@ std::optional<int> FillBriefNote(const Sound& sound)
 {
     const int length = std::max(sound.GetLength(), FinestGrid) + Rounding;
     for (int value = sound.eighth; value > length; value /= 2)
-        if (sound.start % value == 0 && value <= (sound.exact ? 2 : 4) * length &&
-            sound.start + value <= sound.next)
+        if (sound.start % value == 0 && sound.start % sound.beat + value <= sound.beat &&
+            value <= (sound.exact ? 2 : 4) * length && sound.start + value <= sound.next)
             return sound.start + value;
     return {};
 }
@@ -402,9 +444,14 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     const bool inTuplet = zone && zone->IsTuplet();
     const int from = measureStart + (inTuplet ? zone->GetStart().ToUnits() : 0);
     const int barline = measureStart + meter.GetMeasureLength();
-    const Sound sound{ m_conductor.LocationToTicks(own.location) - from, release - from,
+    const int group = meter.GetGroupLengthOrQuarter();
+    const bool hasBeats = !inTuplet && group > Eighth && meter.GetMeasureLength() % group == 0;
+    const Sound sound{ m_conductor.LocationToTicks(own.location) - from,
+                       release - from,
                        (next == m_clusters.end() ? barline : std::min(next->time, barline)) - from,
-                       exact, inTuplet ? zone->GetTupletDivision() : Eighth };
+                       exact,
+                       inTuplet ? zone->GetTupletDivision() : Eighth,
+                       hasBeats ? group : meter.GetMeasureLength() };
     int end = std::min(ChooseEnd(sound), sound.next);
     if (sound.start >= 0)
         end = std::max(end, sound.start + FinestGrid);

@@ -85,6 +85,8 @@ private:
     void ChooseWrittenStrokes();
 
     // ---- ExactRhythm.cpp, GraceNotes.cpp, PlayedOrnaments.cpp ------------------------------------------------------------------------
+    int GetPlaceStrength(int tick) const;
+    void GatherNotesLetGoTogether();
     void GatherRolledChords();
     void FindOrnaments();
     void SeparateGraceNotes();

@@ -347,6 +347,12 @@ TEST(Transcription, RolledChordsStandOnTheirBeat)
     EXPECT_EQ(upper.Measure(0), "2 C5 v, 2 E4 C5 E5 ^");
     Transcription lower(Performance({ right, left }));
     EXPECT_EQ(lower.Measure(0), "2 C3 ^, 2 C3 G3 v");
+    // Let go together, they begin on the beat or end on any place.
+    const char* quick =
+        "60@0-240 64@43-240 67@87-240 60@240-480 72@570-720 60@600-720 60@720-960 "
+        "60@960-1440 64@1440-1920 67@1920-2400 60@2400-2880 64@2880-3360 60@3360-3840";
+    EXPECT_EQ(Transcription(Performance({ quick }, 2, 4)).Measure(0),
+              "8 C4 E4 G4 ^[, 8 C4 ^], 16 r, 16 C4 C5 ^[, 8 C4 ^]");
     // wherever the measures begin
     Transcription odd(
         Performance({ "72@0-600 60@570-1200 72@600-1200 72@1200-1800 72@1800-2400" }, 5, 16));
