@@ -1,0 +1,126 @@
+#include "platform/ui/grid/GridData.h"
+
+#include <algorithm>
+#include <iterator>
+
+// ---- Rows and columns ---------------------------------------------------------------------------
+
+template <class T>
+static void Open(std::vector<T>& list, int at, int count)
+{
+    std::vector<T> opened(static_cast<std::size_t>(count));
+    list.insert(list.begin() + at, std::make_move_iterator(opened.begin()),
+                std::make_move_iterator(opened.end()));
+}
+
+template <class T>
+static void Drop(std::vector<T>& list, int first, int last)
+{
+    const int end = std::min(last + 1, int(list.size()));
+    if (first < end)
+        list.erase(list.begin() + first, list.begin() + end);
+}
+
+void CGridData::OpenRows(int row, int count) { Open(m_rows, row, count); }
+
+void CGridData::OpenCols(int col, int count)
+{
+    Open(m_columns, col, count);
+    for (CRow& row : m_rows) {
+        if (col < int(row.cells.size()))
+            Open(row.cells, col, count);
+    }
+}
+
+void CGridData::DropRows(int first, int last) { Drop(m_rows, std::max(first, 1), last); }
+
+void CGridData::DropCols(int first, int last)
+{
+    Drop(m_columns, std::max(first, 1), last);
+    for (CRow& row : m_rows)
+        Drop(row.cells, std::max(first, 1), last);
+}
+
+void CGridData::ShiftRowBlock(int first, int last, int destination)
+{
+    const auto rows = m_rows.begin();
+    const int count = last - first + 1;
+    if (destination < first)
+        std::rotate(rows + destination, rows + first, rows + last + 1);
+    else
+        std::rotate(rows + first, rows + last + 1, rows + destination + count);
+}
+
+void CGridData::PermuteRows(int first, const std::vector<int>& order)
+{
+    std::vector<CRow> ordered;
+    ordered.reserve(order.size());
+    for (const int from : order)
+        ordered.push_back(std::move(m_rows[std::size_t(first + from)]));
+    std::move(ordered.begin(), ordered.end(), m_rows.begin() + first);
+}
+
+void CGridData::Enlarge(int row, int col)
+{
+    if (row > RowCount())
+        m_rows.resize(std::size_t(row) + 1);
+    if (col > ColCount())
+        m_columns.resize(std::size_t(col) + 1);
+}
+
+// ---- Styles -------------------------------------------------------------------------------------
+
+static void Change(std::unique_ptr<CGridStyle>& kept, const CGridStyle& style,
+                   CGridStyle::Mode mode)
+{
+    if (!kept)
+        kept = std::make_unique<CGridStyle>();
+    kept->ChangeStyle(style, mode);
+    if (kept->IsEmpty())
+        kept.reset();
+}
+
+void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode)
+{
+    Enlarge(row, col);
+    std::vector<CCell>& cells = m_rows[std::size_t(row)].cells;
+    if (col >= int(cells.size()))
+        cells.resize(std::size_t(col) + 1);
+    CCell& cell = cells[std::size_t(col)];
+    CGridStyle changed = FetchStyle(row, col);
+    changed.ChangeStyle(style, mode);
+    cell.value = std::exchange(changed.value, {});
+    cell.rest = changed.IsEmpty() ? nullptr : std::make_unique<CGridStyle>(std::move(changed));
+}
+
+CGridStyle CGridData::FetchStyle(int row, int col) const
+{
+    if (row > RowCount() || col >= int(m_rows[std::size_t(row)].cells.size()))
+        return {};
+    const CCell& cell = m_rows[std::size_t(row)].cells[std::size_t(col)];
+    CGridStyle style = cell.rest ? *cell.rest : CGridStyle();
+    style.value = cell.value;
+    return style;
+}
+
+void CGridData::PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode)
+{
+    Enlarge(row, 0);
+    Change(m_rows[std::size_t(row)].style, style, mode);
+}
+
+void CGridData::PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode)
+{
+    Enlarge(0, col);
+    Change(m_columns[std::size_t(col)], style, mode);
+}
+
+const CGridStyle* CGridData::FetchRowStyle(int row) const
+{
+    return row > RowCount() ? nullptr : m_rows[std::size_t(row)].style.get();
+}
+
+const CGridStyle* CGridData::FetchColStyle(int col) const
+{
+    return col > ColCount() ? nullptr : m_columns[std::size_t(col)].get();
+}

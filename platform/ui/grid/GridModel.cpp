@@ -1,0 +1,135 @@
+#include "platform/ui/grid/GridModel.h"
+
+#include <QFontMetrics>
+
+int CGridModel::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : m_grid.GetRowCount();
+}
+
+int CGridModel::columnCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : m_grid.GetColCount();
+}
+
+// ---- Cells --------------------------------------------------------------------------------------
+
+QVariant CGridModel::GetLook(int row, int col, int role) const
+{
+    const CGridStyle style = m_grid.ComposeCellStyle(row, col);
+    const bool isCheckBox = style.control == CGridControl::CheckBox;
+    const std::string value = style.value.value_or("");
+    switch (role) {
+    case Qt::DisplayRole: return isCheckBox ? QVariant() : QString::fromStdString(value);
+    case Qt::EditRole: return QString::fromStdString(value);
+    case Qt::CheckStateRole:
+        return isCheckBox ? QVariant(value == "1" ? Qt::Checked : Qt::Unchecked) : QVariant();
+    case Qt::ToolTipRole:
+        return style.toolTip ? QVariant(QString::fromStdString(*style.toolTip)) : QVariant();
+    case Qt::TextAlignmentRole:
+        return style.alignment ? QVariant(int(*style.alignment | Qt::AlignVCenter)) : QVariant();
+    case Qt::FontRole: return style.font ? QVariant(*style.font) : QVariant();
+    default: return {};
+    }
+}
+
+QVariant CGridModel::data(const QModelIndex& index, int role) const
+{
+    return index.isValid() ? GetLook(index.row() + 1, index.column() + 1, role) : QVariant();
+}
+
+QVariant CGridModel::headerData(int section, Qt::Orientation orientation, int role) const
+{
+    return orientation == Qt::Horizontal ? GetLook(0, section + 1, role)
+                                         : GetLook(section + 1, 0, role);
+}
+
+bool CGridModel::setData(const QModelIndex& index, const QVariant& value, int role)
+{
+    const int row = index.row() + 1, col = index.column() + 1;
+    const std::string text =
+        role == Qt::CheckStateRole ? (value.toInt() ? "1" : "0") : value.toString().toStdString();
+    if (m_grid.FindFault(row, col, text))
+        return false;
+    m_grid.StoreValue(row, col, text);
+    return true;
+}
+
+Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const
+{
+    const CGridStyle style = m_grid.ComposeCellStyle(index.row() + 1, index.column() + 1);
+    if (!style.enabled.value_or(true))
+        return Qt::NoItemFlags;
+    const Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
+    if (style.readOnly.value_or(false))
+        return flags;
+    switch (style.control.value_or(CGridControl::Edit)) {
+    case CGridControl::Static: return flags;
+    case CGridControl::CheckBox: return flags | Qt::ItemIsUserCheckable;
+    default: return flags | Qt::ItemIsEditable;
+    }
+}
+
+void CGridModel::TellChanged()
+{
+    if (rowCount() && columnCount())
+        emit dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
+    if (columnCount())
+        emit headerDataChanged(Qt::Horizontal, 0, columnCount() - 1);
+    if (rowCount())
+        emit headerDataChanged(Qt::Vertical, 0, rowCount() - 1);
+}
+
+// ---- Rows and columns ---------------------------------------------------------------------------
+
+void CGridModel::InsertRows(int first, int count)
+{
+    beginInsertRows({}, first - 1, first + count - 2);
+    m_grid.m_data.OpenRows(first, count);
+    endInsertRows();
+}
+
+void CGridModel::RemoveRows(int first, int last)
+{
+    beginRemoveRows({}, first - 1, last - 1);
+    m_grid.m_data.DropRows(first, last);
+    endRemoveRows();
+}
+
+void CGridModel::InsertCols(int first, int count)
+{
+    beginInsertColumns({}, first - 1, first + count - 2);
+    m_grid.m_data.OpenCols(first, count);
+    endInsertColumns();
+}
+
+void CGridModel::RemoveCols(int first, int last)
+{
+    beginRemoveColumns({}, first - 1, last - 1);
+    m_grid.m_data.DropCols(first, last);
+    endRemoveColumns();
+}
+
+void CGridModel::MoveRows(int first, int last, int destination)
+{
+    // The toolkit counts the place before the rows are taken out.
+    const int before = destination < first ? destination - 1 : destination + last - first;
+    beginMoveRows({}, first - 1, last - 1, {}, before);
+    m_grid.m_data.ShiftRowBlock(first, last, destination);
+    endMoveRows();
+}
+
+void CGridModel::PermuteRows(const std::vector<int>& order)
+{
+    emit layoutAboutToBeChanged({}, VerticalSortHint);
+    std::vector<int> placeOf(order.size());
+    for (std::size_t i = 0; i < order.size(); ++i)
+        placeOf[std::size_t(order[i])] = int(i);
+    QModelIndexList after;
+    const QModelIndexList before = persistentIndexList();
+    for (const QModelIndex& cell : before)
+        after.push_back(index(placeOf[std::size_t(cell.row())], cell.column()));
+    m_grid.m_data.PermuteRows(1, order);
+    changePersistentIndexList(before, after);
+    emit layoutChanged({}, VerticalSortHint);
+}

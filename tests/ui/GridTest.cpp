@@ -1,0 +1,274 @@
+#include "platform/ui/MessageBox.h"
+#include "platform/ui/grid/GridWnd.h"
+
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QTest>
+
+namespace {
+
+class CTestGrid : public CGridWnd
+{
+public:
+    using CGridWnd::moveCursor;
+    std::optional<std::string> OnValidateCell(int, int, const std::string& text) override
+    {
+        return text == "bad" ? std::optional<std::string>("Not that.") : std::nullopt;
+    }
+    void OnCellEditFinished(int row, int col) override
+    {
+        edits +=
+            std::to_string(row) + ',' + std::to_string(col) + '=' + GetCellValue(row, col) + ' ';
+    }
+    std::string edits;
+};
+
+class Grid : public testing::Test
+{
+protected:
+    Grid()
+    {
+        g_messageBoxAnswer = [this](const std::string& text, int) {
+            messages += text + '\n';
+            return int(IDOK);
+        };
+        grid.SetRowCount(4);
+        grid.SetColCount(3);
+        for (int row = 1; row <= 4; ++row) {
+            for (int col = 1; col <= 3; ++col)
+                Put(row, col, std::string(1, char('a' + row - 1)) + std::to_string(col));
+        }
+        grid.resize(600, 300);
+        grid.show();
+        grid.activateWindow();
+        grid.setFocus();
+        QTest::qWait(1);
+        grid.MoveCurrentCell(1, 1);
+    }
+    ~Grid() override { g_messageBoxAnswer = nullptr; }
+
+    void Put(int row, int col, const std::string& text)
+    {
+        grid.SetValueForRange(CGridCellRange::Cell(row, col), text);
+    }
+    // To the open cell, else to the table.
+    void Type(const std::string& text)
+    {
+        for (const char letter : text) {
+            QWidget* editor = grid.findChild<QLineEdit*>();
+            QTest::keyClick(editor ? editor : &grid, letter);
+        }
+    }
+    void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::NoModifier)
+    {
+        QWidget* editor = grid.findChild<QLineEdit*>();
+        QTest::keyClick(editor ? editor : &grid, key, modifiers);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    QPoint Middle(int row, int col)
+    {
+        return grid.visualRect(grid.model()->index(row - 1, col - 1)).center();
+    }
+    void Click(int row, int col)
+    {
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, Middle(row, col));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    std::string Column(int col)
+    {
+        std::string texts;
+        for (int row = 1; row <= grid.GetRowCount(); ++row)
+            texts += grid.GetCellValue(row, col) + ' ';
+        return texts;
+    }
+    std::string Current()
+    {
+        const auto cell = grid.GetCurrentCell();
+        return cell ? grid.GetCellValue(cell->row, cell->col) : "none";
+    }
+
+    CTestGrid grid;
+    std::string messages;
+};
+
+TEST_F(Grid, TypingReplacesAndKeysStoreAndGoOn)
+{
+    Type("new");
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(Current(), "a2");
+    Press(Qt::Key_F2);
+    Type("lost");
+    Press(Qt::Key_Escape);
+    EXPECT_EQ(Current(), "a2");
+    Press(Qt::Key_End);
+    Type("b");
+    Press(Qt::Key_Down);
+    EXPECT_EQ(Current(), "b2");
+    Type("c");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Current(), "c");
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(grid.edits, "1,1=new 1,2=a2b 2,2=c 2,2= ");
+}
+
+TEST_F(Grid, KeysStayInTheTable)
+{
+    struct
+    {
+        int row, col;
+        Qt::Key key;
+        Qt::KeyboardModifiers modifiers;
+        const char* reached;
+    } cases[] = {
+        { 1, 3, Qt::Key_Tab, {}, "a3" },
+        { 2, 1, Qt::Key_Backtab, Qt::ShiftModifier, "b1" },
+        { 2, 2, Qt::Key_Backtab, Qt::ShiftModifier, "b1" },
+        { 2, 2, Qt::Key_Down, Qt::ControlModifier, "d2" },
+        { 2, 2, Qt::Key_Left, Qt::ControlModifier, "b1" },
+        { 2, 2, Qt::Key_End, Qt::ControlModifier, "d3" },
+        { 1, 2, Qt::Key_Up, {}, "a2" },
+    };
+    for (const auto& c : cases) {
+        grid.MoveCurrentCell(c.row, c.col);
+        Press(c.key, c.modifiers);
+        EXPECT_EQ(Current(), c.reached) << c.row << ' ' << c.col << ' ' << c.key;
+    }
+}
+
+TEST_F(Grid, RefusedTextStaysOpen)
+{
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), { .validMin = 1, .validMax = 16 });
+    Type("bad");
+    Click(3, 3);
+    EXPECT_EQ(messages, "Not that.\n");
+    EXPECT_EQ(Current(), "a1");
+    ASSERT_TRUE(grid.findChild<QLineEdit*>());
+    EXPECT_FALSE(grid.SetRowCount(1));
+    Press(Qt::Key_Escape);
+    messages.clear();
+
+    grid.MoveCurrentCell(1, 2);
+    Type("17");
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(messages, "Enter a number from 1 to 16.\n");
+    Press(Qt::Key_Backspace);
+    Press(Qt::Key_Tab);
+    EXPECT_EQ(grid.GetCellValue(1, 2), "1");
+    EXPECT_EQ(Current(), "a3");
+}
+
+TEST_F(Grid, AClickOpensACellAndDraggingSelects)
+{
+    Click(2, 2);
+    ASSERT_TRUE(grid.findChild<QLineEdit*>());
+    Type("x");
+    Click(3, 1);
+    EXPECT_EQ(grid.GetCellValue(2, 2).size(), 3u) << "typed where the click was";
+    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    Press(Qt::Key_Escape);
+
+    QTest::mousePress(grid.viewport(), Qt::LeftButton, {}, Middle(2, 1));
+    QTest::mouseMove(grid.viewport(), Middle(3, 2));
+    QTest::mouseRelease(grid.viewport(), Qt::LeftButton, {}, Middle(3, 2));
+    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Cells(2, 1, 3, 2) });
+    grid.MoveCurrentCell(1, 1);
+    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+}
+
+TEST_F(Grid, CheckBoxesAndChoices)
+{
+    grid.ApplyStyleToRange(CGridCellRange::Cols(1, 1), { .control = CGridControl::CheckBox });
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2),
+                           { .control = CGridControl::ComboBox, .choiceList = [] {
+                                return std::vector<std::string>{ "Flute", "Horn" };
+                            } });
+    Press(Qt::Key_Space);
+    EXPECT_EQ(Current(), "1");
+    Press(Qt::Key_Space);
+    EXPECT_EQ(Current(), "0");
+    Click(2, 2);
+    auto* choices = grid.findChild<QComboBox*>();
+    ASSERT_TRUE(choices);
+    choices->setCurrentIndex(1);
+    emit choices->activated(1);
+    EXPECT_EQ(grid.edits, "1,1=1 1,1=0 2,2=Horn ");
+}
+
+TEST_F(Grid, StylesComeFromCellThenRowThenColumnThenTable)
+{
+    const auto value = [](const char* text) { return CGridStyle{ .toolTip = text }; };
+    grid.ApplyStyleToRange(CGridCellRange::Table(), value("table"));
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), value("column"));
+    grid.ApplyStyleToRange(CGridCellRange::Rows(2, 2), value("row"));
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 3), value("cell"));
+    const auto tip = [&](int row, int col) {
+        return grid.ComposeCellStyle(row, col).toolTip.value_or("");
+    };
+    EXPECT_EQ(tip(1, 1), "table");
+    EXPECT_EQ(tip(1, 2), "column");
+    EXPECT_EQ(tip(2, 2), "row");
+    EXPECT_EQ(tip(2, 3), "cell");
+    EXPECT_EQ(tip(0, 2), "") << "a heading";
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 3), value(""), CGridStyle::Exclude);
+    EXPECT_EQ(tip(2, 3), "row");
+}
+
+TEST_F(Grid, RowsTakeWhatBelongsToThemAlong)
+{
+    grid.HideRows(3, 3);
+    grid.ApplyStyleToRange(CGridCellRange::Rows(3, 3), { .toolTip = "c" });
+    const auto place = [&] {
+        for (int row = 1; row <= grid.GetRowCount(); ++row) {
+            if (grid.isRowHidden(row - 1) && grid.ComposeCellStyle(row, 1).toolTip == "c")
+                return row;
+        }
+        return 0;
+    };
+    grid.InsertRows(2, 2);
+    EXPECT_EQ(Column(1), "a1   b1 c1 d1 ");
+    EXPECT_EQ(place(), 5);
+    grid.RemoveRows(2, 3);
+    EXPECT_EQ(place(), 3);
+    grid.MoveRows(1, 2, 3);
+    EXPECT_EQ(Column(1), "c1 d1 a1 b1 ");
+    EXPECT_EQ(place(), 1);
+    EXPECT_EQ(Current(), "a1");
+    grid.MoveRows(3, 4, 1);
+    EXPECT_EQ(Column(1), "a1 b1 c1 d1 ");
+    grid.SortRows(1, true);
+    EXPECT_EQ(Column(1), "d1 c1 b1 a1 ");
+    EXPECT_EQ(place(), 2);
+    EXPECT_EQ(Current(), "a1");
+}
+
+TEST_F(Grid, SortsNumbersAsNumbersAndKeepsEqualRowsInOrder)
+{
+    struct
+    {
+        const char *texts[4], *sorted;
+    } cases[] = {
+        { { "10", "9", "", "-1" }, "-1  9 10 " },
+        { { "10", "9", "-", "x" }, "- 10 9 x " },
+        { { "b", "B", "a", "b" }, "a b B b " },
+    };
+    for (const auto& c : cases) {
+        for (int row = 1; row <= 4; ++row)
+            Put(row, 1, c.texts[row - 1]);
+        grid.SortRows(1);
+        EXPECT_EQ(Column(1), c.sorted);
+    }
+}
+
+TEST_F(Grid, ACoveringCellBelongsToOneBlock)
+{
+    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(2, 2, 3, 3)));
+    EXPECT_FALSE(grid.SetCoveredCells(CGridCellRange::Cells(1, 1, 2, 2)));
+    EXPECT_FALSE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
+    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(2, 2, 2, 2))) << "as it was";
+    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
+}
+
+}
