@@ -7,6 +7,8 @@
 #include <QAbstractButton>
 #include <QTextBrowser>
 
+#include <regex>
+
 namespace {
 
 class Help : public Shell
@@ -29,8 +31,9 @@ TEST_F(Help, PagesNameCommandsAsTheyAre)
                               "print", "keys", "menus", "tools" }) {
         const std::string text = GetHelpPage(page);
         EXPECT_FALSE(text.empty()) << page;
-        EXPECT_EQ(text.find('{'), std::string::npos)
-            << page << " names a command that does not exist: " << text.substr(text.find('{'), 40);
+        std::smatch unknown; // a "{" alone may be what one types
+        EXPECT_FALSE(std::regex_search(text, unknown, std::regex("\\{\\w+\\}")))
+            << page << " names a command that does not exist: " << unknown.str();
     }
     EXPECT_NE(GetHelpPage("files").find("<b>File &gt; Save</b> (Ctrl+S)"), std::string::npos);
 }
