@@ -211,6 +211,14 @@ const NE::CTrackMeasureSlice* FindNeighbour(const NE::CTrack& track, const NE::C
     return slice;
 }
 
+NE::CLocation FindLastLyric(const NE::CTrack& track)
+{
+    const NE::CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(track.GetEndLocation());
+    while (slice && !slice->FindMark<NE::CEngraveLyric>())
+        slice = track.GetPrevSlice(slice);
+    return slice ? slice->GetLocation() : NE::CLocation();
+}
+
 // -- Typing -----------------------------------------------------------------------------------
 
 // Words above a staff belong to the one above it, which may be in the system before.
@@ -374,7 +382,11 @@ void CLyricTool::ShiftLyrics(Way way, bool withFollowing)
         });
     NE::CLocation from = (*first)->GetLocation(), to = (*last)->GetLocation();
     if (withFollowing)
-        to = track.GetEndLocation();
+        to = FindLastLyric(track);
+    if (!FindNeighbour(track, way == Forward ? to : from, way)) {
+        ShowRefusal("There is no further note for these words.");
+        return;
+    }
     const bool done =
         Edit(way == Forward ? "Shift Lyrics Right" : "Shift Lyrics Left", [&](CUndoManager* undo) {
             ShiftLyricsOfVerse(track, undo, way == Forward, from, to, m_verse);

@@ -251,6 +251,15 @@ TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
     view().GetRegion().Set({ &track, &track, NE::CLocation(0, 960), NE::CLocation(2) });
     frame().SendCommand("PasteLyrics");
     EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|Hap-|py");
+
+    // They move on together as long as there are notes.
+    ClickAt(Where(*Shown<NE::CLyric>()[1]));
+    Press(Qt::Key_Right, Qt::ShiftModifier | Qt::ControlModifier);
+    EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|Hap-|py");
+    EXPECT_EQ(Shown<NE::CLyric>()[3]->GetLocation(), NE::CLocation(1)) << "the last note";
+    Press(Qt::Key_Right, Qt::ShiftModifier | Qt::ControlModifier);
+    EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|Hap-|py");
+    EXPECT_EQ(Status(), "There is no further note for these words.");
 }
 
 TEST_F(TextTools, AllTextsOfAKindGetAnotherFont)
