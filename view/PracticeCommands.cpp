@@ -252,7 +252,7 @@ static void SetUpMetronome()
 static const CCommands commands = {
     { .name = "PracticeSetup",
       .id = 35357,
-      .text = "Practice &setup...",
+      .text = "Prac&tice setup...",
       .letters = "qpra",
       .status = "Choose what to repeat, how often and how fast",
       .run = SetUpPractice,

@@ -7,14 +7,15 @@
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/StaffDescription.h"
 #include "platform/ui/Command.h"
-#include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
 #include "tools/CommandPicture.h"
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Program.h"
+#include "view/ScoreEdit.h"
 #include "view/SongDocument.h"
+#include "view/SongForm.h"
 #include "view/StaffSetup.h"
 
 #include <QHelpEvent>
@@ -238,22 +239,37 @@ NE::CStaffDescription* CBVView::GetClickedStaff() const
     return m_clickedStaff ? GetStaffArrangement()->FindStaffOfTrack(m_clickedStaff) : nullptr;
 }
 
+static NE::CTrack* AskForStaff(CBVView& view, const char* title)
+{
+    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const NE::CStaffDescription* first = part.GetFirstStaff(true);
+    while (first && first->GetTrack()->IsConductor())
+        first = part.GetNextStaff(first, true);
+    NE::CTrack* track = first ? first->GetTrack() : nullptr;
+    CSongForm form(*view.GetSong(), title);
+    form.Staff("Staff", track);
+    form.Note([] {
+        return "While holding down the 'S' key, click the mouse on anywhere on the staff that you "
+               "wish to mute, un-mute, solo, select, or change the sound assignment.\n\n"
+               "Alternatively, select the Show Staff Controls option in the View menu, and click "
+               "one of the four staff controls.";
+    });
+    return form.Ask() ? track : nullptr;
+}
+
+// For the one staff in the region. Without it, who has no mouse can choose one by name.
 static void AskForStaffMenu(CBVView& view)
 {
     const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
-    if (chosen.size() != 1) {
-        AfxMessageBox("While holding down the 'S' key, click the mouse on anywhere\non the staff "
-                      "that you wish to mute, un-mute, solo,\nselect, or change the sound "
-                      "assignment.\n\nAlternatively, select the Show Staff Controls option in "
-                      "the\nView menu, and click one of the four staff controls.",
-                      MB_ICONINFORMATION);
+    const NE::CTrack* track =
+        chosen.size() == 1 ? chosen.front() : AskForStaff(view, "Staff Properties");
+    if (!track)
         return;
-    }
     NE::CPage* page = view.GetCurrentPage();
     const NE::CSystem* system = page ? page->GetFirstSystem() : nullptr;
-    if (const NE::CStaff* staff = system ? system->FindStaff(chosen.front()) : nullptr)
-        view.PopUpStaffMenu(*chosen.front(),
-                            view.viewport()->mapToGlobal(view.GetRectInWindow(*staff).center()));
+    const NE::CStaff* staff = system ? system->FindStaff(track) : nullptr;
+    const QRect place = staff ? view.GetRectInWindow(*staff) : view.viewport()->rect();
+    view.PopUpStaffMenu(*track, view.viewport()->mapToGlobal(place.center()));
 }
 
 static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* text,
@@ -277,13 +293,28 @@ static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* te
                  } };
 }
 
+static void SetUpChosenStaff(CBVView& view)
+{
+    const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
+    if (NE::CTrack* track = chosen.empty() ? AskForStaff(view, "Staff Setup") : chosen.front())
+        SetUpStaff(view, *track);
+}
+
 static const CCommands commands = {
+    { .name = "StaffSetup",
+      .id = 32785,
+      .text = "&Staff setup...",
+      .letters = "qssu",
+      .status = "Change a staff's names and sound, and how drums are written",
+      .run = SetUpChosenStaff,
+      .enabled = NeedsPages },
     { .name = "StaffProperties",
       .id = 43042,
       .text = "Staff &properties...",
       .gesture = "S + Click anywhere in staff",
       .status = "Mute, solo or select a staff, or change its sound",
-      .run = AskForStaffMenu },
+      .run = AskForStaffMenu,
+      .enabled = [](CBVView& view) { return view.GetScore() != nullptr; } },
     ForClickedStaff(
         "SelectClickedStaff", 42422, "&Select staff",
         [](CBVView& view, NE::CStaffDescription& staff) {

@@ -1,4 +1,5 @@
 #include "tests/engine/Performance.h"
+#include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 
 #include "engine/model/StaffArrangement.h"
@@ -6,7 +7,9 @@
 #include "settings/Settings.h"
 #include "view/Player.h"
 #include "view/SongDocument.h"
+#include "view/StaffSetup.h"
 
+#include <QComboBox>
 #include <QTest>
 
 #include <atomic>
@@ -261,6 +264,23 @@ TEST_F(Player, KeysOfTheInstrumentPlayAlongOrGiveCommands)
     press(108, false);
     EXPECT_EQ(instrument.attacks, 1) << "commands are not heard";
     EXPECT_TRUE(QTest::qWaitFor([&] { return app->IsPlaying(); }));
+}
+
+TEST_F(Player, StaffSetupChangesTheSound)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    NE::CTrack& track = *view->GetSong()->GetTracks().GetLastTrack();
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "Sound").setCurrentIndex(40);
+        Field<QComboBox>(dialog, "Channel").setCurrentIndex(2);
+        dialog.accept();
+    });
+    SetUpStaff(*view, track);
+    EXPECT_EQ(track.GetProgram(), 40);
+    EXPECT_EQ(track.GetMidiChannel(), 2);
+    Run("Undo");
+    EXPECT_EQ(track.GetProgram(), 0);
 }
 
 }
