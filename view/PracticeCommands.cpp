@@ -30,6 +30,43 @@ static std::string ListPercents(const CPracticeLoop& loop)
     return text + (loop.times > Listed ? " ... " + std::to_string(loop.lastPercent) : "") + " %.";
 }
 
+std::vector<CMarkPlace> FindRehearsalMarks(const NE::CSong& song)
+{
+    std::vector<CMarkPlace> marks;
+    const NE::CConductor& conductor = *song.GetConductor();
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            if (const auto* mark = slice->FindMark<NE::CEngraveRehearsalMark>())
+                marks.push_back({ slice->GetLocation(), mark->GetText() });
+        }
+    }
+    return marks;
+}
+
+// A place that is given by its mark, where one stands there.
+static void AddMarks(CForm& form, const std::vector<CMarkPlace>& marks, NE::CLocation& place)
+{
+    CForm::Texts names{ "-" };
+    for (const CMarkPlace& mark : marks)
+        names.push_back(mark.name);
+    CFormVariable<int> choice;
+    choice.get = [&marks, &place] {
+        const auto found = std::find_if(marks.begin(), marks.end(), [&](const CMarkPlace& mark) {
+            return mark.place == place;
+        });
+        return found == marks.end() ? 0 : int(found - marks.begin()) + 1;
+    };
+    choice.set = [&marks, &place](int i) {
+        if (i > 0)
+            place = marks[std::size_t(i) - 1].place;
+    };
+    choice.Remember(place);
+    if (!marks.empty())
+        form.Beside().DropDown("mark", choice, names);
+}
+
 static void SetUpPractice(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
@@ -49,8 +86,11 @@ static void SetUpPractice(CBVView& view)
     bool start = false;
 
     CSongForm form(song, "Practice Setup");
+    const std::vector<CMarkPlace> marks = FindRehearsalMarks(song);
     form.Place("From", loop.from);
+    AddMarks(form, marks, loop.from);
     form.Place("To the beginning of", to);
+    AddMarks(form, marks, to);
     form.Check("To the end of the song", toEnd);
     form.OnChange([&, shown = to]() mutable {
         if (std::exchange(shown, to) != to) { // who types a place means it
@@ -92,25 +132,12 @@ static void SetUpPractice(CBVView& view)
         Player().Practise(view);
 }
 
-static std::vector<NE::CLocation> FindMarks(const NE::CSong& song)
-{
-    std::vector<NE::CLocation> places;
-    const NE::CConductor& conductor = *song.GetConductor();
-    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
-        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            if (slice->FindMark<NE::CEngraveRehearsalMark>())
-                places.push_back(slice->GetLocation());
-        }
-    }
-    return places;
-}
-
 // From one mark to the next one. Without a mark it begins or ends with the song.
 static void LoopAtMark(CBVView& view, bool next)
 {
-    const std::vector<NE::CLocation> marks = FindMarks(*view.GetSong());
+    std::vector<NE::CLocation> marks;
+    for (const CMarkPlace& mark : FindRehearsalMarks(*view.GetSong()))
+        marks.push_back(mark.place);
     CPracticeLoop& loop = view.practice;
     auto begin = next ? std::upper_bound(marks.begin(), marks.end(), loop.from)
                       : std::lower_bound(marks.begin(), marks.end(), loop.from);
@@ -268,12 +295,14 @@ static const CCommands commands = {
     { .name = "PracticeLoopAtPreviousMark",
       .id = 35359,
       .text = "Set practice loop at pre&vious rehearsal mark",
+      .letters = "qppr",
       .status = "Practise from the rehearsal mark before",
       .run = [](CBVView& view) { LoopAtMark(view, false); },
       .enabled = NeedsPages },
     { .name = "PracticeLoopAtNextMark",
       .id = 35360,
       .text = "Set practice loop at ne&xt rehearsal mark",
+      .letters = "qpnr",
       .status = "Practise from the next rehearsal mark",
       .run = [](CBVView& view) { LoopAtMark(view, true); },
       .enabled = NeedsPages },

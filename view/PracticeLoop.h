@@ -2,6 +2,12 @@
 #include "engine/model/Location.h"
 
 #include <optional>
+#include <string>
+#include <vector>
+
+namespace NE {
+class CSong;
+}
 
 // A stretch that is played several times, slower at first. Each score view has its own.
 struct CPracticeLoop
@@ -15,3 +21,10 @@ struct CPracticeLoop
 
     int GetPercent(int loop) const; // from 0
 };
+
+struct CMarkPlace
+{
+    NE::CLocation place;
+    std::string name;
+};
+std::vector<CMarkPlace> FindRehearsalMarks(const NE::CSong& song);

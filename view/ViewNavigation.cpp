@@ -1,13 +1,10 @@
 #include "view/BVView.h"
 
-#include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/model/TrackMeasure.h"
-#include "engine/model/TrackMeasureSlice.h"
 #include "settings/Settings.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
@@ -291,39 +288,19 @@ static void AskForMeasure(CBVView& view)
         view.PointOut(measure);
 }
 
-struct CMarkedMeasure
-{
-    std::string text;
-    int measure;
-};
-
-static std::vector<CMarkedMeasure> FindRehearsalMarks(const NE::CSong& song)
-{
-    std::vector<CMarkedMeasure> marks;
-    const NE::CConductor& conductor = *song.GetConductor();
-    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
-        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            if (const auto* mark = slice->FindMark<NE::CEngraveRehearsalMark>())
-                marks.push_back({ mark->GetText(), i });
-        }
-    }
-    return marks;
-}
-
 static void AskForRehearsalMark(CBVView& view)
 {
     const auto marks = FindRehearsalMarks(*view.GetSong());
     const int first = view.GetSong()->GetFirstMeasureNumber();
     CForm::Texts texts;
-    for (const CMarkedMeasure& mark : marks)
-        texts.push_back(mark.text + "   (measure " + std::to_string(first + mark.measure) + ")");
+    for (const CMarkPlace& mark : marks)
+        texts.push_back(mark.name + "   (measure " + std::to_string(first + mark.place.measure) +
+                        ")");
     int chosen = 0;
     CForm form("Go to Rehearsal Mark");
     form.List("", chosen, texts);
     if (form.Ask() && !marks.empty())
-        view.PointOut(marks[std::size_t(chosen)].measure);
+        view.PointOut(marks[std::size_t(chosen)].place.measure);
 }
 
 static void ShowGoToMenu(CBVView& view)

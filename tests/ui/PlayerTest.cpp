@@ -2,6 +2,8 @@
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
 #include "settings/Settings.h"
@@ -9,6 +11,7 @@
 #include "view/SongDocument.h"
 #include "view/StaffSetup.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QTest>
 
@@ -101,6 +104,31 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     EXPECT_EQ(runs, 2);
     EXPECT_EQ(player().GetTempoPercent(), 120);
     EXPECT_FALSE(app->IsPlaying());
+}
+
+TEST_F(Player, LoopsLieBetweenRehearsalMarks)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    const NE::CLocation mark(0, 960), next(1);
+    ASSERT_TRUE(view->Edit("Marks", [&](CUndoManager* undo) {
+        for (const NE::CLocation& place : { mark, next })
+            view->GetSong()
+                ->GetConductor()
+                ->MakeMark<NE::CEngraveRehearsalMark>(undo, place)
+                ->SetText(undo, place == mark ? "A" : "B");
+    }));
+    ASSERT_TRUE(Run("PracticeLoopAtNextMark"));
+    EXPECT_EQ(view->practice.from, mark);
+    EXPECT_EQ(view->practice.to, next);
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "mark").setCurrentText("B");
+        Field<QCheckBox>(dialog, "To the end of the song").setChecked(true);
+        dialog.accept();
+    });
+    Run("PracticeSetup");
+    EXPECT_EQ(view->practice.from, next);
+    EXPECT_FALSE(view->practice.to);
 }
 
 TEST_F(Player, StaffButtonsMuteAndPlayAlong)
