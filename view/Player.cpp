@@ -147,10 +147,13 @@ static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practic
 void CPlayer::TellProblem()
 {
     const NE::CMidiDevice* device = m_midi.GetConfig()->GetDefaultOutputDevice();
+    if (!device || device->GetSettings().external)
+        return;
     const char* problem = FindSynthesizerProblem();
-    if (problem && device && !device->GetSettings().external &&
-        !std::exchange(m_knowsProblem, true))
+    if (problem && !std::exchange(m_knowsProblem, true))
         AfxMessageBox(problem, MB_ICONEXCLAMATION);
+    else if (IsSynthesizerSilent())
+        ShowStatus("This computer has no sound output that can be used: the music plays silently.");
 }
 
 bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
@@ -174,11 +177,11 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     if (conductor.LocationToTicks(from) >= shownEnd - conductor.GetLastMeter().GetBeatUnitLength())
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
-    TellProblem();
     m_view = &view;
     UpdateTracks();
     view.BeginFollowing(start);
     RestoreStatusPrompt();
+    TellProblem();
     NE::PlaybackOptions options;
     options.startTick = conductor.LocationToTicks(start);
     options.endTick = endTick;

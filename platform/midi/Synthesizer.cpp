@@ -154,6 +154,7 @@ public:
 };
 
 std::atomic<const char*> s_problem = nullptr;
+std::atomic<bool> s_isSilent = false;
 
 const char* FindProblem(const CFluid& fluid)
 {
@@ -212,6 +213,7 @@ private:
         if (fluid->synth) // none without a sound card
             m_driver = fluid->library.new_fluid_audio_driver(fluid->settings, fluid->synth);
         s_problem = FindProblem(*fluid);
+        s_isSilent = !m_driver;
         const std::lock_guard guard(m_lock);
         for (const std::uint32_t message : m_waiting)
             fluid->Send(message);
@@ -391,6 +393,8 @@ void CWaveRecorder::Close()
 }
 
 const char* FindSynthesizerProblem() { return s_problem; }
+
+bool IsSynthesizerSilent() { return !s_problem && s_isSilent; }
 
 // ---- Opening ------------------------------------------------------------------------------------
 std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings)

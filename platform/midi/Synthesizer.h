@@ -19,6 +19,7 @@ std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings
 // Why nothing can be heard of it, as a sentence for the user who could mend it; null: all is there, or it
 // still reads its sounds.
 const char* FindSynthesizerProblem();
+bool IsSynthesizerSilent(); // all is there but a sound card
 
 // Plays into a WAV file, as fast as the computer can:
 //
