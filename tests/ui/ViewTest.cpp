@@ -494,7 +494,7 @@ TEST_F(ScoreView, TypedLettersRunCommands)
         const char* keys;
         bool pageView;
     } cases[] = {
-        { "qpv", true }, { "qwv", false }, { "qxpv", false }, { "qpqpv", true }, { "pv", true }
+        { "qpv", true }, { "qwv", false }, { "q!pv", false }, { "qpqpv", true }, { "pv", true }
     };
     for (const auto& c : cases) {
         QTest::keyClicks(view, c.keys);
