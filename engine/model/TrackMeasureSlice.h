@@ -156,6 +156,7 @@ public:
     }
     bool RemoveEngrave(CUndoManager* undo, CEngrave* engrave) override;
     // The notes' events stay.
+    bool OwnsRecordedObjects() const override { return true; }
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
     // Measure numbers that ornaments and beams hold; those of the notes are the track's matter.

@@ -53,6 +53,7 @@ public:
     void RemoveChild(CUndoManager*, CTrackPosition*) override {}
     void AddEngrave(CUndoManager* undo, CEngrave* engrave) override;
     bool RemoveEngrave(CUndoManager* undo, CEngrave* engrave) override;
+    bool OwnsRecordedObjects() const override { return true; }
     void DeleteContents(CUndoManager* undo) override;
     void ReleaseEngraving(CUndoManager* undo, int scope) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;

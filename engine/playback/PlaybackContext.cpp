@@ -101,7 +101,8 @@ void CPlaybackContext::AddPlayers()
     const auto visible = part ? part->GetVisibleTracks() : std::set<const CTrack*>();
     for (CTrack* track : m_song.GetTracks()) {
         m_playerOfTrack[track] = static_cast<int>(m_players.size());
-        Player& player = m_players.emplace_back(track);
+        Player& player = m_players.emplace_back();
+        player.track = track;
         const bool plays = !part || visible.contains(track) || track->GetPlaysHidden();
         if (!track->IsConductor() && plays && track->PrepareForPlayback(m_config))
             player.device = track->GetAttachedDevice();

@@ -102,6 +102,27 @@ TEST(EditSong, TakesBackWhatTheSongRefusesAndSaysWhy)
         }
 }
 
+// The place where it stood last was made and deleted in the same edit.
+TEST(EditSong, DeletedNotesComeBackFromBriefPlaces)
+{
+    Music music("4c 4d 4e 4f");
+    music.Engrave();
+    const std::string before = music.Text();
+    (void)EditSong(music.song, "Move and delete", [&](CUndoManager* undo) {
+        CTrackMeasureSlice* brief = music.track->GetSliceAtLocation(CLocation(1, 480), undo, true);
+        CEngraveNote* note = NoteAt(music, 0);
+        note->MoveToSlice(undo, brief, false);
+        note->DeleteNote(undo);
+        brief->DeletePosition(undo);
+    });
+    for (int i = 0; i < 2; ++i) {
+        music.undo.Undo();
+        music.Engrave();
+        EXPECT_EQ(music.Text(), before);
+        music.undo.Redo();
+    }
+}
+
 TEST(EditSong, JoinsEditsOfOneSubject)
 {
     Music music("4c");
