@@ -348,6 +348,7 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
                                        std::optional<VoiceSplit> split)
 {
     using Zone = CTrackMeasureZone;
+    EnsureZones(undo, false);
     CSlice from = start;
     for (Zone* zone = m_firstZone; zone && zone->GetStart() < end;) {
         Zone* next = zone->GetNext();

@@ -368,6 +368,12 @@ int ConvertMeasurementUnits(MeasurementUnit from, int value, MeasurementUnit to)
         std::lround(from == MeasurementUnit::Inches ? value * 2.54 : value / 2.54));
 }
 
+int LimitToPaper(int distance)
+{
+    constexpr int Furthest = 100000;
+    return std::clamp(distance, -Furthest, Furthest);
+}
+
 std::int64_t GreatestCommonDivisor(std::int64_t a, std::int64_t b)
 {
     ENGINE_ASSERT(b != 0, Source);

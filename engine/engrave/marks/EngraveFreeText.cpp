@@ -89,5 +89,7 @@ void CEngraveFreeText::Serialize(CArchive& ar)
     ar.Int16(m_frameMargin);
     if (ar.From(466))
         ar.UInt8(m_symbol);
+    m_xOffset = LimitToPaper(m_xOffset);
+    m_yOffset = LimitToPaper(m_yOffset);
 }
 }

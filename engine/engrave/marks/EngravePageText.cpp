@@ -2,6 +2,7 @@
 
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
+#include "engine/model/Utility.h"
 #include "platform/core/Archive.h"
 
 namespace NE {
@@ -113,6 +114,8 @@ void CEngravePageText::Serialize(CArchive& ar)
     ar.UInt16(m_justification);
     if (ar.IsLoading() && ar.Before(442))
         m_yOffset = m_onFirstPage ? -750 : -250;
+    m_xOffset = LimitToPaper(m_xOffset);
+    m_yOffset = LimitToPaper(m_yOffset);
 }
 
 void CEngravePageTextList::Serialize(CArchive& ar)
