@@ -11,6 +11,7 @@
 #include <QPalette>
 #include <QStyle>
 
+#include <map>
 #include <sstream>
 #include <vector>
 
@@ -196,11 +197,12 @@ static QIcon StandardIcon(const QString& name)
         { "media-skip-backward", QStyle::SP_MediaSkipBackward },
         { "media-seek-forward", QStyle::SP_MediaSeekForward },
     };
+    static std::map<QString, QIcon> loaded; // reading one takes longer than building a palette
     for (const auto& icon : icons) {
-        if (name == icon.name)
-            return QApplication::style()->standardIcon(icon.picture);
+        if (name == icon.name && !loaded.contains(name))
+            loaded[name] = QApplication::style()->standardIcon(icon.picture);
     }
-    return {};
+    return loaded[name];
 }
 
 QIcon MakeCommandPicture(const std::string& drawing)

@@ -1,146 +1,155 @@
+#include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Error.h"
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/Track.h"
-#include "engine/model/TrackAttacks.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Measure.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/Tool.h"
+#include "tools/NotesTool.h"
+#include "tools/PaletteMgr.h"
 #include "tools/ToolMgr.h"
 #include "view/Program.h"
-#include "view/ScoreEdit.h"
 
 #include <algorithm>
 #include <set>
 
-// The note tool: note values, dots, tuplets, accidentals and heads of the selected notes, and the way
-// from note to note with the arrow keys. It adds no notes.
+// The note tool: note values, dots, tuplets, accidentals, heads, voices and staves of the selected notes.
+// When notes are written and played: NoteTiming.cpp.
 
 namespace {
 
 using Note = NE::CEngraveNote;
+using Notes = std::vector<Note*>;
 
-class CNoteTool : public CTool
+class CNoteTool : public CNotesTool
 {
 public:
     CNoteTool()
-        : CTool({ .place = 1,
-                  .name = "&Note",
-                  .command = "NoteValues",
-                  .palette = 128,
-                  .picks = { &NE::CNoteHead::Class },
-                  .menu = { "WholeNote",
-                            "HalfNote",
-                            "QuarterNote",
-                            "EighthNote",
-                            "SixteenthNote",
-                            "ThirtySecondNote",
-                            "SixtyFourthNote",
-                            "-",
-                            "NoDot",
-                            "OneDot",
-                            "TwoDots",
-                            "-",
-                            "NoTuplet",
-                            "Triplet",
-                            "Quintuplet",
-                            "-",
-                            "AddTie",
-                            "-",
-                            "RaiseSpelling",
-                            "LowerSpelling",
-                            "DefaultSpelling",
-                            "CourtesyAccidental",
-                            "NoCourtesyAccidental",
-                            "-",
-                            "NormalHead",
-                            "DiamondHead",
-                            "TriangleHead",
-                            "CrossHead",
-                            "PlusHead",
-                            "SquareHead",
-                            "-",
-                            "DeleteSelection" } })
+        : CNotesTool({ .place = 1,
+                       .name = "&Note",
+                       .command = "NoteValues",
+                       .palette = 128,
+                       .picks = { &NE::CNoteHead::Class },
+                       .menu = Menu() })
     {
     }
 
     bool Edits(const NE::CSelectedNotationList& selection) const override;
-    bool Add(const CPlace& place) override;
-    bool OnKeyDown(const CKeyMessage& message) override;
-
-    std::vector<Note*> GetNotes() const { return GetSelectedNotes(*GetView()); }
-    // One edit of each selected note.
-    template <class Work>
-    void EditEach(const char* name, Work work)
-    {
-        const std::vector<Note*> notes = GetNotes();
-        if (notes.empty())
-            return ShowRefusal("Select notes first.");
-        Edit(name, [&](CUndoManager* undo) {
-            for (Note* note : notes)
-                work(undo, *note);
-        });
-    }
-    void MakeTuplet(int count);
-    void RemoveTuplets();
 
 private:
-    bool SelectNeighbour(bool forward);
-    bool SelectInChord(bool up);
+    static std::vector<const char*> Menu();
 };
 
 const CToolEntry entry([] { return std::make_unique<CNoteTool>(); });
 
-// -- Values and dots --------------------------------------------------------------------------
-
-NE::NoteValue ValueOf(const Note& note)
+// clang-format off
+std::vector<const char*> CNoteTool::Menu()
 {
-    return NE::DecomposeDuration(note.GetNotatedDurationTicks(false));
+    return {
+        ">Advance to next or previous note",
+            "NextNote", "PreviousNote", "NoteAbove", "NoteBelow", "<",
+        ">Change note &duration",
+            "WholeNote", "HalfNote", "QuarterNote", "EighthNote", "SixteenthNote",
+            "ThirtySecondNote", "SixtyFourthNote", "-",
+            "NoDot", "OneDot", "TwoDots", "-",
+            "NoTuplet", "Triplet", "Quintuplet", "<",
+        ">&Triplets and quintuplets",
+            "DivideTuplet", "JoinTuplets", "<",
+        ">Attack and release",
+            "MoveAttackRight", "MoveAttackLeft", "-",
+            "LongerNote", "ShorterNote", "-",
+            "ShiftNoteRight", "ShiftNoteLeft", "<",
+        "-",
+        "DeleteSelection", "AddTie", "CourtesyAccidental", "NoCourtesyAccidental", "-",
+        ">&Enharmonic spelling",
+            "RaiseSpelling", "LowerSpelling", "DefaultSpelling", "<",
+        "AccentMark",
+        ">Notehead shape",
+            "NormalHead", "DiamondHead", "TriangleHead", "CrossHead", "PlusHead", "SquareHead", "<",
+        ">&Voice",
+            "SingleVoice", "UpperVoice", "LowerVoice", "<",
+        ">Sta&ff assignment",
+            "NoteToStaffAbove", "NoteToStaffBelow", "<",
+        "MakeChord", "-",
+        ">Convert note(s) to grace notes",
+            "GraceRight", "GraceRightSlur", "GraceRightSlurAccent",
+            "GraceLeft", "GraceLeftSlur", "GraceLeftSlurAccent", "<",
+        ">Convert note(s) to &ornament",
+            "Trill", "TrillWithLine", "MordentUp", "MordentDown", "TurnAtNote", "TurnAfterNote",
+            "ArpeggioUp", "ArpeggioDown", "Tremolo", "TremoloBetweenChords", "<",
+        "OrnamentToNotes", "-",
+        ">Clean up rests and overlapping notes",
+            ">Remove rests smaller than . . .",
+                "RemoveRestsBelow16th", "RemoveRestsBelow8th", "RemoveRestsBelowQuarter", "<",
+            "RemoveRests", "RemoveOverlaps", "<",
+        "RemoveSilentNotes",
+    };
+}
+// clang-format on
+
+// With the accents or the ties in the palette, a note stands for those; and grace notes have a tool of
+// their own.
+bool CNoteTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    if (mode != CToolMgr::Anything && mode != CToolMgr::Notes && mode != CToolMgr::Voices)
+        return false;
+    const auto heads = selection.Collect<NE::CNoteHead>();
+    return std::any_of(heads.begin(), heads.end(),
+                       [](const auto* head) { return !head->GetChord().IsGrace(); });
 }
 
-void SetValue(CUndoManager* undo, Note& note, const NE::NoteValue& value)
+// -- Values and dots --------------------------------------------------------------------------
+
+// In a tuplet a note of an even length belongs to it too.
+NE::NoteValue ValueOf(const Note& note) { return NE::DecomposeDuration(GetWrittenLength(note)); }
+
+constexpr char NoRoom[] = "The next note of the voice begins there.";
+
+using ChangeValue = std::function<void(NE::NoteValue&)>;
+
+void ChangeValues(CNotesTool& tool, const ChangeValue& change)
 {
-    note.SetNotatedDuration(undo,
-                            NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet),
-                            Note::Release::FollowUnlessAsPerformed);
+    tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
+        int wanted = 0;
+        bool anyHasRoom = false;
+        ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
+            NE::NoteValue value = ValueOf(note);
+            change(value);
+            const int length = NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet);
+            const int before = GetWrittenLength(note);
+            wanted += length != before;
+            SetWrittenLength(undo, note, length);
+            anyHasRoom |= GetWrittenLength(note) != before;
+            return note;
+        });
+        if (wanted && !anyHasRoom)
+            NE::Refuse(NoRoom);
+    });
 }
 
 // Notes with equal dots lose them, others keep their own.
-void SetValueClass(CNoteTool& tool, int valueClass)
+void SetValueClass(CNotesTool& tool, int valueClass)
 {
     std::set<int> dots;
     for (const Note* note : tool.GetNotes())
         dots.insert(ValueOf(*note).dots);
-    tool.EditEach("Set Note Duration", [&](CUndoManager* undo, Note& note) {
-        NE::NoteValue value = ValueOf(note);
+    ChangeValues(tool, [&](NE::NoteValue& value) {
         value.valueClass = valueClass;
         if (dots.size() == 1)
             value.dots = 0;
-        SetValue(undo, note, value);
-    });
-}
-
-void SetDots(CNoteTool& tool, int dots)
-{
-    tool.EditEach("Set Note Duration", [&](CUndoManager* undo, Note& note) {
-        NE::NoteValue value = ValueOf(note);
-        value.dots = dots;
-        SetValue(undo, note, value);
     });
 }
 
 // -- Tuplets ----------------------------------------------------------------------------------
 
-void CNoteTool::MakeTuplet(int count)
+void MakeTuplet(CNotesTool& tool, int count)
 {
-    const std::vector<Note*> notes = GetNotes();
-    if (notes.empty())
-        return ShowRefusal("Select notes first.");
-    Edit("Convert to Tuplet", [&](CUndoManager* undo) {
+    tool.EditNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes& notes) {
         const Note& first = *notes.front();
         NE::CLocation start = first.GetLocation(), end = first.GetNotatedEnd();
         bool severalPositions = false;
@@ -165,15 +174,20 @@ void CNoteTool::MakeTuplet(int count)
     });
 }
 
-void CNoteTool::RemoveTuplets()
+std::set<NE::CTrackMeasureZone*> GetTuplets(const Notes& notes)
 {
     std::set<NE::CTrackMeasureZone*> zones;
-    for (const Note* note : GetNotes()) {
+    for (const Note* note : notes) {
         if (NE::CTrackMeasureZone* zone = note->GetZone(); zone && zone->IsTuplet())
             zones.insert(zone);
     }
-    Edit("Convert to Non-Tuplet", [&](CUndoManager* undo) {
-        for (NE::CTrackMeasureZone* zone : zones)
+    return zones;
+}
+
+void RemoveTuplets(CNotesTool& tool)
+{
+    tool.EditNotes("Convert to Non-Tuplet", [](CUndoManager* undo, const Notes& notes) {
+        for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
             zone->RemoveTuplet(undo, false);
     });
 }
@@ -184,25 +198,97 @@ int TupletOf(const Note& note)
     return zone ? zone->GetTupletKind() : 0;
 }
 
+bool IsInTuplet(CNotesTool& tool)
+{
+    const Notes notes = tool.GetNotes();
+    return !notes.empty() && TupletOf(*notes.front());
+}
+
+void DivideTuplet(CNotesTool& tool)
+{
+    tool.EditNotes("Divide Tuplet in Two", [](CUndoManager* undo, const Notes& notes) {
+        for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
+            zone->DivideTuplet(undo);
+    });
+}
+
+void JoinTuplets(CNotesTool& tool)
+{
+    tool.EditNotes("Combine Two Tuplets into One", [](CUndoManager* undo, const Notes& notes) {
+        NE::CTrackMeasureZone* zone = notes.front()->GetZone();
+        zone->GetTrackMeasure()->CombineTuplets(undo, zone, zone->GetNextOfSameKind(true));
+    });
+}
+
 // -- Accidentals and heads --------------------------------------------------------------------
 
-// The seven names that a note can have, in turns.
-template <int Step>
-void ChangeSpelling(CNoteTool& tool)
+// The next letter, up or down, that can have the pitch; counted from the tonic, as songs keep it.
+int FindOtherName(const NE::CNoteHead& head, int step)
 {
-    constexpr int Choices = 7;
-    tool.EditEach("Change Enharmonic Spelling", [](CUndoManager* undo, Note& note) {
-        const auto now = note.GetSpellingChoice();
-        note.SetSpellingChoice(
-            undo, ((now && now->byUser ? now->choice : 0) + Step + Choices) % Choices, true);
+    constexpr int Letters = 7, Natural[Letters] = { 0, 2, 4, 5, 7, 9, 11 }; // from C
+    const int tonic = head.GetMeasure()->GetShownKey().GetTonicLetter();
+    int letter = (head.GetNoteName().letter - 'C' + Letters) % Letters;
+    int alteration;
+    do {
+        letter = (letter + step + Letters) % Letters;
+        alteration = (head.GetDisplayedPitch() - Natural[letter] + 18) % 12 - 6;
+    } while (std::abs(alteration) > 2);
+    return (letter - tonic + Letters) % Letters;
+}
+
+template <int Step>
+void ChangeSpelling(CNotesTool& tool)
+{
+    tool.EditInSteps("Change Enharmonic Spelling", [](CUndoManager* undo, const Notes& notes) {
+        for (Note* note : notes) {
+            const auto* head = As<NE::CNoteHead>(note->GetFirstNoteHead());
+            if (!head || head->GetNoteName().letter == ' ')
+                NE::Refuse("Notes of drums have no other names.");
+            note->SetSpellingChoice(undo, FindOtherName(*head, Step), true);
+        }
     });
 }
 
 template <bool On>
-void SetCourtesyAccidental(CNoteTool& tool)
+void SetCourtesyAccidental(CNotesTool& tool)
 {
     tool.EditEach(On ? "Add Courtesy Accidental" : "Remove Courtesy Accidental",
                   [](CUndoManager* undo, Note& note) { note.SetCourtesyAccidental(undo, On); });
+}
+
+// -- Voices, staves, chords -------------------------------------------------------------------
+
+template <bool Up>
+void MoveToOtherStaff(CNotesTool& tool)
+{
+    const NE::CStaffArrangement& part = *tool.GetView()->GetStaffArrangement();
+    tool.EditInSteps("Move Note to Another Staff", [&](CUndoManager* undo, const Notes& notes) {
+        std::map<NE::CTrack*, Notes> byTrack;
+        for (Note* note : notes)
+            byTrack[note->GetTrack()].push_back(note);
+        std::vector<std::pair<NE::CTrack*, Notes>> moves;
+        for (const auto& [track, ofTrack] : byTrack) {
+            NE::CTrack* other = part.GetNeighbourTrack(track, !Up, true, false);
+            if (!other || other->IsConductor())
+                NE::Refuse(Up ? "There is no staff above." : "There is no staff below.");
+            moves.emplace_back(other, ofTrack);
+        }
+        for (const auto& [track, ofTrack] : moves)
+            MoveNotesToTrack(undo, ofTrack, *track, Up);
+    });
+}
+
+void MakeChordOfNotes(CNotesTool& tool)
+{
+    tool.EditNotes("Make Chord", [&](CUndoManager* undo, const Notes& notes) {
+        // A rest before the notes is taken in.
+        NE::CLocation start = notes.front()->GetLocation();
+        for (const Note* note : notes)
+            start = std::min(start, note->GetLocation());
+        for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>())
+            start = std::min(start, rest->GetLocation());
+        MakeChord(undo, notes, start);
+    });
 }
 
 // -- Commands ---------------------------------------------------------------------------------
@@ -217,7 +303,7 @@ CCommandRow Row(unsigned id, const char* name, const char* text, const char* let
              .letters = letters,
              .picture = picture,
              .run = run,
-             .checked = [isSo](CNoteTool& tool) { return CheckStateOf(tool.GetNotes(), isSo); } };
+             .checked = [isSo](CNotesTool& tool) { return CheckStateOf(tool.GetNotes(), isSo); } };
 }
 
 CCommandRow Value(int valueClass, unsigned id, const char* name, const char* text,
@@ -225,7 +311,7 @@ CCommandRow Value(int valueClass, unsigned id, const char* name, const char* tex
 {
     return Row(
         id, name, text, letters, picture,
-        [valueClass](CNoteTool& tool) { SetValueClass(tool, valueClass); },
+        [valueClass](CNotesTool& tool) { SetValueClass(tool, valueClass); },
         [valueClass](const Note* note) { return ValueOf(*note).valueClass == valueClass; });
 }
 
@@ -233,7 +319,10 @@ CCommandRow Dots(int dots, unsigned id, const char* name, const char* text, cons
                  const char* picture)
 {
     return Row(
-        id, name, text, letters, picture, [dots](CNoteTool& tool) { SetDots(tool, dots); },
+        id, name, text, letters, picture,
+        [dots](CNotesTool& tool) {
+            ChangeValues(tool, [dots](NE::NoteValue& value) { value.dots = dots; });
+        },
         [dots](const Note* note) { return ValueOf(*note).dots == dots; });
 }
 
@@ -242,7 +331,7 @@ CCommandRow Tuplet(int count, unsigned id, const char* name, const char* text, c
 {
     return Row(
         id, name, text, letters, picture,
-        [count](CNoteTool& tool) { count ? tool.MakeTuplet(count) : tool.RemoveTuplets(); },
+        [count](CNotesTool& tool) { count ? MakeTuplet(tool, count) : RemoveTuplets(tool); },
         [count](const Note* note) { return TupletOf(*note) == count; });
 }
 
@@ -250,12 +339,25 @@ CCommandRow Head(int shape, unsigned id, const char* name, const char* text, con
 {
     return Row(
         id, name, text, letters, "",
-        [shape](CNoteTool& tool) {
+        [shape](CNotesTool& tool) {
             tool.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
                 note.SetNoteHeadShape(undo, shape);
             });
         },
         [shape](const Note* note) { return note->GetNoteHeadShape() == shape; });
+}
+
+CCommandRow Voice(int voice, unsigned id, const char* name, const char* text, const char* letters,
+                  const char* picture)
+{
+    return Row(
+        id, name, text, letters, picture,
+        [voice](CNotesTool& tool) {
+            tool.EditNotes("Change Voice", [voice](CUndoManager* undo, const Notes& notes) {
+                SetVoiceOfNotes(undo, notes, voice);
+            });
+        },
+        [voice](const Note* note) { return note->GetVoice() == voice; });
 }
 
 // clang-format off
@@ -272,35 +374,55 @@ const CCommands values = {
     Dots(1, 34728, "OneDot",  "S&ingle dot", ". 1. 1d", "#213,10,16 #46,20,19"),
     Dots(2, 34731, "TwoDots", "&Double dot", "2. 2d",   "#213,8,16 #46,18,19 #46,23,19"),
 
-    Tuplet(0, 34735, "NoTuplet",   "&No tuplet",   "00", "'3' -4,14,12,14 -22,14,30,14 -5,25,29,4,1.4"),
-    Tuplet(3, 34733, "Triplet",    "&Triplet",     "33", "'3' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
-    Tuplet(5, 34734, "Quintuplet", "Quint&uplet",  "55", "'5' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
+    Tuplet(0, 34735, "NoTuplet",   "&No tuplet",   "00",    "'3' -4,14,12,14 -22,14,30,14 -5,25,29,4,1.4"),
+    Tuplet(3, 34733, "Triplet",    "&Triplet",     "33 3s", "'3' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
+    Tuplet(5, 34734, "Quintuplet", "Quint&uplet",  "55",    "'5' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
 
-    Head(NE::CEngraveNoteHead::NoShape, 43053, "NormalHead", "&Normal head", "hn"),
+    Head(NE::CEngraveNoteHead::NoShape, 43053, "NormalHead", "&Normal", "hn"),
     Head(227, 43054, "DiamondHead",  "&Diamond (for harmonic)", "hd hh"),
-    Head(223, 43058, "TriangleHead", "&Triangle head",          "ht"),
-    Head(220, 43055, "CrossHead",    "&X head",                 "hx"),
-    Head(222, 43056, "PlusHead",     "&+ head",                 "h+"),
-    Head(225, 43057, "SquareHead",   "&Square head",            "hs"),
+    Head(223, 43058, "TriangleHead", "&Triangle",               "ht"),
+    Head(220, 43055, "CrossHead",    "&X",                      "hx"),
+    Head(222, 43056, "PlusHead",     "&+",                      "h+"),
+    Head(225, 43057, "SquareHead",   "&Square",                 "hs"),
+
+    Voice(0, 34704, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,21,1.2"),
+    Voice(1, 34705, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,19,1.2"),
+    Voice(2, 34706, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,10,11.6,27,1.2"),
 };
 // clang-format on
 
-const CCommands accidentals = {
+const CCommands others = {
+    { .name = "DivideTuplet",
+      .id = 34714,
+      .text = "&Divide triplet or quintuplets into two tuplets",
+      .letters = "dt",
+      .run = DivideTuplet,
+      .enabled = IsInTuplet },
+    { .name = "JoinTuplets",
+      .id = 34715,
+      .text = "&Join pair of triplets or quintuplets",
+      .letters = "jt",
+      .run = JoinTuplets,
+      .enabled = IsInTuplet },
     { .name = "AddTie",
       .text = "Add &tie",
       .letters = "ti -",
       .run =
-          [](CNoteTool& tool) {
+          [](CNotesTool& tool) {
               tool.GetToolMgr().FindToolByCommand("Ties").SendCommand("TieToNextNote");
           } },
+    { .name = "AccentMark",
+      .text = "Accent mark",
+      .gesture = "Shift + A",
+      .run = [](CNotesTool& tool) { tool.GetFrame().GetPaletteMgr().SwitchTo("Accents"); } },
     { .name = "RaiseSpelling",
       .id = 32941,
-      .text = "&Raise enharmonic spelling",
+      .text = "&Raise",
       .keys = "e+Up",
       .run = ChangeSpelling<1> },
     { .name = "LowerSpelling",
       .id = 32942,
-      .text = "&Lower enharmonic spelling",
+      .text = "&Lower",
       .keys = "e+Down",
       .run = ChangeSpelling<-1> },
     { .name = "DefaultSpelling",
@@ -308,7 +430,7 @@ const CCommands accidentals = {
       .text = "Default spelling of accidentals",
       .letters = "sp",
       .run =
-          [](CNoteTool& tool) {
+          [](CNotesTool& tool) {
               tool.EditEach("Respell Accidentals", [](CUndoManager* undo, Note& note) {
                   note.ClearSpellingChoice(undo, true);
               });
@@ -322,86 +444,70 @@ const CCommands accidentals = {
       .id = 42790,
       .text = "Remove courtesy accidental",
       .letters = "rc",
-      .run = SetCourtesyAccidental<false> },
+      .run = SetCourtesyAccidental<false>,
+      .enabled =
+          [](CNotesTool& tool) {
+              const Notes notes = tool.GetNotes();
+              return std::any_of(notes.begin(), notes.end(),
+                                 [](const Note* note) { return note->HasCourtesyAccidental(); });
+          } },
+    { .name = "NoteToStaffAbove",
+      .id = 32944,
+      .text = "Move &up one staff",
+      .keys = "Shift+Up",
+      .run = MoveToOtherStaff<true> },
+    { .name = "NoteToStaffBelow",
+      .id = 32945,
+      .text = "Move &down one staff",
+      .keys = "Shift+Down",
+      .run = MoveToOtherStaff<false> },
+    { .name = "MakeChord",
+      .id = 43899,
+      .text = "Make one chord of the notes",
+      .letters = "cc",
+      .run = MakeChordOfNotes },
+    { .name = "NextNote",
+      .id = 41062,
+      .text = "Advance to next note",
+      .gesture = "Right Arrow",
+      .run = [](CNotesTool& tool) { tool.SelectNeighbour(true); } },
+    { .name = "PreviousNote",
+      .id = 41063,
+      .text = "Advance to previous note",
+      .gesture = "Left Arrow",
+      .run = [](CNotesTool& tool) { tool.SelectNeighbour(false); } },
+    { .name = "NoteAbove",
+      .id = 42353,
+      .text = "Advance to note above",
+      .gesture = "Up Arrow",
+      .run = [](CNotesTool& tool) { tool.SelectInChord(true); } },
+    { .name = "NoteBelow",
+      .id = 42354,
+      .text = "Advance to note below",
+      .gesture = "Down Arrow",
+      .run = [](CNotesTool& tool) { tool.SelectInChord(false); } },
+};
+
+// Shorter letters for commands of the Region menu, which the view runs.
+CCommandRow Letters(const char* name, const char* letters)
+{
+    return { .name = name, .letters = letters, .run = [](CNotesTool&) {} };
+}
+
+const CCommands ofRegion = {
+    Letters("RemoveRests", "rr"),
+    Letters("RemoveOverlaps", "ro"),
+    Letters("RemoveRestsAndOverlaps", "cro"),
+    Letters("RemoveRestsBelow16th", "r16r"),
+    Letters("RemoveRestsBelow8th", "r8r"),
+    Letters("RemoveRestsBelowQuarter", "r4r"),
+    Letters("RemoveRestsBelowHalf", "r2r"),
+    Letters("RemoveSilentNotes", "rsn"),
 };
 
 const CPalette palette(128, { "WholeNote", "HalfNote", "QuarterNote", "EighthNote", "SixteenthNote",
                               "ThirtySecondNote", "SixtyFourthNote", "-", "NoDot", "OneDot",
-                              "TwoDots", "-", "NoTuplet", "Triplet", "Quintuplet" });
-
-// With the accents or the ties in the palette, a note stands for those.
-bool CNoteTool::Edits(const NE::CSelectedNotationList& selection) const
-{
-    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
-    return (mode == CToolMgr::Anything || mode == CToolMgr::Notes || mode == CToolMgr::Voices) &&
-           CTool::Edits(selection);
-}
-
-// -- Clicks and keys --------------------------------------------------------------------------
-
-bool CNoteTool::Add(const CPlace&)
-{
-    ShowRefusal("Brevanto Solvio supports editing notation of notes, but not adding new notes");
-    GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
-    return true;
-}
-
-bool CNoteTool::OnKeyDown(const CKeyMessage& message)
-{
-    if (message.shift || message.control || message.alt)
-        return false;
-    switch (message.key) {
-    case VK_RIGHT:
-    case VK_LEFT: return SelectNeighbour(message.key == VK_RIGHT);
-    case VK_UP:
-    case VK_DOWN: return SelectInChord(message.key == VK_UP);
-    default: return false;
-    }
-}
-
-// All notes of the next or previous chord in the voice.
-bool CNoteTool::SelectNeighbour(bool forward)
-{
-    const auto heads =
-        GetView() ? GetSelection().Collect<NE::CNoteHead>() : std::vector<NE::CNoteHead*>();
-    if (heads.empty())
-        return false;
-    const NE::CNoteHead& from = forward ? *heads.back() : *heads.front();
-    const NE::CTrack& track = *from.GetTrack();
-    NE::CScore& score = *GetView()->GetScore();
-    const NE::CLocation next =
-        forward ? FindNextAttackInVoice(track, from.GetLocation(), false, score.GetEndLocation(),
-                                        from.GetVoice())
-                : FindPrevAttackInVoice(track, from.GetLocation(), false,
-                                        NE::CLocation(score.GetFirstMeasureNumber() - 1),
-                                        from.GetVoice());
-    const NE::CChord* chord =
-        score.FindNoteChordAt(&track, next.measure, next.slice, from.GetVoice());
-    if (!chord || chord == &from.GetChord())
-        return true;
-    std::vector<NE::CNotation*> notes;
-    for (NE::CNoteHead* head : NE::CChain(chord->GetFirstNoteHead()))
-        notes.push_back(head);
-    if (notes.empty())
-        return true;
-    Select(notes);
-    GetView()->BringIntoView(*notes.front());
-    return true;
-}
-
-bool CNoteTool::SelectInChord(bool up)
-{
-    const auto heads =
-        GetView() ? GetSelection().Collect<NE::CNoteHead>() : std::vector<NE::CNoteHead*>();
-    if (heads.empty())
-        return false;
-    NE::CNoteHead* chosen = heads.front();
-    for (NE::CNoteHead* head : NE::CChain(heads.front()->GetChord().GetFirstNoteHead())) {
-        if (up ? head->GetNext() == heads.front() : head == heads.front()->GetNext())
-            chosen = head;
-    }
-    Select({ chosen });
-    return true;
-}
+                              "TwoDots", "-", "NoTuplet", "Triplet", "Quintuplet", "-",
+                              "SingleVoice", "UpperVoice", "LowerVoice" });
 
 }

@@ -1,9 +1,21 @@
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/model/Error.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
 #include "tools/Tool.h"
 
-// The rest tool: rests are selected, and given to the note before them by deleting them.
+#include <algorithm>
+
+// The rest tool: rests are given to one voice or two, hidden, and given to the note before them by
+// deleting them.
 
 namespace {
+
+using Rests = std::vector<NE::CRest*>;
 
 class CRestTool : public CTool
 {
@@ -14,13 +26,164 @@ public:
                   .command = "Rests",
                   .palette = 1709,
                   .picks = { &NE::CRest::Class },
-                  .menu = { "CollapseRests", "-", "DeleteSelection" } })
+                  .menu = { "RestSingleVoice", "RestSplitVoices", "CollapseRests", "-", "HideRest",
+                            "ShowHiddenRests", "-", "DivideTuplet", "JoinTuplets", "-",
+                            "DeleteSelection" } })
     {
     }
+    bool Edits(const NE::CSelectedNotationList& selection) const override
+    {
+        return !selection.Collect<NE::CRest>().empty() &&
+               selection.Collect<NE::CNoteHead>().empty();
+    }
+    // From rest to rest, and to notes.
+    bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
+
+    Rests GetRests() const { return GetView() ? GetSelection().Collect<NE::CRest>() : Rests(); }
 };
 
 const CToolEntry entry([] { return std::make_unique<CRestTool>(); });
 
-const CPalette palette(1709, { "CollapseRests" });
+// -- Voices -----------------------------------------------------------------------------------
+
+template <bool Split>
+void SetVoices(CRestTool& tool)
+{
+    constexpr int MiddleC = 60;
+    tool.GetView()->Edit("Change Voice", [&](CUndoManager* undo) {
+        for (const NE::CRest* rest : tool.GetRests()) {
+            const NE::CLocation start = rest->GetLocation(), end = rest->GetEndLocation();
+            SetVoiceOfRange(*rest->GetTrack(), undo, start, end, MiddleC, Split, false);
+            rest->GetTrack()->MarkMeasuresChanged(start.measure, start.measure);
+        }
+    });
+}
+
+template <bool Split>
+int HasVoices(CRestTool& tool)
+{
+    return CheckStateOf(tool.GetRests(),
+                        [](const NE::CRest* rest) { return (rest->GetVoice() != 0) == Split; });
+}
+
+// -- Hidden rests -----------------------------------------------------------------------------
+
+NE::CTrackMeasureSliceVoice* GetRecord(const NE::CRest& rest, CUndoManager* undo = nullptr,
+                                       bool create = false)
+{
+    return rest.GetTrack()->GetSliceVoice(rest.GetLocation(), rest.GetVoice(), undo, create);
+}
+
+bool IsHidden(const NE::CRest* rest)
+{
+    const NE::CTrackMeasureSliceVoice* record = GetRecord(*rest);
+    return record && record->GetRestPlacement();
+}
+
+// Some that are hidden are shown again first.
+void HideOrShow(CRestTool& tool)
+{
+    const Rests rests = tool.GetRests();
+    const bool hide = CheckStateOf(rests, IsHidden) == 0;
+    tool.GetView()->Edit(hide ? "Hide Rest" : "Unhide Rest", [&](CUndoManager* undo) {
+        for (const NE::CRest* rest : rests) {
+            if (auto* record = GetRecord(*rest, undo, hide))
+                record->SetRestPlacement(undo, hide);
+            rest->GetTrack()->GetTrackMeasure(rest->GetMeasureNumber())->SetNeedsEngraving(undo);
+        }
+    });
+    if (hide)
+        ShowStatus("Type r to see hidden rests, in grey.");
+}
+
+bool AreHiddenRestsShown(const CBVView& view)
+{
+    return view.GetStaffArrangement() &&
+           view.GetStaffArrangement()->GetHiddenTypes().revealHiddenRests;
+}
+
+void ShowHiddenRests(CBVView& view)
+{
+    const bool show = !AreHiddenRestsShown(view);
+    view.Edit(show ? "Reveal Hidden Rests" : "Hide Hidden Rests", [&](CUndoManager* undo) {
+        auto types = view.GetStaffArrangement()->GetHiddenTypes();
+        types.revealHiddenRests = show;
+        view.GetStaffArrangement()->SetHiddenTypes(undo, types);
+    });
+}
+
+// -- Tuplets ----------------------------------------------------------------------------------
+
+NE::CTrackMeasureZone* GetTuplet(CRestTool& tool)
+{
+    const Rests rests = tool.GetRests();
+    const NE::CRest* rest = rests.empty() ? nullptr : rests.front();
+    const NE::CTrackMeasure* measure =
+        rest ? rest->GetTrack()->FindTrackMeasure(rest->GetMeasureNumber()) : nullptr;
+    NE::CTrackMeasureZone* zone =
+        measure ? measure->FindZone(rest->GetVoice(), rest->GetSlice()) : nullptr;
+    return zone && zone->IsTuplet() ? zone : nullptr;
+}
+
+bool IsInTuplet(CRestTool& tool) { return GetTuplet(tool) != nullptr; }
+
+// -- Commands ---------------------------------------------------------------------------------
+
+const CCommands commands = {
+    { .name = "RestSingleVoice",
+      .id = 42967,
+      .text = "&One single voice",
+      .letters = "1v sv",
+      .picture = "#90",
+      .run = SetVoices<false>,
+      .checked = HasVoices<false> },
+    { .name = "RestSplitVoices",
+      .id = 42965,
+      .text = "&Two split voices",
+      .letters = "2v uv lv",
+      .picture = "#90,9,9 #90,22,18",
+      .run = SetVoices<true>,
+      .checked = HasVoices<true> },
+    { .name = "HideRest",
+      .id = 38925,
+      .text = "&Hide rest",
+      .letters = "h",
+      .picture = "#90 -6,26,28,4,1.4",
+      .run = HideOrShow,
+      .checked = [](CRestTool& tool) { return CheckStateOf(tool.GetRests(), IsHidden); } },
+    { .name = "ShowHiddenRests",
+      .id = 43901,
+      .text = "&Show hidden rests",
+      .letters = "r",
+      .picture = "@view-visible",
+      .run = [](CRestTool& tool) { ShowHiddenRests(*tool.GetView()); },
+      .checked =
+          [](CRestTool& tool) {
+              return int(tool.GetView() && AreHiddenRestsShown(*tool.GetView()));
+          } },
+    { .name = "DivideTuplet",
+      .letters = "dt",
+      .run =
+          [](CRestTool& tool) {
+              NE::CTrackMeasureZone* zone = GetTuplet(tool);
+              tool.GetView()->Edit("Divide Tuplet in Two",
+                                   [zone](CUndoManager* undo) { zone->DivideTuplet(undo); });
+          },
+      .enabled = IsInTuplet },
+    { .name = "JoinTuplets",
+      .letters = "jt",
+      .run =
+          [](CRestTool& tool) {
+              NE::CTrackMeasureZone* zone = GetTuplet(tool);
+              tool.GetView()->Edit("Combine Two Tuplets into One", [zone](CUndoManager* undo) {
+                  zone->GetTrackMeasure()->CombineTuplets(undo, zone,
+                                                          zone->GetNextOfSameKind(true));
+              });
+          },
+      .enabled = IsInTuplet },
+};
+
+const CPalette palette(1709, { "RestSingleVoice", "RestSplitVoices", "CollapseRests", "-",
+                               "HideRest", "ShowHiddenRests" });
 
 }

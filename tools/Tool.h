@@ -177,6 +177,8 @@ int CheckStateOf(const Things& things, IsSo isSo)
         const bool is = isSo(thing);
         some |= is;
         all &= is;
+        if (some && !all)
+            break;
     }
     return !some ? 0 : all ? 1 : 2;
 }

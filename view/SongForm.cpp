@@ -108,6 +108,29 @@ CFormField& CSongForm::Place(const std::string& label, NE::CLocation& place)
     return field;
 }
 
+CSongStretch::CSongStretch(const NE::CSong& song, const NE::CLocation& from,
+                           const NE::CLocation& to)
+    : from(from), until(to), end(song.GetConductor()->GetEndLocation()), toEnd(to >= end)
+{
+    if (toEnd)
+        until = NE::CLocation(std::max(end.measure - 1, 0));
+}
+
+void CSongForm::Stretch(CSongStretch& stretch)
+{
+    Place("From", stretch.from);
+    Place("To the beginning of", stretch.until);
+    Check("To the end of the song", stretch.toEnd);
+    OnChange([&, shown = stretch.until]() mutable {
+        if (std::exchange(shown, stretch.until) != stretch.until) { // who types a place means it
+            stretch.toEnd = false;
+            Changed();
+        }
+    });
+    Require([&] { return stretch.from < stretch.GetEnd(); },
+            "The 'from' location must be less than the 'to' location.");
+}
+
 // ---- Edits --------------------------------------------------------------------------------------
 
 bool CSongForm::Edit(const Work& work)

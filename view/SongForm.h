@@ -1,13 +1,24 @@
 #pragma once
+#include "engine/model/Location.h"
 #include "platform/ui/Form.h"
 
 class CUndoManager;
 
 namespace NE {
-class CLocation;
 class CSong;
 class CTrack;
 }
+
+// A stretch of a song as dialogs ask for it: until a measure or beat begins, or to the song's end.
+struct CSongStretch
+{
+    CSongStretch(const NE::CSong& song, const NE::CLocation& from, const NE::CLocation& to);
+    NE::CLocation GetEnd() const { return toEnd ? end : until; }
+
+    NE::CLocation from, until;
+    const NE::CLocation end; // of the song
+    bool toEnd;
+};
 
 // A dialog about a song: a form (see platform/ui/Form.h) with fields for staves, measures and places,
 // which changes the song itself.
@@ -47,6 +58,7 @@ public:
     CFormField& Measures(const std::string& label, int& first, int& last);
     // Measure, beat and tick.
     CFormField& Place(const std::string& label, NE::CLocation& place);
+    void Stretch(CSongStretch& stretch); // three fields
 
     // They ask, and run the work as one edit when something was changed. False: cancelled.
     using Work = std::function<void(CUndoManager*)>;

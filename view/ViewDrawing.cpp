@@ -10,6 +10,7 @@
 #include "settings/Settings.h"
 #include "settings/Style.h"
 #include "tools/ToolMgr.h"
+#include "view/PlayedNotes.h"
 #include "view/Program.h"
 
 #include <QPainter>
@@ -39,8 +40,11 @@ std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
                   : CDC::Measuring(dpi, { GetViewportSize().width(), GetViewportSize().height() });
     const QPoint page = painter ? GetPageOrigin() : QPoint();
     const CPoint origin(page.x(), page.y());
-    return std::make_unique<NE::CNotateDC>(std::move(dc), m_score->GetMusicFontSize(),
-                                           std::max(m_zoomPercent * 64 / 100, 1), origin);
+    auto onPage = std::make_unique<NE::CNotateDC>(std::move(dc), m_score->GetMusicFontSize(),
+                                                  std::max(m_zoomPercent * 64 / 100, 1), origin);
+    if (painter)
+        CPlayedNotes::SetUp(*onPage);
+    return onPage;
 }
 
 // The sheet in page view, else the room that the page's systems take.

@@ -107,12 +107,24 @@ void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
     ChangePlainNotes(undo, notes, order, step);
 }
 
+int GetWrittenLength(const CEngraveNote& note)
+{
+    const CEngraveOrnament* ornament = FindOrnamentOf(note);
+    return ornament ? ornament->GetSpanTicks() : note.GetNotatedDurationTicks(false);
+}
+
 // -- Times ----------------------------------------------------------------------------------------
 
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks)
 {
     if (ticks <= 0)
         Refuse("A note cannot be shorter than that.");
+    const CTrack& track = *note.GetTrack();
+    const CLocation start = note.GetLocation();
+    const CLocation wanted = track.GetConductor()->OffsetLocationByTicks(start, ticks);
+    const CLocation next = FindNextAttackInVoice(track, start, false, wanted, note.GetVoice());
+    if (note.GetNotatedEnd() <= next)
+        ticks = track.GetConductor()->GetTicksBetween(start, next);
     note.SetNotatedDuration(undo, ticks, CEngraveNote::Release::Keep);
 }
 
@@ -120,24 +132,23 @@ CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLo
                                bool withEnd)
 {
     CTrack& track = *note.GetTrack();
-    const CLocation before = note.GetLocation(), endBefore = note.GetNotatedEnd();
+    const CLocation before = note.GetLocation();
     const int voice = note.GetVoice();
-    const CLocation limit = track.GetEndLocation();
-    const CLocation nextBefore = FindNextAttackInVoice(track, before, false, limit, voice);
-    CEngraveNote& moved = Rewrite(
-        undo, note, start,
-        { .releaseChange = withEnd ? track.GetConductor()->GetTicksBetween(before, start) : 0,
-          .moveArticulation = true,
-          .moveMarks = note.GetSlice()->CountNotes().notes == 1 });
-    for (CEngraveNote* other :
-         CollectNotesInRange(track, start, CLocation(start.measure, start.slice.AddUnits(1)))) {
+    const int shift = withEnd ? track.GetConductor()->GetTicksBetween(before, start) : 0;
+    const CLocation end = track.GetConductor()->OffsetLocationByTicks(note.GetNotatedEnd(), shift);
+    const CLocation next = FindNextAttackInVoice(track, std::max(before, start), false, end, voice);
+    const bool endsAtNext = note.GetNotatedEnd() <= next;
+    CEngraveNote& moved = Rewrite(undo, note, start,
+                                  { .releaseChange = shift,
+                                    .moveArticulation = true,
+                                    .moveMarks = note.GetSlice()->CountNotes().notes == 1 });
+    for (CEngraveNote* other : CollectNotesInRange(track, start, end)) {
         if (other->GetVoice() == voice && other->GetNotatedEnd() == before &&
             other->GetFirstPieceOfEvent()->GetLocation() < start)
             other->SetNotatedEnd(undo, start, false);
     }
-    if (withEnd && endBefore <= nextBefore && moved.GetNotatedEnd() > nextBefore &&
-        nextBefore > start)
-        moved.SetNotatedEnd(undo, nextBefore, false);
+    if (endsAtNext && next < end)
+        moved.SetNotatedEnd(undo, next, false);
     return moved;
 }
 
@@ -157,6 +168,26 @@ void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, cons
 
 // -- Staves ---------------------------------------------------------------------------------------
 namespace {
+
+// Notes are often written on until the next one of their staff, longer than they are played. When that is
+// no longer the next one, they end where another takes over.
+void EndWherePlayed(CUndoManager* undo, CEngraveNote& note, const CLocation& at, int attackTick)
+{
+    constexpr int Legato = 60; // ticks of overlap that nobody writes
+    if (note.GetFirstPieceOfEvent()->GetLocation() < at && at < note.GetNotatedEnd() &&
+        note.GetReleaseTick() <= attackTick + Legato)
+        note.SetNotatedEnd(undo, at, false);
+}
+
+void MakeRoom(CUndoManager* undo, const CTrack& track, CEngraveNote& note)
+{
+    const CLocation start = note.GetLocation();
+    for (CEngraveNote* other : CollectNotesInRange(track, start, note.GetNotatedEnd())) {
+        EndWherePlayed(undo, *other, start, note.GetAttackTick());
+        EndWherePlayed(undo, note, other->GetFirstPieceOfEvent()->GetLocation(),
+                       other->GetAttackTick());
+    }
+}
 
 // Does something of the staff begin or end while the note lasts, or last longer?
 bool RunsAgainst(const CTrack& track, const CEngraveNote& note)
@@ -185,6 +216,10 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& note
     for (const CEngraveNote* note : notes) {
         if (IsGraceNote(*note))
             Refuse("Cannot move a grace note to another track.");
+    }
+    for (CEngraveNote* note : notes) {
+        if (!FindOrnamentOf(*note))
+            MakeRoom(undo, track, *note);
     }
     // Notes that begin together go into one voice.
     std::map<CLocation, int> voices;

@@ -20,7 +20,11 @@ enum class NoteOrder { FromFirst, FromLast }; // so that none runs into the next
 void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, NoteOrder order,
                      const NoteStep& step);
 
+// As it is written: that of the whole ornament, if it has one. In ticks.
+int GetWrittenLength(const CEngraveNote& note);
+
 // ---- Steps --------------------------------------------------------------------------------------
+// At most until the next note of the voice, unless it lasted longer before.
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks);
 // To another start; the end stays unless it goes along. Notes of the voice that lasted until it still do,
 // and it ends where the next one begins.

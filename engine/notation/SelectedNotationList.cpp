@@ -30,6 +30,7 @@ bool CSelectedNotationList::Add(const CNotationPtr& handle)
 {
     if (handle.IsEmpty() || !m_keys.insert(handle.GetKey()).second)
         return false;
+    ++m_revision;
     m_handles.push_back(handle);
     const CNotation* object = handle.GetNotation();
     m_engraves.push_back(object ? object->GetEngrave() : nullptr);
@@ -43,6 +44,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
 {
     if (!m_keys.erase(handle.GetKey()))
         return false;
+    ++m_revision;
     // What is deselected one by one was mostly selected last.
     auto found = std::find(m_handles.rbegin(), m_handles.rend(), handle);
     Show(*found, false);
@@ -54,6 +56,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
 
 void CSelectedNotationList::Clear()
 {
+    ++m_revision;
     for (const CNotationPtr& handle : m_handles)
         Show(handle, false);
     m_handles.clear();
@@ -65,6 +68,7 @@ void CSelectedNotationList::Clear()
 
 void CSelectedNotationList::RefreshHighlights()
 {
+    ++m_revision;
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
         const CNotation* object = m_handles[i].GetNotation();
         if (object || FindMoved(i)) {

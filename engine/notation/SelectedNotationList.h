@@ -26,6 +26,10 @@ public:
         return found;
     }
 
+    // Another number after each change of the selection, and of what it stands for: for callers that keep
+    // what they have made of it.
+    int GetRevision() const { return m_revision; }
+
     bool Contains(const CNotation& object) const { return Contains(CNotationPtr(object)); }
     bool Contains(const CNotationPtr& handle) const { return m_keys.count(handle.GetKey()) != 0; }
     // Objects without a key cannot be selected. False when nothing changed.
@@ -44,6 +48,7 @@ private:
     bool FindMoved(std::size_t index);
     void Rename(std::size_t index, const CNotationKey& key);
 
+    int m_revision = 0;
     std::vector<CNotationPtr> m_handles;
     // What each showed when it was last seen. Only compared: it may be deleted.
     std::vector<const CEngrave*> m_engraves;

@@ -6,6 +6,7 @@
 // Tests run a few short ones. Longer ones, also on files:
 //
 //     RANDOM_EDITS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." engine_tests --gtest_filter=RandomEdits.*
+#include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
@@ -133,6 +134,49 @@ private:
         WithNote([&](CEngraveNote& note) {
             note.GetFirstPieceOfEvent()->ReplaceAtNewStart(undo, Place(120), {});
         });
+    }
+    // The notes of some chords, as a user selects them.
+    std::vector<CEngraveNote*> SomeNotes()
+    {
+        std::vector<CEngraveNote*> notes = CollectNotesInRange(*m_track, From(), To());
+        std::erase_if(notes, [](const CEngraveNote* note) { return !note->IsAttack(); });
+        const std::size_t first = Pick(static_cast<int>(notes.size()));
+        const std::size_t count = 1 + Pick(6);
+        return { notes.begin() + first, notes.begin() + std::min(first + count, notes.size()) };
+    }
+    void StepNotes(CUndoManager* undo)
+    {
+        const bool later = Chance(50), withEnd = Chance(50);
+        const auto step = [&](CEngraveNote& note) -> CEngraveNote& {
+            const auto to = AdvanceLocToNextOrPrevAttackOrRelease(
+                *note.GetTrack(), note.GetLocation(), 60, note.GetVoice(), later);
+            return to ? MoveWrittenStart(undo, note, *to, withEnd) : note;
+        };
+        ChangeNoteTimes(undo, SomeNotes(), later ? NoteOrder::FromLast : NoteOrder::FromFirst,
+                        step);
+    }
+    void SetLengths(CUndoManager* undo)
+    {
+        const int length = 60 << Pick(6);
+        ChangeNoteTimes(undo, SomeNotes(), NoteOrder::FromFirst,
+                        [&](CEngraveNote& note) -> CEngraveNote& {
+                            SetWrittenLength(undo, note, length);
+                            return note;
+                        });
+    }
+    void SetVoice(CUndoManager* undo) { SetVoiceOfNotes(undo, SomeNotes(), Pick(3)); }
+    void ToOtherStaff(CUndoManager* undo)
+    {
+        CTrack* other =
+            m_song.GetTracks()[1 + Pick(static_cast<int>(m_song.GetTracks().Size()) - 1)];
+        if (other != m_track)
+            MoveNotesToTrack(undo, SomeNotes(), *other, Chance(50));
+    }
+    void JoinInChord(CUndoManager* undo)
+    {
+        const auto notes = SomeNotes();
+        if (!notes.empty())
+            MakeChord(undo, notes, notes.front()->GetLocation());
     }
     void SetPlayedTimes(CUndoManager* undo)
     {
@@ -421,6 +465,11 @@ const std::vector<CRandomEdits::Kind> CRandomEdits::Kinds = {
     KIND(SetDuration),
     KIND(DoubleValues),
     KIND(MoveNote),
+    KIND(StepNotes),
+    KIND(SetLengths),
+    KIND(SetVoice),
+    KIND(ToOtherStaff),
+    KIND(JoinInChord),
     KIND(SetPlayedTimes),
     KIND(SetNoteHead),
     KIND(MarkNote),

@@ -88,7 +88,7 @@ TEST_F(Shell, ToolsNameCommands)
         EXPECT_EQ(&tools.FindToolByCommand(description.command), tool.get()) << description.name;
         EXPECT_TRUE(CPaletteMgr::Works(description.command)) << description.name;
         for (const std::string name : description.menu)
-            EXPECT_TRUE(name == "-" || FindCommand(name)) << name;
+            EXPECT_TRUE(name == "-" || name == "<" || name[0] == '>' || FindCommand(name)) << name;
     }
 }
 

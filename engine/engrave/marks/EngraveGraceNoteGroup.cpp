@@ -100,8 +100,8 @@ CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ConvertType(CUndoMana
 {
     RecordChange(undo);
     const int ticks = GetSpanTicks();
+    m_onBeat = onBeat; // says at which end the group is kept
     MovedNotes moved = ShiftNotes(undo, onBeat ? ticks : -ticks);
-    m_onBeat = onBeat;
     if (!onBeat)
         // The notes before make room.
         for (CEngraveNote* note :

@@ -1,0 +1,144 @@
+#include "engine/transcribe/TranscribeGraceNotes.h"
+
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
+
+#include <vector>
+
+namespace NE {
+namespace {
+
+constexpr int Eighth = 240, Longest = 120, ThirtySecond = 60, FarAway = 1920;
+
+// Grace notes take little of the time beside them.
+bool IsMuchLonger(int length, int grace) { return grace <= length * 12 / 33; }
+bool IsVeryMuchLonger(int length, int grace) { return grace <= length / 7; }
+bool IsGraceBefore(int length, int grace)
+{
+    return grace <= ThirtySecond ? IsMuchLonger(length, grace) : IsVeryMuchLonger(length, grace);
+}
+
+struct Attack
+{
+    CLocation location;
+    int tick;
+};
+
+std::vector<Attack> CollectAttacks(const CTrack& track, const CLocation& from, const CLocation& to)
+{
+    std::vector<Attack> attacks;
+    for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);
+         slice && slice->GetLocation() <= to; slice = track.GetNextSlice(slice)) {
+        const CLocation location = slice->GetLocation();
+        const CZonesAt zones =
+            track.FindTrackMeasure(location.measure)->FindZonesAt(location.slice);
+        const bool inTuplet =
+            (zones.both && zones.both->IsTuplet()) || (zones.upper && zones.upper->IsTuplet());
+        if (!inTuplet && slice->HasNoteInVoice(AnyVoice, true))
+            attacks.push_back({ location, track.GetConductor()->LocationToTicks(location) });
+    }
+    return attacks;
+}
+
+class CGraceNoteFinder
+{
+public:
+    CGraceNoteFinder(CTrack& track, CUndoManager* undo, std::vector<Attack> attacks)
+        : m_track(track), m_undo(undo), m_attacks(std::move(attacks))
+    {
+    }
+
+    void Run()
+    {
+        for (std::size_t i = 0; i < m_attacks.size(); ++i) {
+            if (m_attacks[i].location.slice.ToUnits() % Eighth == 0 && !MakeBefore(i))
+                MakeOnBeat(i);
+        }
+    }
+
+private:
+    int Between(std::size_t first, std::size_t second) const
+    {
+        return second < m_attacks.size() ? m_attacks[second].tick - m_attacks[first].tick : FarAway;
+    }
+    bool Make(std::size_t first, std::size_t end, bool onBeat)
+    {
+        return CreateGraceNoteGroup(m_track, m_undo, m_attacks[first].location,
+                                    m_attacks[end].location, onBeat,
+                                    CEngraveGraceNoteGroup::AutomaticStem, true);
+    }
+
+    // They lead to the note on the beat.
+    bool MakeBefore(std::size_t main)
+    {
+        std::size_t first = main;
+        while (first > 0) {
+            const int distance = Between(first - 1, main);
+            const bool fits =
+                distance <= Longest && ((distance > ThirtySecond && first < main) ||
+                                        IsGraceBefore(Between(main, main + 1), distance));
+            if (!fits)
+                break;
+            --first;
+        }
+        if (first == main)
+            return false;
+        const int span = Between(first, main);
+        const int before = first > 0 ? Between(first - 1, first) : FarAway;
+        const bool several = span <= ThirtySecond || main - first >= 2;
+        return ((span > ThirtySecond && IsVeryMuchLonger(before, span)) ||
+                (several && IsMuchLonger(before, span))) &&
+               Make(first, main, false);
+    }
+
+    // They take the beat, and the note that is meant comes late.
+    bool MakeOnBeat(std::size_t first)
+    {
+        const int before = first > 0 ? Between(first - 1, first) : FarAway;
+        for (std::size_t main = first + 1; main < m_attacks.size(); ++main) {
+            const int span = Between(first, main);
+            if (span > Longest)
+                return false;
+            if (IsGraceBefore(Between(main, main + 1), span) &&
+                (m_attacks[first].location.slice.IsZero() || span <= before / 3))
+                return Make(first, main, true);
+        }
+        return false;
+    }
+
+    CTrack& m_track;
+    CUndoManager* const m_undo;
+    const std::vector<Attack> m_attacks;
+};
+
+// Voices that were parted only by the grace notes come together again.
+void JoinVoices(CTrack& track, CUndoManager* undo, int measure)
+{
+    const CTrackMeasure* written = track.FindTrackMeasure(measure);
+    std::vector<CTrack::Range> ranges;
+    for (auto* zone = written ? written->GetFirstZone() : nullptr; zone; zone = zone->GetNext()) {
+        if (zone->GetVoiceKind() == CTrackMeasureZone::UpperVoice &&
+            zone->VoicesDifferOnlyByGraceNotes())
+            ranges.push_back({ written->GetLocation(zone->GetStart()),
+                               written->GetLocation(zone->GetSplitEnd()) });
+    }
+    for (const auto& [start, end] : ranges)
+        SetVoiceOfRange(track, undo, start, end, 0, 0, false);
+}
+}
+
+void TranscribeGraceNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
+                          const CLocation& to)
+{
+    CGraceNoteFinder(track, undo, CollectAttacks(track, from, to)).Run();
+    for (int i = from.measure; i <= std::min(to.measure, track.GetMeasureCount() - 1); ++i) {
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            measure->PruneVoiceEngravesInRange(undo, CSlice(), measure->GetLength());
+        JoinVoices(track, undo, i);
+    }
+}
+}

@@ -1,0 +1,231 @@
+#include "engine/layout/Page.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/Track.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NotationText.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
+#include "engine/notation/Score.h"
+#include "tests/engine/MusicText.h"
+#include "tests/engine/Performance.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/Shell.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteMgr.h"
+#include "tools/ToolMgr.h"
+
+#include <QTest>
+
+namespace {
+
+// Two hands, whose notes are picked by their keys on the piano.
+class NotesTool : public Shell
+{
+protected:
+    void Play(std::vector<std::string> hands)
+    {
+        const auto file = Performance(std::move(hands)).File();
+        WriteFile(Path("tune.mid"), file.data(), file.size());
+        app->GetMainFrame()->resize(1000, 700);
+        app->GetMainFrame()->show();
+        Open(Path("tune.mid"));
+        view().setFocus();
+    }
+    CBVView& view() { return *app->GetActiveScoreView(); }
+    NE::CTrack& Hand(int number) { return *view().GetSong()->GetTracks()[number]; }
+    std::string Notes(int hand = 1) { return MusicReader(&Hand(hand)).Notes(); }
+
+    std::vector<NE::CNoteHead*> Heads()
+    {
+        return NE::CollectDescendents<NE::CNoteHead>(*view().GetCurrentPage());
+    }
+    void Select(const std::vector<int>& pitches)
+    {
+        view().ClearSelection();
+        for (NE::CNoteHead* head : Heads()) {
+            if (std::count(pitches.begin(), pitches.end(), head->GetPitch()))
+                view().GetScore()->GetSelection().Add(*head);
+        }
+        view().OnSelectionChanged();
+        QCoreApplication::processEvents();
+    }
+    // "tr" is typed; "Shift+Right" and "a+Right" are pressed.
+    void Do(const std::string& keys)
+    {
+        const auto plus = keys.find('+');
+        const std::string key = keys.substr(plus + 1);
+        const int arrow = key == "Left"    ? Qt::Key_Left
+                          : key == "Right" ? Qt::Key_Right
+                          : key == "Up"    ? Qt::Key_Up
+                          : key == "Down"  ? Qt::Key_Down
+                          : key == "Back"  ? Qt::Key_Backspace
+                          : key == "Del"   ? Qt::Key_Delete
+                                           : 0;
+        if (!arrow) {
+            QTest::keyClicks(&view(), keys.c_str());
+        } else if (plus == keys.npos) {
+            QTest::keyClick(&view(), Qt::Key(arrow));
+        } else if (plus > 1) {
+            QTest::keyClick(&view(), Qt::Key(arrow), Qt::ShiftModifier);
+        } else {
+            QTest::keyPress(&view(), keys[0]);
+            QTest::keyClick(&view(), Qt::Key(arrow));
+            QTest::keyRelease(&view(), keys[0]);
+        }
+        QCoreApplication::processEvents();
+    }
+};
+
+TEST_F(NotesTool, WritesWhatIsTyped)
+{
+    const struct
+    {
+        std::vector<int> selected;
+        std::string keys, after; // all notes of the right hand, or the refusal
+    } cases[] = {
+        { { 72 }, "8", "72@0+240 74@480+480 76@960+480 77@1440+480" },
+        { { 72, 74 }, "16", "72@0+120 74@480+120 76@960+480 77@1440+480" },
+        { { 72 }, "22", "The next note of the voice begins there." },
+        { { 74 }, "a+Right", "72@0+480 74@600+360 76@960+480 77@1440+480" },
+        { { 74 }, "a+Left", "72@0+360 74@360+600 76@960+480 77@1440+480" },
+        { { 74 }, "d+Left", "72@0+480 74@480+360 76@960+480 77@1440+480" },
+        { { 74 }, "d+Right", "The notes beside it, or the end of the song, leave no room there." },
+        { { 77 }, "Shift+Right", "72@0+480 74@480+480 76@960+480 77@1560+480" },
+        { { 74 }, "Shift+Down", "72@0+480 76@960+480 77@1440+480" },
+        { { 74 }, "Shift+Up", "There is no staff above." },
+        { { 72, 74 }, "cc", "74@0+960 72@0+960 76@960+480 77@1440+480" },
+        { { 72 }, "lv", "72@0+480/2 74@480+480 76@960+480 77@1440+480" },
+        { { 72 }, "Del", "74@480+480 76@960+480 77@1440+480" },
+    };
+    Play({ "72@0-480 74@480-960 76@960-1440 77@1440-1920", "48@0-1920" });
+    const std::string before = Notes();
+    for (const auto& c : cases) {
+        Select(c.selected);
+        Do(c.keys);
+        if (Notes() == before) {
+            EXPECT_EQ(Status(), c.after) << c.keys;
+            continue;
+        }
+        EXPECT_EQ(Notes(), c.after) << c.keys;
+        view().SendCommand("Undo");
+        EXPECT_EQ(Notes(), before) << c.keys;
+    }
+}
+
+TEST_F(NotesTool, StepsOnOneSelectionAreUndoneTogether)
+{
+    Play({ "72@0-480 74@480-960 76@1440-1920" });
+    const std::string before = Notes();
+    Select({ 74 });
+    Do("Shift+Right");
+    Do("Shift+Right");
+    EXPECT_EQ(Notes(), "72@0+480 74@720+480 76@1440+480");
+    Select({ 72 });
+    Do("d+Left");
+    view().SendCommand("Undo");
+    view().SendCommand("Undo");
+    EXPECT_EQ(Notes(), before);
+}
+
+// The black key between C and D has two names, and a white one up to three.
+TEST_F(NotesTool, NamesOfNotesAreTriedInTurn)
+{
+    Play({ "61@0-480 60@480-960" });
+    const auto names = [&](int pitch, const char* keys) {
+        Select({ pitch });
+        std::string letters;
+        for (int i = 0; i < 4; ++i) {
+            Do(keys);
+            const auto heads = Heads();
+            letters += (*std::find_if(heads.begin(), heads.end(),
+                                      [&](auto* head) { return head->GetPitch() == pitch; }))
+                           ->GetNoteName()
+                           .letter;
+        }
+        return letters;
+    };
+    const std::string up = names(61, "e+Up");
+    EXPECT_TRUE(up == "DBCD" || up == "BCDB") << up;
+    EXPECT_EQ(names(60, "e+Up"), "DBCD");
+    EXPECT_EQ(names(60, "e+Down"), "CBDC");
+}
+
+TEST_F(NotesTool, OrnamentsComeChangeAndGo)
+{
+    Play({ "72@0-960 74@960-1920" });
+    const std::string plain = Notes();
+    const auto ornament = [&] {
+        const auto signs = NE::CollectDescendents<NE::COrnament>(*view().GetCurrentPage());
+        return signs.empty() ? std::string() : signs.front()->GetTypeName();
+    };
+    Select({ 72 });
+    Do("tr");
+    EXPECT_EQ(ornament(), "Trill");
+    Do("mu");
+    EXPECT_EQ(ornament(), "Mordent");
+    const std::string played = Notes();
+    Do("Back");
+    EXPECT_EQ(ornament(), "");
+    EXPECT_EQ(Notes(), played) << "written out";
+    for (int i = 0; i < 3; ++i)
+        view().SendCommand("Undo");
+    EXPECT_EQ(Notes(), plain);
+    Do("1t");
+    EXPECT_EQ(Heads().front()->GetChord().tremoloStrokes, 3);
+}
+
+TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
+{
+    Play({ "72@0-930 74@930-960 76@960-1440 77@1440-1920" });
+    // Transcription has seen it.
+    Select({ 74 });
+    ASSERT_TRUE(Heads()[1]->GetChord().IsGrace());
+    EXPECT_EQ(app->GetMainFrame()->GetPaletteMgr().GetCurrentPalette(), 1791u);
+    const std::string grace = Notes();
+    Do("Back");
+    EXPECT_FALSE(Heads()[1]->GetChord().IsGrace());
+    Do("gn");
+    EXPECT_TRUE(Heads()[1]->GetChord().IsGrace());
+    EXPECT_EQ(Notes(), grace);
+    Do("8");
+    EXPECT_EQ(Status(), "Cannot change the attack or duration of a grace note");
+}
+
+// Whatever a menu of these tools offers does something, or says why not; and can be undone.
+TEST_F(NotesTool, EveryCommandAnswersAndCanBeUndone)
+{
+    Play({ "72@0-480 74@480-720 76@720-960 60@960-1920 64@960-1920 67@960-1920 72@1920-1980 "
+           "74@1980-2040 76@2040-2880",
+           "48@0-960 50@960-1440 52@1440-1600 53@1600-1760 55@1760-1920" });
+    const CToolMgr& tools = app->GetMainFrame()->GetToolMgr();
+    const auto bytes = [&] { return NE::SongToBytes(*view().GetSong()); };
+    const auto before = bytes();
+    for (const char* name : { "NoteValues", "GraceNotes", "Ornaments" }) {
+        for (const std::string command : tools.FindToolByCommand(name).GetDescription().menu) {
+            const CCommandRow* row = FindCommand(command);
+            if (!row || std::string(row->text).ends_with("...") || command == "AccentMark")
+                continue;
+            for (const std::vector<int>& notes : { std::vector{ 72 },
+                                                   { 72, 74, 76 },
+                                                   { 60, 64, 67 },
+                                                   { 52, 53, 55 },
+                                                   { 48, 50 } }) {
+                Select(notes);
+                if (!view().QueryCommand(command.c_str()).enabled)
+                    continue;
+                if (command == "TranscribeGraceNotes")
+                    view().GetRegion().SetStaves(Hand(1), Hand(2));
+                view().SendCommand(command.c_str());
+                EXPECT_TRUE(messages.empty()) << command << messages;
+                EXPECT_EQ(Status().find("unexpectedly"), std::string::npos) << command << Status();
+                while (view().QueryCommand("Undo").enabled)
+                    view().SendCommand("Undo");
+                ASSERT_TRUE(bytes() == before) << command << ' ' << notes.front();
+                view().GetRegion().Clear();
+            }
+        }
+    }
+}
+
+}

@@ -1,0 +1,546 @@
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Slur.h"
+#include "engine/transcribe/TranscribeGraceNotes.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/NotesTool.h"
+#include "tools/ToolMgr.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+
+#include <algorithm>
+#include <map>
+
+// The grace-note tool: short notes are written small before a main note, from which they take their time,
+// or from the note before. With a slur or an accent, with a slash through the stem or without.
+
+namespace {
+
+using Group = NE::CEngraveGraceNoteGroup;
+using Notes = std::vector<NE::CEngraveNote*>;
+
+class CGraceNoteTool : public CNotesTool
+{
+public:
+    CGraceNoteTool()
+        : CNotesTool({ .place = 10,
+                       .name = "&Grace Note",
+                       .command = "GraceNotes",
+                       .palette = 1791,
+                       .menu = { "ShowOrnaments",
+                                 "GraceNote",
+                                 "TranscribeGraceNotes",
+                                 "OrnamentToNotes",
+                                 "DeleteSelection",
+                                 "-",
+                                 "GraceRight",
+                                 "GraceRightSlur",
+                                 "GraceRightSlurAccent",
+                                 "GraceLeft",
+                                 "GraceLeftSlur",
+                                 "GraceLeftSlurAccent",
+                                 "-",
+                                 "GraceSlash",
+                                 "NoGraceSlash",
+                                 "GraceStemUp",
+                                 "GraceStemDown",
+                                 "GraceStemDefault",
+                                 "-",
+                                 "CourtesyAccidental",
+                                 "NoCourtesyAccidental",
+                                 ">&Enharmonic spelling",
+                                 "RaiseSpelling",
+                                 "LowerSpelling",
+                                 "DefaultSpelling",
+                                 "<",
+                                 "AccentMark",
+                                 ">Notehead shape",
+                                 "NormalHead",
+                                 "DiamondHead",
+                                 "TriangleHead",
+                                 "CrossHead",
+                                 "PlusHead",
+                                 "SquareHead",
+                                 "<",
+                                 ">&Voice",
+                                 "SingleVoice",
+                                 "UpperVoice",
+                                 "LowerVoice",
+                                 "<",
+                                 "AddTie" } })
+    {
+    }
+
+    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    void Deactivate() override;
+
+    // Of grace notes to come.
+    bool slash = true;
+    int stem = Group::AutomaticStem;
+};
+
+const CToolEntry entry([] { return std::make_unique<CGraceNoteTool>(); });
+
+// Grace notes, or notes that the user wants to become some.
+bool CGraceNoteTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    const auto heads = selection.Collect<NE::CNoteHead>();
+    const bool allGrace = std::all_of(heads.begin(), heads.end(),
+                                      [](const auto* head) { return head->GetChord().IsGrace(); });
+    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    return !heads.empty() &&
+           (mode == CToolMgr::GraceNotes ||
+            (allGrace && (mode == CToolMgr::Notes || mode == CToolMgr::Anything)));
+}
+
+void CGraceNoteTool::Deactivate()
+{
+    if (GetToolMgr().selectionMode == CToolMgr::GraceNotes)
+        GetToolMgr().selectionMode = CToolMgr::Notes;
+}
+
+CGraceNoteTool& GetTool(const CNotesTool& tool)
+{
+    return static_cast<CGraceNoteTool&>(tool.GetToolMgr().FindToolByCommand("GraceNotes"));
+}
+
+// -- Groups -----------------------------------------------------------------------------------
+
+// On the beat they take their time from the note on their right.
+struct Type
+{
+    bool onBeat, slur = false, accent = false;
+};
+
+std::vector<NE::CChord*> GetGraceChords(CNotesTool& tool)
+{
+    if (!tool.GetView())
+        return {};
+    std::vector<NE::CChord*> chords = NE::GetSelectedChords(tool.GetSelection());
+    std::erase_if(chords, [](const NE::CChord* chord) { return !chord->IsGrace(); });
+    return chords;
+}
+
+std::vector<Group*> GetGroups(CNotesTool& tool)
+{
+    std::vector<Group*> groups;
+    for (const NE::CChord* chord : GetGraceChords(tool)) {
+        if (chord->graceGroup && !std::count(groups.begin(), groups.end(), chord->graceGroup))
+            groups.push_back(chord->graceGroup);
+    }
+    return groups;
+}
+
+// What a group is called after the notes have been written anew.
+struct CPlaceOfGroup
+{
+    explicit CPlaceOfGroup(const Group& group)
+        : track(group.GetTrack()), start(group.GetStartLocation()), end(group.GetEndLocation())
+    {
+    }
+    CPlaceOfGroup(NE::CTrack* track, const NE::CLocation& start, const NE::CLocation& end)
+        : track(track), start(start), end(end)
+    {
+    }
+
+    NE::CTrack* track;
+    NE::CLocation start, end;
+};
+
+// -- Slurs and accents ------------------------------------------------------------------------
+
+constexpr int MediumAccent = 3;
+
+NE::CEngraveArticulation* FindAccent(const CPlaceOfGroup& group)
+{
+    NE::CTrackMeasureSlice* slice = group.track->FindSlice(group.start);
+    for (int voice : { 0, 1 }) {
+        auto* record = slice ? slice->GetVoice(voice) : nullptr;
+        if (record && record->GetArticulation())
+            return record->GetArticulation();
+    }
+    return nullptr;
+}
+
+void SetAccent(CUndoManager* undo, const CPlaceOfGroup& group, bool on)
+{
+    NE::CEngraveArticulation* present = FindAccent(group);
+    if (!on) {
+        if (present)
+            present->Delete(undo);
+        return;
+    }
+    NE::CTrackMeasureSlice& slice = *group.track->GetSliceAtLocation(group.start, undo, true);
+    const int voice = slice.GetFirstNote() ? slice.GetFirstNote()->GetVoice() : 0;
+    slice.GetVoice(voice, undo, true)->MakeArticulation(undo)->AddKind(undo, MediumAccent, 1);
+}
+
+NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)
+{
+    return type.onBeat
+               ? group.start
+               : FindPrevAttackInVoice(*group.track, group.start, false,
+                                       NE::CLocation(group.start.measure - 1), NE::AnyVoice);
+}
+
+NE::CEngraveSlur* FindSlur(const CPlaceOfGroup& group, const NE::CLocation& start)
+{
+    const NE::CTrackMeasure* measure = group.track->FindTrackMeasure(start.measure);
+    auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr;
+    for (; span; span = span->GetNext()) {
+        if (auto* slur = As<NE::CEngraveSlur>(span); slur && slur->GetStartLocation() == start)
+            return slur;
+    }
+    return nullptr;
+}
+
+// A slur needs the notes as they are shown, so it comes when these stand on the page.
+void SetSlurs(CNotesTool& tool, const std::string& edit, const std::vector<CPlaceOfGroup>& groups,
+              const Type& type, std::uintptr_t subject)
+{
+    tool.GetView()->Edit(
+        edit,
+        [&](CUndoManager* undo) {
+            for (const CPlaceOfGroup& group : groups) {
+                const NE::CLocation start = GetSlurStart(group, type);
+                const NE::CLocation end = type.onBeat ? group.end : group.start;
+                if (NE::CEngraveSlur* old = FindSlur(group, start))
+                    old->Delete(undo);
+                if (type.slur)
+                    tool.GetView()->GetScore()->AddSlurAt(undo, *group.track, start, end,
+                                                          NE::SlurSide::Automatic);
+            }
+        },
+        subject);
+}
+
+// -- Making grace notes -----------------------------------------------------------------------
+
+// Notes that are struck with the first grace note but last begin after it.
+void LetLongNotesWait(CUndoManager* undo, const CPlaceOfGroup& group)
+{
+    const int length = group.track->GetConductor()->GetTicksBetween(group.start, group.end);
+    std::vector<NE::CEngraveNote*> waiting;
+    for (auto* note = group.track->GetSliceAtLocation(group.start)->GetFirstNote(); note;
+         note = note->GetNextInSlice()) {
+        if (note->IsAttack() && note->GetNotatedDurationTicks(false) >= 2 * length)
+            waiting.push_back(note);
+    }
+    for (NE::CEngraveNote* note : waiting) {
+        if (!note->ReplaceAtNewStart(undo, group.end, {}))
+            NE::ThrowNotationException();
+    }
+}
+
+// Which side they take their time from follows from where they stand: on the beat, or before it.
+CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOfGroup group)
+{
+    NE::CTrack& track = *group.track;
+    const NE::CLocation barline(group.start.measure + 1);
+    const bool onBeat = track.RoundToNotatableEnd(group.start, barline) > group.end;
+    NE::ClearLastWarning();
+    if (!ValidateGraceNoteSpan(track, undo, onBeat, group.start, group.end))
+        NE::ThrowNotationException();
+    if (onBeat)
+        LetLongNotesWait(undo, group);
+    if (!CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem, tool.slash))
+        NE::Refuse("There must be a note behind the grace notes.");
+    return group;
+}
+
+// Selected notes that follow each other are one group.
+std::vector<CPlaceOfGroup> FindRuns(const Notes& notes)
+{
+    std::vector<CPlaceOfGroup> runs;
+    for (const NE::CEngraveNote* note : notes)
+        runs.emplace_back(note->GetTrack(), note->GetLocation(), note->GetNotatedEnd());
+    std::sort(runs.begin(), runs.end(), [](const CPlaceOfGroup& a, const CPlaceOfGroup& b) {
+        return a.track != b.track ? std::less<>()(a.track, b.track) : a.start < b.start;
+    });
+    std::vector<CPlaceOfGroup> joined;
+    for (const CPlaceOfGroup& run : runs) {
+        if (!joined.empty() && joined.back().track == run.track && run.start <= joined.back().end)
+            joined.back().end = std::max(joined.back().end, run.end);
+        else
+            joined.push_back(run);
+    }
+    return joined;
+}
+
+std::uintptr_t NextSubject()
+{
+    static std::uintptr_t subject = 1;
+    return subject += 2; // odd: no address
+}
+
+void ConvertNotes(CNotesTool& tool, const Type& type)
+{
+    constexpr char Name[] = "Convert Notes to Grace Notes";
+    const std::uintptr_t subject = NextSubject();
+    std::vector<CPlaceOfGroup> made;
+    const bool done = tool.EditNotes(
+        Name,
+        [&](CUndoManager* undo, const Notes& notes) {
+            for (const CPlaceOfGroup& run : FindRuns(notes)) {
+                made.push_back(MakeGroup(undo, GetTool(tool), run));
+                if (type.accent)
+                    SetAccent(undo, made.back(), true);
+            }
+        },
+        subject);
+    if (done && type.slur)
+        SetSlurs(tool, Name, made, type, subject);
+    if (done)
+        tool.GetFrame().RefreshTool();
+}
+
+// To the other side of the beat. The main note still ends where it did, and the note before lasts until
+// the first that follows.
+void MoveAcrossBeat(CUndoManager* undo, Group& group)
+{
+    NE::CTrack& track = *group.GetTrack();
+    const NE::CLocation start = group.GetStartLocation(), main = group.GetEndLocation();
+    std::map<const NE::CEngraveNote*, NE::CLocation> ends;
+    for (auto* note = track.GetSliceAtLocation(main)->GetFirstNote(); note;
+         note = note->GetNextInSlice())
+        ends[note] = note->GetNotatedEnd();
+    std::vector<NE::CEngraveNote*> before;
+    for (int voice : { 0, 1 }) {
+        const NE::CLocation attack =
+            FindPrevAttackInVoice(track, start, false, NE::CLocation(start.measure - 1), voice);
+        const NE::CTrackMeasureSlice* slice = track.FindSlice(attack);
+        for (auto* note = slice ? slice->GetFirstNote() : nullptr; note;
+             note = note->GetNextInSlice()) {
+            if (note->GetVoice() == voice && note->GetNotatedEnd() == start)
+                before.push_back(note);
+        }
+    }
+    if (group.IsOnBeat()) { // what sounds there makes room
+        const NE::CLocation newStart =
+            track.GetConductor()->OffsetLocationByTicks(start, -group.GetSpanTicks());
+        for (NE::CEngraveNote* note : CollectNotesInRange(track, newStart, start)) {
+            if (note->GetFirstPieceOfEvent()->GetLocation() < newStart)
+                note->SetNotatedEnd(undo, newStart, false);
+        }
+    }
+    for (const auto& [old, moved] : group.ConvertType(undo, !group.IsOnBeat())) {
+        if (const auto end = ends.find(old); end != ends.end())
+            moved->SetNotatedEnd(undo, end->second, true);
+    }
+    if (group.IsOnBeat()) {
+        for (NE::CEngraveNote* note : before)
+            note->SetNotatedEnd(undo, main, true);
+    }
+}
+
+void ConvertGroups(CNotesTool& tool, const Type& type)
+{
+    constexpr char Name[] = "Convert Grace Note Type";
+    const std::uintptr_t subject = NextSubject();
+    std::vector<CPlaceOfGroup> changed;
+    const bool done = tool.GetView()->Edit(
+        Name,
+        [&](CUndoManager* undo) {
+            for (Group* group : GetGroups(tool)) {
+                if (group->IsOnBeat() != type.onBeat) {
+                    const CPlaceOfGroup old(*group);
+                    SetAccent(undo, old, false);
+                    const Type now{ group->IsOnBeat() };
+                    if (NE::CEngraveSlur* slur = FindSlur(old, GetSlurStart(old, now)))
+                        slur->Delete(undo);
+                    MoveAcrossBeat(undo, *group);
+                }
+                changed.emplace_back(*group);
+                if (!type.accent || !FindAccent(changed.back()))
+                    SetAccent(undo, changed.back(), type.accent);
+            }
+        },
+        subject);
+    if (done)
+        SetSlurs(tool, Name, changed, type, subject);
+}
+
+void ChooseType(CNotesTool& tool, const Type& type)
+{
+    if (GetGroups(tool).empty())
+        ConvertNotes(tool, type);
+    else
+        ConvertGroups(tool, type);
+}
+
+int GetStateOfType(CNotesTool& tool, const Type& type)
+{
+    return CheckStateOf(GetGroups(tool), [&](const Group* group) {
+        const CPlaceOfGroup place(*group);
+        return group->IsOnBeat() == type.onBeat && (FindAccent(place) != nullptr) == type.accent &&
+               (FindSlur(place, GetSlurStart(place, type)) != nullptr) == type.slur;
+    });
+}
+
+// -- Over a stretch ---------------------------------------------------------------------------
+
+void TranscribeStretch(CNotesTool& tool)
+{
+    CBVView& view = *tool.GetView();
+    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    CRangeSelection::Region region = view.GetRegion().Get();
+    if (!region) {
+        NE::CTrack* first = part.GetFirstVisibleStaff(true)->GetTrack();
+        NE::CTrack* last = part.GetLastVisibleStaff()->GetTrack();
+        CSongStretch stretch(*view.GetSong(), NE::CLocation(),
+                             view.GetSong()->GetConductor()->GetEndLocation());
+        CSongForm form(*view.GetSong(), "Transcribe Grace Notes");
+        form.Staff("From staff", first);
+        form.Staff("To staff", last);
+        form.Gap();
+        form.Stretch(stretch);
+        if (!form.Ask())
+            return;
+        if (part.IsTrackAbove(last, first))
+            std::swap(first, last);
+        region = { first, last, stretch.from, stretch.GetEnd() };
+    }
+    view.Edit("Transcribe Grace Notes", [&](CUndoManager* undo) {
+        for (auto* staff = part.GetFirstStaff(true); staff;
+             staff = part.GetNextStaff(staff, true)) {
+            if (!staff->IsConductor() &&
+                part.CheckStaffOrder(region.firstTrack, staff->GetTrack(), region.lastTrack))
+                TranscribeGraceNotes(*staff->GetTrack(), undo, region.from, region.to);
+        }
+    });
+}
+
+// -- Slash and stem ---------------------------------------------------------------------------
+
+template <bool On>
+void SetSlash(CNotesTool& tool)
+{
+    GetTool(tool).slash = On;
+    tool.GetView()->Edit(On ? "Add Slash to Grace Note" : "Remove Slash from Grace Note",
+                         [&](CUndoManager* undo) {
+                             for (Group* group : GetGroups(tool))
+                                 group->SetSlash(undo, On);
+                         });
+}
+
+template <bool On>
+int HasSlash(CNotesTool& tool)
+{
+    const auto groups = GetGroups(tool);
+    return groups.empty()
+               ? GetTool(tool).slash == On
+               : CheckStateOf(groups, [](const Group* group) { return group->HasSlash() == On; });
+}
+
+template <int Direction>
+void SetStem(CNotesTool& tool)
+{
+    GetTool(tool).stem = Direction;
+    tool.GetView()->Edit("Set Grace Note Stem Direction", [&](CUndoManager* undo) {
+        for (Group* group : GetGroups(tool))
+            group->SetStemDirection(undo, Direction);
+    });
+}
+
+template <int Direction>
+int HasStem(CNotesTool& tool)
+{
+    const auto groups = GetGroups(tool);
+    return groups.empty() ? GetTool(tool).stem == Direction
+                          : CheckStateOf(groups, [](const Group* group) {
+                                return group->GetStemDirection() == Direction;
+                            });
+}
+
+// -- Commands ---------------------------------------------------------------------------------
+
+CCommandRow Row(unsigned id, const char* name, const char* text, const Type& type)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .run = [type](CNotesTool& tool) { ChooseType(tool, type); },
+             .checked = [type](CNotesTool& tool) { return GetStateOfType(tool, type); } };
+}
+
+constexpr int Up = 1, Down = 2;
+
+// clang-format off
+const CCommands commands = {
+    //                                                                                             on beat, slur, accent
+    Row(42917, "GraceRight",           "Grace note, borrowing time from &right",                 { true,  false, false }),
+    Row(42918, "GraceRightSlur",       "Grace note with &slur to note on right",                 { true,  true,  false }),
+    Row(42919, "GraceRightSlurAccent", "&Accented grace note with slur to right",                { true,  true,  true }),
+    Row(42920, "GraceLeft",            "Grace note, borrowing time from &left",                  { false, false, false }),
+    Row(42921, "GraceLeftSlur",        "Grace note with slur from note at l&eft",                { false, true,  false }),
+    Row(42922, "GraceLeftSlurAccent",  "Grace note with slur from acce&nted note at left",       { false, true,  true }),
+
+    { .name = "GraceNote",
+      .id = 42923,
+      .text = "&Convert short note to grace note",
+      .letters = "gn",
+      .picture = "#215,13,23 -10,17,24,9",
+      .tip = "Convert short note to grace note",
+      .run = [](CNotesTool& tool) { ConvertNotes(tool, { true, false, false }); } },
+    { .name = "TranscribeGraceNotes",
+      .id = 42876,
+      .text = "&Transcribe grace notes",
+      .letters = "tgn",
+      .run = TranscribeStretch },
+    { .name = "GraceSlash",
+      .id = 43002,
+      .text = "Add slas&h to stem",
+      .letters = "g/",
+      .picture = "#215,13,23 -10,17,24,9",
+      .tip = "Add slash to stem of grace note (g/)",
+      .run = SetSlash<true>,
+      .checked = HasSlash<true> },
+    { .name = "NoGraceSlash",
+      .id = 43003,
+      .text = "N&o slash on stem",
+      .picture = "#215,13,23",
+      .tip = "No slash on grace note stem",
+      .run = SetSlash<false>,
+      .checked = HasSlash<false> },
+    { .name = "GraceStemDefault",
+      .id = 43008,
+      .text = "Auto&matic stem direction",
+      .letters = "gsa",
+      .picture = "#71,6,18 -11.6,5,11.6,17,1.2 #71,19,12 -19.6,13,19.6,25,1.2",
+      .tip = "Automatic stem direction (gsa)",
+      .run = SetStem<Group::AutomaticStem>,
+      .checked = HasStem<Group::AutomaticStem> },
+    { .name = "GraceStemUp",
+      .id = 43006,
+      .text = "Stem &up",
+      .letters = "gsu",
+      .picture = "#71,11,20 -16.6,4,16.6,19,1.2",
+      .tip = "Stem up (gsu)",
+      .run = SetStem<Up>,
+      .checked = HasStem<Up> },
+    { .name = "GraceStemDown",
+      .id = 43007,
+      .text = "Stem &down",
+      .letters = "gsd",
+      .picture = "#71,11,10 -11.6,11,11.6,26,1.2",
+      .tip = "Stem down (gsd)",
+      .run = SetStem<Down>,
+      .checked = HasStem<Down> },
+};
+// clang-format on
+
+const CPalette palette(1791, { "NoteValues", "-", "ShowOrnaments", "-", "GraceNote", "-",
+                               "OrnamentToNotes", "-", "GraceSlash", "NoGraceSlash", "-",
+                               "GraceStemDefault", "GraceStemUp", "GraceStemDown" });
+
+}

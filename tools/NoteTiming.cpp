@@ -1,0 +1,130 @@
+#include "engine/engrave/NoteEdits.h"
+#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/Tuplets.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/MusicDefinitions.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
+#include "tools/NotesTool.h"
+#include "view/PlayedNotes.h"
+
+#include <algorithm>
+
+// Notes that are written too early, too late, too short or too long are moved in small steps. When they
+// are played stays as it is.
+
+namespace {
+
+using Note = NE::CEngraveNote;
+using Notes = std::vector<Note*>;
+
+// Half of the shortest value that is selected: a sixteenth for eighths and longer notes. An ornament in a
+// tuplet moves by the tuplet.
+int GetStep(const Notes& notes)
+{
+    constexpr int Longest = 120, Shortest = 15;
+    int shortest = 1920;
+    std::optional<int> tuplet;
+    for (const Note* note : notes) {
+        shortest = std::min(shortest, GetWrittenLength(*note));
+        if (const auto* ornament =
+                FindEngraveOrnamentAt(*note->GetTrack(), note->GetLocation(), true);
+            ornament && ornament->OwnsNote(*note)) {
+            tuplet = FindShortestTupletInRange(*note->GetTrack(), ornament->GetStartLocation(),
+                                               ornament->GetEndLocation());
+        }
+    }
+    if (tuplet)
+        return *tuplet;
+    const int value = NE::DecomposeDuration(shortest).valueClass; // 1: an eighth
+    return value <= 1 ? Longest : std::max(480 >> (value + 1), Shortest);
+}
+
+template <bool Later>
+std::optional<NE::CLocation> Advance(const Note& note, const NE::CLocation& from, int step)
+{
+    return AdvanceLocToNextOrPrevAttackOrRelease(*note.GetTrack(), from, step, note.GetVoice(),
+                                                 Later);
+}
+
+// Steps that lead out of the song leave a note where it is.
+void Change(CNotesTool& tool, const char* name, NE::NoteOrder order,
+            const std::function<Note&(CUndoManager*, Note&, int step)>& change)
+{
+    const int step = GetStep(tool.GetNotes());
+    const bool done = tool.EditInSteps(name, [&](CUndoManager* undo, const Notes& notes) {
+        bool any = false;
+        ChangeNoteTimes(undo, notes, order, [&](Note& note) -> Note& {
+            const NE::CLocation start = note.GetLocation(), end = note.GetNotatedEnd();
+            Note& changed = change(undo, note, step);
+            any |= changed.GetLocation() != start || changed.GetNotatedEnd() != end;
+            return changed;
+        });
+        if (!any)
+            NE::Refuse("The notes beside it, or the end of the song, leave no room there.");
+    });
+    if (done)
+        CPlayedNotes::ShowNumbers(tool.GetNotes(), CPlayedNotes::Timing);
+}
+
+template <bool Later, bool WithEnd>
+void MoveStart(CNotesTool& tool)
+{
+    Change(tool, WithEnd ? "Shift attack and release, as-notated only" : "Move as-notated attack",
+           Later ? NE::NoteOrder::FromLast : NE::NoteOrder::FromFirst,
+           [](CUndoManager* undo, Note& note, int step) -> Note& {
+               const auto to = Advance<Later>(note, note.GetLocation(), step);
+               return to ? MoveWrittenStart(undo, note, *to, WithEnd) : note;
+           });
+}
+
+template <bool Later>
+void MoveEnd(CNotesTool& tool)
+{
+    Change(tool, "Change as-notated duration", NE::NoteOrder::FromFirst,
+           [](CUndoManager* undo, Note& note, int step) -> Note& {
+               const auto to = Advance<Later>(note, note.GetNotatedEnd(), step);
+               if (to)
+                   SetWrittenLength(undo, note,
+                                    note.GetConductor()->GetTicksBetween(note.GetLocation(), *to));
+               return note;
+           });
+}
+
+const CCommands commands = {
+    { .name = "MoveAttackRight",
+      .id = 32880,
+      .text = "Move attack right, as-notated only",
+      .keys = "a+Right",
+      .run = MoveStart<true, false> },
+    { .name = "MoveAttackLeft",
+      .id = 32881,
+      .text = "Move attack left, as-notated only",
+      .keys = "a+Left",
+      .run = MoveStart<false, false> },
+    { .name = "LongerNote",
+      .id = 32882,
+      .text = "Increase duration, as-notated only",
+      .keys = "d+Right",
+      .run = MoveEnd<true> },
+    { .name = "ShorterNote",
+      .id = 32883,
+      .text = "Decrease duration, as-notated only",
+      .keys = "d+Left",
+      .run = MoveEnd<false> },
+    { .name = "ShiftNoteRight",
+      .id = 32955,
+      .text = "Shift note right, as-notated only",
+      .keys = "Shift+Right",
+      .run = MoveStart<true, true> },
+    { .name = "ShiftNoteLeft",
+      .id = 32956,
+      .text = "Shift note left, as-notated only",
+      .keys = "Shift+Left",
+      .run = MoveStart<false, true> },
+};
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+#include <vector>
+
+namespace NE {
+class CEngraveNote;
+class CNotateDC;
+}
+
+// How the notes are played, for those who want to see it: View > Show MIDI data. Boxes from attack to
+// release and strokes for the loudness stand on the page; the numbers of the selected notes in the status
+// bar.
+class CPlayedNotes
+{
+public:
+    enum Numbers { NoNumbers, Loudness, Timing };
+    static Numbers GetNumbers();
+    static void ShowNumbers(const std::vector<NE::CEngraveNote*>& notes, Numbers which);
+
+    static void SetUp(NE::CNotateDC& dc); // for drawing a page
+};

@@ -1,0 +1,204 @@
+#include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+#include "engine/model/Track.h"
+#include "platform/ui/MessageBox.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+// Transposing: what sounds, or only how it is written for an instrument.
+
+// -- Concert and instrument pitches -----------------------------------------------------------
+
+// Asks whether the answer holds for all parts, where there are several. None: cancelled.
+static std::optional<bool> AskForAllParts(const CBVView& view, const std::string& question)
+{
+    if (view.GetSong()->GetStaffArrangements().Size() <= 1)
+        return true;
+    const std::string& name = view.GetStaffArrangement()->GetName();
+    const int answer = AfxMessageBox(
+        question +
+            "\n\nChoose 'Yes' to apply to all parts.\nChoose 'No' to apply to only to "
+            "the current part" +
+            (name.empty() ? "" : " (" + name + ")") + ".",
+        MB_YESNOCANCEL);
+    return answer == IDCANCEL ? std::nullopt : std::optional(answer == IDYES);
+}
+
+template <bool Transposed>
+static void ShowPitches(CBVView& view)
+{
+    const auto all = AskForAllParts(
+        view, Transposed ? "Do you wish to show instrument pitch transpositions for all parts?"
+                         : "Do you wish to show concert pitches for all parts?");
+    if (all)
+        view.Edit(Transposed ? "Show Instrument Transposed Pitches" : "Show Concert Pitches",
+                  [&](CUndoManager* undo) {
+                      for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
+                          if (*all || part == view.GetStaffArrangement())
+                              part->SetShowTransposedPitches(undo, Transposed);
+                      }
+                  });
+}
+
+template <bool Transposed>
+static int ShowsPitches(const CBVView& view)
+{
+    return view.GetStaffArrangement() &&
+           view.GetStaffArrangement()->ShowsTransposedPitches() == Transposed;
+}
+
+// -- What sounds ------------------------------------------------------------------------------
+
+static const CForm::Texts Intervals{ "Minor second",  "Major second",  "Minor third",
+                                     "Major third",   "Fourth",        "Augmented fourth",
+                                     "Fifth",         "Minor sixth",   "Major sixth",
+                                     "Minor seventh", "Major seventh", "Octave" };
+
+static bool HasPitches(const NE::CTrack& track) { return !track.IsPercussion(); }
+
+static std::vector<NE::CTrack*> GetStaves(const CBVView& view)
+{
+    std::vector<NE::CTrack*> tracks;
+    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
+        if (!staff->IsConductor() && HasPitches(*staff->GetTrack()))
+            tracks.push_back(staff->GetTrack());
+    }
+    return tracks;
+}
+
+static void TransposePitches(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    const CRangeSelection::Region region = view.GetRegion().Get();
+    const std::vector<NE::CTrack*> all = GetStaves(view);
+    std::vector<NE::CTrack*> staves = region ? view.GetRegion().GetTracks() : all;
+    std::erase_if(staves, [](const NE::CTrack* track) { return !HasPitches(*track); });
+    enum { Up, Down } direction = Up;
+    int interval = 1, octaves = 0;
+    int first = region.from.measure, last = song.GetConductor()->GetMeasureCount() - 1;
+    if (region)
+        last = std::min(last, region.to.measure - region.to.slice.IsZero());
+
+    CSongForm form(song, "Transpose Actual Pitches");
+    form.Staves("Staves", staves, HasPitches);
+    form.Gap();
+    form.Choice("Direction", direction, { "Up", "Down" });
+    form.DropDown("Interval", interval, Intervals);
+    form.Number("and octaves", octaves, { 0, 4 });
+    form.Gap();
+    form.Measures("Measures", first, last);
+    const auto semitones = [&] {
+        return (interval + 1 + 12 * octaves) * (direction == Up ? 1 : -1);
+    };
+    form.Note([&] {
+        if (staves.empty())
+            return std::string();
+        NE::CKeyDef key = staves.front()->GetMeasureStart(first).GetConcertKey();
+        key.Transpose(semitones());
+        return "The key will be " + FormatKeySignatureName(key, true) + ".";
+    });
+    if (!form.Ask())
+        return;
+    view.Edit("Transpose", [&](CUndoManager* undo) {
+        for (NE::CTrack* track : staves)
+            track->Transpose(undo, semitones(), first, last);
+        if (staves.size() == all.size()) // the names of the chords too
+            song.GetConductor()->Transpose(undo, semitones(), first, last);
+    });
+}
+
+// -- How it is written ------------------------------------------------------------------------
+
+// From written to sounding, in semitones.
+static constexpr struct
+{
+    int semitones;
+    const char* name;
+} Instruments[] = {
+    { 0, "C (sounds as written)" },
+    { -2, "B flat: trumpet, clarinet, soprano saxophone" },
+    { -3, "A: clarinet" },
+    { -5, "G: alto flute" },
+    { -7, "F: horn, English horn" },
+    { -9, "E flat: alto saxophone" },
+    { -12, "C, an octave lower: guitar, double bass" },
+    { -14, "B flat, an octave lower: tenor saxophone, bass clarinet" },
+    { -21, "E flat, an octave lower: baritone saxophone" },
+    { 3, "E flat, higher: small clarinet" },
+    { 12, "C, an octave higher: piccolo" },
+};
+
+static void TransposeInstrument(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
+    if (staves.empty())
+        staves = { GetStaves(view).front() };
+    int semitones = staves.front()->GetTransposition();
+    std::vector<int> values;
+    CForm::Texts names;
+    for (const auto& instrument : Instruments) {
+        values.push_back(instrument.semitones);
+        names.emplace_back(instrument.name);
+    }
+    if (!std::count(values.begin(), values.end(), semitones)) {
+        values.push_back(semitones);
+        names.push_back(std::to_string(std::abs(semitones)) + " semitones " +
+                        (semitones < 0 ? "lower" : "higher"));
+    }
+    CSongForm form(song, "Transpose Instrument Key");
+    form.Staves("Staves", staves, HasPitches);
+    form.DropDown("Instrument in", PlaceIn(values, semitones), names);
+    form.Note([] { return std::string("The music sounds as before, and is written for them."); });
+    if (!form.Ask())
+        return;
+    view.Edit("Transpose Instrument Key", [&](CUndoManager* undo) {
+        for (NE::CTrack* track : staves)
+            track->SetTransposition(undo, semitones);
+        view.GetStaffArrangement()->SetShowTransposedPitches(undo, true);
+    });
+}
+
+static bool HasStavesWithPitches(CBVView& view)
+{
+    return NeedsPages(view) && !GetStaves(view).empty();
+}
+
+static const CCommands commands = {
+    { .name = "TransposePitches",
+      .id = 42034,
+      .text = "&Transpose actual pitches...",
+      .letters = "qtp",
+      .status = "Let staves sound higher or lower",
+      .run = TransposePitches,
+      .enabled = HasStavesWithPitches },
+    { .name = "TransposeInstrumentKey",
+      .id = 42035,
+      .text = "Transpose &instrument key...",
+      .letters = "qti",
+      .status = "Write staves for an instrument that sounds higher or lower than written",
+      .run = TransposeInstrument,
+      .enabled = HasStavesWithPitches },
+    { .name = "ShowConcertPitches",
+      .id = 42836,
+      .text = "Show &concert pitches",
+      .letters = "qscp",
+      .picture = "'C'",
+      .status = "Write all staves as they sound",
+      .run = ShowPitches<false>,
+      .enabled = NeedsPages,
+      .checked = ShowsPitches<false> },
+    { .name = "ShowTransposedPitches",
+      .id = 42837,
+      .text = "Show instrument transposed &pitches",
+      .letters = "qsip",
+      .picture = "'Bb'",
+      .status = "Write each staff as its player reads it",
+      .run = ShowPitches<true>,
+      .enabled = NeedsPages,
+      .checked = ShowsPitches<true> },
+};
