@@ -421,9 +421,25 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
         // A finger may leave its key a little after the next one is struck, also on a written place. In
         // three against four another note follows there.
         const bool leadsOn = next != m_clusters.end() && next->time <= release + Rounding;
-        const int half = (after->time - own.time + Rounding) / 2;
-        if (!leadsOn &&
-            release - after->time <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)
+        const int step = after->time - own.time, overlap = release - after->time;
+        const int half = (step + Rounding) / 2;
+        if (!leadsOn && overlap <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)
+            return after->location;
+        // In a legato run of 32nd notes all slip.
+        const auto allSlipOver = [&](const CNoteCluster& c, int time) {
+            const auto notes = m_notes.begin() + c.firstNote;
+            return time - c.time >= ClosestAttacks &&
+                   std::all_of(notes, notes + c.noteCount, [&](const Note& other) {
+                       const int late = other.event ? other.event->GetEndTime() - time : 0;
+                       return late > Rounding && late <= ThirtySecond + Rounding;
+                   });
+        };
+        const auto follower = std::find_if(after, m_clusters.end(), [&](const CNoteCluster& c) {
+            return c.time >= after->time + ClosestAttacks;
+        });
+        if (step <= ThirtySecond + Rounding && overlap <= ThirtySecond + Rounding &&
+            ((follower != m_clusters.end() && allSlipOver(*after, follower->time)) ||
+             (cluster > 0 && allSlipOver(m_clusters[cluster - 1], own.time))))
             return after->location;
     }
     // Nobody writes a 64th rest either, but for a note as short.

@@ -106,6 +106,23 @@ void CNoteClusterArray::FindOrnaments()
     }
 }
 
+namespace {
+
+// The sign stands for all that its voice plays: another line in it would be lost.
+bool HasOtherNotes(const CTrack& track, const CEngraveNote& first, const CLocation& end, int type)
+{
+    const int farthest = type == CEngraveOrnament::TurnAtNote ? 4 : 2;
+    for (auto* slice = track.GetNextSlice(first.GetSlice()); slice && slice->GetLocation() < end;
+         slice = track.GetNextSlice(slice))
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack() && note->GetVoice() == first.GetVoice() &&
+                std::abs(note->GetPitch() - first.GetPitch()) > farthest)
+                return true;
+    return false;
+}
+
+}
+
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
                            const std::vector<CPlayedOrnament>& ornaments)
 {
@@ -130,7 +147,7 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
         CLocation end = last->GetNotatedEnd();
         if (end.measure != start.measure)
             end = CLocation(start.measure + 1);
-        if (end > start)
+        if (end > start && !HasOtherNotes(track, *first, end, played.type))
             AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
     }
 }
