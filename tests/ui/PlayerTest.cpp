@@ -245,6 +245,11 @@ TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
         [&] { player().TurnOffStuckNotes(); },
         [&] { EXPECT_TRUE(view->GetDocument()->OnSaveDocument(Path("copy.mid"))); },
         [&] { view->GetDocument()->UpdateAllViews(nullptr, HintEngrave); },
+        [&] { // the set-up is brought back from a backup
+            const std::string backup = Path("backup.cfg");
+            player().GetMidi().GetManager().SaveToFile(backup);
+            player().TakeOver(NE::CMidiDeviceConfigManager::Load(backup));
+        },
         [&] {
             view->practice.pauseBefore = view->practice.pauseBetween = 0;
             player().Practise(*view);
