@@ -34,7 +34,7 @@ QString Shortened(QString gesture)
     };
     for (const auto& arrow : Arrows)
         gesture.replace(arrow.name + QString(" Arrow"), arrow.sign);
-    return gesture.remove("+ ");
+    return gesture.remove("+ ").replace("Shift+Enter", "\u21E7 \u21B5");
 }
 
 // A picture with its letters below it, or in a row with its name.

@@ -31,10 +31,16 @@ void CClef::SetClef(CUndoManager* undo, ClefCode newClef)
         track.GetTrackMeasure(first)->SetMidMeasureClef(undo, GetSlicePosition(), newClef);
         return;
     }
-    int last = first;
-    while (last + 1 < track.GetMeasureCount() && track.GetMeasureStart(last + 1).clef == clef)
+    SetStartClef(undo, track, first, newClef);
+}
+
+void SetStartClef(CUndoManager* undo, CTrack& track, int measure, ClefCode clef)
+{
+    const ClefCode former = track.GetMeasureStart(measure).clef;
+    int last = measure;
+    while (last + 1 < track.GetMeasureCount() && track.GetMeasureStart(last + 1).clef == former)
         ++last;
-    track.SetClefForMeasures(undo, first, last, newClef);
+    track.SetClefForMeasures(undo, measure, last, clef);
 }
 
 // Changes are smaller than the clef that a system begins with.

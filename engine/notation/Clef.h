@@ -30,4 +30,7 @@ public:
     bool GetKey(CNotationKey& key) const override;
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& position);
 };
+
+// From that measure on, as far as the clef that it begins with now holds.
+void SetStartClef(CUndoManager* undo, CTrack& track, int measure, ClefCode clef);
 }

@@ -354,8 +354,10 @@ CRect CNotateDC::Measure(Draw draw, std::vector<CRect>* pieces) const
     return ink.bounds.IsEmpty() ? CRect{} : DeviceToLogicalRect(ink.bounds);
 }
 
-// Previews in dialogs: a clef or other glyph, or a key signature, on a staff that fills the box.
+// Previews in dialogs: a clef or other glyph, or a signature, on a staff that fills the box.
 void DrawGlyphOnStaffInRect(CDC& dc, int code, int fontSize, const CRect& rect);
+void DrawClefInRect(CDC& dc, ClefCode clef, int fontSize, const CRect& rect);
+void DrawMeterInRect(CDC& dc, const CMeterDef& meter, int fontSize, const CRect& rect);
 void DrawKeySignatureInRect(CDC& dc, const CKeyDef& key, ClefCode clef, int fontSize,
                             const CRect& rect);
 

@@ -816,6 +816,22 @@ void DrawGlyphOnStaffInRect(CDC& dc, int code, int fontSize, const CRect& rect)
     });
 }
 
+void DrawClefInRect(CDC& dc, ClefCode clef, int fontSize, const CRect& rect)
+{
+    DrawStaffInRect(dc, 5, fontSize, rect, [&](CNotateDC& preview, CPoint origin) {
+        dc.SetViewportOrg({ origin.x + rect.Width() / 10, origin.y });
+        preview.DrawClef(clef, 5, false);
+    });
+}
+
+void DrawMeterInRect(CDC& dc, const CMeterDef& meter, int fontSize, const CRect& rect)
+{
+    DrawStaffInRect(dc, 5, fontSize, rect, [&](CNotateDC& preview, CPoint origin) {
+        dc.SetViewportOrg({ origin.x + rect.Width() / 10, origin.y });
+        preview.DrawMeter(meter, 5);
+    });
+}
+
 void DrawKeySignatureInRect(CDC& dc, const CKeyDef& key, ClefCode clef, int fontSize,
                             const CRect& rect)
 {

@@ -1,0 +1,226 @@
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/notation/Clef.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Score.h"
+#include "platform/graphics/QtDC.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/Tool.h"
+#include "view/SongForm.h"
+
+#include <QPainter>
+
+#include <algorithm>
+
+// The clef tool. A clef at the start of a measure holds as far as the one that stood there before; one
+// in the middle holds to the end of its measure.
+
+namespace {
+
+const std::vector<NE::ClefCode> Clefs = { NE::ClefTreble, NE::ClefBass,      NE::ClefAlto,
+                                          NE::ClefTenor,  NE::ClefTreble8Up, NE::ClefTreble8Down };
+const CForm::Texts ClefNames = { "Treble",          "Bass",           "Alto", "Tenor",
+                                 "Treble clef 8va", "Treble clef 8vb" };
+
+class CClefTool : public CTool
+{
+public:
+    CClefTool()
+        : CTool({ .place = 7,
+                  .name = "&Clef",
+                  .command = "Clefs",
+                  .palette = 300,
+                  .picks = { &NE::CClef::Class },
+                  .menu = { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
+                            "TrebleClef8vb", "-", "ChangeClef", "SetClefInRange", "-",
+                            "DeleteSelection" } })
+    {
+    }
+
+    bool Add(const CPlace& place) override;
+    void EditSelection() override;
+
+    void Choose(NE::ClefCode clef);
+    int GetState(NE::ClefCode clef) const;
+    void AskForRange() const;
+
+private:
+    void Set(NE::ClefCode clef) const; // to what is selected
+
+    NE::ClefCode m_clef = NE::ClefTreble;
+};
+
+const CToolEntry entry([] { return std::make_unique<CClefTool>(); });
+
+CCommandRow Row(NE::ClefCode clef, const char* name, unsigned id, const char* text,
+                const char* letters, const char* picture, const char* tip)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [clef](CClefTool& tool) { tool.Choose(clef); },
+             .checked = [clef](CClefTool& tool) { return tool.GetState(clef); } };
+}
+
+// clang-format off
+const CCommands commands = {
+    Row(NE::ClefTreble,      "TrebleClef",    9000, "&Treble",          "t",   "#97,12,17",  "Treble clef (t)"),
+    Row(NE::ClefBass,        "BassClef",      9001, "&Bass",            "b",   "#98",  "Bass clef (b)"),
+    Row(NE::ClefAlto,        "AltoClef",      9002, "&Alto",            "a",   "#99,12,14 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Alto clef (a)"),
+    Row(NE::ClefTenor,       "TenorClef",     9003, "Te&nor",           "n",   "#99,12,10 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Tenor clef (n)"),
+    Row(NE::ClefTreble8Up,   "TrebleClef8va", 9004, "Treble clef 8&va", "8va", "#100,12,18", "Treble clef 8va (8va)"),
+    Row(NE::ClefTreble8Down, "TrebleClef8vb", 9005, "Treble clef 8vb",  "8vb", "#101,12,16", "Treble clef 8vb (8vb)"),
+    { .name = "ChangeClef",
+      .id = 42389,
+      .text = "&Change clef using dialog",
+      .gesture = "Shift+Enter",
+      .run = &CClefTool::EditSelection },
+    { .name = "SetClefInRange",
+      .id = 42990,
+      .text = "Set clef in &range of measures...",
+      .picture = "#97,5,17 -17,22,30,22 -17,18,17,26 -30,18,30,26",
+      .tip = "Set clef in range of measures",
+      .run = &CClefTool::AskForRange },
+};
+
+const CPalette palette(300, { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
+    "TrebleClef8vb", "-", "SetClefInRange" });
+// clang-format on
+
+// ---------------------------------------------------------------------------------------------
+
+void AddClefField(CForm& form, NE::ClefCode& clef)
+{
+    constexpr int Height = 80, FontSize = 240;
+    form.Picture(Height, [&](QPainter& painter, const QRect& room) {
+        const auto dc = PaintingDC(painter, painter.device()->logicalDpiY());
+        NE::DrawClefInRect(*dc, clef, FontSize, FromQt(room));
+    });
+    form.DropDown("Clef", PlaceIn(Clefs, clef), ClefNames);
+}
+
+bool AskForClef(NE::ClefCode& clef)
+{
+    CForm form("Clef");
+    AddClefField(form, clef);
+    return form.Ask();
+}
+
+// Where a change at the start of a measure is shown: at the end of the one before, unless a new line
+// begins.
+NE::CNotation* FindStartClef(const NE::CScore& score, const NE::CTrack& track, int measure)
+{
+    const auto find = [&](int number) { return score.FindMeasure(&track, number); };
+    if (const NE::CMeasure* found = find(measure); found && found->FindStartClefCell())
+        return found->FindStartClefCell();
+    const NE::CMeasure* before = measure > 0 ? find(measure - 1) : nullptr;
+    return before ? before->FindEndClefCell() : nullptr;
+}
+
+bool CClefTool::Add(const CPlace& place)
+{
+    const int measure = place.location.measure;
+    if (place.track.IsPercussion()) {
+        ShowRefusal("A staff of drums keeps its own clef.");
+        return false;
+    }
+    const NE::CTrackMeasure* written = place.track.FindTrackMeasure(measure);
+    // Where the staff rests, the whole measure is meant.
+    const NE::CSlice slice =
+        written && written->GetFirstSlice() ? place.location.slice : NE::CSlice();
+    const NE::ClefCode now =
+        written ? written->GetClefAt(slice) : place.track.GetMeasureStart(measure).clef;
+    NE::ClefCode clef = m_clef;
+    if (now == clef && (!AskForClef(clef) || clef == now))
+        return false;
+    const bool atStart = slice.IsZero();
+    const bool done = Edit("Set Clef", [&](CUndoManager* undo) {
+        if (atStart)
+            NE::SetStartClef(undo, place.track, measure, clef);
+        else
+            place.track.GetTrackMeasure(measure, undo, true)->SetMidMeasureClef(undo, slice, clef);
+    });
+    const NE::CScore& score = *GetView()->GetScore();
+    NE::CNotation* shown =
+        !done     ? nullptr
+        : atStart ? FindStartClef(score, place.track, measure)
+                  : NE::CNotationPtr(score, NE::CClef::MakeKey(&place.track, measure, slice))
+                        .GetNotation();
+    if (shown)
+        Select({ shown });
+    return done;
+}
+
+void CClefTool::Choose(NE::ClefCode clef)
+{
+    if (IsAddMode()) {
+        m_clef = clef;
+        return;
+    }
+    Set(clef);
+}
+
+void CClefTool::Set(NE::ClefCode clef) const
+{
+    Edit("Set Clef", [&](CUndoManager* undo) {
+        for (NE::CClef* present : GetSelection().Collect<NE::CClef>()) {
+            if (present->GetTrack()->IsPercussion())
+                NE::Refuse("A staff of drums keeps its own clef.");
+            present->SetClef(undo, clef);
+        }
+    });
+}
+
+int CClefTool::GetState(NE::ClefCode clef) const
+{
+    if (IsAddMode())
+        return m_clef == clef;
+    return CheckStateOf(GetSelection().Collect<NE::CClef>(),
+                        [clef](const auto* present) { return present->clef == clef; });
+}
+
+void CClefTool::EditSelection()
+{
+    const auto clefs = GetSelection().Collect<NE::CClef>();
+    if (clefs.empty()) {
+        AfxMessageBox(IsAddMode() ? "Click location in score where you wish to add currently "
+                                    "selected type of clef."
+                                  : "Select clef in score to change it.");
+        return;
+    }
+    NE::ClefCode clef = clefs.front()->clef;
+    if (AskForClef(clef))
+        Set(clef);
+}
+
+void CClefTool::AskForRange() const
+{
+    const CRangeSelection& selected = GetView()->GetRegion();
+    const auto& region = selected.Get();
+    NE::CSong& song = *GetView()->GetSong();
+    const auto staves = selected.GetTracks();
+    NE::CTrack* track = staves.empty() ? nullptr : staves.front();
+    if (!track) {
+        const auto& rows = GetView()->GetScore()->GetRows();
+        const auto row = std::find_if(rows.begin(), rows.end(),
+                                      [](const auto& one) { return !one->IsConductor(); });
+        track = row == rows.end() ? nullptr : &(*row)->GetTrack();
+    }
+    int first = region ? region.from.measure : 0;
+    int last = region ? region.to.measure - region.to.slice.IsZero()
+                      : song.GetConductor()->GetMeasureCount() - 1;
+    NE::ClefCode clef = NE::ClefNone;
+    CSongForm form(song, "Set Clef in Range");
+    AddClefField(form, clef);
+    clef = m_clef;
+    form.Staff("Staff", track, [](const NE::CTrack& staff) { return !staff.IsPercussion(); });
+    form.Measures("Measures", first, last);
+    form.Edit([&](CUndoManager* undo) { track->SetClefForMeasures(undo, first, last, clef); });
+}
+
+}

@@ -1,0 +1,180 @@
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/Meter.h"
+#include "engine/notation/Score.h"
+#include "platform/graphics/QtDC.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/Tool.h"
+#include "view/SongForm.h"
+
+#include <QPainter>
+
+// The meter tool. A click, or Enter on a selected meter, asks for the new one and how far it holds. The
+// music keeps its time; barlines move under it.
+
+namespace {
+
+class CMeterTool : public CTool
+{
+public:
+    CMeterTool()
+        : CTool({ .place = 22,
+                  .name = "&Meter",
+                  .command = "Meters",
+                  .palette = 313,
+                  .picks = { &NE::CMeter::Class },
+                  .menu = { "ChangeMeter", "-", "DeleteSelection" } })
+    {
+    }
+
+    bool Add(const CPlace& place) override;
+    void EditSelection() override;
+
+private:
+    struct Range
+    {
+        int first, last;
+    };
+    std::optional<Range> GetRegion() const;
+    Range GetRunFrom(int measure) const
+    {
+        return { measure, GetConductor().GetMeterRunEnd(measure) - 1 };
+    }
+    NE::CConductor& GetConductor() const { return *GetView()->GetScore()->GetConductor(); }
+    bool Ask(Range measures, NE::CTrack* shown) const;
+};
+
+const CToolEntry entry([] { return std::make_unique<CMeterTool>(); });
+
+const CCommands commands = {
+    { .name = "ChangeMeter",
+      .id = 42374,
+      .text = "&Change meter",
+      .gesture = "Shift+Enter",
+      .picture = "#51,13,13 #52,13,24",
+      .tip = "Change meter",
+      .run = &CMeterTool::EditSelection },
+};
+
+const CPalette palette(313, { "ChangeMeter" });
+
+// ---------------------------------------------------------------------------------------------
+
+struct CMeterChoice
+{
+    std::string numerator;
+    int denominator;
+    bool asSign; // C for 4/4
+
+    NE::CMeterDef GetMeter() const
+    {
+        NE::CMeterDef meter(0, denominator, asSign);
+        return meter.ParseNumerator(numerator) ? meter : NE::CMeterDef();
+    }
+    bool HasSign() const
+    {
+        return (numerator == "4" && denominator == 4) || (numerator == "2" && denominator == 2);
+    }
+    bool IsValid() const
+    {
+        const int length = GetMeter().GetMeasureLength();
+        return length > 0 && length < NE::CMeterDef::MeasureLengthLimit;
+    }
+};
+
+void AddMeterFields(CForm& form, CMeterChoice& choice)
+{
+    constexpr int Height = 80, FontSize = 240;
+    static const std::vector<int> Denominators = { 1, 2, 4, 8, 16, 32, 64 };
+    CForm::Texts names;
+    for (int denominator : Denominators)
+        names.push_back(std::to_string(denominator));
+    form.Picture(Height, [&](QPainter& painter, const QRect& room) {
+        if (!choice.IsValid())
+            return;
+        const auto dc = PaintingDC(painter, painter.device()->logicalDpiY());
+        NE::DrawMeterInRect(*dc, choice.GetMeter(), FontSize, FromQt(room));
+    });
+    form.Text("Beats", choice.numerator).Tip("3, or in groups as 2+2+3");
+    form.DropDown("Beat value", PlaceIn(Denominators, choice.denominator), names);
+    form.Check("Show as a sign instead of numbers", choice.asSign).EnabledIf([&] {
+        return choice.HasSign();
+    });
+    form.Require([&] { return choice.IsValid(); },
+                 "Type the number of beats, as 3, or their groups, as 2+2+3.");
+}
+
+// A single measure that is too short gets the beats that it lacks behind it.
+void ChangeMeter(CUndoManager* undo, NE::CConductor& conductor, int first, int last,
+                 const NE::CMeterDef& meter)
+{
+    const int length = conductor.GetMeter(first).GetMeasureLength();
+    if (first == last && length < meter.GetMeasureLength()) {
+        const auto halves = meter.SplitAt(length);
+        conductor.InsertMeasures(undo, { .meter = halves.secondMeter,
+                                         .grouping = halves.secondGrouping,
+                                         .index = first + 1,
+                                         .count = 1 });
+        ++last;
+    }
+    conductor.ChangeMeter(undo, first, last, meter);
+}
+
+bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
+{
+    NE::CSong& song = *GetView()->GetSong();
+    NE::CConductor& conductor = GetConductor();
+    const NE::CConductorMeasure& now = *conductor.GetConductorMeasure(measures.first);
+    CMeterChoice choice{ now.GetMeter().FormatNumerator(), now.GetMeter().denominator,
+                         now.GetMeter().style != 0 };
+    int visibility = now.GetTimeSignatureMode();
+    bool upbeat = now.IsUpbeat();
+    CSongForm form(song, "Set Time Signature");
+    AddMeterFields(form, choice);
+    form.Measures("Measures", measures.first, measures.last);
+    form.Choice("Time signature", visibility, { "Automatic", "Show", "Hide" });
+    form.Check("This is an upbeat measure", upbeat);
+    const bool done = form.Edit([&](CUndoManager* undo) {
+        ShowStatus("Changing the meter may take a while...");
+        const int end = conductor.LocationToTicks(NE::CLocation(measures.last + 1));
+        ChangeMeter(undo, conductor, measures.first, measures.last, choice.GetMeter());
+        const int last = std::max(measures.first, conductor.TicksToLocation(end - 1).measure);
+        conductor.SetUpbeatMeasure(undo, measures.first, upbeat);
+        conductor.SetMeterDisplayValues(undo, measures.first, last, visibility);
+    });
+    RestoreStatusPrompt();
+    const NE::CMeasure* measure =
+        done && shown ? GetView()->GetScore()->FindMeasure(shown, measures.first) : nullptr;
+    if (measure && measure->FindMeterCell())
+        Select({ measure->FindMeterCell() });
+    return done;
+}
+
+std::optional<CMeterTool::Range> CMeterTool::GetRegion() const
+{
+    const auto& region = GetView()->GetRegion().Get();
+    if (!region)
+        return {};
+    return Range{ region.from.measure, region.to.measure - region.to.slice.IsZero() };
+}
+
+bool CMeterTool::Add(const CPlace& place)
+{
+    const int measure = place.location.measure;
+    const auto region = GetRegion();
+    const bool within = region && measure >= region->first && measure <= region->last;
+    return Ask(within ? *region : GetRunFrom(measure), &place.track);
+}
+
+void CMeterTool::EditSelection()
+{
+    if (const auto* meter = As<NE::CMeter>(GetSelection().GetFirst()))
+        Ask(GetRunFrom(meter->GetMeasureNumber()), meter->GetTrack());
+    else if (const auto region = GetRegion())
+        Ask(*region, GetView()->GetRegion().Get().firstTrack);
+    else
+        AfxMessageBox("Click in the measure where you want to change the meter.");
+}
+
+}
