@@ -418,7 +418,7 @@ bool CBarlineTool::AddBarlineAt(const CPlace& place)
             "the range on the last page.");
         return false;
     }
-    const int last = region ? region.to.measure - region.to.slice.IsZero() : measure;
+    const int last = region ? region.GetLastMeasure() : measure;
     if (moves && (measure < region.from.measure || measure > last)) {
         AfxMessageBox(
             "Insert the new barline in the middle of some measure in the range of measures "

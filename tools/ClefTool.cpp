@@ -212,8 +212,7 @@ void CClefTool::AskForRange() const
         track = row == rows.end() ? nullptr : &(*row)->GetTrack();
     }
     int first = region ? region.from.measure : 0;
-    int last = region ? region.to.measure - region.to.slice.IsZero()
-                      : song.GetConductor()->GetMeasureCount() - 1;
+    int last = region ? region.GetLastMeasure() : song.GetConductor()->GetMeasureCount() - 1;
     NE::ClefCode clef = NE::ClefNone;
     CSongForm form(song, "Set Clef in Range");
     AddClefField(form, clef);

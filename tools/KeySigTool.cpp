@@ -28,8 +28,7 @@ public:
                   .command = "KeySignatures",
                   .palette = 314,
                   .picks = { &NE::CKeySig::Class },
-                  .menu = { "ChangeKeySignature", "-", "ShowConcertPitches",
-                            "ShowTransposedPitches", "-", "DeleteSelection" } })
+                  .menu = { "ChangeKeySignature", "-", "DeleteSelection" } })
     {
     }
 
@@ -129,19 +128,15 @@ bool CKeySigTool::Ask(NE::CTrack& shown, int first, int last, bool allStaves)
     const NE::CMeasureStart start = shown.GetMeasureStart(first);
     int fifths = (concert ? start.GetConcertKey() : start.GetWrittenKey()).GetFifths();
     bool naturals = start.showsKey;
-    CForm form("Key Signature");
+    CSongForm form(song, "Key Signature");
     AddKeyField(form, fifths, m_isMinor, start.clef);
     form.Choice("Mode", m_isMinor, { "Major", "Minor" });
-    const auto [firstNumber, lastNumber] = song.GetMeasureNumberRange();
-    int from = first + song.GetFirstMeasureNumber(), to = last + song.GetFirstMeasureNumber();
-    form.Range("Measures", from, to, { double(firstNumber), double(lastNumber) });
+    form.Measures("Measures", first, last);
     form.Check("Apply key signature to all staves", allStaves);
     form.Check("Show naturals of the former key", naturals);
     if (!form.Ask())
         return false;
     m_allStaves = allStaves;
-    first = from - song.GetFirstMeasureNumber();
-    last = to - song.GetFirstMeasureNumber();
     const NE::CKeyDef key = NE::CKeyDef::FromFifths(fifths);
     naturals |= !key.accidentalCount;
     const bool done = Edit("Set Key Signature", [&](CUndoManager* undo) {
@@ -160,7 +155,7 @@ bool CKeySigTool::Ask(NE::CTrack& shown, int first, int last, bool allStaves)
 bool CKeySigTool::Add(const CPlace& place)
 {
     const auto& region = place.view.GetRegion().Get();
-    const int last = region ? region.to.measure - region.to.slice.IsZero()
+    const int last = region ? region.GetLastMeasure()
                             : place.view.GetSong()->GetConductor()->GetMeasureCount() - 1;
     return Ask(place.track, place.location.measure, std::max(last, place.location.measure),
                m_allStaves);
@@ -170,7 +165,7 @@ void CKeySigTool::EditSelection()
 {
     const auto& region = GetView()->GetRegion().Get();
     if (IsAddMode() && region) {
-        Ask(*region.firstTrack, region.from.measure, region.to.measure - region.to.slice.IsZero(),
+        Ask(*region.firstTrack, region.from.measure, region.GetLastMeasure(),
             region.firstTrack != region.lastTrack);
         return;
     }

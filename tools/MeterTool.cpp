@@ -156,7 +156,7 @@ std::optional<CMeterTool::Range> CMeterTool::GetRegion() const
     const auto& region = GetView()->GetRegion().Get();
     if (!region)
         return {};
-    return Range{ region.from.measure, region.to.measure - region.to.slice.IsZero() };
+    return Range{ region.from.measure, region.GetLastMeasure() };
 }
 
 bool CMeterTool::Add(const CPlace& place)

@@ -5,9 +5,11 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>
+#include <climits>
 
 namespace NE {
 
@@ -92,6 +94,60 @@ bool CBracket::GetKey(CNotationKey& key) const
 }
 
 // ---- All brackets of a system -------------------------------------------------------------------
+
+// ---- Dragging -----------------------------------------------------------------------------------
+
+CPoint CBracket::GetHandlePosition(CNotateDC& dc, int handle) const
+{
+    const CSize size = GetHandleSize(dc);
+    const Staves staves = GetStaves();
+    if (!staves.top)
+        return {};
+    const Ends ends = GetEnds(dc, staves);
+    return { -size.cx, handle == 0 ? ends.top - size.cy : ends.bottom };
+}
+
+void CBracket::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int handle)
+{
+    CEngraveBracket& engrave = *GetEngraveBracket();
+    engrave.SetExtensions(undo, engrave.GetTopExtension() + (handle == 0 ? distance.cy : 0),
+                          engrave.GetBottomExtension() + (handle == 0 ? 0 : distance.cy));
+}
+
+// The end goes to the nearest staff. Drawn past the other end, the bracket joins what lies between.
+void CBracket::OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle)
+{
+    CEngraveBracket& engrave = *GetEngraveBracket();
+    const Staves staves = GetStaves();
+    if (!staves.top)
+        return;
+    const Ends ends = GetEnds(dc, staves);
+    const int y = handle == 0 ? ends.top : ends.bottom;
+    CTrack* nearest = nullptr;
+    int least = INT_MAX;
+    for (const auto& staff : m_system.GetStaves()) {
+        if (!staff->IsShown() || staff->IsConductor())
+            continue;
+        const int distance = std::max({ staff->GetTop() - y, y - staff->GetBarlineBottom(dc), 0 });
+        if (distance < least) {
+            least = distance;
+            nearest = staff->GetTrack();
+        }
+    }
+    CTrack *top = engrave.GetTopTrack(), *bottom = engrave.GetBottomTrack();
+    const CStaffArrangement& part = *GetStaffArrangement();
+    if (handle == 0 && part.IsTrackAbove(bottom, nearest)) {
+        top = part.GetNeighbourTrack(bottom, true, true, false);
+        bottom = nearest;
+    } else if (handle != 0 && part.IsTrackAbove(nearest, top)) {
+        bottom = part.GetNeighbourTrack(top, false, true, false);
+        top = nearest;
+    } else
+        (handle == 0 ? top : bottom) = nearest;
+    engrave.SetTracks(undo, top, bottom);
+    engrave.SetExtensions(undo, 0, 0);
+    GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
+}
 
 int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc)
 {

@@ -32,6 +32,13 @@ public:
     void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override;
 
+    // Its ends, 0 the upper one, are drawn to other staves.
+    bool IsMovable() const override { return true; }
+    int GetHandleCount() const override { return 2; }
+    CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
+
 private:
     struct Ends
     {

@@ -124,8 +124,10 @@ void CScore::StartLayout(const CLayoutRequest& request)
 void CScore::StepLayout()
 {
     try {
-        if (!m_layout->Step())
-            m_layout.reset();
+        if (m_layout->Step())
+            return;
+        m_layout.reset();
+        GetSelection().RefreshHighlights(); // the last lines have been made anew
     } catch (...) {
         DropLayout();
         throw;
