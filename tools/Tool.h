@@ -117,6 +117,9 @@ public:
     virtual void FinishTyping() {}
     // Of lyrics with several, which verse is worked on, from 0; -1: none in particular.
     virtual int GetEditedVerse() const { return -1; }
+    // The page belongs to it until another palette is chosen: one sees the handles of systems, staves
+    // and barlines, and selects nothing but them and its own objects.
+    virtual bool IsPageLayoutTool() const { return false; }
     virtual unsigned GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
     // `key` is what was typed for it, as '{' or '['.

@@ -59,8 +59,20 @@ CToolMgr::~CToolMgr() = default;
 
 // -- The current tool -------------------------------------------------------------------------
 
+CTool* CToolMgr::FindPageLayoutTool() const
+{
+    const unsigned shown = m_frame.GetPaletteMgr().GetCurrentPalette();
+    for (const auto& tool : m_tools) {
+        if (tool->IsPageLayoutTool() && tool->GetPaletteId() == shown && tool->GetView())
+            return tool.get();
+    }
+    return nullptr;
+}
+
 CTool& CToolMgr::FindToolForSelection() const
 {
+    if (CTool* layout = FindPageLayoutTool())
+        return *layout;
     CBVView* view = m_standBy->GetView();
     if (view && !m_standBy->GetSelection().IsEmpty()) {
         for (const auto& tool : m_tools) {
@@ -84,6 +96,8 @@ CTool& CToolMgr::Choose() const
 {
     if (m_current->IsTyping())
         return *m_current;
+    if (CTool* layout = FindPageLayoutTool())
+        return *layout;
     return m_frame.GetMouseModeMgr().IsAddMode() ? *m_chosen : FindToolForSelection();
 }
 
@@ -110,6 +124,8 @@ void CToolMgr::ChooseTool(CTool& tool)
 
 std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
 {
+    if (const CTool* layout = FindPageLayoutTool())
+        return layout->GetSelectableClasses();
     std::vector<const CRuntimeClass*> classes;
     for (const auto& tool : m_tools) {
         for (const CRuntimeClass* picked : tool->GetSelectableClasses())

@@ -39,6 +39,7 @@ public:
 
 private:
     CTool& Choose() const;
+    CTool* FindPageLayoutTool() const; // while it has the page
 
     CMainWindow& m_frame;
     std::vector<std::unique_ptr<CTool>> m_tools;

@@ -12,6 +12,7 @@
 #include "platform/ui/Progress.h"
 #include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
+#include "tools/ToolMgr.h"
 #include "view/Player.h"
 #include "view/Program.h"
 #include "view/SongDocument.h"
@@ -244,6 +245,12 @@ CBVView::PositionTexts CBVView::GetPositionTexts() const
         return {};
     return { under.track->GetName(),
              GetSong()->GetConductor()->FormatLocation(under.location, "%i/%i/%i") };
+}
+
+bool CBVView::AreLayoutHandlesShown() const
+{
+    const CMainWindow* window = GetProgram()->GetMainWindow();
+    return window && window->GetToolMgr().GetCurrentTool().IsPageLayoutTool();
 }
 
 bool CBVView::ShowsKaraokeLineBreaks() const

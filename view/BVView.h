@@ -140,6 +140,7 @@ protected:
 private:
     bool ShowsKaraokeLineBreaks() const override;
     PracticeMark GetPracticeMark(const NE::CRehearsalMark& mark) const override;
+    bool AreLayoutHandlesShown() const override;
 
     // ---- Layout (BVView.cpp) --------------------------------------------------------------------
     void EngraveShownRange(NE::CScore& score,
@@ -182,9 +183,11 @@ private:
     // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
     QPoint ToPixel(const QMouseEvent& event) const;
     bool BeginDrag(CPoint point); // when a handle of a selected object is there
+    bool BeginLayoutDrag(CPoint point);
     void DragTo(CPoint point);
     void EndDrag(CPoint point);
     bool IsPulled() const; // far enough from where the button went down
+    std::vector<NE::CNotation*> GetLayoutObjects() const; // of the page, that have handles
     bool PressSelectedText(CPoint point);
     void DragPressedText();
     bool ToggleAt(CPoint point);

@@ -63,7 +63,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         ClearSelection();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
-    if (BeginDrag(point) || (!shift && PressSelectedText(point)))
+    if (BeginDrag(point) || BeginLayoutDrag(point) || (!shift && PressSelectedText(point)))
         return;
     if (Frame().GetMouseModeMgr().IsAddMode()) {
         if (NotWhilePlaying())
@@ -145,6 +145,23 @@ bool CBVView::BeginDrag(CPoint point)
     return false;
 }
 
+// Those that the layout tool shows are there before anything is selected.
+bool CBVView::BeginLayoutDrag(CPoint point)
+{
+    if (!AreLayoutHandlesShown() || !NotWhilePlaying())
+        return false;
+    const auto dc = CreateNotateDC(nullptr);
+    for (NE::CNotation* object : GetLayoutObjects()) {
+        if (!m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
+            continue;
+        m_score->GetSelection().Clear();
+        m_score->GetSelection().Add(*object);
+        OnSelectionChanged();
+        return true;
+    }
+    return false;
+}
+
 // A selected text is taken anywhere: pulled, it moves; only clicked, it is opened for typing.
 bool CBVView::PressSelectedText(CPoint point)
 {
@@ -189,6 +206,8 @@ void CBVView::DragNew(NE::CNotation& object, int handle)
 void CBVView::DragTo(CPoint point)
 {
     const auto paint = [&] {
+        if (AreLayoutHandlesShown())
+            return InvalidateScore(); // all that stands there moves
         NE::CNotation* dragged = m_drag.GetNotation();
         for (NE::CNotation* part = dragged ? dragged->GetFirstSegment() : nullptr; part;
              part = part->GetNextSegment())

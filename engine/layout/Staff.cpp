@@ -9,6 +9,7 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/notation/Ending.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 
 #include <cmath>
@@ -168,6 +169,24 @@ void CStaff::Draw(CNotateDC& dc)
     const int middle = (label.last->GetBottom(dc) - top) / 2;
     dc.DC->TextOut(-m_system.namesIndent + std::max(0, room - NameGap - size.cx) / 2,
                    middle - size.cy / 2, label.text);
+}
+
+bool CStaff::IsMovable() const
+{
+    return GetScore()->AreLayoutHandlesShown() && IsShown() && !IsConductor() &&
+           m_system.GetFirstVisibleStaff() != this;
+}
+
+CPoint CStaff::GetHandlePosition(CNotateDC& dc, int) const
+{
+    const CSize size = GetHandleSize(dc);
+    return { -size.cx / 2, -size.cy / 2 };
+}
+
+void CStaff::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
+{
+    SetStoredOffset(undo, GetStoredOffset() + distance.cy);
+    top += distance.cy;
 }
 
 bool CStaff::GetKey(CNotationKey& key) const

@@ -81,6 +81,11 @@ public:
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 
+    // While layout handles are shown, staves are moved, all but the first.
+    bool IsMovable() const override;
+    CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
+
     static constexpr int NameGap = 64; // right of the names
 
 private:

@@ -7,6 +7,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 
 namespace NE {
@@ -238,6 +239,40 @@ bool CSystem::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
     };
     return walk.forward ? all(m_brackets) && staves() && columns() && all(m_spans)
                         : columns() && staves() && all(m_spans) && all(m_brackets);
+}
+
+// ---- Layout handles -----------------------------------------------------------------------------
+
+bool CSystem::IsMovable() const { return GetScore()->AreLayoutHandlesShown(); }
+
+int CSystem::GetHandleCount() const { return !IsMovable() ? 0 : CountVisibleStaves() > 1 ? 2 : 1; }
+
+CPoint CSystem::GetHandlePosition(CNotateDC& dc, int handle) const
+{
+    const CSize size = GetHandleSize(dc);
+    if (handle == 0) {
+        const CStaff* first = GetFirstVisibleStaff();
+        return { measuresWidth / 2, (first ? first->GetTop() : 0) - size.cy / 2 };
+    }
+    const CStaff* last = nullptr;
+    for (const CStaff* staff = GetFirstVisibleStaff(); staff; staff = GetNextVisibleStaff(*staff))
+        last = staff;
+    return { -3 * dc.NoteHeadWidth - size.cx / 2, last ? last->GetBottom(dc) : 0 };
+}
+
+void CSystem::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int handle)
+{
+    if (handle == 0) {
+        SetStoredOffset(undo, GetStoredOffset() + distance.cy);
+        storedOffset += distance.cy;
+        return;
+    }
+    staffSpan += distance.cy;
+    SetStoredStaffSpan(undo, staffSpan);
+    const int gaps = CountVisibleStaves() - 1;
+    int i = 0;
+    for (CStaff* staff = GetFirstVisibleStaff(); staff; staff = GetNextVisibleStaff(*staff))
+        staff->top += distance.cy * i++ / gaps;
 }
 
 bool CSystem::GetKey(CNotationKey& key) const

@@ -106,6 +106,12 @@ public:
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
     bool GetKey(CNotationKey& key) const override;
 
+    // While layout handles are shown: 0 moves it, 1 spreads its staves.
+    bool IsMovable() const override;
+    int GetHandleCount() const override;
+    CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
+    void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
+
 private:
     void MakeImpliedRests();
     template <class Function>

@@ -7,10 +7,13 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace NE {
 
@@ -185,6 +188,46 @@ void CBarline::Draw(CNotateDC& dc)
         dc.DC->TextOut(number.baseline.x, number.baseline.y, number.text);
     }
     DrawLines(dc);
+}
+
+// ---- Stretched measures -------------------------------------------------------------------------
+
+bool CBarline::IsMovable() const
+{
+    return GetScore()->AreLayoutHandlesShown() && IsAtMeasureEnd() && GetVerticalMeasure().system;
+}
+
+CPoint CBarline::GetOffset() const { return CVerticalObject::GetOffset() + CPoint{ m_pulled, 0 }; }
+
+CPoint CBarline::GetHandlePosition(CNotateDC& dc, int) const
+{
+    const CSize size = GetHandleSize(dc);
+    const CRect rect = GetRect(dc);
+    return { (rect.left + rect.right - size.cx) / 2, (rect.top + rect.bottom - size.cy) / 2 };
+}
+
+void CBarline::OnEndMove(CUndoManager* undo, CNotateDC&, int)
+{
+    constexpr int Least = 20, Most = 800;
+    const CVerticalMeasure& column = GetVerticalMeasure();
+    const int width = std::max(1, column.right - column.left), pulled = std::exchange(m_pulled, 0);
+    CConductorMeasure& measure = *column.GetConductorMeasure();
+    const std::int64_t percent =
+        std::int64_t{ measure.GetStretchPercent(GetStaffArrangement()) } * (width + pulled) / width;
+    if (pulled)
+        measure.SetStretchPercent(undo, GetStaffArrangement(),
+                                  static_cast<int>(std::clamp<std::int64_t>(percent, Least, Most)));
+}
+
+bool CBarline::HasDefaultStretch() const
+{
+    return GetVerticalMeasure().GetConductorMeasure()->GetStretchPercent(GetStaffArrangement()) ==
+           100;
+}
+
+void CBarline::ResetStretch(CUndoManager* undo)
+{
+    GetVerticalMeasure().GetConductorMeasure()->SetStretchPercent(undo, GetStaffArrangement(), 100);
 }
 
 bool CBarline::GetKey(CNotationKey& key) const

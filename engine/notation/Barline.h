@@ -42,6 +42,19 @@ public:
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 
+    // While layout handles are shown, barlines are moved: their measures are stretched.
+    bool HasDefaultStretch() const;
+    void ResetStretch(CUndoManager* undo);
+    bool IsMovable() const override;
+    CPoint GetOffset() const override;
+    CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
+    void MoveBy(CUndoManager*, CNotateDC&, CSize distance, int) override
+    {
+        m_pulled += distance.cx;
+    }
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
+    void OnCancelMove() override { m_pulled = 0; }
+
 private:
     struct Number
     {
@@ -52,6 +65,7 @@ private:
     Number GetMeasureNumberText(CNotateDC& dc) const;
     void DrawLines(CNotateDC& dc) const;
     int m_numberRise = 0;
+    int m_pulled = 0; // to the right, by the mouse
 };
 
 // The staves that one stroke of a barline connects, from top to bottom.

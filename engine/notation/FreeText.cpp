@@ -87,7 +87,7 @@ void CFreeText::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
     text.SetOffsets(undo, text.GetXOffset() + distance.cx, text.GetYOffset() + distance.cy);
 }
 
-void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc)
+void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
 {
     const CPoint at = GetAnchorPoint() + m_measure.GetAbsolutePosition();
     CFindLocationAtPoint under(*GetPage(), at, dc);

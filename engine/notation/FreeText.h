@@ -26,7 +26,7 @@ public:
     void Draw(CNotateDC& dc) override;
     bool IsMovable() const override { return true; }
     // It goes with the music beside which it was put.
-    void OnEndMove(CUndoManager* undo, CNotateDC& dc) override;
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
     bool GetKey(CNotationKey& key) const override;
 

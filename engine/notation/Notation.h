@@ -154,10 +154,11 @@ public:
     // The same with the handle's absolute places, for objects that follow the music; answers which
     // handle it is now.
     virtual int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to);
-    virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc) {}
     // While Shift is held: a line is level, or upright.
     virtual void Straighten(CUndoManager* undo) {}
-    // Before that, when it was made and drawn to its length by one press of the mouse.
+    virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) {}
+    virtual void OnCancelMove() {} // the song is as before
+    // Before OnEndMove, when it was made and drawn to its length by one press of the mouse.
     virtual void OnEndDrawing(CUndoManager* undo) {}
 
     // Objects that go on in the next system are several segments.

@@ -114,8 +114,8 @@ std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
         CNotation* object = GetNotation();
         if (object && m_level)
             object->OnEndDrawing(object->GetUndoManager());
-        else if (object)
-            object->OnEndMove(object->GetUndoManager(), dc);
+        if (object)
+            object->OnEndMove(object->GetUndoManager(), dc, m_handle);
     } catch (const CNotationException& refusal) {
         Cancel();
         return refusal.what();
@@ -130,6 +130,8 @@ void CNotationDrag::Cancel()
 {
     if (!std::exchange(m_active, false))
         return;
+    if (CNotation* object = GetNotation())
+        object->OnCancelMove();
     if (CScore* score = m_object.GetScore())
         score->AbortTransaction();
 }

@@ -62,7 +62,7 @@ protected:
 TEST_F(MeasureTools, ClicksGiveMeasuresTheirBarlinesAndRepeats)
 {
     EXPECT_EQ(Barlines(), "0002");
-    Type("|");
+    Take("Barlines");
     struct
     {
         const char* letters;
@@ -92,7 +92,8 @@ TEST_F(MeasureTools, ClicksGiveMeasuresTheirBarlinesAndRepeats)
 
 TEST_F(MeasureTools, MeasuresAreSplitMovedAndJoined)
 {
-    Type("|sm");
+    Take("Barlines");
+    Type("sm");
     Click(*Chords()[5]);
     EXPECT_EQ(Meters(), "4/4 1/4 3/4 4/4 4/4 ");
     QTest::keyClick(&view(), Qt::Key_Escape);
@@ -100,10 +101,9 @@ TEST_F(MeasureTools, MeasuresAreSplitMovedAndJoined)
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 
-    Type("|mb"); // a barline is selected: still in select mode
-    Type("Z|");
     view().ClearSelection();
-    Type("Z|mb");
+    Take("Barlines");
+    Type("mb");
     Click(*Chords()[1]);
     EXPECT_NE(messages.find("First select the range of measures"), std::string::npos);
     NE::CTrack& track = *Chords()[0]->GetTrack();
@@ -116,7 +116,8 @@ TEST_F(MeasureTools, MeasuresAreSplitMovedAndJoined)
 
 TEST_F(MeasureTools, EndingsAreAskedForAndDeleted)
 {
-    Type("|en");
+    Take("Barlines");
+    Type("en");
     WhenAsked([](QDialog& dialog) {
         EXPECT_TRUE(Field<QCheckBox>(dialog, "1").isChecked());
         Field<QCheckBox>(dialog, "3").setChecked(true);
@@ -144,7 +145,8 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
             all += Chords()[0]->GetTrack()->GetMeasureStart(i).clef == NE::ClefTreble ? 't' : 'b';
         return all;
     };
-    Type("Cb");
+    Take("Clefs");
+    Type("b");
     Click(*Chords()[8]);
     EXPECT_EQ(clefs(), "ttbb");
     const auto* clef = dynamic_cast<NE::CClef*>(view().GetScore()->GetSelection().GetFirst());
@@ -158,7 +160,7 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
 TEST_F(MeasureTools, BracketsAreDrawnOverStaves)
 {
     Play({ "60@0-480", "62@0-480", "64@0-480" });
-    Type("Z[");
+    Take("Brackets");
     Drag(Where(*Chords()[0]), Where(*Chords()[1]));
     ASSERT_EQ(Shown<NE::CBracket>().size(), 1u);
     NE::CBracket& bracket = *Shown<NE::CBracket>()[0];
@@ -211,7 +213,7 @@ TEST_F(MeasureTools, MeasuresAreTakenOut)
 
 TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
 {
-    Type("K");
+    Take("KeySignatures");
     WhenAsked([](QDialog& dialog) {
         Field<QSlider>(dialog, "Key").setValue(-3);
         dialog.accept();
@@ -223,7 +225,7 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     EXPECT_TRUE(dynamic_cast<NE::CKeySig*>(view().GetScore()->GetSelection().GetFirst()));
 
     view().ClearSelection();
-    Type("M");
+    Take("Meters");
     WhenAsked([](QDialog& dialog) {
         Field<QLineEdit>(dialog, "Beats").setText("2");
         dialog.accept();

@@ -5,6 +5,7 @@
 #include "engine/notation/Score.h"
 #include "tests/engine/Performance.h"
 #include "tests/ui/Shell.h"
+#include "tools/PaletteMgr.h"
 
 #include <QTest>
 
@@ -40,6 +41,8 @@ protected:
     {
         QTest::mouseClick(view().viewport(), Qt::LeftButton, with, Where(object));
     }
+    // Chooses the palette; its letters count from then on.
+    void Take(const char* palette) { EXPECT_TRUE(frame().GetPaletteMgr().SwitchTo(palette)); }
     void Type(const char* keys)
     {
         QTest::keyClicks(&view(), keys);

@@ -30,19 +30,18 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
 {
     struct
     {
-        const char* letters;
+        const char* palette;
         const CRuntimeClass& made;
         const char* edit;
         QPoint beside;
-    } cases[] = { { "<", NE::CCrescendo::Class, "Add Hairpin", { 0, 70 } },
-                  { ">", NE::CCrescendo::Class, "Add Hairpin", { 0, 70 } },
-                  { "ZEES", NE::CSlur::Class, "Add Slur", { 0, -20 } },
-                  { "S", NE::CPedal::Class, "Add Pedal", { 0, 60 } },
-                  { "_", NE::CShape::Class, "Add Line", { 0, 50 } },
-                  { "ZOO", NE::COctave::Class, "Add 8va", { 0, -30 } } };
+    } cases[] = { { "Hairpins", NE::CCrescendo::Class, "Add Hairpin", { 0, 70 } },
+                  { "Slurs", NE::CSlur::Class, "Add Slur", { 0, -20 } },
+                  { "PedalMarks", NE::CPedal::Class, "Add Pedal", { 0, 60 } },
+                  { "Lines", NE::CShape::Class, "Add Line", { 0, 50 } },
+                  { "Octaves", NE::COctave::Class, "Add 8va", { 0, -30 } } };
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.letters);
-        Type(c.letters);
+        SCOPED_TRACE(c.palette);
+        Take(c.palette);
         Drag(Where(*Chords()[1]) + c.beside, Where(*Chords()[3]) + c.beside);
         ASSERT_EQ(Spans().size(), 1u);
         EXPECT_TRUE(Spans()[0]->IsKindOf(c.made));
@@ -56,7 +55,7 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
 
 TEST_F(SpanTools, EndsMoveByMeasuresWithALetterHeldDown)
 {
-    Type("<");
+    Take("Hairpins");
     const QPoint below(0, 70);
     Drag(Where(*Chords()[1]) + below, Where(*Chords()[3]) + below);
     const auto press = [&](char held, Qt::Key arrow) {
@@ -81,7 +80,7 @@ TEST_F(SpanTools, EndsMoveByMeasuresWithALetterHeldDown)
 
 TEST_F(SpanTools, SlursMoveBySmallStepsThatAreUndoneTogether)
 {
-    Type("ZES");
+    Take("Slurs");
     Drag(Where(*Chords()[0]), Where(*Chords()[2]));
     QTest::keyClick(&view(), Qt::Key_Escape);
     QTest::keyClick(&view(), Qt::Key_Escape);

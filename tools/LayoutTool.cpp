@@ -1,0 +1,230 @@
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/VerticalMeasureLayoutObject.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/notation/Barline.h"
+#include "engine/notation/Score.h"
+#include "platform/ui/Form.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/ToolMgr.h"
+
+// The layout tool. As long as its palette is shown, systems, staves and barlines have handles to move them
+// by, and a click in add mode breaks lines and pages, or keeps together what belongs together.
+
+namespace {
+
+using MarkSign = NE::CVerticalMeasureLayoutObject;
+using Mark = NE::CConductorMeasure::LayoutMark;
+
+class CLayoutTool : public CTool
+{
+public:
+    CLayoutTool()
+        : CTool({ .place = 8,
+                  .name = "&Layout",
+                  .command = "PageLayout",
+                  .palette = 1785,
+                  .picks = { &MarkSign::Class, &NE::CBarline::Class },
+                  .menu = { "PageBreak", "SystemBreak", "KeepMeasure", "KeepSystem", "-",
+                            "DefaultLayout", "-", "LargerFonts", "SmallerFonts", "-", "MuchWider",
+                            "MuchNarrower", "Wider", "Narrower", "-", "DeleteSelection" } })
+    {
+    }
+
+    bool IsPageLayoutTool() const override { return true; }
+    std::vector<const CRuntimeClass*> GetSelectableClasses() const override
+    {
+        if (GetFrame().GetToolMgr().GetCurrentTool().IsPageLayoutTool())
+            return GetDescription().picks;
+        return {};
+    }
+    bool Edits(const NE::CSelectedNotationList&) const override { return false; } // by its palette
+    bool OnChosen(const std::string& command, char key) override;
+    void Activate() override { ShowHandles(); }
+    void Deactivate() override { ShowHandles(); }
+    bool Add(const CPlace& place) override;
+    void DeleteSelection() override;
+
+    void Choose(int kind);
+    int GetState(int kind) const;
+    void ResetLayout();
+
+private:
+    void ShowHandles() const
+    {
+        if (!GetView())
+            return;
+        GetSelection().Clear();
+        GetView()->InvalidateScore();
+    }
+    bool ResetSelection();
+
+    int m_kind = 0;
+};
+
+const CToolEntry entry([] { return std::make_unique<CLayoutTool>(); });
+
+CCommandRow Row(int kind, const char* name, unsigned id, const char* text, const char* letters,
+                const char* picture, const char* tip)
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [kind](CLayoutTool& tool) { tool.Choose(kind); },
+             .checked = [kind](CLayoutTool& tool) { return tool.GetState(kind); } };
+}
+
+const CCommands commands = {
+    Row(MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb", "@insert-page-break",
+        "Page break (pb)"),
+    Row(MarkSign::SystemBreak, "SystemBreak", 42771, "&System break", "sb",
+        "-5,6,29,6 -5,10,29,10 -5,20,18,20 -5,24,18,24 -29,13,24,22 -24,22,24,18 -24,22,28,22",
+        "System break (sb)"),
+    Row(MarkSign::KeepMeasureWithPrevious, "KeepMeasure", 42773, "Keep &measure with previous",
+        "km", "#202", "Keep measure with previous (km)"),
+    Row(MarkSign::KeepSystemWithPrevious, "KeepSystem", 42781, "&Keep system with previous", "ks",
+        "#201", "Keep system with previous (ks)"),
+    { .name = "DefaultLayout",
+      .id = 42787,
+      .text = "&Default layout",
+      .letters = "d",
+      .picture = "@edit-undo",
+      .tip = "Default layout (d)",
+      .run = &CLayoutTool::ResetLayout },
+};
+
+const CPalette palette(1785, { "SelectMode", "PageSetup", "-", "SystemBreak", "KeepMeasure",
+                               "PageBreak", "KeepSystem", "DefaultLayout", "-", "LargerFonts",
+                               "SmallerFonts", "MuchWider", "MuchNarrower", "Wider", "Narrower" });
+
+// ---------------------------------------------------------------------------------------------
+
+bool CLayoutTool::OnChosen(const std::string&, char)
+{
+    if (!GetView() || !NotWhilePlaying())
+        return false;
+    GetView()->SetPageView(true);
+    return true;
+}
+
+void CLayoutTool::Choose(int kind)
+{
+    m_kind = kind;
+    if (!IsAddMode())
+        GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+}
+
+int CLayoutTool::GetState(int kind) const
+{
+    if (IsAddMode())
+        return m_kind == kind;
+    const auto* mark = As<MarkSign>(GetSelection().GetFirst());
+    return mark && mark->kind == kind;
+}
+
+bool CLayoutTool::Add(const CPlace& place)
+{
+    static constexpr const char* Names[] = { "", "Add Page Break", "Add System Break",
+                                             "Keep Measure With Previous",
+                                             "Keep System With Previous" };
+    if (!m_kind) {
+        AfxMessageBox(
+            "Choose from the palette or menu the type of pagination object you wish to add.");
+        return false;
+    }
+    const int measure = place.location.measure;
+    if (measure == place.view.GetScore()->GetFirstMeasureNumber()) {
+        ShowStatus("Nothing stands before the first measure.");
+        return false;
+    }
+    NE::CConductorMeasure& broken =
+        *place.view.GetScore()->GetConductor()->GetConductorMeasure(measure);
+    NE::CStaffArrangement* part = place.view.GetStaffArrangement();
+    return Edit(Names[m_kind], [&](CUndoManager* undo) {
+        broken.SetLayoutMark(undo, part, static_cast<Mark>(m_kind), true);
+    });
+}
+
+void CLayoutTool::DeleteSelection()
+{
+    static constexpr const char* Names[] = { "", "Delete Page Break", "Delete System Break",
+                                             "Do Not Keep Measure With Previous",
+                                             "Do Not Keep System With Previous" };
+    const auto marks = GetSelection().Collect<MarkSign>();
+    if (marks.empty())
+        return ShowStatus(
+            "Only breaks, and the signs that keep measures together, are deleted here.");
+    const bool done = Edit(Names[marks.front()->kind], [&](CUndoManager*) {
+        for (MarkSign* mark : marks)
+            mark->DeleteModelObject();
+    });
+    if (done)
+        Select({});
+}
+
+// -- Back to how it would be by itself --------------------------------------------------------
+
+bool CLayoutTool::ResetSelection()
+{
+    std::vector<std::function<void(CUndoManager*)>> resets;
+    for (NE::CNotation* object : GetSelection().Collect<NE::CNotation>()) {
+        if (auto* mark = As<MarkSign>(object))
+            resets.push_back([=](CUndoManager*) { mark->DeleteModelObject(); });
+        else if (auto* system = As<NE::CSystem>(object); system && !system->HasDefaultLayout())
+            resets.push_back([=](CUndoManager* undo) { system->ResetStoredLayout(undo); });
+        else if (auto* staff = As<NE::CStaff>(object); staff && !staff->HasDefaultOffset())
+            resets.push_back([=](CUndoManager* undo) { staff->ResetStoredOffset(undo); });
+        else if (auto* barline = As<NE::CBarline>(object); barline && !barline->HasDefaultStretch())
+            resets.push_back([=](CUndoManager* undo) { barline->ResetStretch(undo); });
+    }
+    if (resets.empty())
+        return false;
+    Edit("Set Layout Objects to Default", [&](CUndoManager* undo) {
+        for (const auto& reset : resets)
+            reset(undo);
+    });
+    return true;
+}
+
+void ResetMeasures(CUndoManager* undo, NE::CScore& score, int first, int last)
+{
+    NE::CConductor& conductor = *score.GetConductor();
+    NE::CStaffArrangement* part = score.GetStaffArrangement();
+    for (int n = first; n <= last; ++n) {
+        conductor.GetConductorMeasure(n)->DeleteLayoutItem(undo, part);
+        for (const auto& row : score.GetRows())
+            if (NE::CTrackMeasure* measure = row->GetTrack().FindTrackMeasure(n))
+                measure->RemoveLayoutItem(undo, part);
+    }
+    conductor.MarkMeasuresForEngravingInAllTracks(undo, std::max(0, first - 1), last);
+}
+
+void CLayoutTool::ResetLayout()
+{
+    if (!IsAddMode() && ResetSelection())
+        return;
+    bool all = false;
+    CForm form("Default Layout");
+    form.Choice("", all,
+                { "Set current page layout to default",
+                  "Set layout of all pages (entire score part) to default" });
+    if (!form.Ask())
+        return;
+    NE::CScore& score = *GetView()->GetScore();
+    const NE::CPage* page = GetView()->GetCurrentPage();
+    int first = score.GetFirstMeasureNumber(), last = score.GetLastMeasureNumber();
+    if (!all && page) {
+        first = page->GetSystems().front()->GetFirstMeasureNumber();
+        last = page->GetSystems().back()->GetLastMeasureNumber();
+    }
+    Edit(all ? "Set Layout Default for Score" : "Set Layout Default for Page",
+         [&](CUndoManager* undo) { ResetMeasures(undo, score, first, last); });
+}
+
+}
