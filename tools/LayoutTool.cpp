@@ -81,7 +81,9 @@ CCommandRow Row(int kind, const char* name, unsigned id, const char* text, const
 }
 
 const CCommands commands = {
-    Row(MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb", "@insert-page-break",
+    Row(MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb",
+        "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -3,15,7,15 -11,15,15,15 -19,15,23,15 "
+        "-27,15,31,15",
         "Page break (pb)"),
     Row(MarkSign::SystemBreak, "SystemBreak", 42771, "&System break", "sb",
         "-5,6,29,6 -5,10,29,10 -5,20,18,20 -5,24,18,24 -29,13,24,22 -24,22,24,18 -24,22,28,22",

@@ -23,18 +23,20 @@ static constexpr int Margin = 5;
 
 namespace {
 
-// "e + Right Arrow" as one finds it on the keys.
+// "e + Right Arrow" as one finds it on the keys. What needs more room stands in the menu.
 QString Shortened(QString gesture)
 {
     static constexpr struct
     {
         const char *name, *sign;
-    } Arrows[] = {
-        { "Left", "\u2190" }, { "Up", "\u2191" }, { "Right", "\u2192" }, { "Down", "\u2193" }
-    };
-    for (const auto& arrow : Arrows)
-        gesture.replace(arrow.name + QString(" Arrow"), arrow.sign);
-    return gesture.remove("+ ").replace("Shift+Enter", "\u21E7 \u21B5");
+    } Keys[] = { { " Arrow", "" },      { "Left", "\u2190" }, { "Up", "\u2191" },
+                 { "Right", "\u2192" }, { "Down", "\u2193" }, { "Enter", "\u21B5" },
+                 { "Shift", "\u21E7" } };
+    constexpr int Longest = 5;
+    for (const auto& key : Keys)
+        gesture.replace(key.name, key.sign);
+    gesture.replace(" ", "").replace("+", " ");
+    return gesture.size() <= Longest ? gesture : QString();
 }
 
 // A picture with its letters below it, or in a row with its name.
@@ -47,8 +49,8 @@ public:
         setFocusPolicy(Qt::NoFocus); // the keys are the score's
         setFixedSize(isRow ? QSize(Width - 2 * Margin, RowHeight) : CellSize);
         const auto letters = row.GetLetters();
-        m_letters =
-            letters.empty() ? Shortened(row.gesture) : QString::fromStdString(letters.front());
+        m_letters = letters.empty() ? Shortened(*row.gesture ? row.gesture : row.keys)
+                                    : QString::fromStdString(letters.front());
         m_name = QString::fromStdString(*row.tip ? row.tip : row.GetTitle()).section(" (", 0, 0);
         setAccessibleName(m_name);
     }

@@ -264,12 +264,12 @@ void CPaletteMgr::GoUp()
 
 // The tool of the palette becomes the one that adds. What is selected is taken over when it means
 // something to the tool, as notes do to accents; else the next click adds.
-bool CPaletteMgr::Follow(const CWay& way)
+bool CPaletteMgr::Follow(const CWay& way, bool typed)
 {
     CToolMgr& tools = m_frame.GetToolMgr();
     CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
     CTool& tool = ToolOf(way);
-    if (!HasContent(way.palette) || !tool.OnChosen(way.command, way.key))
+    if (!HasContent(way.palette) || !tool.OnChosen(way.command, typed ? way.key : 0))
         return false;
     m_current = way.palette;
     m_keepsCurrent = true;
@@ -328,14 +328,14 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
     }
     for (const CWay* way : matching) {
         if (way->parent == m_current && way->palette != Main)
-            return Follow(*way);
+            return Follow(*way, true);
     }
     const CWay* current = FindWay(m_current);
     if (current && current->key == key)
         return FollowAgain(matching);
     for (const CWay* way : matching) {
         if (!way->onlyFromParent)
-            return Follow(*way);
+            return Follow(*way, true);
     }
     return false;
 }
@@ -347,7 +347,7 @@ bool CPaletteMgr::FollowAgain(const std::vector<const CWay*>& matching)
     for (const CWay* way : matching) {
         const bool otherPalette = way->palette != m_current && !way->onlyFromParent;
         if (otherPalette)
-            return Follow(*way);
+            return Follow(*way, true);
         if (&ToolOf(*way) == &tool && way->partner != m_current)
             return SwitchToPalette(way->partner) || true;
     }

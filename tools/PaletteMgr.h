@@ -43,7 +43,7 @@ private:
     static bool HasContent(unsigned palette);
     bool IsTopLevel(unsigned palette); // belongs to no tool
     CTool& ToolOf(const CWay& way) const;
-    bool Follow(const CWay& way);
+    bool Follow(const CWay& way, bool typed = false); // by its key
     bool FollowAgain(const std::vector<const CWay*>& matching);
 
     CMainWindow& m_frame;

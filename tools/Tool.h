@@ -122,7 +122,7 @@ public:
     virtual bool IsPageLayoutTool() const { return false; }
     virtual unsigned GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
-    // `key` is what was typed for it, as '{' or '['.
+    // `key` is what was typed for it, as '{' or '['; 0 when a button led there.
     virtual bool OnChosen(const std::string& command, char key) { return true; }
     virtual void Activate() {}
     virtual void Deactivate() {}

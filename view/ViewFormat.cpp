@@ -215,6 +215,7 @@ static const CCommands commands = {
       .id = 57605,
       .text = "&Page setup...",
       .letters = "qpgs",
+      .picture = "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -13,8,21,8 -13,12,21,12 -13,16,21,16",
       .status = "Choose paper, orientation and margins",
       .run = AskForPage,
       .enabled = NeedsPages },
