@@ -3,14 +3,17 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "tools/Tool.h"
 #include "tools/ToolMgr.h"
 
+#include <algorithm>
 #include <optional>
 
 // The tie tool: makes one sounding note of two neighbours of the same pitch, by a click or for the
@@ -29,22 +32,32 @@ public:
                   .command = "Ties",
                   .palette = 317,
                   .picks = { &NE::CTie::Class },
-                  .menu = { "TieToNextNote", "-", "TieArcUp", "TieArcDown", "TieArcDefault", "-",
-                            "DeleteSelection" } })
+                  .menu = { "TieToNextNote", "CollapseTie", "-", "TieArcUp", "TieArcDown",
+                            "TieArcDefault", "-", "DeleteSelection" } })
     {
     }
 
     bool Edits(const NE::CSelectedNotationList& selection) const override;
     bool Add(const CPlace& place) override;
-    bool HasFeedback() const override { return true; }
+    bool HasFeedback() const override { return !m_collapses; }
     void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
     void Deactivate() override;
     void DeleteSelection() override;
     bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 
+    // A click ties, or makes one value of two that are tied.
+    void ChooseClick(bool collapses) { m_collapses = collapses; }
+    bool Collapses() const { return m_collapses; }
+    void CollapseSelected();
+    int GetStateOfCollapse() const;
     void TieSelectedNotes();
     std::vector<NE::CTie*> GetTies() const; // selected, or behind a selected note
     void SetArc(std::optional<Direction> direction);
+
+private:
+    std::vector<NE::CChord*> GetSelectedChords() const;
+
+    bool m_collapses = false;
 };
 
 const CToolEntry entry([] { return std::make_unique<CTieTool>(); });
@@ -57,7 +70,16 @@ const CCommands commands = {
       .picture = "#213,4,12 #213,20,12 ~7,23,23,23,5",
       .tip = "Tie to next note (t)",
       .run = &CTieTool::TieSelectedNotes,
-      .checked = &CTieTool::IsAddMode },
+      .checked = [](CTieTool& tool) { return tool.IsAddMode() && !tool.Collapses(); } },
+    { .name = "CollapseTie",
+      .id = 42826,
+      .text = "&Collapse (or uncollapse) tie",
+      .letters = "ct",
+      .picture =
+          "#213,3,13 #213,12,13 ~5,20,14,20,4 -17,12,21,12 -21,12,19,10 -21,12,19,14 #211,26,13",
+      .tip = "Collapse (or uncollapse) tie (ct)",
+      .run = &CTieTool::CollapseSelected,
+      .checked = &CTieTool::GetStateOfCollapse },
     { .name = "TieArcUp",
       .id = 35321,
       .text = "Set tie arc &up",
@@ -89,8 +111,8 @@ const CCommands commands = {
       .run = [](CTieTool& tool) { tool.SetArc({}); } },
 };
 
-const CPalette palette(317, { "NoteValues", "-", "TieToNextNote", "-", "TieArcUp", "TieArcDown",
-                              "TieArcDefault" });
+const CPalette palette(317, { "NoteValues", "-", "TieToNextNote", "CollapseTie", "-", "TieArcUp",
+                              "TieArcDown", "TieArcDefault" });
 
 // -- Who can be tied to whom ------------------------------------------------------------------
 
@@ -122,6 +144,75 @@ void Tie(CUndoManager* undo, const CPair& pair)
     pair.second->GetEngraveNote()->TieToPreviousNote(undo, pair.first->GetEngraveNote(), true);
 }
 
+// -- One value instead of two -----------------------------------------------------------------
+
+// Of a chord that is cut by a beat into tied values: can one value show it?
+bool CanCollapse(const NE::CChord& first)
+{
+    int length = first.duration;
+    const NE::CChord* last = &first;
+    while (last->GetFirstNoteHead() && last->GetFirstNoteHead()->GetOutgoingTie()) {
+        const NE::CNoteHead& next = last->GetFirstNoteHead()->GetOutgoingTie()->GetTo();
+        if (next.GetMeasureNumber() != first.GetMeasureNumber() ||
+            next.CNotationLinkedToEngrave::GetEngrave()) // a note of its own
+            break;
+        last = &next.GetChord();
+        length += last->duration;
+    }
+    const NE::NoteValue value = NE::DecomposeDuration(length);
+    return last != &first && value.plain && !value.tuplet && value.dots <= 2;
+}
+
+bool IsCollapsed(const NE::CChord& chord)
+{
+    NE::CTrackMeasureSlice* slice = chord.GetTrackSlice();
+    const NE::CTrackMeasureSliceVoice* voice = slice ? slice->GetVoice(chord.GetVoice()) : nullptr;
+    return voice && voice->GetCollapsedTieLength();
+}
+
+void SetCollapsed(CUndoManager* undo, const NE::CChord& chord, bool collapsed)
+{
+    constexpr int Whole = 1920;
+    chord.GetTrack()
+        ->GetSliceAtLocation(chord.GetLocation(), undo, true)
+        ->GetVoice(chord.GetVoice(), undo, true)
+        ->SetCollapsedTieLength(undo, collapsed ? Whole : 0);
+}
+
+std::vector<NE::CChord*> CTieTool::GetSelectedChords() const
+{
+    auto chords = NE::GetSelectedChords(GetSelection());
+    for (const NE::CTie* tie : GetSelection().Collect<NE::CTie>())
+        if (NE::CChord* from = &tie->GetFrom().GetChord();
+            std::find(chords.begin(), chords.end(), from) == chords.end())
+            chords.push_back(from);
+    return chords;
+}
+
+void CTieTool::CollapseSelected()
+{
+    if (IsAddMode())
+        return ChooseClick(!m_collapses);
+    const auto chords = GetSelectedChords();
+    const bool collapses = std::any_of(chords.begin(), chords.end(),
+                                       [](const auto* chord) { return CanCollapse(*chord); });
+    if (!collapses && std::none_of(chords.begin(), chords.end(),
+                                   [](const auto* chord) { return IsCollapsed(*chord); }))
+        return ShowRefusal("Select a tied note that one note value can show.");
+    Edit(collapses ? "Collapse Tie" : "Uncollapse Tie", [&](CUndoManager* undo) {
+        for (const NE::CChord* chord : chords)
+            if (collapses ? CanCollapse(*chord) : IsCollapsed(*chord))
+                SetCollapsed(undo, *chord, collapses);
+    });
+}
+
+int CTieTool::GetStateOfCollapse() const
+{
+    if (IsAddMode())
+        return m_collapses;
+    return CheckStateOf(GetSelectedChords(), [](const auto* chord) { return IsCollapsed(*chord); });
+}
+
 // -- Ties -------------------------------------------------------------------------------------
 
 bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
@@ -133,6 +224,14 @@ bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
 bool CTieTool::Add(const CPlace& place)
 {
     NE::CNoteHead* note = place.FindNoteHead();
+    if (m_collapses) {
+        if (!note || !CanCollapse(note->GetChord())) {
+            ShowStatus("Click a tied note that can be replaced as a Collapsed untied note.");
+            return false;
+        }
+        return Edit("Replace Tie with Collapsed Note",
+                    [&](CUndoManager* undo) { SetCollapsed(undo, note->GetChord(), true); });
+    }
     const auto pair = note ? FindPair(*note) : std::nullopt;
     if (!pair) {
         ShowStatus(note ? "There is not an adjacent note of same pitch for tie."
@@ -166,7 +265,7 @@ void CTieTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
 void CTieTool::TieSelectedNotes()
 {
     if (IsAddMode())
-        return; // that is what a click does
+        return ChooseClick(false);
     std::vector<NE::CNotationPtr> notes;
     for (NE::CNoteHead* note : GetSelection().Collect<NE::CNoteHead>())
         notes.emplace_back(*note);

@@ -3,6 +3,8 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/ConductorMeasure.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
@@ -79,6 +81,9 @@ public:
         for (CChordCell* cell : ChordCells(measure))
             if (CChord* chord = cell->GetChords()[voice])
                 (chord->IsGrace() ? m_graceChords : m_chords).push_back(chord);
+        for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
+            if (const auto* of = slice->GetVoice(voice); of && of->GetCollapsedTieLength())
+                m_whole.push_back(slice->GetPosition());
     }
 
     void Notate();
@@ -113,6 +118,7 @@ private:
     const int m_voice;
     TupletPlace m_tuplet;
     std::vector<CChord*> m_chords, m_graceChords;
+    std::vector<CSlice> m_whole; // where the user wants one value instead of two that are tied
     std::vector<Value> m_values;
 };
 
@@ -161,6 +167,11 @@ int CVoiceValues::NotateChord(CChord& chord)
             value.left = std::min(value.left, std::max(whole.left, 1));
         if (position + duration >= place.start + place.length)
             value.right = std::min(value.right, std::max(whole.right, 1));
+    } else if (const NoteValue one = DecomposeDuration(duration);
+               one.plain && !one.tuplet && !chord.IsRest() &&
+               std::count(m_whole.begin(), m_whole.end(), chord.GetSlice())) {
+        value = { one.valueClass, one.valueClass, one.dots, 0 };
+        rest = 0;
     } else {
         value = NotatePlain(chord.IsRest(), position, duration);
         rest = ToUnits(value.remainder);

@@ -394,12 +394,47 @@ std::optional<CSpanningObject::Place> CSpanningObject::FindPlace(CNotateDC& dc, 
 
 int CSpanningObject::MoveHandle(CUndoManager* undo, CNotateDC& dc, int index, CPoint, CPoint to)
 {
-    const std::optional<Handle> handle = GetEngrave() ? GetHandle(dc, index) : std::nullopt;
-    if (!handle || !GetPage())
+    if (!GetEngrave() || !GetPage())
         return index;
-    const CPoint point = to + FromCorner(dc, handle->left, handle->above) - GetAbsolutePosition();
+    // Drawn into another system, the end is no longer here.
+    const Handle handle = GetHandle(dc, index).value_or(Handle{});
+    const CPoint point = to + FromCorner(dc, handle.left, handle.above) - GetAbsolutePosition();
     const std::optional<Place> place = FindPlace(dc, point);
-    return place ? OnHandleMoved(undo, index, *place, point) : index;
+    if (place)
+        index = OnHandleMoved(undo, index, *place, point);
+    ShowOnPage();
+    return index;
+}
+
+void CSpanningObject::ShowOnPage()
+{
+    CEngraveSpanningObject& span = *GetSpan();
+    const bool selected = IsSelected();
+    for (const auto& system : GetPage()->GetSystems()) {
+        const bool shows = span.GetStartLocation().measure <= system->GetLastMeasureNumber() &&
+                           Reaches(span, system->GetFirstMeasureNumber());
+        CSpanningObject* segment = FindSegmentIn(system.get());
+        if (!segment && shows) {
+            span.CreateNotation(*system);
+            segment = FindSegmentIn(system.get());
+        }
+        if (segment) {
+            segment->CNotation::ModifyStateFlags(HiddenByLayout, !shows);
+            segment->CNotation::ModifyStateFlags(Selected, selected);
+        }
+    }
+}
+
+// What one draws over the end of a line stays as high as it began.
+void CSpanningObject::OnEndDrawing(CUndoManager* undo)
+{
+    CEngraveSpanningObject& span = *GetSpan();
+    const CScore& score = *GetScore();
+    if (score.FindSystemOfMeasure(span.GetStartLocation().measure) ==
+        score.FindSystemOfMeasure(span.GetEndMeasureNumber()))
+        return;
+    span.SetEndTrack(undo, span.GetTrack());
+    span.SetEndHeight(undo, span.GetStartHeight());
 }
 
 int CSpanningObject::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint)

@@ -85,6 +85,7 @@ public:
     int GetHandleCount() const override { return 2; }
     CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
     int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to) override;
+    void OnEndDrawing(CUndoManager* undo) override;
 
 protected:
     CSpanningObject(CSystem& system, CEngraveSpanningObject& span);
@@ -136,6 +137,7 @@ protected:
 
 private:
     CSpanningObject* FindSegmentIn(CSystem* system) const;
+    void ShowOnPage(); // in the systems that it now reaches, while it is dragged
 
     CSystem& m_system;
     int m_movedOffNotes = 0;

@@ -53,6 +53,26 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
     }
 }
 
+TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)
+{
+    std::string notes;
+    for (int i = 0; i < 64; ++i)
+        notes += std::to_string(60 + i % 5) + "@" + std::to_string(i * 480) + "-" +
+                 std::to_string(i * 480 + 480) + " ";
+    Play({ notes });
+    const auto chords = Chords();
+    const auto next = std::find_if(chords.begin(), chords.end(), [&](const NE::CChord* chord) {
+        return chord->GetSystem() != chords[0]->GetSystem();
+    });
+    ASSERT_NE(next, chords.end());
+    Take("Hairpins");
+    const QPoint below(0, 50);
+    Drag(Where(**(next - 2)) + below, Where(*next[2]) + below);
+    ASSERT_EQ(Spans().size(), 2u);
+    EXPECT_EQ(Spans()[0]->GetSpan()->GetEndLocation(), next[2]->GetLocation());
+    EXPECT_EQ(Spans()[0]->GetSpan()->GetEndHeight(), Spans()[0]->GetSpan()->GetStartHeight());
+}
+
 TEST_F(SpanTools, EndsMoveByMeasuresWithALetterHeldDown)
 {
     Take("Hairpins");
