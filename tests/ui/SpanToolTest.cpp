@@ -65,11 +65,12 @@ TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)
         return chord->GetSystem() != chords[0]->GetSystem();
     });
     ASSERT_NE(next, chords.end());
+    const NE::CLocation target = next[2]->GetLocation();
     Take("Hairpins");
-    const QPoint below(0, 50);
+    const QPoint below(0, 20); // the lines stand close together
     Drag(Where(**(next - 2)) + below, Where(*next[2]) + below);
     ASSERT_EQ(Spans().size(), 2u);
-    EXPECT_EQ(Spans()[0]->GetSpan()->GetEndLocation(), next[2]->GetLocation());
+    EXPECT_EQ(Spans()[0]->GetSpan()->GetEndLocation(), target);
     EXPECT_EQ(Spans()[0]->GetSpan()->GetEndHeight(), Spans()[0]->GetSpan()->GetStartHeight());
 }
 

@@ -180,6 +180,24 @@ TEST_F(Tools, NeighboursOfOnePitchAreTied)
     EXPECT_TRUE(isTied()) << Status();
 }
 
+TEST_F(Tools, TiedValuesAreWrittenAsOne)
+{
+    Play({ "60@0-240 62@240-1200 64@1200-1920" });
+    const auto heads = [&] { return Chords().size(); };
+    const std::size_t before = heads();
+    NE::CTie* tie = Chords()[1]->GetFirstNoteHead()->GetOutgoingTie();
+    ASSERT_TRUE(tie) << "a half note over the middle of the measure";
+    view().GetScore()->GetSelection().Add(*tie);
+    view().OnSelectionChanged();
+    Type("ct");
+    EXPECT_EQ(heads(), before - 1);
+    EXPECT_EQ(Chords()[1]->duration, 960);
+    EXPECT_EQ(LastEdit(), "Collapse Tie");
+    Click(*Chords()[1]->GetFirstNoteHead());
+    view().SendCommand("Undo");
+    EXPECT_EQ(heads(), before);
+}
+
 // Beams of four eighths, as the numbers of notes under each.
 TEST_F(Tools, BeamsJoinAndBreakBesideTheSelectedChord)
 {
