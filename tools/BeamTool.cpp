@@ -48,30 +48,17 @@ private:
 
 const CToolEntry entry([] { return std::make_unique<CBeamTool>(); });
 
-CCommandRow Row(Beams beams, unsigned id, const char* name, const char* text, const char* letters,
-                const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [beams](CBeamTool& tool) { tool.Choose(beams); },
-             .checked = [beams](CBeamTool& tool) { return tool.GetState(beams); } };
-}
-
 // clang-format off
 // A note in the middle with its beams; the stems beside it are its neighbours.
 #define STEMS "#71,12,25 -18,5,18,23,1.2 "
 const CCommands commands = {
-    Row(Right,      35600, "BeamRight",       "Beam &right",         "r",  STEMS "-18,6,31,6,3",                            "Beam right (r)"),
-    Row(Left,       35601, "BeamLeft",        "Beam &left",          "l",  STEMS "-5,6,18,6,3",                             "Beam left (l)"),
-    Row(Both,       35602, "BeamBoth",        "Beam left &and right","==", STEMS "-5,6,31,6,3",                             "Beam left and right (==)"),
-    Row(FewerLeft,  35603, "FewerBeamsLeft",  "F&ewer beams on left, more on right",  "-=", STEMS "-5,6,31,6,3 -18,11,31,11,3", "Fewer beams on left, more on right (-=)"),
-    Row(FewerRight, 35604, "FewerBeamsRight", "&More beams on left, fewer on right",  "=-", STEMS "-5,6,31,6,3 -5,11,18,11,3",  "More beams on left, fewer on right (=-)"),
-    Row(Flags,      35605, "BeamsToFlags",    "Change beams to &flags", "f", "#215,4,12 #215,19,12",                         "Change beams to flags (f)"),
-    Row(Default,    35606, "DefaultBeams",    "&Default beams",      "d",  "#71,5,25 #71,20,25 -11.4,6,11.4,23 -26.4,6,26.4,23 -11,7,27,7,3", "Default beams (d)"),
+    ToolChoice<CBeamTool>(Right,      "BeamRight", 35600,       "Beam &right",         "r",  STEMS "-18,6,31,6,3",                            "Beam right (r)"),
+    ToolChoice<CBeamTool>(Left,       "BeamLeft", 35601,        "Beam &left",          "l",  STEMS "-5,6,18,6,3",                             "Beam left (l)"),
+    ToolChoice<CBeamTool>(Both,       "BeamBoth", 35602,        "Beam left &and right","==", STEMS "-5,6,31,6,3",                             "Beam left and right (==)"),
+    ToolChoice<CBeamTool>(FewerLeft,  "FewerBeamsLeft", 35603,  "F&ewer beams on left, more on right",  "-=", STEMS "-5,6,31,6,3 -18,11,31,11,3", "Fewer beams on left, more on right (-=)"),
+    ToolChoice<CBeamTool>(FewerRight, "FewerBeamsRight", 35604, "&More beams on left, fewer on right",  "=-", STEMS "-5,6,31,6,3 -5,11,18,11,3",  "More beams on left, fewer on right (=-)"),
+    ToolChoice<CBeamTool>(Flags,      "BeamsToFlags", 35605,    "Change beams to &flags", "f", "#215,4,12 #215,19,12",                         "Change beams to flags (f)"),
+    ToolChoice<CBeamTool>(Default,    "DefaultBeams", 35606,    "&Default beams",      "d",  "#71,5,25 #71,20,25 -11.4,6,11.4,23 -26.4,6,26.4,23 -11,7,27,7,3", "Default beams (d)"),
 };
 #undef STEMS
 // clang-format on

@@ -62,23 +62,10 @@ private:
 
 const CToolEntry entry([] { return std::make_unique<CBracketTool>(); });
 
-CCommandRow Row(int kind, const char* name, unsigned id, const char* text, const char* letters,
-                const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [kind](CBracketTool& tool) { tool.Choose(kind); },
-             .checked = [kind](CBracketTool& tool) { return tool.GetState(kind); } };
-}
-
 const CCommands commands = {
-    Row(Kind::Square, "Bracket", 36003, "Brac&ket", "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28",
-        "Bracket ( [ )"),
-    Row(Kind::Brace, "Brace", 36002, "Bra&ce", "{", "'{'", "Brace ( { )"),
+    ToolChoice<CBracketTool>(Kind::Square, "Bracket", 36003, "Brac&ket", "[",
+                             "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "Bracket ( [ )"),
+    ToolChoice<CBracketTool>(Kind::Brace, "Brace", 36002, "Bra&ce", "{", "'{'", "Brace ( { )"),
 };
 
 const CPalette palette(1614, { "Brace", "Bracket" });

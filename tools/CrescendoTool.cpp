@@ -67,9 +67,9 @@ const CToolEntry entry([] { return std::make_unique<CCrescendoTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    SpanKind<CCrescendoTool>(Engrave::Crescendo,  "Crescendo",   36035, "&Crescendo",   "<",
+    ToolChoice<CCrescendoTool>(Engrave::Crescendo,  "Crescendo",   36035, "&Crescendo",   "<",
                              "-5,14.5,29,8 -5,14.5,29,21", "Crescendo (<)"),
-    SpanKind<CCrescendoTool>(Engrave::Diminuendo, "Decrescendo", 36036, "&Decrescendo", ">",
+    ToolChoice<CCrescendoTool>(Engrave::Diminuendo, "Decrescendo", 36036, "&Decrescendo", ">",
                              "-29,14.5,5,8 -29,14.5,5,21", "Decrescendo (>)"),
     { .name = "CenterHairpin",
       .id = 42429,

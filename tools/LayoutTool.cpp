@@ -67,31 +67,22 @@ private:
 
 const CToolEntry entry([] { return std::make_unique<CLayoutTool>(); });
 
-CCommandRow Row(int kind, const char* name, unsigned id, const char* text, const char* letters,
-                const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [kind](CLayoutTool& tool) { tool.Choose(kind); },
-             .checked = [kind](CLayoutTool& tool) { return tool.GetState(kind); } };
-}
-
 const CCommands commands = {
-    Row(MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb",
+    ToolChoice<CLayoutTool>(
+        MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb",
         "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -3,15,7,15 -11,15,15,15 -19,15,23,15 "
         "-27,15,31,15",
         "Page break (pb)"),
-    Row(MarkSign::SystemBreak, "SystemBreak", 42771, "&System break", "sb",
+    ToolChoice<CLayoutTool>(
+        MarkSign::SystemBreak, "SystemBreak", 42771, "&System break", "sb",
         "-5,6,29,6 -5,10,29,10 -5,20,18,20 -5,24,18,24 -29,13,24,22 -24,22,24,18 -24,22,28,22",
         "System break (sb)"),
-    Row(MarkSign::KeepMeasureWithPrevious, "KeepMeasure", 42773, "Keep &measure with previous",
-        "km", "#202", "Keep measure with previous (km)"),
-    Row(MarkSign::KeepSystemWithPrevious, "KeepSystem", 42781, "&Keep system with previous", "ks",
-        "#201", "Keep system with previous (ks)"),
+    ToolChoice<CLayoutTool>(MarkSign::KeepMeasureWithPrevious, "KeepMeasure", 42773,
+                            "Keep &measure with previous", "km", "#202",
+                            "Keep measure with previous (km)"),
+    ToolChoice<CLayoutTool>(MarkSign::KeepSystemWithPrevious, "KeepSystem", 42781,
+                            "&Keep system with previous", "ks", "#201",
+                            "Keep system with previous (ks)"),
     { .name = "DefaultLayout",
       .id = 42787,
       .text = "&Default layout",

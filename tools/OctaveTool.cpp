@@ -54,11 +54,11 @@ const CToolEntry entry([] { return std::make_unique<COctaveTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    SpanKind<COctaveTool>(Engrave::Up8,   "Octave8va",  42728, "8va",       "8va",  "'8va'",
+    ToolChoice<COctaveTool>(Engrave::Up8,   "Octave8va",  42728, "8va",       "8va",  "'8va'",
                           "8va (8va)"),
-    SpanKind<COctaveTool>(Engrave::Down8, "Octave8vb",  42729, "8va basso", "8vb",  "'8vb'",
+    ToolChoice<COctaveTool>(Engrave::Down8, "Octave8vb",  42729, "8va basso", "8vb",  "'8vb'",
                           "8va basso (8vb)"),
-    SpanKind<COctaveTool>(Engrave::Up15,  "Octave15ma", 42730, "Play two octaves higher", "15ma",
+    ToolChoice<COctaveTool>(Engrave::Up15,  "Octave15ma", 42730, "Play two octaves higher", "15ma",
                           "'15ma'", "Play two octaves higher (15ma)"),
 };
 

@@ -68,9 +68,9 @@ const CToolEntry entry([] { return std::make_unique<CPedalTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    SpanKind<CPedalTool>(Engrave::Line,  "PedalLine",  43039, "&Line",      "",
+    ToolChoice<CPedalTool>(Engrave::Line,  "PedalLine",  43039, "&Line",      "",
                          "-5,19,29,19 -5,11,5,19 -29,11,29,19", "Pedal marks as lines"),
-    SpanKind<CPedalTool>(Engrave::Signs, "PedalSigns", 43040, "&Ped. and *", "",
+    ToolChoice<CPedalTool>(Engrave::Signs, "PedalSigns", 43040, "&Ped. and *", "",
                          "#113", "Pedal marks as \"Ped.\" and a star"),
 };
 

@@ -124,12 +124,12 @@ CCommandRow InDynamics(int layer, const char* name, unsigned id, const char* tex
 
 // clang-format off
 const CCommands commands = {
-    SpanKind<CShapeTool>(Engrave::Solid,      "SolidLine",      43750, "Solid line",  "l", "-5,14,29,14,1.6", "Solid line (l)"),
-    SpanKind<CShapeTool>(Engrave::Dotted,     "DottedLine",     43751, "Dotted line", ".", "-5,14,7,14,2 -11,14,13,14,2 -17,14,19,14,2 -23,14,25,14,2", "Dotted line (dot . )"),
-    SpanKind<CShapeTool>(Engrave::Dashed,     "DashedLine",     43752, "Dashed line", "-", "-4,14,11,14,1.6 -14,14,21,14,1.6 -24,14,31,14,1.6", "Dashed line (dash - )"),
-    SpanKind<CShapeTool>(Engrave::Wavy,       "WaveLine",       43753, "Wave line",   "~", "~4,14,10,14,-4 ~10,14,16,14,4 ~16,14,22,14,-4 ~22,14,28,14,4", "Wave line (tilde ~ )"),
-    SpanKind<CShapeTool>(Engrave::Portamento, "PortamentoLine", 43754, "Wave line with portamento text", "p", "'po.',9,13 ~4,20,10,20,-4 ~10,20,16,20,4 ~16,20,22,20,-4 ~22,20,28,20,4", "Wave line with portamento text (p)"),
-    SpanKind<CShapeTool>(Engrave::Glissando,  "GlissandoLine",  43755, "Wave line with glissando text",  "g", "'gl.',9,13 ~4,20,10,20,-4 ~10,20,16,20,4 ~16,20,22,20,-4 ~22,20,28,20,4", "Wave line with glissando text (g)"),
+    ToolChoice<CShapeTool>(Engrave::Solid,      "SolidLine",      43750, "Solid line",  "l", "-5,14,29,14,1.6", "Solid line (l)"),
+    ToolChoice<CShapeTool>(Engrave::Dotted,     "DottedLine",     43751, "Dotted line", ".", "-5,14,7,14,2 -11,14,13,14,2 -17,14,19,14,2 -23,14,25,14,2", "Dotted line (dot . )"),
+    ToolChoice<CShapeTool>(Engrave::Dashed,     "DashedLine",     43752, "Dashed line", "-", "-4,14,11,14,1.6 -14,14,21,14,1.6 -24,14,31,14,1.6", "Dashed line (dash - )"),
+    ToolChoice<CShapeTool>(Engrave::Wavy,       "WaveLine",       43753, "Wave line",   "~", "~4,14,10,14,-4 ~10,14,16,14,4 ~16,14,22,14,-4 ~22,14,28,14,4", "Wave line (tilde ~ )"),
+    ToolChoice<CShapeTool>(Engrave::Portamento, "PortamentoLine", 43754, "Wave line with portamento text", "p", "'po.',9,13 ~4,20,10,20,-4 ~10,20,16,20,4 ~16,20,22,20,-4 ~22,20,28,20,4", "Wave line with portamento text (p)"),
+    ToolChoice<CShapeTool>(Engrave::Glissando,  "GlissandoLine",  43755, "Wave line with glissando text",  "g", "'gl.',9,13 ~4,20,10,20,-4 ~10,20,16,20,4 ~16,20,22,20,-4 ~22,20,28,20,4", "Wave line with glissando text (g)"),
     InDynamics(NE::CCell::DynamicsAbove,  "LineInDynamicsAbove",   43905, "Draw line between dynamic marks above staff", "da", "'f',7,9 -12,6,28,6 -4,15,30,15 -4,20,30,20 -4,25,30,25"),
     InDynamics(NE::CCell::DynamicsBelow,  "LineInDynamicsBelow",   43908, "Draw line between dynamic marks below staff", "db", "-4,4,30,4 -4,9,30,9 -4,14,30,14 'f',7,26 -12,23,28,23"),
     InDynamics(NE::CCell::DynamicsLowest, "LineInDynamicsBetween", 43909, "Draw line between dynamic marks centered between staves", "dc", "-4,3,30,3 -4,7,30,7 'f',7,18 -12,15,28,15 -4,23,30,23 -4,27,30,27"),

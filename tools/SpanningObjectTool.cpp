@@ -104,7 +104,7 @@ bool CSpanningObjectTool::OnKeyDown(const CKeyMessage& message)
 
 // -- Kinds ------------------------------------------------------------------------------------
 
-void CSpanningObjectTool::ChooseKind(int kind)
+void CSpanningObjectTool::Choose(int kind)
 {
     if (IsAddMode()) {
         m_kind = kind;
@@ -116,7 +116,7 @@ void CSpanningObjectTool::ChooseKind(int kind)
     });
 }
 
-int CSpanningObjectTool::GetStateOfKind(int kind) const
+int CSpanningObjectTool::GetState(int kind) const
 {
     if (IsAddMode())
         return kind == m_kind;

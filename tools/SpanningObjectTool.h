@@ -7,7 +7,7 @@
 // moved by their handles, or by whole measures with E or S and the arrows.
 //
 // A derived tool says how one is made, and which handle is its end. Marks that come in kinds also say
-// how a kind is read and set: commands made by SpanKind then change what is selected, or in add mode
+// how a kind is read and set: commands made by ToolChoice then change what is selected, or in add mode
 // what comes next.
 class CSpanningObjectTool : public CTool
 {
@@ -29,8 +29,8 @@ public:
     void MoveByMeasure(bool end, bool backwards);
     const CTexts& GetTexts() const { return m_texts; }
 
-    void ChooseKind(int kind);
-    int GetStateOfKind(int kind) const;
+    void Choose(int kind);
+    int GetState(int kind) const;
 
 protected:
     // Inside the edit. Null: none can be there, and the user knows why.
@@ -57,17 +57,3 @@ protected:
 private:
     const CTexts m_texts;
 };
-
-template <class Tool>
-CCommandRow SpanKind(int kind, const char* name, unsigned id, const char* text, const char* letters,
-                     const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [kind](Tool& tool) { tool.ChooseKind(kind); },
-             .checked = [kind](Tool& tool) { return tool.GetStateOfKind(kind); } };
-}

@@ -186,6 +186,22 @@ int CheckStateOf(const Things& things, IsSo isSo)
     return !some ? 0 : all ? 1 : 2;
 }
 
+// One kind out of several. The tool's Choose gives it to what is selected, or in add mode to what comes
+// next, and GetState says whether it is so.
+template <class Tool, class Kind>
+CCommandRow ToolChoice(Kind kind, const char* name, unsigned id, const char* text,
+                       const char* letters, const char* picture, const char* tip = "")
+{
+    return { .name = name,
+             .id = id,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .tip = tip,
+             .run = [kind](Tool& tool) { tool.Choose(kind); },
+             .checked = [kind](Tool& tool) { return tool.GetState(kind); } };
+}
+
 // Commands of a tool work while music shows and none plays.
 template <class T>
 requires std::derived_from<T, CTool>

@@ -132,4 +132,3 @@ TEST(NoteEdits, KeepSpellingAndOrnament)
 }
 
 }
-
