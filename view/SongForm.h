@@ -49,6 +49,7 @@ public:
     CSongForm(NE::CSong& song, const std::string& title); // also names the edit
 
     using Which = std::function<bool(const NE::CTrack&)>;
+    std::vector<NE::CTrack*> FindStaves(const Which& which = {}) const; // from top to bottom
     // Out of the staves that the current part shows; no conductor. At least one must be chosen.
     CFormField& Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
                        const Which& which = {});
@@ -66,7 +67,6 @@ public:
     bool EditLive(const Work& work);
 
 private:
-    std::vector<NE::CTrack*> FindStaves(const Which& which) const;
     CNumberRange GetMeasureNumbers() const;
     CFormVariable<double> AsNumber(int& measure) const;
 

@@ -5,6 +5,7 @@
 #include "view/Program.h"
 
 #include <algorithm>
+#include <set>
 
 // -- Devices and channels ---------------------------------------------------------------------
 
@@ -61,14 +62,18 @@ static std::vector<int> GetBanks(const CSoundChoice& sound)
     return values;
 }
 
+// With their numbers only where names are not enough.
 static CForm::Texts GetBankNames(const CSoundChoice& sound)
 {
-    CForm::Texts names;
+    CForm::Texts names, numbered;
     if (sound.device) {
-        for (const NE::CMidiBank* bank : sound.device->GetBanks())
-            names.push_back(bank->FormatBankText(true, false));
+        for (const NE::CMidiBank* bank : sound.device->GetBanks()) {
+            names.push_back(bank->GetName());
+            numbered.push_back(bank->FormatBankText(true, false));
+        }
     }
-    return names;
+    const std::set<std::string> different(names.begin(), names.end());
+    return different.size() == names.size() && !different.count("") ? names : numbered;
 }
 
 struct CPatch
@@ -95,70 +100,77 @@ static std::vector<CPatch> GetPatches(const CSoundChoice& sound)
     return patches;
 }
 
-// A list that depends on what is chosen above it.
-template <class Find, class Choose>
-static CFormVariable<int> PlaceAmong(CSoundChoice& sound, Find find, Choose choose)
+static int FindPlace(const std::vector<int>& values, int value)
 {
-    CFormVariable<int> place;
-    place.get = [&sound, find] { return find(sound); };
-    place.set = [&sound, choose](int i) {
-        if (i >= 0)
-            choose(sound, std::size_t(i));
+    const auto found = std::find(values.begin(), values.end(), value);
+    return found == values.end() ? -1 : int(found - values.begin());
+}
+
+static std::vector<int> GetPatchNumbers(const CSoundChoice& sound)
+{
+    std::vector<int> numbers;
+    for (const CPatch& patch : GetPatches(sound))
+        numbers.push_back(patch.number);
+    return numbers;
+}
+
+static CForm::Texts GetPatchNames(const CSoundChoice& sound)
+{
+    CForm::Texts names;
+    for (const CPatch& patch : GetPatches(sound))
+        names.push_back(patch.name);
+    return names;
+}
+
+// -- Choosing ---------------------------------------------------------------------------------
+
+std::vector<CSoundPart> GetSoundParts(const NE::CMidiDeviceConfig& config)
+{
+    const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(config);
+    const auto findDevice = [devices](const CSoundChoice& sound) {
+        const auto found = std::find(devices.begin(), devices.end(), sound.device);
+        return found == devices.end() ? -1 : int(found - devices.begin());
     };
-    place.Remember(sound);
-    return place;
-}
-
-static int FindBankPlace(const CSoundChoice& sound)
-{
-    const std::vector<int> banks = GetBanks(sound);
-    const auto found = std::find(banks.begin(), banks.end(), sound.bank);
-    return found == banks.end() ? -1 : int(found - banks.begin());
-}
-
-static int FindPatchPlace(const CSoundChoice& sound)
-{
-    const std::vector<CPatch> patches = GetPatches(sound);
-    const auto found = std::find_if(patches.begin(), patches.end(), [&](const CPatch& patch) {
-        return patch.number == sound.program;
-    });
-    return found == patches.end() ? -1 : int(found - patches.begin());
+    const auto chooseDevice = [devices](CSoundChoice& sound, std::size_t place) {
+        sound.device = devices[place];
+        if (!sound.device->FindBank(sound.bank))
+            sound.bank = sound.device->GetFirstBankValue();
+    };
+    CForm::Texts channels = GetChannelNames();
+    channels.push_back("Automatic");
+    return {
+        { "Instrument", [names = GetDeviceNames(devices)](auto&) { return names; }, findDevice,
+          chooseDevice },
+        { "Bank", GetBankNames,
+          [](const CSoundChoice& sound) { return FindPlace(GetBanks(sound), sound.bank); },
+          [](CSoundChoice& sound, std::size_t place) { sound.bank = GetBanks(sound)[place]; } },
+        { "Sound", GetPatchNames,
+          [](const CSoundChoice& sound) {
+              return FindPlace(GetPatchNumbers(sound), sound.program);
+          },
+          [](CSoundChoice& sound, std::size_t place) {
+              sound.program = GetPatchNumbers(sound)[place];
+          } },
+        { "Channel", [channels](auto&) { return channels; },
+          [](const CSoundChoice& sound) { return sound.channel; },
+          [](CSoundChoice& sound, std::size_t place) { sound.channel = int(place); } },
+    };
 }
 
 void AddSoundFields(CForm& form, const NE::CMidiDeviceConfig& config, CSoundChoice& sound)
 {
-    const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(config);
-    const auto findDevice = [devices](const CSoundChoice& now) {
-        const auto found = std::find(devices.begin(), devices.end(), now.device);
-        return found == devices.end() ? -1 : int(found - devices.begin());
-    };
-    const auto chooseDevice = [devices](CSoundChoice& now, std::size_t i) {
-        now.device = devices[i];
-        if (!now.device->FindBank(now.bank))
-            now.bank = now.device->GetFirstBankValue();
-    };
-    form.DropDown("Instrument", PlaceAmong(sound, findDevice, chooseDevice),
-                  GetDeviceNames(devices));
-    form.DropDownOf(
-            "Bank",
-            PlaceAmong(sound, FindBankPlace,
-                       [](CSoundChoice& now, std::size_t i) { now.bank = GetBanks(now)[i]; }),
-            [&sound] { return GetBankNames(sound); })
-        .EnabledIf([&sound] { return GetBanks(sound).size() > 1; });
-    form.DropDownOf("Sound",
-                    PlaceAmong(sound, FindPatchPlace,
-                               [](CSoundChoice& now, std::size_t i) {
-                                   now.program = GetPatches(now)[i].number;
-                               }),
-                    [&sound] {
-                        CForm::Texts names;
-                        for (const CPatch& patch : GetPatches(sound))
-                            names.push_back(patch.name);
-                        return names;
-                    });
-    CForm::Texts channels = GetChannelNames();
-    channels.push_back("Automatic");
-    form.DropDown("Channel", sound.channel, channels);
+    for (const CSoundPart& part : GetSoundParts(config)) {
+        CFormVariable<int> place;
+        place.get = [&sound, part] { return part.find(sound); };
+        place.set = [&sound, part](int i) {
+            if (i >= 0)
+                part.choose(sound, std::size_t(i));
+        };
+        place.Remember(sound);
+        form.DropDownOf(part.label, place, [&sound, part] { return part.names(sound); })
+            .EnabledIf(
+                [&sound, part] { return part.names(sound).size() > 1 || part.find(sound) < 0; });
+    }
 }
 
 void ListenTo(NE::CMidiDeviceConfig& config, const CSoundChoice& sound)

@@ -26,6 +26,19 @@ struct CSoundChoice
     bool operator==(const CSoundChoice&) const = default;
 };
 void AddSoundFields(CForm& form, const NE::CMidiDeviceConfig& config, CSoundChoice& sound);
+
+// One of the things that make up a sound: the list it is chosen from, which may depend on those before
+// it, and its place there, -1 for none of them.
+struct CSoundPart
+{
+    const char* label;
+    std::function<CForm::Texts(const CSoundChoice&)> names;
+    std::function<int(const CSoundChoice&)> find;
+    std::function<void(CSoundChoice&, std::size_t place)> choose;
+};
+// Instrument, bank, patch and channel.
+std::vector<CSoundPart> GetSoundParts(const NE::CMidiDeviceConfig& config);
+
 void ListenTo(NE::CMidiDeviceConfig& config, const CSoundChoice& sound);
 
 // Those that can play now, or that can be played on.

@@ -13,7 +13,6 @@
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Program.h"
-#include "view/ScoreEdit.h"
 #include "view/SongDocument.h"
 #include "view/SongForm.h"
 #include "view/StaffSetup.h"
@@ -239,14 +238,14 @@ NE::CStaffDescription* CBVView::GetClickedStaff() const
     return m_clickedStaff ? GetStaffArrangement()->FindStaffOfTrack(m_clickedStaff) : nullptr;
 }
 
-static NE::CTrack* AskForStaff(CBVView& view, const char* title)
+static NE::CTrack* AskForStaff(CBVView& view)
 {
     const NE::CStaffArrangement& part = *view.GetStaffArrangement();
     const NE::CStaffDescription* first = part.GetFirstStaff(true);
     while (first && first->GetTrack()->IsConductor())
         first = part.GetNextStaff(first, true);
     NE::CTrack* track = first ? first->GetTrack() : nullptr;
-    CSongForm form(*view.GetSong(), title);
+    CSongForm form(*view.GetSong(), "Staff Properties");
     form.Staff("Staff", track);
     form.Note([] {
         return "While holding down the 'S' key, click the mouse on anywhere on the staff that you "
@@ -261,8 +260,7 @@ static NE::CTrack* AskForStaff(CBVView& view, const char* title)
 static void AskForStaffMenu(CBVView& view)
 {
     const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
-    const NE::CTrack* track =
-        chosen.size() == 1 ? chosen.front() : AskForStaff(view, "Staff Properties");
+    const NE::CTrack* track = chosen.size() == 1 ? chosen.front() : AskForStaff(view);
     if (!track)
         return;
     NE::CPage* page = view.GetCurrentPage();
@@ -293,21 +291,7 @@ static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* te
                  } };
 }
 
-static void SetUpChosenStaff(CBVView& view)
-{
-    const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
-    if (NE::CTrack* track = chosen.empty() ? AskForStaff(view, "Staff Setup") : chosen.front())
-        SetUpStaff(view, *track);
-}
-
 static const CCommands commands = {
-    { .name = "StaffSetup",
-      .id = 32785,
-      .text = "&Staff setup...",
-      .letters = "qssu",
-      .status = "Change a staff's names and sound, and how drums are written",
-      .run = SetUpChosenStaff,
-      .enabled = NeedsPages },
     { .name = "StaffProperties",
       .id = 43042,
       .text = "Staff &properties...",

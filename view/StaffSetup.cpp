@@ -2,9 +2,12 @@
 
 #include "engine/model/TrackList.h"
 #include "engine/model/Utility.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/grid/GridWnd.h"
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Program.h"
+#include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 #include "view/SoundFields.h"
 
@@ -23,6 +26,7 @@ struct CStaffChoice
     bool operator==(const CStaffChoice&) const = default;
 };
 
+static constexpr int ThreeOctaves = 36; // the most that a staff transposes
 static constexpr int Noteheads[] = { 0, 4, 220, 222, 224, 226, 228 };
 
 static CStaffChoice Read(const NE::CTrack& track, NE::CMidiDeviceConfig& config)
@@ -91,7 +95,6 @@ static CForm::Texts GetNoteheadNames()
 
 void SetUpStaff(CBVView& view, NE::CTrack& track)
 {
-    constexpr int Octaves = 36;
     CPlayer& player = GetProgram()->GetPlayer();
     NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
     const CStaffChoice before = Read(track, config);
@@ -102,7 +105,8 @@ void SetUpStaff(CBVView& view, NE::CTrack& track)
     form.Gap();
     AddSoundFields(form, config, choice.sound);
     form.Gap();
-    form.Number("Sounds", choice.transposition, { -Octaves, Octaves, "semitones from written" })
+    form.Number("Sounds", choice.transposition,
+                { -ThreeOctaves, ThreeOctaves, "semitones from written" })
         .Tip("-2 for an instrument in B flat, -9 for one in E flat");
     form.DropDown("Written as", choice.form, { "Notes", "Drums", "Drums on one line" });
     const auto oneLine = [&] { return choice.form == DrumsOnOneLine; };
@@ -123,3 +127,186 @@ void SetUpStaff(CBVView& view, NE::CTrack& track)
     if (answered && choice.sound != before.sound)
         player.UpdateSounds();
 }
+
+// ---- All staves in a table ----------------------------------------------------------------------
+
+// "B♭  −2": the note that a written C sounds, and how far it is away.
+static std::string DescribeTransposition(int semitones)
+{
+    static constexpr const char* Notes[] = { "C",  "D♭", "D",  "E♭", "E",  "F",
+                                             "F♯", "G",  "A♭", "A",  "B♭", "B" };
+    constexpr int Octave = 12;
+    if (!semitones)
+        return {};
+    return std::string(Notes[(semitones % Octave + Octave) % Octave]) +
+           (semitones < 0 ? "  −" : "  +") + std::to_string(std::abs(semitones));
+}
+
+static CForm::Texts GetTranspositions()
+{
+    CForm::Texts texts;
+    for (int semitones = ThreeOctaves; semitones >= -ThreeOctaves; --semitones)
+        texts.push_back(DescribeTransposition(semitones));
+    return texts;
+}
+
+namespace {
+
+class CStaffGrid : public CGridWnd
+{
+public:
+    CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+               std::function<void(std::size_t staff)> onChange);
+
+private:
+    enum Column { Name = 1, ShortName, Device, Bank, Patch, Channel, Transposes, Drums };
+
+    CGridStyle ReadCellStyle(int row, int col) const override;
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
+    void OnCellEditFinished(int row, int) override { m_onChange(std::size_t(row - 1)); }
+
+    CForm::Texts GetChoices(int row, int col) const;
+    std::string GetText(const CStaffChoice& staff, std::size_t row, int col) const;
+    void NoteSoundNames(std::size_t row);
+
+    std::vector<CStaffChoice>& m_staves;
+    const std::vector<CSoundPart> m_parts;
+    std::vector<CForm::Texts> m_soundNames; // of each staff; they are looked up in long lists
+    std::function<void(std::size_t)> m_onChange;
+};
+
+CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+                       std::function<void(std::size_t)> onChange)
+    : m_staves(staves), m_parts(GetSoundParts(config)), m_soundNames(staves.size()),
+      m_onChange(std::move(onChange))
+{
+    for (std::size_t row = 0; row < staves.size(); ++row)
+        NoteSoundNames(row);
+    SetRowCount(int(staves.size()));
+    SetColCount(Drums);
+    HideCols(0, 0);
+    SetSelectionFlags(SelectRows | SelectCells);
+    MarkCurrentRow(true);
+    ApplyStyleToRange(CGridCellRange::Cols(Device, Transposes),
+                      { .control = CGridControl::ComboBox });
+    ApplyStyleToRange(CGridCellRange::Cols(Channel, Channel), { .alignment = Qt::AlignRight });
+    ApplyStyleToRange(CGridCellRange::Cols(Transposes, Transposes),
+                      { .toolTip = "How far the instrument sounds from what is written" });
+    ApplyStyleToRange(CGridCellRange::Cols(Drums, Drums), { .control = CGridControl::CheckBox });
+    ResizeColWidthsToFit();
+    constexpr int RoomToType = 40;
+    SetColWidth(Name, Name, columnWidth(Name - 1) + RoomToType);
+    MoveCurrentCell(1, Name);
+}
+
+void CStaffGrid::NoteSoundNames(std::size_t row)
+{
+    const CSoundChoice& sound = m_staves[row].sound;
+    m_soundNames[row].clear();
+    for (const CSoundPart& part : m_parts) {
+        const int place = part.find(sound);
+        m_soundNames[row].push_back(place < 0 ? "" : part.names(sound)[std::size_t(place)]);
+    }
+}
+
+std::string CStaffGrid::GetText(const CStaffChoice& staff, std::size_t row, int col) const
+{
+    switch (col) {
+    case Name: return staff.name;
+    case ShortName: return staff.shortName;
+    case Transposes: return DescribeTransposition(staff.transposition);
+    case Drums: return staff.form == Pitched ? "0" : "1";
+    default: return m_soundNames[row][std::size_t(col - Device)];
+    }
+}
+
+CForm::Texts CStaffGrid::GetChoices(int row, int col) const
+{
+    if (col == Transposes)
+        return GetTranspositions();
+    return m_parts[std::size_t(col - Device)].names(m_staves[std::size_t(row - 1)].sound);
+}
+
+CGridStyle CStaffGrid::ReadCellStyle(int row, int col) const
+{
+    static constexpr const char* Headings[] = { "",      "Staff",   "Short name", "Device", "Bank",
+                                                "Patch", "Channel", "Transposes", "Drums" };
+    if (row == 0)
+        return { .value = Headings[col] };
+    if (col == 0)
+        return {};
+    const std::size_t place = std::size_t(row - 1);
+    CGridStyle style{ .value = GetText(m_staves[place], place, col) };
+    if (col >= Device && col <= Transposes)
+        style.choiceList = [this, row, col] { return GetChoices(row, col); };
+    return style;
+}
+
+void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+{
+    CStaffChoice& staff = m_staves[std::size_t(row - 1)];
+    const std::string text = style.value.value_or("");
+    if (col == Name) {
+        staff.name = text;
+    } else if (col == ShortName) {
+        staff.shortName = text;
+    } else if (col == Drums) {
+        staff.form = text == "1" ? DrumsOnFiveLines : Pitched;
+        staff.sound.drums = staff.form != Pitched;
+    } else {
+        const CForm::Texts choices = GetChoices(row, col);
+        const auto found = std::find(choices.begin(), choices.end(), text);
+        if (found == choices.end())
+            return;
+        const auto place = found - choices.begin();
+        if (col == Transposes)
+            staff.transposition = ThreeOctaves - int(place);
+        else
+            m_parts[std::size_t(col - Device)].choose(staff.sound, std::size_t(place));
+    }
+    NoteSoundNames(std::size_t(row - 1));
+}
+
+}
+
+static void SetUpStaves(CBVView& view)
+{
+    CPlayer& player = GetProgram()->GetPlayer();
+    NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
+    CSongForm form(*view.GetSong(), "Staff Setup");
+    const std::vector<NE::CTrack*> tracks = form.FindStaves();
+    std::vector<CStaffChoice> before;
+    for (const NE::CTrack* track : tracks)
+        before.push_back(Read(*track, config));
+    std::vector<CStaffChoice> staves = before, heard = before;
+    auto* grid = new CStaffGrid(staves, config, [&](std::size_t staff) {
+        if (std::exchange(heard[staff].sound, staves[staff].sound) != staves[staff].sound)
+            ListenTo(config, staves[staff].sound);
+        form.Changed();
+    });
+    form.Widget("", grid, staves);
+    form.Require([grid] { return grid->TransferCurrentCell(); }, ""); // the table says why
+    const std::vector<NE::CTrack*> region = view.GetRegion().GetTracks();
+    const auto chosen =
+        std::find_first_of(tracks.begin(), tracks.end(), region.begin(), region.end());
+    if (chosen != tracks.end())
+        grid->MoveCurrentCell(int(chosen - tracks.begin()) + 1, 1);
+    grid->setFocus();
+    form.Note([] { return "A new sound is heard at once."; });
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        for (std::size_t i = 0; i < tracks.size(); ++i)
+            Write(undo, *tracks[i], before[i], staves[i]);
+    });
+    if (answered && staves != before)
+        player.UpdateSounds();
+}
+
+static const CCommands commands = {
+    { .name = "StaffSetup",
+      .id = 32785,
+      .text = "&Staff setup...",
+      .letters = "qssu",
+      .status = "Choose the names and the sounds of all staves",
+      .run = SetUpStaves,
+      .enabled = NeedsPages },
+};

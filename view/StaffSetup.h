@@ -6,5 +6,6 @@ namespace NE {
 class CTrack;
 }
 
-// Asks for a staff's names, its sound, and how drums are written. Works while music plays, too.
+// Asks for one staff's names, its sound, and how drums are written. Works while music plays, too. The
+// command "Staff setup" shows all staves in a table.
 void SetUpStaff(CBVView& view, NE::CTrack& track);

@@ -109,7 +109,8 @@ void CFormDialog::accept()
 {
     for (const CRule& rule : m_rules) {
         if (!rule.isMet()) {
-            AfxMessageBox(rule.reason);
+            if (!rule.reason.empty())
+                AfxMessageBox(rule.reason);
             return;
         }
     }
@@ -315,9 +316,14 @@ template <class Shown>
 void CForm::Tie(const CFormVariable<Shown>& value, std::function<void(const Shown&)> show)
 {
     m_dialog->m_show.push_back([show, get = value.get] { show(get()); });
-    m_dialog->m_restore.push_back(value.restore);
-    m_dialog->m_isChanged.push_back(value.isChanged);
+    Keep(value.restore, value.isChanged);
     show(value.get());
+}
+
+void CForm::Keep(std::function<void()> restore, std::function<bool()> isChanged)
+{
+    m_dialog->m_restore.push_back(std::move(restore));
+    m_dialog->m_isChanged.push_back(std::move(isChanged));
 }
 
 // For the editor's signal: what it shows goes into the variable.

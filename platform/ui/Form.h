@@ -160,6 +160,15 @@ public:
     CFormField& Note(std::function<std::string()> text);
     // A control of the caller's own, who calls Changed.
     CFormField& Widget(const std::string& label, QWidget* control);
+    // The same for one that edits a variable.
+    template <class T>
+    CFormField& Widget(const std::string& label, QWidget* control, T& value)
+    {
+        CFormVariable<T> variable;
+        variable.Remember(value);
+        Keep(variable.restore, variable.isChanged);
+        return Widget(label, control);
+    }
 
     // The next field stands in the row of the last one.
     CForm& Beside();
@@ -167,7 +176,7 @@ public:
     void Gap();
 
     // ---- Answers --------------------------------------------------------------------------------
-    // OK shows the reason and keeps the dialog open unless the rule is met.
+    // OK shows the reason, if there is one, and keeps the dialog open unless the rule is met.
     void Require(std::function<bool()> rule, const std::string& reason);
     // Called after changes of any field, once for those that come together.
     void OnChange(std::function<void()> work);
@@ -186,6 +195,7 @@ public:
 
 private:
     CFormField& Add(const std::string& label, QWidget* editor);
+    void Keep(std::function<void()> restore, std::function<bool()> isChanged);
     // Show puts the value into the editor.
     template <class Shown>
     void Tie(const CFormVariable<Shown>& value, std::function<void(const Shown&)> show);

@@ -212,6 +212,9 @@ TEST_F(Grid, StylesComeFromCellThenRowThenColumnThenTable)
     EXPECT_EQ(tip(2, 2), "row");
     EXPECT_EQ(tip(2, 3), "cell");
     EXPECT_EQ(tip(0, 2), "") << "a heading";
+    Put(0, 2, "Name");
+    EXPECT_EQ(grid.GetCellValue(0, 2) + grid.GetCellValue(0, 3), "NameC");
+    EXPECT_EQ(grid.GetCellValue(2, 2), "b2");
     grid.ApplyStyleToRange(CGridCellRange::Cell(2, 3), value(""), CGridStyle::Exclude);
     EXPECT_EQ(tip(2, 3), "row");
 }

@@ -7,7 +7,7 @@
 #include <QPainter>
 #include <QTimer>
 
-static constexpr int Padding = 8; // left and right of a text
+static constexpr int Padding = 5; // left and right of a text, beside what the toolkit leaves
 static constexpr int RowPadding = 5;
 static constexpr int ArrowWidth = 16;
 
@@ -147,7 +147,7 @@ QWidget* CGridCellDelegate::createEditor(QWidget* parent, const QStyleOptionView
         if (style.maxLength.value_or(0) > 0)
             line->setMaxLength(*style.maxLength);
         line->setAlignment(style.alignment.value_or(Qt::AlignLeft) | Qt::AlignVCenter);
-        line->setTextMargins(Padding / 2, 0, Padding / 2, 0);
+        line->setTextMargins(Padding - 2, 0, Padding - 2, 0);
         editor = line;
     }
     editor->setAccessibleName(
@@ -228,6 +228,14 @@ bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
     return true;
 }
 
+// Lists that drop down are windows of their own, but still belong to their field.
+static bool BelongsTo(const QWidget* widget, const QWidget& owner)
+{
+    while (widget && widget != &owner)
+        widget = widget->parentWidget();
+    return widget;
+}
+
 bool CGridCellDelegate::eventFilter(QObject* object, QEvent* event)
 {
     auto* editor = qobject_cast<QWidget*>(object);
@@ -244,7 +252,7 @@ bool CGridCellDelegate::eventFilter(QObject* object, QEvent* event)
         const QWidget* now = QApplication::focusWidget();
         const bool stays = reason == Qt::PopupFocusReason || reason == Qt::MenuBarFocusReason ||
                            reason == Qt::ActiveWindowFocusReason;
-        if (!stays && now && now != &m_grid && !m_grid.isAncestorOf(now))
+        if (!stays && now && !BelongsTo(now, m_grid))
             m_grid.OnEditorLeft();
         return false;
     }

@@ -6,17 +6,28 @@
 //     grid.ApplyStyleToRange(CGridCellRange::Cols(2, 4), style);
 struct CGridCellRange
 {
-    int top = 0, left = 0, bottom = 0, right = 0; // 0 and 0: all rows, or all columns
+    enum Kind { OfCells, OfRows, OfCols, OfTable };
+
+    Kind kind = OfTable;
+    int top = 0, left = 0, bottom = 0, right = 0; // 0 where the kind takes all
 
     static CGridCellRange Cells(int row, int col, int otherRow, int otherCol)
     {
-        return { std::min(row, otherRow), std::min(col, otherCol), std::max(row, otherRow),
+        return { OfCells, std::min(row, otherRow), std::min(col, otherCol), std::max(row, otherRow),
                  std::max(col, otherCol) };
     }
-    static CGridCellRange Cell(int row, int col) { return { row, col, row, col }; }
-    static CGridCellRange Rows(int first, int last) { return Cells(first, 0, last, 0); }
-    static CGridCellRange Cols(int first, int last) { return Cells(0, first, 0, last); }
+    static CGridCellRange Cell(int row, int col) { return Cells(row, col, row, col); }
+    static CGridCellRange Rows(int first, int last) { return { OfRows, first, 0, last, 0 }; }
+    static CGridCellRange Cols(int first, int last) { return { OfCols, 0, first, 0, last }; }
     static CGridCellRange Table() { return {}; }
+
+    // As cells, of a table with so many rows and columns.
+    CGridCellRange ExpandToCells(int rows, int cols) const
+    {
+        const bool allRows = kind == OfCols || kind == OfTable;
+        const bool allCols = kind == OfRows || kind == OfTable;
+        return { OfCells, top, left, allRows ? rows : bottom, allCols ? cols : right };
+    }
 
     bool operator==(const CGridCellRange&) const = default;
 };

@@ -1,7 +1,5 @@
 #include "platform/ui/grid/GridModel.h"
 
-#include <QFontMetrics>
-
 int CGridModel::rowCount(const QModelIndex& parent) const
 {
     return parent.isValid() ? 0 : m_grid.GetRowCount();
@@ -70,14 +68,17 @@ Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const
     }
 }
 
-void CGridModel::TellChanged()
+void CGridModel::TellChanged(const CGridCellRange& range)
 {
-    if (rowCount() && columnCount())
-        emit dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
-    if (columnCount())
-        emit headerDataChanged(Qt::Horizontal, 0, columnCount() - 1);
-    if (rowCount())
-        emit headerDataChanged(Qt::Vertical, 0, rowCount() - 1);
+    const CGridCellRange cells = range.ExpandToCells(rowCount(), columnCount());
+    const int top = std::max(cells.top - 1, 0), left = std::max(cells.left - 1, 0);
+    const int bottom = cells.bottom - 1, right = cells.right - 1;
+    if (top <= bottom && left <= right)
+        emit dataChanged(index(top, left), index(bottom, right));
+    if (!cells.top && left <= right)
+        emit headerDataChanged(Qt::Horizontal, left, right);
+    if (!cells.left && top <= bottom)
+        emit headerDataChanged(Qt::Vertical, top, bottom);
 }
 
 // ---- Rows and columns ---------------------------------------------------------------------------

@@ -22,7 +22,7 @@ public:
     void RemoveCols(int first, int last);
     void MoveRows(int first, int last, int destination);
     void PermuteRows(const std::vector<int>& order); // all of them
-    void TellChanged();
+    void TellChanged(const CGridCellRange& range);
 
 private:
     QVariant GetLook(int row, int col, int role) const;

@@ -8,6 +8,7 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QScrollBar>
 #include <QTimer>
 
 #include <numeric>
@@ -22,6 +23,7 @@ CGridWnd::CGridWnd(QWidget* parent) : QTableView(parent), m_model(new CGridModel
     setTabKeyNavigation(true);
     setWordWrap(false);
     setHorizontalScrollMode(ScrollPerPixel);
+    setSizeAdjustPolicy(AdjustToContents);
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + RowPadding);
     verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
     horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
@@ -140,6 +142,18 @@ bool CGridWnd::SetCoveredCells(const CGridCellRange& range)
     return true;
 }
 
+QSize CGridWnd::sizeHint() const
+{
+    // Where the height is not to be had, a scroll bar must not hide the last column.
+    return QTableView::sizeHint() + QSize(verticalScrollBar()->sizeHint().width(), 0);
+}
+
+void CGridWnd::showEvent(QShowEvent* event)
+{
+    QTableView::showEvent(event);
+    horizontalHeader()->setStretchLastSection(true); // not before, or it counts in sizeHint
+}
+
 // ---- Sorting ------------------------------------------------------------------------------------
 
 static std::optional<double> ToNumber(const std::string& text)
@@ -242,21 +256,26 @@ std::string CGridWnd::GetCellValue(int row, int col) const
 void CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                                  CGridStyle::Mode mode)
 {
-    if (range == CGridCellRange::Table()) {
-        m_data.PutColStyle(0, style, mode);
-    } else if (!range.left && !range.right) {
-        for (int row = range.top; row <= range.bottom; ++row)
-            m_data.PutRowStyle(row, style, mode);
-    } else if (!range.top && !range.bottom) {
-        for (int col = range.left; col <= range.right; ++col)
-            m_data.PutColStyle(col, style, mode);
-    } else {
-        for (int row = range.top; row <= range.bottom; ++row) {
-            for (int col = range.left; col <= range.right; ++col)
-                StoreCellStyle(row, col, style, mode);
-        }
+    const auto forAll = [](int first, int last, const auto& work) {
+        for (int i = first; i <= last; ++i)
+            work(i);
+    };
+    switch (range.kind) {
+    case CGridCellRange::OfTable: m_data.PutColStyle(0, style, mode); break;
+    case CGridCellRange::OfRows:
+        forAll(range.top, range.bottom, [&](int row) { m_data.PutRowStyle(row, style, mode); });
+        break;
+    case CGridCellRange::OfCols:
+        forAll(range.left, range.right, [&](int col) { m_data.PutColStyle(col, style, mode); });
+        break;
+    case CGridCellRange::OfCells:
+        forAll(range.top, range.bottom, [&](int row) {
+            forAll(range.left, range.right,
+                   [&](int col) { StoreCellStyle(row, col, style, mode); });
+        });
+        break;
     }
-    Redraw();
+    m_model->TellChanged(range);
 }
 
 void CGridWnd::SetValueForRange(const CGridCellRange& range, const std::string& text)
@@ -264,7 +283,7 @@ void CGridWnd::SetValueForRange(const CGridCellRange& range, const std::string& 
     ApplyStyleToRange(range, { .value = text });
 }
 
-void CGridWnd::Redraw() { m_model->TellChanged(); }
+void CGridWnd::Redraw() { m_model->TellChanged(CGridCellRange::Table()); }
 
 // ---- Editing ------------------------------------------------------------------------------------
 
@@ -324,9 +343,9 @@ bool CGridWnd::TransferCurrentCell(bool store)
             }
             return false;
         }
-        commitData(editor);
+        commitData(editor); // whoever hears of it may have closed the cell
     }
-    if (editor)
+    if (editor && editor == m_editor)
         closeEditor(editor, QAbstractItemDelegate::NoHint);
     return true;
 }
@@ -352,7 +371,7 @@ void CGridWnd::OnEditorLeft()
 
 void CGridWnd::OpenCell(const QModelIndex& index)
 {
-    if (!m_editor && m_model->flags(index) & Qt::ItemIsEditable)
+    if (!m_editor && index.isValid() && m_model->flags(index) & Qt::ItemIsEditable)
         edit(index);
 }
 
@@ -501,15 +520,14 @@ std::vector<CGridCellRange> CGridWnd::GetSelectedRanges() const
 {
     std::vector<CGridCellRange> ranges;
     for (const QItemSelectionRange& block : selectionModel()->selection()) {
+        const int top = block.top() + 1, left = block.left() + 1;
+        const int bottom = block.bottom() + 1, right = block.right() + 1;
         const bool wholeRows = block.width() == GetColCount();
         const bool wholeCols = block.height() == GetRowCount();
-        CGridCellRange range = { block.top() + 1, block.left() + 1, block.bottom() + 1,
-                                 block.right() + 1 };
-        if (wholeRows)
-            range.left = range.right = 0;
-        if (wholeCols)
-            range.top = range.bottom = 0;
-        ranges.push_back(range);
+        ranges.push_back(wholeRows && wholeCols ? CGridCellRange::Table()
+                         : wholeRows            ? CGridCellRange::Rows(top, bottom)
+                         : wholeCols            ? CGridCellRange::Cols(left, right)
+                                                : CGridCellRange::Cells(top, left, bottom, right));
     }
     return ranges;
 }

@@ -85,6 +85,8 @@ public:
     // The row of the current cell is tinted.
     void MarkCurrentRow(bool mark) { m_marksRow = mark; }
 
+    QSize sizeHint() const override; // all cells
+
 protected:
     // ---- For tables with a life of their own ----------------------------------------------------
     virtual CGridStyle ReadCellStyle(int row, int col) const;
@@ -95,6 +97,7 @@ protected:
     virtual void OnCellEditFinished(int row, int col) {} // it was changed by the user
     virtual void OnCurrentCellChanged(int row, int col) {}
 
+    void showEvent(QShowEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
