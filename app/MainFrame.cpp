@@ -162,32 +162,6 @@ CCustomStatusBar* CMainFrame::GetStatusBar() const
     return static_cast<CCustomStatusBar*>(CMDIFrameWnd::GetStatusBar());
 }
 
-// -- What others post -------------------------------------------------------------------------
-
-std::intptr_t CMainFrame::OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam)
-{
-    switch (message) {
-    case WM_BV_REPAGINATED:
-        if (CBVView* view = GetActiveScoreView())
-            view->InvalidateScore();
-        return 0;
-    case WM_BV_REPAGINATIONERROR: GetStatusBar()->SetText("Error repaginating score."); return 0;
-    case WM_BV_NOCHANNEL:
-        GetStatusBar()->SetText("No MIDI channels are available for an auto-channel track.");
-        return 0;
-    default: return CMDIFrameWnd::OnMessage(message, wParam, lParam);
-    }
-}
-
-void CMainFrame::ShowEngineMessage()
-{
-    NE::CWarning warning = NE::GetLastWarning();
-    if (warning.IsSomething() && !warning.text.empty())
-        GetStatusBar()->HoldText(warning.text);
-    else
-        GetStatusBar()->RestorePrompt();
-}
-
 void CMainFrame::ShowLastWarning(unsigned text)
 {
     constexpr int NoMusicFont = 17298;

@@ -7,13 +7,6 @@ class CTool;
 struct CCommandRow;
 class CFrontPanelWnd;
 
-// Messages that other threads and other windows post to the main frame.
-enum MainFrameMessage {
-    WM_BV_REPAGINATED = 24124,
-    WM_BV_REPAGINATIONERROR = 24125,
-    WM_BV_NOCHANNEL = 24126
-};
-
 // The main window. The rest of the program finds the active song document and score view through
 // it, and the views hand it what they do not handle themselves.
 class CMainFrame : public CMainWindow
@@ -24,7 +17,6 @@ public:
 
     bool OnCreate() override;
     bool OnClose() override;
-    std::intptr_t OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam) override;
     void OnInitMenuPopup(QMenu* menu, int index) override;
     void OnActivateChild(CMDIChildWnd* child) override;
     void OnIdleUpdateCmdUI() override;
@@ -48,9 +40,6 @@ public:
     void OnViewKeyUp() override;
     void SetTypedLetters(const std::string& letters);
 
-    // The engine's last warning stays in the status bar until something else happens; without one
-    // the prompt returns.
-    void ShowEngineMessage();
     // After a failure: the engine's warning, else the text of that number.
     void ShowLastWarning(unsigned text);
 

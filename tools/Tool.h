@@ -37,6 +37,8 @@ class CStaff;
 //
 //  2. its palette: the names of the commands that it shows, "-" between groups. The table of ways in
 //     PaletteMgr.cpp has its number and the letter that leads there, also for tools still to be made.
+//     A sign that nobody thought of gets three rows there: its way, the command that goes it, and its
+//     name in the palette above.
 //
 //         static const CPalette palette(305, { "NoteValues", "-", "Staccato", "Tenuto" });
 //

@@ -167,6 +167,8 @@ bool CSongForm::EditLive(const Work& work)
             throw;
         }
     });
+    if (IsChanged()) // by what is suggested
+        Changed();
     const bool answered = Ask([&]() -> std::optional<std::string> {
         takeBack();
         if (!IsChanged())

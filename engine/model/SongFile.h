@@ -19,7 +19,8 @@ namespace NE {
 // are frozen, since programs elsewhere read them: never add, drop, widen or reorder a field, nor give a
 // class another name, nor write an object of a new class among them. What songs gain stands behind the
 // graph, each thing by name and length, and readers pass over what they do not know. To keep something
-// new, add a row to the table of additions in SongFile.cpp.
+// new, add a row to the table of additions in SongFile.cpp; for a mark at a place of a track, see
+// CRuntimeClass::Addition (a new class) and CTrackMeasureSliceEngrave::SerializeAddition (a new field).
 
 // The error that says so, for callers that know where a newer program is to be had.
 extern const char MadeByNewerProgram[];

@@ -1,8 +1,11 @@
 #include "engine/notation/Cell.h"
 
+#include "engine/engrave/marks/Engrave.h"
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalSlice.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
@@ -79,5 +82,18 @@ CCell::Sides CCell::GetSides(CNotateDC& dc) const
 void CCell::StackInLayer(CNotateDC& dc, CBlockRegion& top, CBlockRegion& bottom) const
 {
     AccumulateVerticalSides(*this, dc, &top, &bottom, { GetXInSystem(), 0 });
+}
+
+CMeasure* FindMeasureToShow(const CTrackMeasureSliceEngrave& mark, const CScore& score)
+{
+    if (FindNotationOf(mark, score))
+        return nullptr;
+    const CTrackMeasureSlice* slice = mark.GetSlice();
+    CStaffRow* row = score.FindRow(slice->GetTrack());
+    if (slice->GetTrack()->IsConductor())
+        for (auto& other : score.GetRows())
+            if (!row || row->IsConductor())
+                row = other.get();
+    return row ? row->GetMeasure(slice->GetLocation().measure) : nullptr;
 }
 }

@@ -4,12 +4,26 @@
 #include <cstdint>
 
 namespace NE {
+class CTrackMeasureSliceEngrave;
 
 // What stands at one position of one staff: a chord cell, a clef, a meter, a lyric. It belongs to
 // its measure, which deletes it, and stands in the slice of its position.
 //
 // Each has a layer. The layers of a staff are stacked around the staff body, so that no object runs
 // into another: lower numbers above, higher ones below.
+//
+// A new mark is shown by a class with a layer and a Draw, and the mark's CreateNotation beside it:
+//
+//     CBreath::CBreath(CMeasure& measure, const CSlice& position, CEngraveBreath& engrave)
+//         : CCell(measure, position, DynamicsAbove)
+//     {
+//         LinkToEngrave(&engrave);
+//     }
+//     void CBreath::Draw(CNotateDC& dc) { dc.DrawGlyph(0, 0, Comma, GetStateFlags()); }
+//     void CEngraveBreath::CreateNotation(CUndoManager*, CScore* score)
+//     {
+//         ShowMark<CBreath>(*this, *score);
+//     }
 class CCell : public CVerticalObject
 {
     OBJECT_CLASS(CCell)
@@ -64,4 +78,14 @@ private:
     std::uint8_t m_layer;
     CMeasure& m_measure;
 };
+
+// Makes the cell that shows a mark in its staff, unless the score shows it already. Marks of the
+// conductor belong to the first other staff.
+CMeasure* FindMeasureToShow(const CTrackMeasureSliceEngrave& mark, const CScore& score);
+template <class Cell, class Mark>
+void ShowMark(Mark& mark, const CScore& score)
+{
+    if (CMeasure* measure = FindMeasureToShow(mark, score))
+        new Cell(*measure, mark.GetPosition(), mark);
+}
 }

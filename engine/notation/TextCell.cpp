@@ -164,17 +164,4 @@ void CEngraveTempo::CreateNotation(CUndoManager*, CScore* score)
 {
     ShowMark<CTempo>(*this, *score);
 }
-
-CMeasure* FindMeasureToShow(const CTrackMeasureSliceEngrave& mark, const CScore& score)
-{
-    if (FindNotationOf(mark, score))
-        return nullptr;
-    const CTrackMeasureSlice* slice = mark.GetSlice();
-    CStaffRow* row = score.FindRow(slice->GetTrack());
-    if (slice->GetTrack()->IsConductor())
-        for (auto& other : score.GetRows())
-            if (!row || row->IsConductor())
-                row = other.get();
-    return row ? row->GetMeasure(slice->GetLocation().measure) : nullptr;
-}
 }

@@ -69,14 +69,4 @@ public:
     ~CTempo() override;
     CStaff* GetShownStaff() const override { return GetHighestStaff(); }
 };
-
-// Makes the cell that shows a mark in its staff, unless the score shows it already. Marks of the
-// conductor belong to the first other staff.
-CMeasure* FindMeasureToShow(const CTrackMeasureSliceEngrave& mark, const CScore& score);
-template <class Cell, class Mark>
-void ShowMark(Mark& mark, const CScore& score)
-{
-    if (CMeasure* measure = FindMeasureToShow(mark, score))
-        new Cell(*measure, mark.GetSlice()->GetPosition(), mark);
-}
 }

@@ -6,7 +6,7 @@
 // number that is never given again, so a message that comes too late is lost without harm.
 //
 //     m_handle = RegisterWindow([this](auto... message) { return OnMessage(message...); });
-//     PostMessage(m_handle, WM_BV_REPAGINATED);       from the layout thread
+//     PostMessage(m_handle, KeyStruck, pitch);        from the thread of an instrument
 //     UnregisterWindow(m_handle);                     in the destructor
 //
 // Windows register, are sent messages and go on the user-interface thread only.

@@ -266,24 +266,6 @@ void CMDIFrameWnd::ShowMenuBar(unsigned resource)
         menuBar()->addMenu(menu);
 }
 
-QToolBar* CMDIFrameWnd::LoadToolBar(unsigned resource, const char* name)
-{
-    const CResourceLine* lines = FindResource("toolbar", resource);
-    if (!lines)
-        return nullptr;
-    auto* bar = new QToolBar(name);
-    bar->setObjectName(name); // by which the window remembers its place
-    for (const CResourceLine& line : lines->lines) {
-        if (line.text == "-") {
-            bar->addSeparator();
-            continue;
-        }
-        bar->addAction(NewAction(line.text.c_str(), bar));
-    }
-    addToolBar(bar);
-    return bar;
-}
-
 bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)
 {
     if (IsTypingText() && !key.alt && (!key.control || IsKeyOfTextFields(key)))

@@ -13,7 +13,6 @@ class CView;
 class QAction;
 class QMdiArea;
 class QMenu;
-class QToolBar;
 
 // What a main frame and a document's frame have in common: the view that commands reach first.
 class CFrameWnd : public CWnd
@@ -78,8 +77,6 @@ public:
     // Side by side or one above the other.
     void MDITile(bool sideBySide);
 
-    // Toolbar of that resource number; its buttons look as their commands do.
-    QToolBar* LoadToolBar(unsigned resource, const char* name);
     // An item that runs a command, and looks as the command does after UpdateActions.
     QAction* NewAction(CCommandId id, QObject* parent);
     void UpdateActions(const QList<QAction*>& actions);

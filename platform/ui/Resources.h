@@ -3,9 +3,8 @@
 #include <string_view>
 #include <vector>
 
-// Texts, menus, keys, toolbars and dialogs that the program carries, written in the files of res/
-// and compiled into it. Each stands under a heading with its kind and number, "[menu 129]"; the
-// same number may name a menu and a toolbar.
+// Texts and menus that the program carries, written in the files of res/ui and compiled into it. Each
+// stands under a heading with its kind and number, "[menu 129]".
 //
 // A line is a text, two or more blanks, and a number or more words; what is indented below a line
 // belongs to it. \n and \t stand for a line end and a tab, a line of # is a comment.

@@ -65,7 +65,8 @@ TEST(SongFile, KeepsOneOfEveryClass)
                                           "CPickupBeatsOptions",
                                           "CUndoableObArray",
                                           "CEngraveUpbeat",
-                                          "CEventContinuous" };
+                                          "CEventContinuous",
+                                          "CGrownMark" };
     std::string missing;
     for (const CRuntimeClass* c = CRuntimeClass::First(); c; c = c->Next()) {
         const std::string name(c->name);
@@ -141,6 +142,46 @@ TEST(SongFile, KeepsNewMarksWhereOlderProgramsPassOverThem)
     const SongPtr older = Load(bytes);
     EXPECT_FALSE(older->GetTracks()[1]->FindMark<CNewMark>(places[0]));
     EXPECT_TRUE(older->GetTracks()[1]->FindMark<CNewMark>(places[1]));
+}
+
+// An old mark with a field that its record never had.
+class CGrownMark : public CTrackMeasureSliceEngrave
+{
+    OBJECT_CLASS(CGrownMark)
+
+public:
+    explicit CGrownMark(CUndoManager* undo = nullptr) : CTrackMeasureSliceEngrave(undo) {}
+    CGrownMark(CUndoManager* undo, CTrackMeasureSlice* slice) : CGrownMark(undo)
+    {
+        JoinSlice(undo, slice);
+    }
+    void SerializeAddition(CArchive& ar) override
+    {
+        if (ar.IsLoading() || size)
+            ar.Int32(size);
+    }
+
+    int size = 0;
+    UNDO_STATE(CGrownMark, CTrackMeasureSliceEngrave, size)
+};
+PERSISTENT_CLASS(CGrownMark, CTrackMeasureSliceEngrave, 513)
+
+TEST(SongFile, KeepsNewFieldsOfMarksWhereOlderProgramsPassOverThem)
+{
+    const SongPtr song = MakeFullSong();
+    CTrack* track = song->GetTracks()[1];
+    const CLocation place = track->GetFirstSlice()->GetLocation(), other(1);
+    track->MakeMark<CGrownMark>(nullptr, other);
+    auto* mark = track->MakeMark<CGrownMark>(nullptr, place);
+    const Bytes before = SongToBytes(*song);
+    mark->size = 7;
+    const Bytes bytes = SongToBytes(*song);
+    ASSERT_GT(bytes.size(), before.size());
+    EXPECT_TRUE(std::equal(before.begin(), before.end(), bytes.begin())) << "older programs differ";
+    const SongPtr opened = Load(bytes);
+    EXPECT_EQ(opened->GetTracks()[1]->FindMark<CGrownMark>(place)->size, 7);
+    EXPECT_EQ(opened->GetTracks()[1]->FindMark<CGrownMark>(other)->size, 0);
+    EXPECT_TRUE(SongToBytes(*opened) == bytes);
 }
 
 TEST(SongFile, KeepsEventsThatAreTooLongForTheirRecord)

@@ -86,7 +86,8 @@ TEST_F(Shell, ToolsNameCommands)
     for (const auto& tool : tools.GetTools()) {
         const CToolDescription& description = tool->GetDescription();
         EXPECT_EQ(&tools.FindToolByCommand(description.command), tool.get()) << description.name;
-        EXPECT_TRUE(CPaletteMgr::Works(description.command)) << description.name;
+        EXPECT_TRUE(CPaletteMgr::Works(description.command))
+            << description.name << " needs a way, in the table of PaletteMgr.cpp, and a palette.";
         for (const std::string name : description.menu)
             EXPECT_TRUE(name == "-" || name == "<" || name[0] == '>' || FindCommand(name)) << name;
     }

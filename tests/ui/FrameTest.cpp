@@ -30,9 +30,6 @@ const char resources[] = R"(
 [menu 901]
 &File
     Save
-[toolbar 900]
-TellView
-Disabled
 [texts]
 900    Test
 901    \nPaper\nPaper\nPaper\n.paper
@@ -92,7 +89,12 @@ public:
         auto* bar = new CStatusBar;
         bar->AddPane(8, 10);
         SetStatusBar(bar);
-        return LoadToolBar(900, "test");
+        auto* buttons = new QToolBar;
+        buttons->setObjectName("test");
+        for (const char* command : { "TellView", "Disabled" })
+            buttons->addAction(NewAction(command, buttons));
+        addToolBar(buttons);
+        return true;
     }
 };
 

@@ -419,6 +419,26 @@ TEST_F(ScoreView, FormsAskForStavesMeasuresAndPlaces)
     EXPECT_EQ(place, song.GetConductor()->MeasureBeatTickToLocation({ 12, 3, 0 }));
 }
 
+TEST_F(ScoreView, LiveFormsShowWhatTheySuggest)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("a.mid", 9));
+    ASSERT_TRUE(view);
+    NE::CStaffArrangement& part = *view->GetStaffArrangement();
+    int percent = part.GetHorizontalSpacing();
+    CSongForm form(*view->GetSong(), "Test");
+    form.Number("Width", percent, { 25, 300, "%" });
+    percent = 150;
+    WhenAsked([&](QDialog& dialog) {
+        HandleAllEvents();
+        EXPECT_EQ(part.GetHorizontalSpacing(), 150);
+        dialog.reject();
+    });
+    EXPECT_FALSE(
+        form.EditLive([&](CUndoManager* undo) { part.SetHorizontalSpacing(undo, percent); }));
+    EXPECT_EQ(part.GetHorizontalSpacing(), 100);
+}
+
 TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
 {
     app->GetMainFrame()->show();

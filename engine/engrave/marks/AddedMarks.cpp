@@ -35,13 +35,17 @@ void StoreMark(CArchive& ar, CTrackMeasureSliceEngrave& mark, AddedMark place)
 {
     CArchive own;
     own.RefuseObjects();
-    CTrackPosition* const slice = mark.GetParent();
-    mark.SetParentPointer(nullptr, nullptr);
-    mark.Serialize(own);
-    mark.SetParentPointer(nullptr, slice);
+    if (mark.GetRuntimeClass().IsAddition()) {
+        CTrackPosition* const slice = mark.GetParent();
+        mark.SetParentPointer(nullptr, nullptr);
+        mark.Serialize(own);
+        mark.SetParentPointer(nullptr, slice);
+    } else
+        mark.SerializeAddition(own);
     place.className = mark.GetRuntimeClass().name;
     place.record = own.Take();
-    place.Serialize(ar);
+    if (!place.record.empty())
+        place.Serialize(ar);
 }
 
 CTrackMeasureSlice* FindSlice(const CSong& song, const AddedMark& place)
@@ -61,13 +65,17 @@ void LoadMark(CSong& song, const AddedMark& place)
 try {
     const CRuntimeClass* markClass = CRuntimeClass::Find(place.className);
     CTrackMeasureSlice* slice = FindSlice(song, place);
-    if (!slice || !markClass || !markClass->IsAddition() ||
-        !markClass->IsDerivedFrom(CTrackMeasureSliceEngrave::Class))
+    if (!slice || !markClass || !markClass->IsDerivedFrom(CTrackMeasureSliceEngrave::Class))
         return;
-    std::unique_ptr<CTrackMeasureSliceEngrave> mark(
-        static_cast<CTrackMeasureSliceEngrave*>(markClass->factory()));
     CArchive own(place.record.data(), place.record.size());
     own.RefuseObjects();
+    if (!markClass->IsAddition()) {
+        if (auto* known = slice->FindEngraveOfClass(*markClass))
+            known->SerializeAddition(own);
+        return;
+    }
+    std::unique_ptr<CTrackMeasureSliceEngrave> mark(
+        static_cast<CTrackMeasureSliceEngrave*>(markClass->factory()));
     mark->Serialize(own);
     slice->LinkEngrave(nullptr, mark.release(), false);
 } catch (const CArchiveException&) {
@@ -91,8 +99,7 @@ void SerializeAddedMarks(CArchive& ar, CSong& song)
             for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
                  slice = slice->GetNext(), ++number)
                 for (CTrackMeasureSliceEngrave* mark : slice->GetMarks())
-                    if (mark->GetRuntimeClass().IsAddition())
-                        StoreMark(ar, *mark, { static_cast<int>(track), i, number, {}, {} });
+                    StoreMark(ar, *mark, { static_cast<int>(track), i, number, {}, {} });
         }
 }
 }

@@ -5,8 +5,8 @@ class CArchive;
 namespace NE {
 class CSong;
 
-// Marks of classes that older programs do not know, as their PERSISTENT_CLASS says with
-// CRuntimeClass::Addition. Their slices leave them out of their records, and they stand behind the
-// song: an addition of engine/model/SongFile.cpp.
+// What older programs do not know of marks stands behind the song, as an addition of
+// engine/model/SongFile.cpp: whole marks, whose PERSISTENT_CLASS says CRuntimeClass::Addition and which
+// their slices leave out of their records, and what the others write in SerializeAddition.
 void SerializeAddedMarks(CArchive& archive, CSong& song);
 }

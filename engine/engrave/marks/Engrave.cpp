@@ -193,6 +193,8 @@ CTrackMeasureSlice* CTrackMeasureSliceEngrave::GetSlice() const
     return As<CTrackMeasureSlice>(m_parent);
 }
 
+const CSlice& CTrackMeasureSliceEngrave::GetPosition() const { return GetSlice()->GetPosition(); }
+
 CTrackMeasureSliceEngrave* CTrackMeasureSliceEngrave::CloneToSlice(CUndoManager* undo,
                                                                    CTrackMeasureSlice* slice)
 {

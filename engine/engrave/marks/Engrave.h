@@ -7,6 +7,7 @@ class CConductor;
 class CEventOneToManyEngrave;
 class CNotation;
 class CScore;
+class CSlice;
 class CSong;
 class CStaffDescription;
 class CTrack;
@@ -124,6 +125,16 @@ public:
 
     // The slice that owns the mark, or null.
     CTrackMeasureSlice* GetSlice() const;
+    const CSlice& GetPosition() const; // of that slice
+
+    // What the mark keeps beyond the record that its Serialize has, which is frozen. Plain values, and
+    // nothing for marks as they always were:
+    //
+    //     if (ar.IsLoading() || m_isBracketed)
+    //         ar.UInt8(m_isBracketed);
+    //
+    // Classes that are additions themselves write all they have in Serialize.
+    virtual void SerializeAddition(CArchive&) {}
 
     // A copy at another slice, also of another track or song, with all fields that undo knows.
     virtual CTrackMeasureSliceEngrave* CloneToSlice(CUndoManager* undo, CTrackMeasureSlice* slice);

@@ -21,7 +21,6 @@ public:
     const CSlice& GetPosition() const { return m_position; }
     void SetPosition(CUndoManager* undo, const CSlice& position);
     const CMeterDef& GetMeter() const { return m_meter; }
-    const CMeterDef& GetDisplayedMeter() const { return m_displayedMeter; }
     void SetMeters(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& displayedMeter);
 
     // The measure's chain, by position; kept by the measure.

@@ -92,7 +92,6 @@ public:
     };
     const std::optional<LegacyRoles>& GetLegacyRoles() const { return m_legacyRoles; }
     void SetLegacyRoles(const LegacyRoles& roles) { m_legacyRoles = roles; }
-    CStaffArrangement* GetLegacyArrangement() const { return m_legacyArrangement; }
 
     void Serialize(CArchive& archive) override;
     void CheckLoaded(CLoadedParts& parts) const;
