@@ -28,7 +28,8 @@ public:
                   .command = "KeySignatures",
                   .palette = 314,
                   .picks = { &NE::CKeySig::Class },
-                  .menu = { "ChangeKeySignature", "-", "DeleteSelection" } })
+                  .menu = { "ChangeKeySignature", "-", "ShowConcertPitches",
+                            "ShowTransposedPitches", "-", "DeleteSelection" } })
     {
     }
 
