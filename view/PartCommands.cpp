@@ -44,21 +44,24 @@ static void ChooseStaves(CBVView& view)
     Part& part = *view.GetStaffArrangement();
     std::vector<NE::CStaffDescription*> all, shown;
     CForm::Texts names;
+    // In a new song all are, and nobody wonders.
+    const auto isNew = [](const NE::CStaffDescription* staff) {
+        return staff->IsConductor() || staff->GetReferenceValue();
+    };
+    const bool allNew = std::all_of(part.GetStaves().begin(), part.GetStaves().end(), isNew);
     bool anyNew = false;
     for (NE::CStaffDescription* staff : part.GetStaves()) {
         if (staff->IsConductor())
             continue;
-        const bool isNew = staff->GetReferenceValue();
-        anyNew |= isNew;
+        const bool added = !allNew && isNew(staff);
+        anyNew |= added;
         all.push_back(staff);
-        names.push_back((isNew ? "(new) " : "") + staff->GetTrack()->GetName());
+        names.push_back((added ? "(new) " : "") + staff->GetTrack()->GetName());
         if (!staff->IsHidden())
             shown.push_back(staff);
     }
     CForm form("Show and Hide Staves");
     form.Several("Staves of " + NameOf(part), ChosenFrom(all, shown), names);
-    form.Button("Show All Staves", [&] { shown = all; });
-    form.Beside().Button("Hide All Staves", [&] { shown.clear(); });
     form.Note([anyNew]() -> std::string {
         return anyNew
                    ? "One or more new staves have been added since the last time you viewed this "
@@ -249,8 +252,6 @@ static void CopyFormatting(CBVView& view)
         names.push_back(NameOf(*part));
     CForm form("Copy Formatting to Other Parts");
     form.Several("Page, fonts and spacing of this part for", ChosenFrom(others, chosen), names);
-    form.Button("All", [&] { chosen = others; });
-    form.Beside().Button("None", [&] { chosen.clear(); });
     form.Require([&] { return !chosen.empty(); }, "Please select a part name.");
     if (!form.Ask())
         return;
