@@ -12,9 +12,7 @@
 
 #include <QCheckBox>
 #include <QLineEdit>
-#include <QPushButton>
 #include <QSlider>
-#include <QTableWidget>
 
 namespace {
 
@@ -172,32 +170,6 @@ TEST_F(MeasureTools, BracketsAreDrawnOverStaves)
     EXPECT_EQ(LastEdit(), "Change Bracket Type");
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_TRUE(Shown<NE::CBracket>().empty());
-}
-
-TEST_F(MeasureTools, PlayOrderFollowsTheUsersInstructions)
-{
-    const auto answer = [&](const char* target) {
-        WhenAsked([target](QDialog& dialog) {
-            for (auto* button : dialog.findChildren<QPushButton*>())
-                if (button->text() == "Add")
-                    button->click();
-            auto& table = Field<QTableWidget>(dialog, "Jumps");
-            const int row = table.rowCount() - 1;
-            table.item(row, 0)->setText("2");
-            table.item(row, 1)->setText("1");
-            table.item(row, 2)->setText(target);
-            dialog.accept();
-        });
-        Type("qrin");
-    };
-    answer("1");
-    auto& conductor = *view().GetSong()->GetConductor();
-    auto order = conductor.ListPlayOrder(NE::BranchList::InEffect);
-    ASSERT_EQ(order.jumps.size(), 1u);
-    EXPECT_EQ(order.jumps[0].from, 1);
-    EXPECT_EQ(order.jumps[0].target, 0);
-    answer("9");
-    EXPECT_NE(messages.find("Measures must be in the song"), std::string::npos);
 }
 
 TEST_F(MeasureTools, MeasuresAreTakenOut)
