@@ -135,7 +135,7 @@ int CEventInstrumentSoundChange::GetTime() const
             firstAttack =
                 std::min(firstAttack.value_or(note->GetAttackTick()), note->GetAttackTick());
     }
-    return firstAttack ? std::max(*firstAttack - 1, 0) : GetTick();
+    return firstAttack ? std::max(*firstAttack, 1) - 1 : GetTick();
 }
 
 CNotation* CEventInstrumentSoundChange::GetNotation() const

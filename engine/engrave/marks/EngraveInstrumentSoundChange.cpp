@@ -165,7 +165,7 @@ int GetExportTick(const CEventInstrumentSoundChange& change)
         for (const CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
             if (note->IsAttack())
                 attack = std::min(attack, note->GetAttackTick());
-    return attack == INT_MAX ? change.GetTick() : std::max(attack - 1, 0);
+    return attack == INT_MAX ? change.GetTick() : std::max(attack, 1) - 1;
 }
 }
 
