@@ -39,21 +39,25 @@ static std::set<const NE::CTrack*> GetAllTracks(const Part& part)
     return tracks;
 }
 
+// In a new song all staves are new, and nobody wonders.
+static bool AreAllNew(const Part& part)
+{
+    return std::all_of(part.GetStaves().begin(), part.GetStaves().end(), [](const auto* staff) {
+        return staff->IsConductor() || staff->GetReferenceValue();
+    });
+}
+
 static void ChooseStaves(CBVView& view)
 {
     Part& part = *view.GetStaffArrangement();
     std::vector<NE::CStaffDescription*> all, shown;
     CForm::Texts names;
-    // In a new song all are, and nobody wonders.
-    const auto isNew = [](const NE::CStaffDescription* staff) {
-        return staff->IsConductor() || staff->GetReferenceValue();
-    };
-    const bool allNew = std::all_of(part.GetStaves().begin(), part.GetStaves().end(), isNew);
+    const bool allNew = AreAllNew(part);
     bool anyNew = false;
     for (NE::CStaffDescription* staff : part.GetStaves()) {
         if (staff->IsConductor())
             continue;
-        const bool added = !allNew && isNew(staff);
+        const bool added = !allNew && staff->GetReferenceValue();
         anyNew |= added;
         all.push_back(staff);
         names.push_back((added ? "(new) " : "") + staff->GetTrack()->GetName());
@@ -127,12 +131,12 @@ static void SelectPart(CBVView& view)
     }
     Part* chosen = view.GetStaffArrangement();
     CForm form("Select Part");
-    form.List("Select previously named part:", PlaceIn(parts, chosen), names);
+    form.List("Previously named part", PlaceIn(parts, chosen), names);
     form.Require([&] { return chosen != nullptr; }, "Please select a part name.");
     if (!form.Ask() || !form.IsChanged())
         return;
     view.Edit("Select Part", [&](CUndoManager* undo) { Show(view, undo, *chosen); });
-    if (chosen->CheckNewStaves())
+    if (!AreAllNew(*chosen) && chosen->CheckNewStaves())
         ChooseStaves(view);
 }
 
