@@ -326,6 +326,7 @@ static const CCommands commands = {
     { .name = "ExtractParts",
       .id = 43045,
       .text = "Extract &multiple parts, one per each staff...",
+      .letters = "qxp",
       .status = "Make a part for each player, for printing",
       .run = ExtractParts,
       .enabled = NeedsPages },
