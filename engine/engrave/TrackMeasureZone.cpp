@@ -348,7 +348,8 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
                                        std::optional<VoiceSplit> split)
 {
     using Zone = CTrackMeasureZone;
-    EnsureZones(undo, false);
+    if (!m_firstZone) // others stay: a tuplet whose notes have their new voices looks empty
+        EnsureZones(undo, false);
     CSlice from = start;
     for (Zone* zone = m_firstZone; zone && zone->GetStart() < end;) {
         Zone* next = zone->GetNext();

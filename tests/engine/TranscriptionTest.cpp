@@ -258,6 +258,9 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
 {
     Transcription music(Performance({ "60@0-1920 72@0-480 74@480-960 76@960-1440 77@1440-1920" }));
     EXPECT_EQ(music.Measure(0), "4 C5 ^, 4 D5 ^, 4 E5 ^, 4 F5 ^ // 1 C4");
+    Transcription triplet(
+        Performance({ "60@0-960 72@0-160 74@160-320 76@320-480 72@480-960" }, 2, 4));
+    EXPECT_EQ(triplet.Measure(0), "8 C5 ^[ t3, 8 D5 ^= t3, 8 E5 ^] t3, 4 C5 ^ // 2 C4 v");
 }
 
 TEST(Transcription, NotesMoveBetweenThoseThatAreHeld)
