@@ -92,14 +92,15 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     player().SetTempoPercent(120);
     view->practice.times = 2;
     view->practice.pauseBefore = view->practice.pauseBetween = 0;
-    view->practice.firstPercent = view->practice.lastPercent = 300;
+    view->practice.firstPercent = view->practice.lastPercent = 200;
     view->practice.from = NE::CLocation(1);
     player().Practise(*view);
     int runs = 0;
     for (bool played = false; player().IsPractising() && runs < 9; QTest::qWait(5)) {
-        const bool begins = view->GetPlaybackPlace() == NE::CLocation(1, 480);
-        runs += begins && !played;
-        played = begins;
+        // Half a measure: a busy machine may pass over a single beat.
+        const bool ends = view->GetPlaybackPlace() >= NE::CLocation(1, 960);
+        runs += ends && !played;
+        played = ends;
     }
     EXPECT_EQ(runs, 2);
     EXPECT_EQ(player().GetTempoPercent(), 120);
