@@ -15,9 +15,6 @@ public:
                     InsertHint hint = SearchFromLast);
     void Serialize(CArchive& archive) override;
 
-    int GetLow() const { return m_low; }
-    int GetHigh() const { return m_high; }
-
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;
     void ResetValue(CUndoManager* undo) override { SetValue(undo, 0); }
     bool IsDuplicateOf(const CEvent& other) const override;

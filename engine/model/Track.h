@@ -101,7 +101,6 @@ public:
     // ---- Names and settings ---------------------------------------------------------------------
     const std::string& GetName() const { return m_name; }
     const std::string& GetShortName() const { return m_shortName; }
-    const std::string& GetThirdName() const { return m_thirdName; }
     void SetName(CUndoManager* undo, std::string name);
     void SetShortName(CUndoManager* undo, std::string name);
     void SetThirdName(CUndoManager* undo, std::string name);
@@ -118,7 +117,6 @@ public:
     // While it plays; 50 leaves the volume as written. Not saved, nor undone.
     int GetVolumePercent() const { return m_volumePercent; }
     void SetVolumePercent(int percent) { m_volumePercent = percent; }
-    bool HasDefaultSettings() const { return m_defaultSettings; }
     void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults);
 
     bool IsPercussion() const { return m_drums.percussion; }

@@ -93,7 +93,6 @@ public:
     CKeyDef GetWrittenKey() const { return m_start.GetWrittenKey(); }
     // A new concert key brings the written one with it; a written key changes nothing else.
     void SetKeySignature(CUndoManager* undo, const CKeyDef& key, bool concert);
-    bool GetStartsKeySignature() const { return m_start.showsKey; }
     void SetStartsKeySignature(CUndoManager* undo, bool shows);
     CKeyDef GetKeyBefore(bool concert) const;
     void CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart& source);

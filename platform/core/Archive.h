@@ -112,11 +112,6 @@ public:
         Number<std::uint8_t>(value);
     }
     template <class T>
-    void Int8(T& value)
-    {
-        Number<std::int8_t>(value);
-    }
-    template <class T>
     void UInt16(T& value)
     {
         Number<std::uint16_t>(value);

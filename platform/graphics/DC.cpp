@@ -266,12 +266,6 @@ void CDC::Line(CPoint from, CPoint to)
     }
 }
 
-void CDC::Polyline(std::span<const CPoint> points)
-{
-    for (std::size_t i = 1; i < points.size(); i++)
-        Line(points[i - 1], points[i]);
-}
-
 void CDC::Rectangle(const CRect& rect)
 {
     if (!m_state.brush.hollow)

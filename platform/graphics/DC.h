@@ -137,7 +137,6 @@ public:
 
     // Lines leave out their end point: a vertical one from y1 to y2 is y2 - y1 pixels long.
     void Line(CPoint from, CPoint to);
-    void Polyline(std::span<const CPoint> points);
     // Outline by the pen, inside by the brush.
     void Rectangle(const CRect& rect);
     // Without a pen.
