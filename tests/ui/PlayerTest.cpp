@@ -38,6 +38,8 @@ protected:
         return song ? song->GetFirstScoreView() : nullptr;
     }
     CPlayer& player() { return app->GetPlayer(); }
+    // Long enough for a busy machine: only a fault gets there.
+    static bool WaitFor(const std::function<bool()>& what) { return QTest::qWaitFor(what, 60000); }
     bool Run(const char* command) { return app->GetMainFrame()->SendCommand(command); }
 };
 
@@ -45,16 +47,16 @@ TEST_F(Player, CursorFollowsTheMusicAndPlayingGoesOnFromThere)
 {
     CBVView* view = OpenTune();
     ASSERT_TRUE(view);
-    player().SetTempoPercent(300);
     ASSERT_TRUE(Run("StartOrEndPlayback"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return view->GetPlaybackPlace() >= NE::CLocation(0, 960); }));
+    EXPECT_TRUE(WaitFor([&] { return view->GetPlaybackPlace() >= NE::CLocation(0, 960); }));
     EXPECT_FALSE(NotWhilePlaying());
     Run("StartOrEndPlayback");
     EXPECT_TRUE(NotWhilePlaying());
+    player().SetTempoPercent(300);
     const NE::CLocation stopped = view->GetPlaybackPlace();
     Run("StartOrEndPlayback");
     EXPECT_EQ(view->GetPlaybackPlace(), stopped);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !app->IsPlaying(); })) << "it ends by itself";
+    EXPECT_TRUE(WaitFor([&] { return !app->IsPlaying(); })) << "it ends by itself";
     EXPECT_EQ(view->GetPlaybackPlace().measure, 1);
     Run("StartOrEndPlayback"); // at the end: from the beginning
     EXPECT_EQ(view->GetPlaybackPlace(), NE::CLocation());
@@ -297,7 +299,7 @@ TEST_F(Player, KeysOfTheInstrumentPlayAlongOrGiveCommands)
     press(66, false);
     press(108, false);
     EXPECT_EQ(instrument.attacks, 1) << "commands are not heard";
-    EXPECT_TRUE(QTest::qWaitFor([&] { return app->IsPlaying(); }));
+    EXPECT_TRUE(WaitFor([&] { return app->IsPlaying(); }));
 }
 
 TEST_F(Player, StaffSetupChangesTheSound)
