@@ -59,6 +59,8 @@ int ChooseType(const Chain& chain, std::size_t& count)
 // Before grace notes are looked for: those of a turn are none.
 void CNoteClusterArray::FindOrnaments()
 {
+    if (m_track->IsPercussion())
+        return; // there neighbouring pitches are different drums
     std::vector<bool> used(m_notes.size());
     const auto findNext = [&](std::size_t from, std::size_t before) {
         const CEventNoteOn& note = *m_notes[from].event;

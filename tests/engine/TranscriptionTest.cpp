@@ -217,6 +217,17 @@ TEST(Transcription, DrumsHaveTheirPlacesInTheKit)
     EXPECT_EQ(beat.Measure(0), "8 B3 ^[, 8 B3 ^], 8 E3 B3 ^[, 8 B3 ^] // 4 A2 v, 4 r");
 }
 
+TEST(Transcription, ADrumFillIsNoTrill)
+{
+    Performance drums({ "38@0-60 40@60-120 38@120-180 40@180-240 38@240-300 40@300-360 "
+                        "38@360-420 40@420-480 38@480-960" },
+                      2, 4);
+    drums.channel = 9;
+    const std::string text = Transcription(drums).Measure(0);
+    EXPECT_EQ(text.find("tr"), std::string::npos) << text;
+    EXPECT_EQ(text.find("32 "), 0u) << text;
+}
+
 TEST(Transcription, GroupsOfBeatsFollowTheAttacks)
 {
     const char* shortFirst =
