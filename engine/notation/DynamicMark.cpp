@@ -4,7 +4,6 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
-#include "engine/model/Error.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
@@ -21,13 +20,17 @@ TRANSIENT_CLASS(CDynamicMark, CCell)
 namespace {
 enum Placement { Free, AboveNote, BelowNote, AboveStaff, BelowStaff, LowestBelowStaff };
 
+// Files may have other values; they mean above the staff.
 int LayerOf(int placement)
 {
-    static constexpr int Layers[] = { CCell::FreeDynamics,  CCell::StaffBody,
-                                      CCell::StaffBody,     CCell::DynamicsAbove,
-                                      CCell::DynamicsBelow, CCell::DynamicsLowest };
-    ENGINE_ASSERT(placement >= Free && placement <= LowestBelowStaff, "Dynmark");
-    return Layers[placement];
+    switch (placement) {
+    case Free: return CCell::FreeDynamics;
+    case AboveNote:
+    case BelowNote: return CCell::StaffBody;
+    case BelowStaff: return CCell::DynamicsBelow;
+    case LowestBelowStaff: return CCell::DynamicsLowest;
+    default: return CCell::DynamicsAbove;
+    }
 }
 }
 
@@ -86,7 +89,8 @@ Look LookOf(const CDynamicMark& mark)
     const int placement = mark.GetEngraveDynamicMark()->GetPlacement();
     const CStaffArrangement* part = mark.GetStaffArrangement();
     return { part ? mark.GetFontManager()->GetRoleGlobalFontIndex(*part, FontDefault) : 0,
-             placement == AboveNote || placement == AboveStaff, placement != Free };
+             placement == AboveNote || LayerOf(placement) == CCell::DynamicsAbove,
+             placement != Free };
 }
 }
 

@@ -54,6 +54,21 @@ void MakeText(Music& music, bool conductor, const char* text)
     track->MakeMark<T>(nullptr, CLocation(1, CSlice()))->SetText(nullptr, text);
 }
 
+TEST(TextMarks, ADynamicMarkWithAnUnknownPlaceStandsAboveTheStaff)
+{
+    const auto getRect = [](int placement) {
+        Music music("1c | 4c 4d 2e");
+        auto* mark = music.track->MakeMark<CEngraveDynamicMark>(nullptr, CLocation(1));
+        mark->SetPlacement(nullptr, placement);
+        LayOut(music);
+        return FindShown(music, "Dynamic Mark")->GetAbsoluteRect(music.dc, true);
+    };
+    constexpr int AboveStaff = 3, BelowStaff = 4;
+    EXPECT_EQ(getRect(6).top, getRect(AboveStaff).top);
+    EXPECT_EQ(getRect(65535).top, getRect(AboveStaff).top);
+    EXPECT_LT(getRect(6).top, getRect(BelowStaff).top);
+}
+
 TEST(TextMarks, AreClickedDeletedUndoneAndRedone)
 {
     struct
