@@ -86,6 +86,15 @@ bool IsPartOf(const Ornament& ornament, const CEngraveNote& note)
            note.GetFirstPieceOfEvent()->GetLocation() >= ornament.start;
 }
 
+// A note of the chord that sounds on while the ornament plays. It is written once, as long as the
+// ornament's main note.
+bool IsHeldUnder(const Ornament& ornament, const CEngraveNote& note)
+{
+    return ornament.principal && ornament.engrave->IsInVoiceOf(note) &&
+           note.GetFirstPieceOfEvent()->GetLocation() <= ornament.start &&
+           !IsPartOf(ornament, note);
+}
+
 // Where a note is written, and with which ornament.
 struct ShownNote
 {
@@ -99,7 +108,11 @@ ShownNote GetShownNote(const CEngraveNote& note, const CSlice& position, const O
 {
     const CLocation location = note.GetLocation();
     for (const Ornament& ornament : ornaments) {
-        if (!ornament.Holds(location) || !IsPartOf(ornament, note))
+        if (!ornament.Holds(location))
+            continue;
+        if (IsHeldUnder(ornament, note))
+            return { position, location != ornament.start && !location.slice.IsZero() };
+        if (!IsPartOf(ornament, note))
             continue;
         const CSlice& start = ornament.start.slice;
         if (location.measure != ornament.start.measure)
@@ -256,7 +269,8 @@ void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngra
 {
     CLocation end = note.GetEndInSameVoice(CLocation(source.GetMeasureIndex() + 1));
     for (const Ornament& ornament : ornaments)
-        if (ornament.Holds(note.GetLocation()) && ornament.Holds(end) && IsPartOf(ornament, note))
+        if (ornament.Holds(note.GetLocation()) && ornament.Holds(end) &&
+            (IsPartOf(ornament, note) || IsHeldUnder(ornament, note)))
             end = ornament.end;
     if (end.measure != source.GetMeasureIndex() || end.slice >= source.GetLength())
         return;

@@ -71,6 +71,10 @@ TEST(Ornaments, AreWrittenAsSigns)
         { O::TurnAtNote, "4c 2.d", "4 C4 ^ turn, 2. D4 ^", "4 r, 2. D4 ^" },
         { O::TurnAfterNote, "2c 2d", "2 C4 ^ turn, 2 D4 ^", "2 r, 2 D4 ^" },
         { O::MordentDown, "2.c 4r", "2. C4 ^ mordent, 4 r", "R" },
+        { O::Trill, "4c+e+g 2.d", "4 C4 E4 G4 ^ tr, 2. D4 ^", "4 C4 E4 ^, 2. D4 ^" },
+        { O::MordentUp, "2c+e+g+b 2d", "2 C4 E4 G4 B4 ^ prall, 2 D4 ^", "2 C4 E4 G4 ^, 2 D4 ^" },
+        { O::TurnAtNote, "4c+g 2.d", "4 C4 G4 ^ turn, 2. D4 ^", "4 C4 ^, 2. D4 ^" },
+        { O::TurnAtNote, "4c+e+g 2.d", "4 C4 E4 G4 ^ turn, 2. D4 ^", "4 C4 E4 ^, 2. D4 ^" },
         { O::ArpeggioUp, "4c+e+g 2.d", "4 C4 E4 G4 ^ arp, 2. D4 ^", "4 C4 E4 ^ arp, 2. D4 ^" },
         { O::SingleTremolo, "4c 2.d", "4 C4 ^ trem3, 2. D4 ^", "4 r, 2. D4 ^" },
         { O::SingleTremolo, "1c+e", "1 C4 E4 trem3", "1 C4 trem3" },
@@ -145,7 +149,7 @@ TEST(Ornaments, GoOnBehindABarline)
         music.Engrave();
         const std::string before = music.Text();
         EXPECT_NE(before.find("G4~"), std::string::npos) << before;
-        EXPECT_NE(music.Text(1).find("G4 ^"), std::string::npos) << before;
+        EXPECT_EQ(music.Text(1).find("4 C4 E4 G4 ^"), 0u) << before;
         // Only the first measure anew: they are tied as before.
         music.track->GetTrackMeasure(0)->SetNeedsEngraving(nullptr);
         music.Engrave();

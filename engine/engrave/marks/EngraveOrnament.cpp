@@ -213,10 +213,12 @@ bool CEngraveOrnament::OwnsNote(const CEngraveNote& note) const
 {
     if (!IsInVoiceOf(note))
         return false;
-    const CLocation begin = note.GetFirstPieceOfEvent()->GetLocation();
+    // Later pieces of a held note stand among other notes than its first.
+    const CEngraveNote* first = note.GetFirstPieceOfEvent();
+    const CLocation begin = first->GetLocation();
     if (begin != m_start)
         return begin > m_start;
-    for (auto* higher = note.GetPreviousInSlice(); higher; higher = higher->GetPreviousInSlice())
+    for (auto* higher = first->GetPreviousInSlice(); higher; higher = higher->GetPreviousInSlice())
         if (IsInVoiceOf(*higher) && higher->GetFirstPieceOfEvent()->GetLocation() == m_start)
             return false;
     return true;
