@@ -5,6 +5,7 @@
 #include "engine/model/Track.h"
 #include "engine/notation/ChordStyle.h"
 #include "engine/notation/Score.h"
+#include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "platform/core/Folders.h"
 #include "platform/graphics/QtDC.h"
@@ -237,7 +238,10 @@ static void AskForChordNameStyles(CBVView& view)
     form.DropDown("Half-diminished", options.halfDiminished, { "m7b5", "circle with a stroke" });
     form.DropDown("Augmented", options.augmented, { "aug", "+" });
     form.DropDown("Major seventh", options.majorSeventh, { "maj7", "ma7" });
-    if (!form.EditLive([&](CUndoManager* undo) { song.SetChordNameDisplayOptions(undo, options); }))
+    if (!form.EditLive([&](CUndoManager* undo) {
+            song.SetChordNameDisplayOptions(undo, options);
+            FormatChordNames(undo, song);
+        }))
         return;
     Setting::DisplayDim.Set(options.diminished);
     Setting::DisplayDim7.Set(options.diminishedSeventh);

@@ -1,4 +1,5 @@
 #include "engine/transcribe/Transcribe.h"
+#include "engine/transcribe/FormatChordNames.h"
 
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveNote.h"
@@ -220,6 +221,7 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Progr
             track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
         GroupBeatsByAttacks(song);
         SetKeySignaturesFromEvents(song);
+        FormatChordNames(undo, song);
         song.MarkAllMeasuresForRelayout(undo);
         return true;
     } catch (const CNotationException&) {

@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/notation/ChordStyle.h"
+#include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "tests/engine/Music.h"
 
@@ -107,6 +108,40 @@ TEST(ChordNames, ReplaceThoseInTheirRangeAndCanBeUndone)
     EXPECT_EQ(Names(music), "F");
     music.undo.Undo();
     EXPECT_EQ(Names(music), "X");
+}
+
+TEST(ChordNames, FollowTheDisplayOptionsAndTheNotes)
+{
+    const struct
+    {
+        const char* notes;
+        int fifths;
+        const char* before;
+        const char* after;
+        bool adjusted = false;
+    } cases[] = {
+        { "1c,+e+g+b", 0, "Cmaj7", "Cma7" },     { "1c,+eb+gb+a", 0, "Cdim7", "Co" },
+        { "1ab,+c+eb", -4, "G#", "Ab" },         { "1g#,+b,+d#", 4, "Abm", "G#m" },
+        { "1g#,+b,+d#", 4, "Abm", "Abm", true }, { "1c", 0, "F#", "Gb" },
+        { "1c", 0, "[ __ ]", "[ __ ]" },
+    };
+    for (auto& c : cases) {
+        Music music(c.notes, CommonTime, c.fifths);
+        CConductor& conductor = *music.song.GetConductor();
+        auto* name = conductor.GetSliceAtLocation(CLocation(), nullptr, true)
+                         ->MakeMark<CEngraveChordName>(nullptr);
+        name->SetText(nullptr, c.before);
+        name->SetAdjusted(nullptr, c.adjusted);
+        music.song.SetUndoEnabled(true);
+        music.song.BeginTransaction("Chord Name Display Styles");
+        CUndoManager* undo = music.song.GetUndoManager();
+        music.song.SetChordNameDisplayOptions(undo, { 0, 2, 0, 0, 1 });
+        FormatChordNames(undo, music.song);
+        music.song.CommitTransaction();
+        EXPECT_EQ(Names(music), c.after) << c.notes;
+        music.undo.Undo();
+        EXPECT_EQ(Names(music), c.before) << c.notes;
+    }
 }
 
 // Whatever options a song has, what they write is read again as the same chord.

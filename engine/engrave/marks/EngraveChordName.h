@@ -14,6 +14,7 @@ public:
 
     // Adjusted: sharps or flats in the text are settled. Before, formatting chooses them from the
     // notes around. Names from a file are adjusted.
+    bool IsAdjusted() const { return m_adjusted; }
     void SetAdjusted(CUndoManager* undo, bool adjusted);
 
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
