@@ -56,14 +56,17 @@ bool CNotesTool::EditInSteps(const std::string& name, const Work& work)
     return done;
 }
 
-// A note with grace notes goes before these, which cannot lead to nothing.
+// From the last to the first: a note with grace notes goes before these, which cannot lead to nothing,
+// and what closes up behind a deleted grace note is not one that is still to go.
 void CNotesTool::DeleteSelection()
 {
     std::vector<NE::CNotationPtr> handles = GetSelection().GetPtrs();
-    std::stable_partition(handles.begin(), handles.end(), [](const NE::CNotationPtr& handle) {
+    const auto getStart = [](const NE::CNotationPtr& handle) {
         const auto* head = handle.Get<NE::CNoteHead>();
-        return head && head->GetChord().kind == NE::CChord::GracePrincipal;
-    });
+        return head ? head->GetLocation() : NE::CLocation();
+    };
+    std::stable_sort(handles.begin(), handles.end(),
+                     [&](auto& a, auto& b) { return getStart(a) > getStart(b); });
     const bool done = Edit("Delete Note", [&](CUndoManager*) {
         for (const NE::CNotationPtr& handle : handles) {
             if (NE::CNotation* object = handle.GetNotation())

@@ -1,5 +1,6 @@
 #include "engine/notation/NoteHead.h"
 
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/System.h"
@@ -287,7 +288,8 @@ void CNoteHead::DeleteModelObject()
         type >= CEngraveOrnament::Trill
             ? FindEngraveOrnamentAt(track, start, false, &GetEngraveOrnamentClass(type),
                                     note->GetVoice())
-            : nullptr;
+            : CGraceNoteGroups(*note->GetTrackMeasure())
+                  .Find(note->GetFirstPieceOfEvent()->GetLocation());
     if (ornament)
         ornament->DeleteWrittenNote(GetUndoManager(), *note);
     else

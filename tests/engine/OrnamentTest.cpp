@@ -297,6 +297,44 @@ TEST(GraceNotes, OfAMeasuresFirstNoteStandBehindTheBarline)
     EXPECT_EQ(music.Text(1), "g8 E4 ^, 1 G4");
 }
 
+// The notes beside them take back their time, and the rest of a group its own beams.
+TEST(GraceNotes, LeaveNoTraceWhenDeleted)
+{
+    struct
+    {
+        const char* notes;
+        int start, end;
+        bool onBeat;
+        int deleted;
+        const char* left;
+    } cases[] = {
+        { "8.c 16d 4e 2f", 360, 480, false, 62, "4 C4 ^, 4 E4 ^, 2 F4 ^" },
+        { "4c 16d 8.e 2f", 480, 600, true, 62, "4 C4 ^, 4 E4 ^, 2 F4 ^" },
+        { "8c 16d 16e 4f 2g", 240, 480, false, 62, "4 C4 ^, g8 E4 ^, 4 F4 ^, 2 G4 ^" },
+        { "8c 16d 16e 4f 2g", 240, 480, false, 64, "4 C4 ^, g8 D4 ^, 4 F4 ^, 2 G4 ^" },
+        { "4c 16d 16e 8f 2g", 480, 720, true, 62, "4 C4 ^, g8 E4 ^, @720 4 F4 ^, 2 G4 ^" },
+        { "4c 16d 16e 8f 2g", 480, 720, true, 64, "4 C4 ^, g8 D4 ^, @720 4 F4 ^, 2 G4 ^" },
+        { "8.c 16d 4e 2f", 360, 480, false, 64, "8. C4 ^[, 16 D4 ^], 4 r, 2 F4 ^" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, c.start),
+                                         CLocation(0, c.end), c.onBeat,
+                                         CEngraveGraceNoteGroup::AutomaticStem, true));
+        music.Engrave();
+        SCOPED_TRACE(music.Text(0));
+        for (auto* slice = music.track->GetSliceAtOrAfter(CLocation()); slice;
+             slice = music.track->GetNextSlice(slice))
+            if (CEngraveNote* note = slice->GetFirstNote();
+                note && note->GetPitch() == c.deleted && note->IsAttack()) {
+                note->GetFirstNoteHead()->DeleteModelObject();
+                break;
+            }
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.left);
+    }
+}
+
 TEST(GraceNotes, ChangeTheirType)
 {
     MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");

@@ -48,7 +48,7 @@ int CEngraveGraceNoteGroup::CountGraceChords() const
     const CLocation& main = m_onBeat ? GetStartLocation() : GetEndLocation();
     const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
     return std::count_if(slices.begin(), slices.end(), [&](const CTrackMeasureSlice* slice) {
-        return slice->GetFirstNote() && slice->GetLocation() != main;
+        return slice->HasNoteInVoice(AnyVoice, true) && slice->GetLocation() != main;
     });
 }
 
@@ -150,6 +150,25 @@ bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocatio
 }
 }
 
+// What is left of the group closes up, and is beamed as it would be by itself.
+void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
+{
+    const CLocation from = note.GetFirstPieceOfEvent()->GetLocation();
+    note.DeleteNote(undo);
+    if (Revalidate(undo, false))
+        return;
+    const CTrack* track = GetTrack();
+    const auto* next = track->GetSliceAtOrAfter(from);
+    while (next && !next->HasNoteInVoice(AnyVoice, true))
+        next = track->GetNextSlice(next);
+    if (const CLocation to = next ? next->GetLocation() : from; to != from) {
+        HealNeighbours(undo, from, to);
+        if (!m_onBeat && from == GetStartLocation())
+            SetSpan(undo, to, GetEndLocation());
+    }
+    SetSizeClass(undo, 0);
+}
+
 bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
 {
     const CLocation start = GetStartLocation();
@@ -172,39 +191,38 @@ bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
     if (HasAttackBetween(*track, start, end))
         return DeleteIfCrossesBarline(undo);
     if (!byRemoval)
-        HealNeighbours(undo);
+        HealNeighbours(undo, start, end);
     return remove();
 }
 
-// The grace notes are gone: the main note takes the beat again, or the note before it its full
-// length.
-void CEngraveGraceNoteGroup::HealNeighbours(CUndoManager* undo)
+// Nothing is played from the one place to the other any more: what follows takes the beat, or the
+// note before lasts until there.
+void CEngraveGraceNoteGroup::HealNeighbours(CUndoManager* undo, const CLocation& from,
+                                            const CLocation& to)
 {
     CTrack* track = GetTrack();
-    const CLocation start = GetStartLocation();
-    const CLocation end = GetEndLocation();
     const auto hasNote = [](const CTrackMeasureSlice* s) {
         return s->HasNoteInVoices(true, true, false, true);
     };
     std::vector<CEngraveNote*> notes;
-    if (m_onBeat) {
-        const CTrackMeasureSlice* main = track->GetSliceAtLocation(end);
-        for (auto* note = main->GetFirstNote(); note; note = note->GetNextInSlice())
+    if (m_onBeat && from == GetStartLocation()) {
+        const CTrackMeasureSlice* next = track->GetSliceAtLocation(to);
+        for (auto* note = next->GetFirstNote(); note; note = note->GetNextInSlice())
             if (note->IsAttack() && note->GetVoice() != 2)
                 notes.push_back(note);
         for (CEngraveNote* note : notes)
-            note->ReplaceAtNewStart(undo, start, {}, false);
+            note->ReplaceAtNewStart(undo, from, {}, false);
         return;
     }
-    auto* before = track->GetSliceAtOrBefore(start);
-    while (before && (before->GetLocation() >= start || !hasNote(before)))
+    auto* before = track->GetSliceAtOrBefore(from);
+    while (before && (before->GetLocation() >= from || !hasNote(before)))
         before = track->GetPrevSlice(before);
     for (auto* note = before ? before->GetFirstNote() : nullptr; note;
          note = note->GetNextInSlice())
-        if (note->GetNotatedEnd() == start)
+        if (note->GetNotatedEnd() == from)
             notes.push_back(note);
     for (CEngraveNote* note : notes)
-        note->SetNotatedEnd(undo, end, true);
+        note->SetNotatedEnd(undo, to, true);
 }
 
 // Grace notes may stand before a barline, with their main note behind it.

@@ -56,6 +56,7 @@ public:
     bool HasCopyInSpan() const override { return false; }
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) const override;
+    void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
     bool NeedsLayout() const override { return false; }
@@ -64,7 +65,7 @@ public:
 
 private:
     MovedNotes ShiftNotes(CUndoManager* undo, int ticks);
-    void HealNeighbours(CUndoManager* undo);
+    void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to);
 
     bool m_onBeat = false;
     bool m_slash = true;
