@@ -330,8 +330,23 @@ bool CanHaveAccidentals(CNotesTool& tool)
                        [](const auto* one) { return one->GetAccidentalOptions().has_value(); });
 }
 
+// As the part shows them.
+std::optional<Ornament::AccidentalOptions> GetShownAccidentals(const Ornament& ornament)
+{
+    auto options = ornament.GetAccidentalOptions();
+    if (const auto* sign = As<NE::COrnament>(ornament.GetNotation()); sign && options) {
+        options->upper = sign->ToShownAccidental(options->upper, 1);
+        options->lower = sign->ToShownAccidental(options->lower, -1);
+    }
+    return options;
+}
+
 void SetAccidentals(CUndoManager* undo, Ornament& ornament, int upper, int lower)
 {
+    if (const auto* sign = As<NE::COrnament>(ornament.GetNotation())) {
+        upper = sign->ToSoundingAccidental(upper, 1);
+        lower = sign->ToSoundingAccidental(lower, -1);
+    }
     for (Ornament* twin : ornament.CollectTwins())
         twin->SetAccidentals(undo, upper, lower, false);
     ornament.SetAccidentals(undo, upper, lower, true);
@@ -343,7 +358,7 @@ void SetAccidental(CNotesTool& tool, int accidental)
 {
     tool.GetView()->Edit("Ornament Accidental", [&](CUndoManager* undo) {
         for (Ornament* ornament : GetOrnaments(tool)) {
-            const auto now = ornament->GetAccidentalOptions();
+            const auto now = GetShownAccidentals(*ornament);
             if (now)
                 SetAccidentals(undo, *ornament, now->hasLower ? now->upper : accidental,
                                now->hasLower ? accidental : now->lower);
@@ -360,7 +375,7 @@ void AskForAccidentals(CNotesTool& tool)
     if (first == ornaments.end())
         return ShowRefusal(
             "To set the accidental for an ornament, select the ornament symbol first.");
-    auto options = *(*first)->GetAccidentalOptions();
+    auto options = *GetShownAccidentals(**first);
     const bool hasUpper = options.hasUpper, hasLower = options.hasLower;
     const std::vector<int> codes{ 16, 3, 1, 4, 2, 5 };
     const CForm::Texts names{ "None", "Natural", "Sharp", "Flat", "Double sharp", "Double flat" };

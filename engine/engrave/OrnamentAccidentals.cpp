@@ -65,9 +65,9 @@ void ChooseAccidentals(const CMeasure& measure, const CTrackMeasure& source,
     int letter = key.SpellPitch(pitch, true, true).letter - 'A';
     const CChordCell* cell = measure.FindChordCell(ornament.GetStartLocation().slice);
     for (const CNoteHead* head : cell ? cell->GetNoteHeads() : std::vector<CNoteHead*>())
-        if (head->GetPitch() == pitch && head->GetDisplayedPitch() == pitch &&
-            head->GetNoteName().letter != ' ')
-            letter = head->GetNoteName().letter - 'A';
+        if (head->GetPitch() == pitch && head->GetNoteName().letter != ' ')
+            // As it sounds: a fifth is four letters.
+            letter = (head->GetNoteName().letter - 'A' + 7 * 16 - 4 * GetShownFifths(measure)) % 7;
 
     const CNeighbourCount played(ornament, pitch);
     const auto choose = [&](int direction) {

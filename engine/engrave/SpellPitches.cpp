@@ -236,4 +236,6 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPi
     }
     return changed;
 }
+
+int GetShownFifths(const CMeasure& measure) { return GetShownTransposition(measure).fifths; }
 }

@@ -51,6 +51,8 @@ void AssignClefsToChords(CMeasure& measure);
 // Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
 bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines,
                          CPitchSpeller& speller);
+// From what sounds to what the part shows, along the circle of fifths.
+int GetShownFifths(const CMeasure& measure);
 // Signs of new ornaments, and of those whose notes changed, tell which neighbour is played
 // (OrnamentAccidentals.cpp).
 void ChooseOrnamentAccidentals(const CMeasure& measure, const CTrackMeasure& source);

@@ -1,10 +1,13 @@
 #include "engine/notation/Ornament.h"
 
+#include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/Measure.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
@@ -13,6 +16,8 @@
 #include "engine/notation/VerticalMeasure.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <iterator>
 #include <utility>
 
 namespace NE {
@@ -84,6 +89,58 @@ int COrnament::GetLength(CNotateDC& dc) const
     return right - column.left - m_chord.GetCell().GetXInMeasure() - m_chord.xOffset - Gap;
 }
 
+// ---- Accidentals of transposed parts ------------------------------------------------------------
+namespace {
+
+// The accidental of a letter (from A), so many fifths on. None is what the key has.
+int MoveAccidental(int accidental, int letter, const CKeyDef& from, const CKeyDef& to, int fifths)
+{
+    static constexpr int InFifths[] = { 4, 6, 1, 3, 5, 0, 2 }; // from F
+    static constexpr AccidentalCode Codes[] = { AccidentalDoubleFlat, AccidentalFlat,
+                                                AccidentalNatural, AccidentalSharp,
+                                                AccidentalDoubleSharp };
+    const auto ofKey = [](const CKeyDef& key, int place) {
+        return key.GetFifths() > place ? 1 : -key.GetFifths() > 6 - place ? -1 : 0;
+    };
+    const auto* code = std::find(std::begin(Codes), std::end(Codes), accidental);
+    const bool written = code != std::end(Codes);
+    const int alteration =
+        written ? static_cast<int>(code - Codes) - 2 : ofKey(from, InFifths[letter]);
+    constexpr int Octaves = 7 * 8; // keeps it positive
+    const int moved = InFifths[letter] + 7 * alteration + fifths + Octaves;
+    const int result = moved / 7 - Octaves / 7;
+    if (std::abs(result) > 2 || (!written && result == ofKey(to, moved % 7)))
+        return AccidentalNone;
+    return Codes[result + 2];
+}
+}
+
+int COrnament::MoveAccidental(int accidental, int direction, bool toShown) const
+{
+    const CMeasure& measure = *m_chord.GetCell().GetMeasure();
+    const int fifths = GetShownFifths(measure);
+    const CNoteHead* head = m_chord.GetFirstNoteHead();
+    if (!fifths || !head || head->GetNoteName().letter == ' ')
+        return accidental;
+    const int shownLetter = head->GetNoteName().letter - 'A' + 7 * 16 + direction;
+    const CKeyDef sounding = GetTrack()->GetMeasureStart(measure.GetNumber()).GetConcertKey();
+    const CKeyDef shown = measure.GetShownKey();
+    // A fifth is four letters.
+    return toShown ? NE::MoveAccidental(accidental, (shownLetter - 4 * fifths) % 7, sounding, shown,
+                                        fifths)
+                   : NE::MoveAccidental(accidental, shownLetter % 7, shown, sounding, -fifths);
+}
+
+int COrnament::ToShownAccidental(int sounding, int direction) const
+{
+    return MoveAccidental(sounding, direction, true);
+}
+
+int COrnament::ToSoundingAccidental(int shown, int direction) const
+{
+    return MoveAccidental(shown, direction, false);
+}
+
 // A trill is written once, and its line once more in each later system.
 bool COrnament::IsContinuation() const
 {
@@ -153,8 +210,10 @@ void COrnament::DrawOver(CNotateDC& dc, int y, int length) const
     const auto accidentals = engrave->GetAccidentalOptions();
     const bool hasUpper = accidentals && accidentals->hasUpper;
     const bool hasLower = accidentals && accidentals->hasLower;
-    const auto upper = static_cast<AccidentalCode>(hasUpper ? accidentals->upper : 16);
-    const auto lower = static_cast<AccidentalCode>(hasLower ? accidentals->lower : 16);
+    const auto upper =
+        static_cast<AccidentalCode>(hasUpper ? ToShownAccidental(accidentals->upper, 1) : 16);
+    const auto lower =
+        static_cast<AccidentalCode>(hasLower ? ToShownAccidental(accidentals->lower, -1) : 16);
     if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
         DrawTrill(dc, y, length, upper);
     else

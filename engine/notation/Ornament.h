@@ -22,6 +22,11 @@ public:
     CEngraveOrnament* GetEngraveOrnament() const;
     bool IsContinuation() const; // of a trill, behind a barline
 
+    // The accidentals are kept as they sound. Those of a transposed part, of the note above (1) or below
+    // (-1) the main note:
+    int ToShownAccidental(int sounding, int direction) const;
+    int ToSoundingAccidental(int shown, int direction) const;
+
     std::string GetTypeName() const override;
     CNotation* GetParent() const override;
     void Draw(CNotateDC& dc) override;
@@ -31,6 +36,7 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    int MoveAccidental(int accidental, int direction, bool toShown) const;
     void DrawSign(CNotateDC& dc, int length) const;
     void DrawArpeggio(CNotateDC& dc) const;
     // The sign of a trill, turn or mordent stands on y.

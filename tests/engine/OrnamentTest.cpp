@@ -6,6 +6,7 @@
 #include "engine/model/SongFile.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
@@ -138,6 +139,41 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
     music.undo.Undo();
     music.Engrave();
     EXPECT_EQ(SongToBytes(music.song), before);
+}
+
+// A trill from A to B in F major is one from B to C sharp for a clarinet in B flat.
+TEST(Ornaments, TellTheNeighbourThatAPartShows)
+{
+    enum { None = 16, Sharp = 1, Natural = 3, Flat = 4 };
+    struct
+    {
+        const char* note;
+        int fifths, transposition, upper, sounding, shown;
+    } cases[] = {
+        { "1a", -1, -2, 71, Natural, Sharp }, { "1a", 0, -2, 71, None, None },
+        { "1a", 0, -2, 70, Flat, Natural },   { "1e", 0, -9, 66, Sharp, Sharp },
+        { "1e", 0, -7, 66, Sharp, Sharp },    { "1d", -2, -2, 64, Natural, Sharp },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.note << c.fifths << c.transposition);
+        Music music(c.note, CommonTime, c.fifths);
+        music.track->SetTransposition(nullptr, c.transposition);
+        music.song.GetCurrentStaffArrangement()->SetShowTransposedPitches(nullptr, true);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *music.track, CLocation(), { .type = O::Trill }));
+        const int main = music.track->GetSliceAtLocation(CLocation())->GetFirstNote()->GetPitch();
+        for (auto* slice = music.track->GetSliceAtOrAfter(CLocation()); slice;
+             slice = music.track->GetNextSlice(slice))
+            if (CEngraveNote* note = slice->GetFirstNote(); note && note->GetPitch() != main)
+                note->SetPitch(nullptr, c.upper);
+        music.Engrave();
+        const O* trill = FindEngraveOrnamentAt(*music.track, CLocation(), true);
+        const auto* sign = static_cast<COrnament*>(trill->GetNotation());
+        ASSERT_TRUE(music.score.ShowsTransposedPitches() && sign);
+        EXPECT_EQ(trill->GetAccidentalOptions()->upper, c.sounding);
+        EXPECT_EQ(sign->ToShownAccidental(c.sounding, 1), c.shown);
+        EXPECT_EQ(sign->ToSoundingAccidental(c.shown, 1), c.sounding);
+    }
 }
 
 TEST(Ornaments, GoOnBehindABarline)
