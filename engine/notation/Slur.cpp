@@ -218,12 +218,16 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
     if (start ? place.location >= values.end : place.location <= values.start)
         return handle;
     const int before = GetLength(values);
+    // The end that is dragged may go to another staff.
+    CEngraveSlur& slur = *GetEngraveSlur();
     if (start) {
+        slur.SetStart(undo, *place.track, place.location);
         values.startControl.height += place.height - values.startHeight;
         values.start = place.location;
         values.startOffset = place.offset;
         values.startHeight = place.height;
     } else {
+        slur.SetEndTrack(undo, place.track);
         values.endControl.height += place.height - values.endHeight;
         values.end = place.location;
         values.endOffset = place.offset;

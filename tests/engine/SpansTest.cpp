@@ -11,6 +11,7 @@
 #include "engine/model/EditSong.h"
 #include "engine/model/EventControlChange.h"
 #include "engine/model/EventStream.h"
+#include "engine/model/TrackList.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Crescendo.h"
 #include "engine/notation/NotationDrag.h"
@@ -297,6 +298,33 @@ TEST(Slurs, FollowTheirHandles)
     // Never beyond the other end.
     Drag(dc, slur, 0, { xOf(1440) - xOf(0) + 40, 0 });
     EXPECT_LT(slur.GetAllValues().start, slur.GetAllValues().end);
+}
+
+TEST(Slurs, GoToTheStaffThatAnEndIsDraggedTo)
+{
+    for (const int handle : { 0, 3 }) {
+        SCOPED_TRACE(handle);
+        Music music("4c' 4e' 4g' 4c''");
+        CTrack* lower = music.song.GetTracks().DuplicateTrack(nullptr, music.track);
+        music.song.SyncWithTracks(nullptr);
+        music.song.SetUndoEnabled(true);
+        music.Engrave();
+        music.score.StartLayout({ .pageView = true, .neededMeasure = 0 });
+        CNotateDC& dc = music.score.GetMeasuringDC();
+        CSlur& slur = *music.score.AddSlurAt(nullptr, *music.track, CLocation(), CLocation(0, 1440),
+                                             SlurSide::Above);
+        const CSystem& system = slur.GetParentSystem();
+        const int down = system.FindStaff(lower)->GetTop() - slur.GetStartStaff()->GetTop();
+        ASSERT_GT(down, 0);
+        const CPoint from = GetHandleRect(slur, dc, handle).Center();
+        const CPoint other = GetHandleRect(slur, dc, 3 - handle).Center();
+        const CPoint distance{ 0, down + 150 };
+        Drag(dc, slur, handle, distance);
+        EXPECT_EQ(slur.GetSpan()->GetTrack(), handle == 0 ? lower : music.track);
+        EXPECT_EQ(slur.GetSpan()->GetEndTrack(), handle == 3 ? lower : music.track);
+        EXPECT_EQ(GetHandleRect(slur, dc, handle).Center(), from + distance);
+        EXPECT_EQ(GetHandleRect(slur, dc, 3 - handle).Center(), other);
+    }
 }
 
 TEST(FreeLines, AreLevelWhileShiftIsHeld)
