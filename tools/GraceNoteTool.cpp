@@ -19,7 +19,6 @@
 #include "view/SongForm.h"
 
 #include <algorithm>
-#include <map>
 
 // The grace-note tool: short notes are written small before a main note, from which they take their time,
 // or from the note before. With a slur or an accent, with a slash through the stem or without.
@@ -304,16 +303,11 @@ void ConvertNotes(CNotesTool& tool, const Type& type)
         tool.GetFrame().RefreshTool();
 }
 
-// To the other side of the beat. The main note still ends where it did, and the note before lasts until
-// the first that follows.
+// To the other side of the beat. The note before lasts until the first that follows.
 void MoveAcrossBeat(CUndoManager* undo, Group& group)
 {
     NE::CTrack& track = *group.GetTrack();
     const NE::CLocation start = group.GetStartLocation(), main = group.GetEndLocation();
-    std::map<const NE::CEngraveNote*, NE::CLocation> ends;
-    for (auto* note = track.GetSliceAtLocation(main)->GetFirstNote(); note;
-         note = note->GetNextInSlice())
-        ends[note] = note->GetNotatedEnd();
     std::vector<NE::CEngraveNote*> before;
     for (int voice : { 0, 1 }) {
         const NE::CLocation attack =
@@ -333,10 +327,7 @@ void MoveAcrossBeat(CUndoManager* undo, Group& group)
                 note->SetNotatedEnd(undo, newStart, false);
         }
     }
-    for (const auto& [old, moved] : group.ConvertType(undo, !group.IsOnBeat())) {
-        if (const auto end = ends.find(old); end != ends.end())
-            moved->SetNotatedEnd(undo, end->second, true);
-    }
+    group.ConvertType(undo, !group.IsOnBeat());
     if (group.IsOnBeat()) {
         for (NE::CEngraveNote* note : before)
             note->SetNotatedEnd(undo, main, true);

@@ -373,7 +373,7 @@ TEST(GraceNotes, LeaveNoTraceWhenDeleted)
 
 TEST(GraceNotes, ChangeTheirType)
 {
-    MusicText music("60@0+960 62@720+120 64@840+120 65@960+960");
+    MusicText music("60@0+960 62@720+120 64@840+120 65@960+480 67@1440+480");
     ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 720), CLocation(0, 960),
                                      false, 3, true));
     auto* group = music.track->GetSliceAtLocation(CLocation(0, 960))->FindGraceNoteGroup();
@@ -382,9 +382,8 @@ TEST(GraceNotes, ChangeTheirType)
     EXPECT_EQ(group->GetSizeClass(), 2);
     EXPECT_EQ(group->GetChordRole(CLocation(0, 720)), CEngraveGraceNoteGroup::TrailingGrace);
 
-    const auto moved = group->ConvertType(nullptr, true);
-    EXPECT_EQ(moved.size(), 3u);
-    EXPECT_EQ(music.Notes(), "60@0+960 62@960+120 64@1080+120 65@1200+960");
+    group->ConvertType(nullptr, true);
+    EXPECT_EQ(music.Notes(), "60@0+960 62@960+120 64@1080+120 65@1200+240 67@1440+480");
     EXPECT_EQ(music.Find(65, 0, 1200)->GetAttackTick(), 960);
     EXPECT_EQ(music.Find(62, 0, 960)->GetAttackTick(), 960);
     EXPECT_EQ(group->GetStartLocation(), CLocation(0, 960));

@@ -95,38 +95,36 @@ CEngraveOrnament* CEngraveGraceNoteGroup::CopyShifted(CUndoManager* undo, CTrack
 
 // ---- Changing the type --------------------------------------------------------------------------
 
-CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo,
-                                                                       bool onBeat)
+void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
 {
     RecordChange(undo);
     const int ticks = GetSpanTicks();
     m_onBeat = onBeat; // says at which end the group is kept
-    MovedNotes moved = ShiftNotes(undo, onBeat ? ticks : -ticks);
+    ShiftNotes(undo, onBeat ? ticks : -ticks);
     if (!onBeat)
         // The notes before make room.
         for (CEngraveNote* note :
              CollectNotesInRange(*GetTrack(), GetStartLocation(), GetStartLocation()))
             note->SetNotatedEnd(undo, GetStartLocation(), false);
-    return moved;
 }
 
-CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
+void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
 {
     const CConductor* conductor = GetConductor();
     std::vector<CEngraveNote*> notes = GetSpanNotes();
     if (ticks > 0) // no note may land on one that is still to move
         std::reverse(notes.begin(), notes.end());
     const CLocation main = GetEndLocation();
-    MovedNotes moved;
     for (CEngraveNote* note : notes) {
         const CLocation from = note->GetLocation();
         const int attack = note->GetAttackTick();
-        CEngraveNote* replaced = note->ReplaceAtNewStart(
-            undo, conductor->OffsetLocationByTicks(from, ticks), { .releaseChange = ticks }, false);
+        // The main note still ends where it did, before what follows it.
+        CEngraveNote* replaced =
+            note->ReplaceAtNewStart(undo, conductor->OffsetLocationByTicks(from, ticks),
+                                    { .releaseChange = from == main ? 0 : ticks }, false);
         if (!replaced)
             ThrowNotationException();
         replaced->SetAttackTick(undo, std::max(from == main ? attack : attack + ticks, 0));
-        moved.emplace_back(note, replaced);
     }
     SetSpan(undo, conductor->OffsetLocationByTicks(GetStartLocation(), ticks),
             conductor->OffsetLocationByTicks(GetEndLocation(), ticks));
@@ -134,7 +132,6 @@ CEngraveGraceNoteGroup::MovedNotes CEngraveGraceNoteGroup::ShiftNotes(CUndoManag
         m_onBeat ? GetStartLocation() : GetEndLocation(), undo, true);
     if (slice != GetParent())
         SetParent(undo, slice);
-    return moved;
 }
 
 // ---- Keeping it sound ---------------------------------------------------------------------------

@@ -1,8 +1,6 @@
 #pragma once
 #include "engine/engrave/marks/EngraveOrnament.h"
 
-#include <utility>
-
 namespace NE {
 
 // A few short notes that are written small before a main note. Before the beat, they are played
@@ -46,10 +44,9 @@ public:
     };
     Position GetGraceNotePosition(const CLocation& location) const;
 
-    // The tool's "Convert Grace Note Type": the notes move, the main note's performance stays. Each
-    // note is written anew; what is returned names the old ones (do not use them) with the new.
-    using MovedNotes = std::vector<std::pair<const CEngraveNote*, CEngraveNote*>>;
-    MovedNotes ConvertType(CUndoManager* undo, bool onBeat);
+    // The tool's "Convert Grace Note Type": the notes move, each written anew. The main note still
+    // ends where it did, and its performance stays.
+    void ConvertType(CUndoManager* undo, bool onBeat);
 
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
@@ -64,7 +61,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
-    MovedNotes ShiftNotes(CUndoManager* undo, int ticks);
+    void ShiftNotes(CUndoManager* undo, int ticks);
     void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to);
 
     bool m_onBeat = false;
