@@ -175,10 +175,23 @@ static void ExtractPart(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
     std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
-    std::string name = staves.size() == 1 ? staves.front()->GetName() : "";
+    std::string name, proposed;
+    // As the staff is called, until the user types another name.
+    const auto propose = [&] {
+        const std::string next = staves.size() == 1 ? staves.front()->GetName() : "";
+        const bool changes = name == proposed && name != next;
+        if (changes)
+            name = proposed = next;
+        return changes;
+    };
+    propose();
     CSongForm form(song, "Extract Part");
     form.Text("Name of the part", name);
     form.Staves("Staves", staves);
+    form.OnChange([&] {
+        if (propose())
+            form.Changed();
+    });
     RequireOwnName(form, view, name);
     if (!form.Ask())
         return;

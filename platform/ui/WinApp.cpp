@@ -92,6 +92,9 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))
             NoteKeyState(*static_cast<QKeyEvent*>(event));
+        // Under a dialog that a typed letter opens, nobody hears of its release.
+        if (type == QEvent::WindowBlocked)
+            ForgetKeyState();
         if (widget && type == QEvent::KeyPress &&
             DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
             event->accept();

@@ -238,6 +238,12 @@ TEST_F(Frames, KeysComeInTwoSteps)
     EXPECT_TRUE(IsKeyDown('A'));
     QTest::keyRelease(View(), Qt::Key_A);
     EXPECT_FALSE(IsKeyDown('A'));
+
+    QTest::keyPress(View(), Qt::Key_A);
+    QDialog dialog(&frame);
+    dialog.setModal(true);
+    dialog.show(); // gets to hear of the release in its place
+    EXPECT_FALSE(IsKeyDown('A'));
 }
 
 TEST_F(Frames, MessagesToClosedWindowsAreLost)
