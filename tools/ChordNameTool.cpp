@@ -126,7 +126,11 @@ NE::CEngrave* CChordNameTool::Create(CUndoManager* undo, const CNewText& made)
                      .GetSliceAtLocation(made.location, undo, true)
                      ->MakeMark<NE::CEngraveChordName>(undo);
     name->SetAdjusted(undo, true);
-    return made.PutInto(undo, name);
+    made.PutInto(undo, name);
+    if (const int fifths =
+            NE::GetChordNameTransposition(*GetView()->GetScore(), made.location.measure))
+        name->SetText(undo, NE::TransposeChordName(made.text, -fifths));
+    return name;
 }
 
 CPoint CChordNameTool::GetBaseline(const CNewText& made) const

@@ -2,12 +2,39 @@
 
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/layout/drawing/SongFont.h"
+#include "engine/model/StaffArrangement.h"
+#include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/ChordSymbol.h"
+#include "engine/notation/Score.h"
 
 namespace NE {
 
 TRANSIENT_CLASS(CChordName, CTextCell)
+
+int GetChordNameTransposition(const CScore& score, int measure)
+{
+    if (!score.ShowsTransposedPitches())
+        return 0;
+    const CTrack* first = nullptr;
+    for (const CTrack* track : score.GetStaffArrangement()->GetVisibleTracks()) {
+        if (track->IsPercussion())
+            continue;
+        if (first && (track->GetTransposition() - first->GetTransposition()) % 12 != 0)
+            return 0;
+        first = track;
+    }
+    if (!first)
+        return 0;
+    // Twelve fifths more or less are the same pitch: the key tells which.
+    const auto& start = first->GetMeasureStart(measure);
+    const int fifths = start.GetWrittenKey().GetFifths() - start.GetConcertKey().GetFifths();
+    const int semitones = -first->GetTransposition();
+    if ((fifths * 7 - semitones) % 12 == 0)
+        return fifths;
+    const int nearest = (semitones * 7 % 12 + 12) % 12;
+    return nearest > 6 ? nearest - 12 : nearest;
+}
 
 CChordName::CChordName(CMeasure& measure, const CSlice& position, CEngraveChordName& engrave)
     : CTextCell(measure, position, ChordNames, FontChordNames, engrave)

@@ -3,6 +3,12 @@
 
 namespace NE {
 class CEngraveChordName;
+class CScore;
+
+// The song keeps chord names as they sound. Where a part is written for transposing instruments, its
+// players read them as they read their notes: this many fifths higher. None where the staves that are
+// shown transpose differently.
+int GetChordNameTransposition(const CScore& score, int measure);
 
 // The name of a chord over the staff.
 class CChordName : public CTextCell

@@ -172,6 +172,38 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
     return {};
 }
 
+static std::string TransposeNoteName(const std::string& name, int fifths)
+{
+    static constexpr std::string_view Letters = "FCGDAEB";
+    constexpr int Flattest = -7, Sharpest = 13; // Fb and B#, counted from F
+    constexpr int SameOnPiano = 12;
+    const int accidental = name.size() == 1 ? 0 : name[1] == '#' ? 7 : -7;
+    int place = static_cast<int>(Letters.find(name[0])) + accidental + fifths;
+    while (place > Sharpest)
+        place -= SameOnPiano;
+    while (place < Flattest)
+        place += SameOnPiano;
+    const std::string letter(1, Letters[static_cast<std::size_t>((place + 7) % 7)]);
+    return letter + (place < 0 ? "b" : place >= 7 ? "#" : "");
+}
+
+std::string TransposeChordName(const std::string& text, int fifths)
+{
+    std::string moved;
+    std::string_view rest = text;
+    for (bool isRoot = true; !rest.empty(); isRoot = false) {
+        // The bass may also stand at the end, as in "C7/E"; "7/9" has none.
+        if (isRoot || moved.back() == '/')
+            if (const std::string name = TakeNoteName(rest, isRoot); !name.empty()) {
+                moved += TransposeNoteName(name, fifths);
+                continue;
+            }
+        moved += rest.front();
+        rest.remove_prefix(1);
+    }
+    return moved;
+}
+
 std::string GetChordNameDisplayText(const std::string& text)
 {
     struct Symbol

@@ -7,6 +7,8 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Error.h"
 #include "engine/model/StaffArrangement.h"
+#include "engine/notation/ChordName.h"
+#include "engine/notation/ChordSymbol.h"
 #include "engine/notation/FreeText.h"
 
 #include <algorithm>
@@ -29,16 +31,27 @@ auto WithEngrave(const CNotation& owner, Function function)
         return function(*text);
     ENGINE_FAIL("Mitext");
 }
+
+int GetTransposition(const CNotation& owner)
+{
+    const auto* name = As<CChordName>(&owner);
+    return name ? GetChordNameTransposition(*name->GetScore(), name->GetLocation().measure) : 0;
+}
 }
 
 std::string CMIText::GetText() const
 {
-    return WithEngrave(m_owner, [](auto& engrave) -> std::string { return engrave.GetText(); });
+    const std::string text =
+        WithEngrave(m_owner, [](auto& engrave) -> std::string { return engrave.GetText(); });
+    const int fifths = GetTransposition(m_owner);
+    return fifths ? TransposeChordName(text, fifths) : text;
 }
 
 void CMIText::SetText(CUndoManager* undo, const std::string& text)
 {
-    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetText(undo, text); });
+    const int fifths = GetTransposition(m_owner);
+    const std::string kept = fifths ? TransposeChordName(text, -fifths) : text;
+    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetText(undo, kept); });
 }
 
 int CMIText::GetLineCount() const

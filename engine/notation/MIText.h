@@ -22,7 +22,7 @@ public:
     }
     explicit CMIText(const CNotation& owner) : m_owner(owner) {}
 
-    std::string GetText() const;
+    std::string GetText() const; // as it is read: chord names are transposed with the notes
     void SetText(CUndoManager* undo, const std::string& text);
     int GetLineCount() const;
 

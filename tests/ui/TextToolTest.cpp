@@ -308,6 +308,45 @@ TEST_F(TextTools, ChordNamesFollowTheBeats)
     EXPECT_EQ(Texts<NE::CChordName>(), "C|Am");
 }
 
+TEST_F(TextTools, ChordNamesAreReadAndTypedAsTheInstrumentIsWritten)
+{
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    const auto kept = [&] { return Shown<NE::CChordName>()[0]->GetEngraveChordName()->GetText(); };
+    Type("TC");
+    ClickAt(Above(0));
+    Write("G/B7");
+    Press(Qt::Key_Return);
+    const auto width = [&] { return view().GetRectInWindow(*Shown<NE::CChordName>()[0]).width(); };
+    const int narrow = width();
+    view().Edit("For clarinet", [&](CUndoManager* undo) {
+        track.SetTransposition(undo, -2);
+        view().GetStaffArrangement()->SetShowTransposedPitches(undo, true);
+    });
+    EXPECT_EQ(Texts<NE::CChordName>(), "A/C#7");
+    EXPECT_EQ(kept(), "G/B7");
+    EXPECT_GT(width(), narrow);
+
+    Type("TC");
+    ClickAt(Above(2));
+    Write("Bm");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Texts<NE::CChordName>(), "A/C#7|Bm");
+    Press(Qt::Key_Escape);
+    ClickAt(Where(*Shown<NE::CChordName>()[0]));
+    WhenAsked([](QDialog& dialog) {
+        EXPECT_EQ(Field<QLineEdit>(dialog, "Chord name").text(), "A/C#7");
+        Field<QLineEdit>(dialog, "Chord name").setText("F#7/A#");
+        dialog.accept();
+    });
+    frame().SendCommand("EditSelection");
+    EXPECT_EQ(kept(), "E7/G#");
+
+    view().Edit("As it sounds", [&](CUndoManager* undo) {
+        view().GetStaffArrangement()->SetShowTransposedPitches(undo, false);
+    });
+    EXPECT_EQ(Texts<NE::CChordName>(), "E7/G#|Am");
+}
+
 TEST_F(TextTools, RehearsalMarksStandForAllStaves)
 {
     Type("RR");
