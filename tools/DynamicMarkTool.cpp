@@ -58,6 +58,18 @@ constexpr CDynamic Dynamics[] = {
 };
 constexpr int Forte = 7;
 
+// The mark that the next click adds once the palette of a letter is chosen.
+constexpr struct
+{
+    const char* way;
+    int dynamic;
+} FirstMarks[] = {
+    { "DynamicsP", 4 },
+    { "DynamicsM", 5 },
+    { "DynamicsF", Forte },
+    { "DynamicsS", 12 },
+};
+
 // A letter chooses a mark, and typed again leads to the palette that it has elsewhere.
 struct CLetter
 {
@@ -93,6 +105,7 @@ public:
     bool Add(const CPlace& place) override;
     void EditSelection() override;
     unsigned GetPaletteId() const override;
+    bool OnChosen(const std::string& command, char key) override;
     bool TakesLettersOf(const CCommandRow& command) const override;
     bool HasFeedback() const override { return true; }
     void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
@@ -111,9 +124,12 @@ private:
                          : std::vector<NE::CDynamicMark*>();
     }
     void Set(const char* edit, std::optional<int> dynamic, std::optional<int> place);
+    void SetNext(int dynamic); // that a click adds
 
     int m_dynamic = Forte;
     int m_place = BelowStaff;
+    bool m_isFirstMark = false; // m_dynamic came with its palette
+    bool m_keepsMark = false;   // while a repeated letter leads to another palette
 };
 
 const CToolEntry entry([] { return std::make_unique<CDynamicMarkTool>(); });
@@ -240,6 +256,18 @@ bool CDynamicMarkTool::TakesLettersOf(const CCommandRow& command) const
                                     [&](const CLetter& row) { return row.palette == shown; });
 }
 
+bool CDynamicMarkTool::OnChosen(const std::string& command, char)
+{
+    for (const auto& first : FirstMarks) {
+        if (command == first.way && !m_keepsMark) {
+            SetNext(first.dynamic);
+            m_isFirstMark = true;
+        }
+    }
+    return true;
+}
+
+// The M of "mp" has chosen mp already. Its P must not count as typed again, and lead away.
 void CDynamicMarkTool::TypeLetter(char letter)
 {
     CPaletteMgr& palettes = GetFrame().GetPaletteMgr();
@@ -247,10 +275,13 @@ void CDynamicMarkTool::TypeLetter(char letter)
     for (const CLetter& row : Letters) {
         if (row.palette != shown || row.letter != letter)
             continue;
-        if (row.dynamic && GetStateOf(row.dynamic) != 1)
+        if (row.dynamic && (GetStateOf(row.dynamic) != 1 || (IsAddMode() && m_isFirstMark))) {
             Choose(row.dynamic);
-        else
-            palettes.SwitchTo(row.way);
+            return;
+        }
+        m_keepsMark = row.dynamic != 0;
+        palettes.SwitchTo(row.way);
+        m_keepsMark = false;
         return;
     }
 }
@@ -296,12 +327,19 @@ void CDynamicMarkTool::Set(const char* edit, std::optional<int> dynamic, std::op
     });
 }
 
-// Sudden changes concern one chord, the others all that follows: new marks stand accordingly.
 void CDynamicMarkTool::Choose(int dynamic)
 {
-    if (!IsAddMode())
-        return Set("Set Dynamic", dynamic, {});
+    if (IsAddMode())
+        SetNext(dynamic);
+    else
+        Set("Set Dynamic", dynamic, {});
+}
+
+// Sudden changes concern one chord, the others all that follows: new marks stand accordingly.
+void CDynamicMarkTool::SetNext(int dynamic)
+{
     m_dynamic = dynamic;
+    m_isFirstMark = false;
     if (m_place == BetweenStaves)
         return;
     const bool above = m_place == AboveChord || m_place == AboveStaff;

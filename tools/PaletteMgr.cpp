@@ -239,9 +239,13 @@ bool CPaletteMgr::IsTopLevel(unsigned palette)
     return way && way->parent == Main && m_frame.GetToolMgr().IsStandBy(ToolOf(*way));
 }
 
+// A palette below that of a tool, as P below the dynamic marks, belongs to the same tool.
 CTool& CPaletteMgr::ToolOf(const CWay& way) const
 {
-    return m_frame.GetToolMgr().FindToolByCommand(way.command);
+    CToolMgr& tools = m_frame.GetToolMgr();
+    CTool& tool = tools.FindToolByCommand(way.command);
+    const CWay* parent = way.parent == Main ? nullptr : FindWay(way.parent);
+    return parent && tools.IsStandBy(tool) ? ToolOf(*parent) : tool;
 }
 
 bool CPaletteMgr::SwitchToPalette(unsigned palette)

@@ -48,4 +48,33 @@ TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
     EXPECT_TRUE(Shown<NE::CDynamicMark>().empty());
 }
 
+TEST_F(DynamicMarks, PaletteOfALetterChoosesItsMark)
+{
+    // The palette, what is typed in it, the mark that a click adds, and the palette shown then.
+    struct
+    {
+        const char *palette, *letters;
+        int type;
+        unsigned shown;
+    } cases[] = {
+        { "DynamicsP", "", 4, 1751 },   // p
+        { "DynamicsM", "", 5, 1752 },   // mp
+        { "DynamicsF", "", 7, 1753 },   // f
+        { "DynamicsS", "", 12, 1754 },  // sf
+        { "DynamicsM", "p", 5, 1752 },  // mp, typed in full
+        { "DynamicsM", "pp", 5, 1751 }, // only a repeated letter leads on, and keeps the mark
+        { "DynamicsS", "f", 12, 1754 },
+    };
+    for (const auto& c : cases) {
+        Take("DynamicMarks");
+        Take(c.palette);
+        Type(c.letters);
+        Click(*Chords()[1]);
+        ASSERT_EQ(Shown<NE::CDynamicMark>().size(), 1u);
+        EXPECT_EQ(Shown<NE::CDynamicMark>()[0]->GetEngraveDynamicMark()->GetType(), c.type)
+            << c.palette << c.letters;
+        EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), c.shown) << c.palette << c.letters;
+    }
+}
+
 }
