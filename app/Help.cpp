@@ -246,12 +246,8 @@ public:
         layout->addWidget(m_text, 1);
         connect(m_contents, &QListWidget::currentRowChanged, this,
                 [this](int row) { Load(pages[row].name); });
-        connect(m_text, &QTextBrowser::anchorClicked, this, [this](const QUrl& link) {
-            if (link.scheme() == "command")
-                GetApp()->GetMainFrame()->SendCommand(link.path().toStdString().c_str());
-            else
-                Show(link.path().toStdString(), link.fragment());
-        });
+        connect(m_text, &QTextBrowser::anchorClicked, this,
+                [this](const QUrl& link) { Show(link.path().toStdString(), link.fragment()); });
     }
 
     void Show(const std::string& name, const QString& anchor = {})
@@ -302,14 +298,14 @@ public:
 private:
     bool eventFilter(QObject*, QEvent* event) override
     {
-        if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride)
+        if (event->type() != QEvent::KeyPress)
             return false;
         auto& key = static_cast<QKeyEvent&>(*event);
         if (key.key() != Qt::Key_F1 || key.modifiers())
             return false;
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
         auto* dialog = QApplication::activeModalWidget();
-        if (event->type() == QEvent::ShortcutOverride || (dialog && !menu))
+        if (dialog && !menu)
             return false; // dialogs have it themselves
         QAction* action = menu ? menu->activeAction() : nullptr;
         auto* button = qobject_cast<QToolButton*>(QApplication::widgetAt(QCursor::pos()));

@@ -70,29 +70,13 @@ CCommandRow Kind(int kind, const char* name, const char* text, const char* lette
                  const char* picture, const char* tip)
 {
     constexpr unsigned FirstKind = 9100;
-    return { .name = name,
-             .id = FirstKind + kind,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [kind](CAccentTool& tool) { tool.ChooseKind(kind); },
-             .checked = [kind](CAccentTool& tool) { return tool.GetStateOfKind(kind); } };
+    static const auto row =
+        ToolChoices<CAccentTool, int>(&CAccentTool::ChooseKind, &CAccentTool::GetStateOfKind);
+    return row(kind, name, FirstKind + kind, text, letters, picture, tip);
 }
 
-CCommandRow Place(Placement placement, const char* name, unsigned id, const char* text,
-                  const char* letters, const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [placement](CAccentTool& tool) { tool.ChoosePlacement(placement); },
-             .checked =
-                 [placement](CAccentTool& tool) { return tool.GetStateOfPlacement(placement); } };
-}
+const auto Place = ToolChoices<CAccentTool, Placement>(&CAccentTool::ChoosePlacement,
+                                                       &CAccentTool::GetStateOfPlacement);
 
 // clang-format off
 const CCommands commands = {

@@ -80,53 +80,19 @@ const CToolEntry entry([] { return std::make_unique<CBarlineTool>(); });
 
 // -- Commands ---------------------------------------------------------------------------------
 
-CCommandRow Looks(int style, const char* name, unsigned id, const char* text, const char* letters,
-                  const char* picture, const char* tip)
+bool HasBarline(CBarlineTool& tool)
 {
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [style](CBarlineTool& tool) { tool.ChooseStyle(style); },
-             .enabled =
-                 [](CBarlineTool& tool) {
-                     return tool.IsAddMode() || tool.GetFirstSelected<NE::CBarline>();
-                 },
-             .checked = [style](CBarlineTool& tool) { return tool.GetStateOfStyle(style); } };
+    return tool.IsAddMode() || tool.GetFirstSelected<NE::CBarline>();
 }
 
-CCommandRow Repeat(bool start, const char* name, unsigned id, const char* text, const char* letters,
-                   const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [start](CBarlineTool& tool) { tool.ChooseRepeat(start); },
-             .enabled =
-                 [](CBarlineTool& tool) {
-                     return tool.IsAddMode() || tool.GetFirstSelected<NE::CBarline>();
-                 },
-             .checked = [start](CBarlineTool& tool) { return tool.GetStateOfRepeat(start); } };
-}
+const auto Looks = ToolChoices<CBarlineTool, int>(&CBarlineTool::ChooseStyle,
+                                                  &CBarlineTool::GetStateOfStyle, HasBarline);
 
-CCommandRow NextClick(CBarlineTool::Click click, const char* name, unsigned id, const char* text,
-                      const char* letters, const char* picture, const char* tip)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [click](CBarlineTool& tool) { tool.ChooseClick(click); },
-             .enabled = &CBarlineTool::IsAddMode,
-             .checked = [click](CBarlineTool& tool) { return tool.GetStateOfClick(click); } };
-}
+const auto Repeat = ToolChoices<CBarlineTool, bool>(&CBarlineTool::ChooseRepeat,
+                                                    &CBarlineTool::GetStateOfRepeat, HasBarline);
+
+const auto NextClick = ToolChoices<CBarlineTool, CBarlineTool::Click>(
+    &CBarlineTool::ChooseClick, &CBarlineTool::GetStateOfClick, &CBarlineTool::IsAddMode);
 
 // clang-format off
 #define STAFF "-6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7 "

@@ -13,19 +13,16 @@ class CCrescendoTool : public CSpanningObjectTool
 {
 public:
     CCrescendoTool()
-        : CSpanningObjectTool(
-              { .add = "Add Hairpin",
-                .moved = "Cresc",
-                .noun = "crescendo",
-                .changeKind = "Change Cresc or Decresc" },
-              { .place = 15,
-                .name = "&Hairpin",
-                .command = "Hairpins",
-                .palette = 1605,
-                .picks = { &NE::CCrescendo::Class },
-                .menu = { "Crescendo", "Decrescendo", "-", "CenterHairpin", "-",
-                          "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure",
-                          "EndToPreviousMeasure", "-", "DeleteSelection" } })
+        : CSpanningObjectTool({ .add = "Add Hairpin",
+                                .moved = "Cresc",
+                                .noun = "crescendo",
+                                .changeKind = "Change Cresc or Decresc" },
+                              { .place = 15,
+                                .name = "&Hairpin",
+                                .command = "Hairpins",
+                                .palette = 1605,
+                                .picks = { &NE::CCrescendo::Class },
+                                .menu = { "Crescendo", "Decrescendo", "-", "CenterHairpin" } })
     {
     }
 

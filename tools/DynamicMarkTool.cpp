@@ -150,17 +150,8 @@ CCommandRow Row(const CDynamic& dynamic)
                  [code = dynamic.code](CDynamicMarkTool& tool) { return tool.GetStateOf(code); } };
 }
 
-CCommandRow Row(Place place, const char* name, unsigned id, const char* text, const char* letters,
-                const char* picture)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .run = [place](CDynamicMarkTool& tool) { tool.ChoosePlace(place); },
-             .checked = [place](CDynamicMarkTool& tool) { return tool.GetStateOfPlace(place); } };
-}
+const auto PlaceRow = ToolChoices<CDynamicMarkTool, Place>(&CDynamicMarkTool::ChoosePlace,
+                                                           &CDynamicMarkTool::GetStateOfPlace);
 
 CCommandRow Row(const char* name, const char* letter)
 {
@@ -179,13 +170,13 @@ const CCommands commands = {
     Row("DynamicLetterP", "p"), Row("DynamicLetterM", "m"), Row("DynamicLetterF", "f"),
     Row("DynamicLetterS", "s"),
 
-    Row(AboveChord,    "DynamicAboveChord",    34802, "&Above chord",    "ac",  "#71,12,24 'f',19,8"),
-    Row(BelowChord,    "DynamicBelowChord",    34803, "&Below chord",    "bc",  "#71,12,9 'f',19,26"),
-    Row(AboveStaff,    "DynamicAboveStaff",    34804, "Above &staff",    "as",
+    PlaceRow(AboveChord,    "DynamicAboveChord",    34802, "&Above chord",    "ac",  "#71,12,24 'f',19,8"),
+    PlaceRow(BelowChord,    "DynamicBelowChord",    34803, "&Below chord",    "bc",  "#71,12,9 'f',19,26"),
+    PlaceRow(AboveStaff,    "DynamicAboveStaff",    34804, "Above &staff",    "as",
         "'f',13,10 -3,15,31,15 -3,19,31,19 -3,23,31,23"),
-    Row(BelowStaff,    "DynamicBelowStaff",    34805, "B&elow staff",    "bs",
+    PlaceRow(BelowStaff,    "DynamicBelowStaff",    34805, "B&elow staff",    "bs",
         "-3,4,31,4 -3,8,31,8 -3,12,31,12 'f',13,26"),
-    Row(BetweenStaves, "DynamicBetweenStaves", 34806, "Be&tween staves", "bts",
+    PlaceRow(BetweenStaves, "DynamicBetweenStaves", 34806, "Be&tween staves", "bts",
         "-3,2,31,2 -3,5,31,5 'f',13,19 -3,25,31,25 -3,28,31,28"),
 };
 

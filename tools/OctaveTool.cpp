@@ -13,20 +13,17 @@ class COctaveTool : public CSpanningObjectTool
 {
 public:
     COctaveTool()
-        : CSpanningObjectTool(
-              { .add = "Add 8va",
-                .moved = "8va",
-                .noun = "octave mark",
-                .changeKind = "Change 8va Type",
-                .hint = "Octave" },
-              { .place = 17,
-                .name = "&Octave",
-                .command = "Octaves",
-                .palette = 1783,
-                .picks = { &NE::COctave::Class },
-                .menu = { "Octave8va", "Octave8vb", "Octave15ma", "-", "StartToPreviousMeasure",
-                          "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure", "-",
-                          "DeleteSelection" } })
+        : CSpanningObjectTool({ .add = "Add 8va",
+                                .moved = "8va",
+                                .noun = "octave mark",
+                                .changeKind = "Change 8va Type",
+                                .hint = "Octave" },
+                              { .place = 17,
+                                .name = "&Octave",
+                                .command = "Octaves",
+                                .palette = 1783,
+                                .picks = { &NE::COctave::Class },
+                                .menu = { "Octave8va", "Octave8vb", "Octave15ma" } })
     {
     }
 

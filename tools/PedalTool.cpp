@@ -24,9 +24,7 @@ public:
                                 .command = "PedalMarks",
                                 .palette = 1780,
                                 .picks = { &NE::CPedal::Class },
-                                .menu = { "PedalLine", "PedalSigns", "-", "StartToPreviousMeasure",
-                                          "StartToNextMeasure", "EndToNextMeasure",
-                                          "EndToPreviousMeasure", "-", "DeleteSelection" } })
+                                .menu = { "PedalLine", "PedalSigns" } })
     {
     }
 

@@ -14,37 +14,21 @@ class CShapeTool : public CSpanningObjectTool
 {
 public:
     CShapeTool()
-        : CSpanningObjectTool({ .add = "Add Line",
-                                .moved = "Line",
-                                .noun = "line",
-                                .changeKind = "Change Line Type",
-                                .hint = "Shape" },
-                              { .place = 18,
-                                .name = "&Line",
-                                .command = "Lines",
-                                .palette = 1794,
-                                .picks = { &NE::CShape::Class },
-                                .menu = { "SolidLine",
-                                          "DottedLine",
-                                          "DashedLine",
-                                          "WaveLine",
-                                          "PortamentoLine",
-                                          "GlissandoLine",
-                                          "-",
-                                          "LineInDynamicsAbove",
-                                          "LineInDynamicsBelow",
-                                          "LineInDynamicsBetween",
-                                          "-",
-                                          "LevelLine",
-                                          "UprightLine",
-                                          "StraightenLine",
-                                          "-",
-                                          "StartToPreviousMeasure",
-                                          "StartToNextMeasure",
-                                          "EndToNextMeasure",
-                                          "EndToPreviousMeasure",
-                                          "-",
-                                          "DeleteSelection" } })
+        : CSpanningObjectTool(
+              { .add = "Add Line",
+                .moved = "Line",
+                .noun = "line",
+                .changeKind = "Change Line Type",
+                .hint = "Shape" },
+              { .place = 18,
+                .name = "&Line",
+                .command = "Lines",
+                .palette = 1794,
+                .picks = { &NE::CShape::Class },
+                .menu = { "SolidLine", "DottedLine", "DashedLine", "WaveLine", "PortamentoLine",
+                          "GlissandoLine", "-", "LineInDynamicsAbove", "LineInDynamicsBelow",
+                          "LineInDynamicsBetween", "-", "LevelLine", "UprightLine",
+                          "StraightenLine" } })
     {
     }
 
@@ -110,17 +94,8 @@ const CToolEntry entry([] { return std::make_unique<CShapeTool>(); });
 
 bool HasSelection(CShapeTool& tool) { return !tool.GetSelection().IsEmpty(); }
 
-CCommandRow InDynamics(int layer, const char* name, unsigned id, const char* text,
-                       const char* letters, const char* picture)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .run = [layer](CShapeTool& tool) { tool.ChooseLayer(layer); },
-             .checked = [layer](CShapeTool& tool) { return tool.GetStateOfLayer(layer); } };
-}
+const auto InDynamics =
+    ToolChoices<CShapeTool, int>(&CShapeTool::ChooseLayer, &CShapeTool::GetStateOfLayer);
 
 // clang-format off
 const CCommands commands = {

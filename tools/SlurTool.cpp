@@ -26,27 +26,9 @@ public:
                 .command = "Slurs",
                 .palette = 1749,
                 .picks = { &NE::CSlur::Class },
-                .menu = { "SlurAcrossNotes",
-                          "SlurToNextNote",
-                          "AccentAndSlur",
-                          "-",
-                          "FitSlurAbove",
-                          "FitSlurBelow",
-                          "-",
-                          "MoveSlurUp",
-                          "MoveSlurDown",
-                          "MoveSlurLeft",
-                          "MoveSlurRight",
-                          "-",
-                          "BowSlurOut",
-                          "BowSlurIn",
-                          "-",
-                          "StartToPreviousMeasure",
-                          "StartToNextMeasure",
-                          "EndToNextMeasure",
-                          "EndToPreviousMeasure",
-                          "-",
-                          "DeleteSelection" } })
+                .menu = { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSlur", "-", "FitSlurAbove",
+                          "FitSlurBelow", "-", "MoveSlurUp", "MoveSlurDown", "MoveSlurLeft",
+                          "MoveSlurRight", "-", "BowSlurOut", "BowSlurIn" } })
     {
     }
 
@@ -81,29 +63,9 @@ const CToolEntry entry([] { return std::make_unique<CSlurTool>(); });
 
 bool HasSelection(CSlurTool& tool) { return !tool.GetSelection().IsEmpty(); }
 
-CCommandRow AddWay(Way way, const char* name, unsigned id, const char* text, const char* letters,
-                   const char* picture)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .run = [way](CSlurTool& tool) { tool.ChooseWay(way); },
-             .checked = [way](CSlurTool& tool) { return tool.IsWay(way); } };
-}
+const auto AddWay = ToolChoices<CSlurTool, Way>(&CSlurTool::ChooseWay, &CSlurTool::IsWay);
 
-CCommandRow FitTo(bool above, const char* name, unsigned id, const char* text, const char* letters,
-                  const char* picture)
-{
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .run = [above](CSlurTool& tool) { tool.Fit(above); },
-             .checked = [above](CSlurTool& tool) { return tool.GetStateOfSide(above); } };
-}
+const auto FitTo = ToolChoices<CSlurTool, bool>(&CSlurTool::Fit, &CSlurTool::GetStateOfSide);
 
 CCommandRow Move(Direction direction, const char* name, unsigned id, const char* text,
                  const char* gesture, const char* picture)

@@ -54,8 +54,16 @@ void CSpanningObjectTool::MoveByMeasure(bool end, bool backwards)
 
 // ---------------------------------------------------------------------------------------------
 
+static CToolDescription WithCommonCommands(CToolDescription description)
+{
+    for (const char* name : { "-", "StartToPreviousMeasure", "StartToNextMeasure",
+                              "EndToNextMeasure", "EndToPreviousMeasure", "-", "DeleteSelection" })
+        description.menu.push_back(name);
+    return description;
+}
+
 CSpanningObjectTool::CSpanningObjectTool(const CTexts& texts, CToolDescription description)
-    : CTool(std::move(description)), m_texts(texts)
+    : CTool(WithCommonCommands(std::move(description))), m_texts(texts)
 {
 }
 

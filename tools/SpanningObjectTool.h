@@ -8,7 +8,7 @@
 //
 // A derived tool says how one is made, and which handle is its end. Marks that come in kinds also say
 // how a kind is read and set: commands made by ToolChoice then change what is selected, or in add mode
-// what comes next.
+// what comes next. The menu ends with the commands that move ends and delete.
 class CSpanningObjectTool : public CTool
 {
 public:

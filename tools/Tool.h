@@ -188,20 +188,37 @@ int CheckStateOf(const Things& things, IsSo isSo)
     return !some ? 0 : all ? 1 : 2;
 }
 
-// One kind out of several. The tool's Choose gives it to what is selected, or in add mode to what comes
-// next, and GetState says whether it is so.
+// Makes rows for one thing out of several: its place in the tool, then the texts as a row has them.
+//
+//     const auto AddWay = ToolChoices<CSlurTool, Way>(&CSlurTool::ChooseWay, &CSlurTool::IsWay);
+template <class Tool, class Kind, class Choose, class GetState>
+auto ToolChoices(Choose choose, GetState getState, CCommandHandler<bool> enabled = {})
+{
+    return [=](Kind kind, const char* name, unsigned id, const char* text, const char* letters,
+               const char* picture, const char* tip = "") {
+        return CCommandRow{
+            .name = name,
+            .id = id,
+            .text = text,
+            .letters = letters,
+            .picture = picture,
+            .tip = tip,
+            .run = [=](Tool& tool) { std::invoke(choose, tool, kind); },
+            .enabled = enabled,
+            .checked = [=](Tool& tool) { return int(std::invoke(getState, tool, kind)); }
+        };
+    };
+}
+
+// The same for the tool's Choose, which gives the kind to what is selected, or in add mode to what comes
+// next, and GetState, which says whether it is so.
 template <class Tool, class Kind>
 CCommandRow ToolChoice(Kind kind, const char* name, unsigned id, const char* text,
                        const char* letters, const char* picture, const char* tip = "")
 {
-    return { .name = name,
-             .id = id,
-             .text = text,
-             .letters = letters,
-             .picture = picture,
-             .tip = tip,
-             .run = [kind](Tool& tool) { tool.Choose(kind); },
-             .checked = [kind](Tool& tool) { return tool.GetState(kind); } };
+    return ToolChoices<Tool, Kind>([](Tool& tool, Kind kind) { tool.Choose(kind); },
+                                   [](Tool& tool, Kind kind) { return tool.GetState(kind); })(
+        kind, name, id, text, letters, picture, tip);
 }
 
 // Commands of a tool work while music shows and none plays.
