@@ -47,10 +47,12 @@ struct CHelpPage
     const char* title;
 };
 
+// clang-format off
 static const CHelpPage pages[] = {
     { "index", "User's Guide" },
     { "tutorial", "Quick Start Tutorial" },
     { "files", "Opening and saving" },
+    { "web", "Music from the web" },
     { "view", "Reading the score" },
     { "play", "Playing and practising" },
     { "correct", "Correcting" },
@@ -60,6 +62,7 @@ static const CHelpPage pages[] = {
     { "menus", "All menus" },
     { "tools", "All tools" },
 };
+// clang-format on
 
 // -- Pages ------------------------------------------------------------------------------------
 

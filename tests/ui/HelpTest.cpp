@@ -27,8 +27,8 @@ protected:
 
 TEST_F(Help, PagesNameCommandsAsTheyAre)
 {
-    for (const char* page : { "index", "tutorial", "files", "view", "play", "correct", "staves",
-                              "print", "keys", "menus", "tools" }) {
+    for (const char* page : { "index", "tutorial", "files", "web", "view", "play", "correct",
+                              "staves", "print", "keys", "menus", "tools" }) {
         const std::string text = GetHelpPage(page);
         EXPECT_FALSE(text.empty()) << page;
         std::smatch unknown; // a "{" alone may be what one types
