@@ -145,7 +145,17 @@ TEXT("Songs", PrevMidiFileAssoc, "") // the program that opened them before
 TEXT("Songs", PrevKarFileAssoc, "")
 TEXT("Songs", PrevQsfFileAssoc, "")
 SWITCH("PageSetupOptions", UseMidiFileDefaultPageSetup, true)
+
+// Web. No address is known to the program itself: whoever hands it on, or uses it, sets them.
 SWITCH("Browse", UseInternalBrowser, true)
+TEXT("Browse", InitialWebPage, "") // where browsing begins; empty: MidiFilesURL
+TEXT("Browse", MidiFilesURL, "")
+TEXT("Browse", HomePage, "")
+TEXT("Browse", UserForum, "")
+TEXT("Browse", KnowledgeBase, "")
+TEXT("Browse", SupportPage, "")
+TEXT("Browse", SurveyPage, "")
+TEXT("Browse", UpdatePage, "")
 
 // Windows: number of the side where a bar is docked (top, left, right, bottom), and placements
 NUMBER("ControlBarDockPosition", MainToolBar, 59419)
