@@ -250,6 +250,36 @@ int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
     return shortfall;
 }
 
+// The other voice may reach over to this side. Its heads stand between the notes and their beam, or
+// beyond it, but never in it.
+int CBeam::GetWayPastOtherVoice(CNotateDC& dc, const Line& line) const
+{
+    constexpr int HalfHead = 32, Gap = 12;
+    const CChord &first = m_first->GetChord(), &last = m_last->GetChord();
+    if (!first.GetVoice() || first.IsGrace())
+        return 0;
+    const int away = stemsUp ? -1 : 1;
+    const int thickness = GetMaxBeamCount() * CNotateDC::BeamSpacing;
+    std::vector<int> heads; // how far they are from the line
+    for (const CCell* cell : m_measure.GetCells(CCell::StaffBody)) {
+        if (cell->GetSlicePosition() > last.GetSlice())
+            break;
+        const auto* chords = As<CChordCell>(cell);
+        const CChord* other = chords && cell->GetSlicePosition() >= first.GetSlice()
+                                  ? chords->FindChord(3 - first.GetVoice())
+                                  : nullptr;
+        if (other)
+            for (const CNoteHead* head : CChain(other->GetFirstNoteHead()))
+                heads.push_back(away * (head->step * HalfHead - line.At(other->GetStemX(dc))));
+    }
+    std::sort(heads.begin(), heads.end());
+    int way = 0;
+    for (const int head : heads)
+        if (head + HalfHead + Gap > way - thickness && head - HalfHead - Gap < way)
+            way = head + HalfHead + Gap + thickness;
+    return way;
+}
+
 // Within the staff the ends of a beam sit on a line, hang from it or lie over it. In the middle of
 // a space they would leave slits on both sides.
 int CBeam::AvoidSlits(int y, int rise) const
@@ -270,8 +300,9 @@ int CBeam::AvoidSlits(int y, int rise) const
 void CBeam::ComputeSlope(CNotateDC& dc)
 {
     Line line = ChooseLine(dc);
-    const int away = GetShortfall(dc, line);
-    line.y = AvoidSlits(line.y + (stemsUp ? -away : away), line.rise);
+    const int away = stemsUp ? -1 : 1;
+    line.y += away * GetShortfall(dc, line);
+    line.y = AvoidSlits(line.y + away * GetWayPastOtherVoice(dc, line), line.rise);
     for (CBeamNode* node : CChain(m_first))
         node->stemEnd = line.At(node->GetChord().GetStemX(dc));
 }

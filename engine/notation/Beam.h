@@ -82,6 +82,7 @@ private:
     struct Line; // of the stem ends
     Line ChooseLine(CNotateDC& dc) const;
     int GetShortfall(CNotateDC& dc, const Line& line) const;
+    int GetWayPastOtherVoice(CNotateDC& dc, const Line& line) const;
     int AvoidSlits(int y, int rise) const;
 
     CMeasure& m_measure;

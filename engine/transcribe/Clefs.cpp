@@ -13,8 +13,8 @@ namespace NE {
 
 namespace {
 
-// What a change of clef costs the reader, counted like ledger lines.
-constexpr int ChangeCost = 10;
+// Costs are counted like ledger lines, in hundredths. This is what a change of clef costs the reader.
+constexpr int Line = 100, ChangeCost = 10 * Line;
 
 int GetLedgerLines(int semitonesBeyondStaff)
 {
@@ -27,7 +27,7 @@ struct ReadingCost
 };
 
 // Squared: one or two lines are read at a glance, four or five are not.
-class CMeasureCost
+class CLinesCost
 {
 public:
     void AddChord(int linesAbove, int linesBelow)
@@ -35,59 +35,117 @@ public:
         m_sum += linesAbove * linesAbove + linesBelow * linesBelow;
         m_mostLines = std::max({ m_mostLines, linesAbove, linesBelow });
     }
-    // On average of its chords. A single note with six lines is too many.
+    // It reads well, but belongs to the other staff.
+    void AddStranger() { ++m_strangers; }
+    // On average of the measure's chords. A single note with six lines is too many.
     int Get(int chords) const
     {
         constexpr int Readable = 4;
         const int beyond = std::max(m_mostLines - Readable, 0);
-        return m_sum / std::max(chords, 1) + 5 * beyond * beyond;
+        return (Line * m_sum + Line * m_strangers) / std::max(chords, 1) +
+               5 * Line * beyond * beyond;
     }
 
 private:
-    int m_sum = 0, m_mostLines = 0;
+    int m_sum = 0, m_mostLines = 0, m_strangers = 0;
 };
 
-// How hard the measure reads under each clef.
-ReadingCost GetReadingCost(const CTrackMeasure* measure)
+// What is written under one clef: a measure, or a beat of it.
+struct Stretch
 {
-    constexpr int E4 = 64, F5 = 77, G2 = 43, A3 = 57; // the outer lines of the staff
-    CMeasureCost treble, bass;
-    int chords = 0;
+    int measure, start;
+    ReadingCost cost;
+};
+
+// The outer notes that are struck at one place. What is held from before has been read.
+struct Attack
+{
+    int position, high, low;
+};
+
+std::vector<Attack> CollectAttacks(const CTrackMeasure* measure)
+{
+    std::vector<Attack> attacks;
     for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
          slice = slice->GetNext()) {
-        const CEngraveNote* top = slice->GetFirstNote();
-        if (!top)
-            continue;
-        const CEngraveNote* bottom = top;
-        while (bottom->GetNextInSlice())
-            bottom = bottom->GetNextInSlice();
-        const int high = top->GetPitch();
-        const int low = bottom->GetPitch();
-        treble.AddChord(GetLedgerLines(high - F5), GetLedgerLines(E4 - low));
-        bass.AddChord(GetLedgerLines(high - A3), GetLedgerLines(G2 - low));
-        ++chords;
+        const CEngraveNote *top = nullptr, *bottom = nullptr;
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack()) {
+                top = top ? top : note;
+                bottom = note;
+            }
+        if (top)
+            attacks.push_back(
+                { slice->GetPosition().ToUnits(), top->GetPitch(), bottom->GetPitch() });
     }
+    return attacks;
+}
+
+// How hard the notes from start to end read under each clef.
+ReadingCost GetReadingCost(const std::vector<Attack>& attacks, int start, int end)
+{
+    constexpr int E4 = 64, F5 = 77, G2 = 43, A3 = 57; // the outer lines of the staff
+    constexpr int C4 = 60;
+    CLinesCost treble, bass;
+    for (const Attack& attack : attacks) {
+        if (attack.position < start || attack.position >= end)
+            continue;
+        treble.AddChord(GetLedgerLines(attack.high - F5), GetLedgerLines(E4 - attack.low));
+        bass.AddChord(GetLedgerLines(attack.high - A3), GetLedgerLines(G2 - attack.low));
+        if (attack.high + attack.low != 2 * C4)
+            (attack.high + attack.low < 2 * C4 ? treble : bass).AddStranger();
+    }
+    const int chords = static_cast<int>(attacks.size());
     return { treble.Get(chords), bass.Get(chords) };
 }
 
-// The clef of each measure, so that ledger lines and changes together are fewest.
-std::vector<ClefCode> ChooseClefs(const CTrack& track)
+// Clefs change at barlines. Only a measure that cannot be read under any single one may change it at
+// a beat.
+std::vector<Stretch> DivideIntoStretches(const CTrack& track)
 {
-    const int count = track.GetMeasureCount();
+    constexpr int Unreadable = 20 * Line;
+    std::vector<Stretch> stretches;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        const std::vector<Attack> attacks = CollectAttacks(measure);
+        const int length = measure ? measure->GetLength().ToUnits() : 0;
+        const ReadingCost whole = GetReadingCost(attacks, 0, length);
+        if (std::min(whole.treble, whole.bass) < Unreadable) {
+            stretches.push_back({ i, 0, whole });
+            continue;
+        }
+        const int beat = std::max(measure->GetMeter().GetGroupLengthOrQuarter(), 1);
+        for (int start = 0; start < length; start += beat) {
+            const auto attack = std::find_if(attacks.begin(), attacks.end(),
+                                             [&](const Attack& a) { return a.position >= start; });
+            if (start && (attack == attacks.end() || attack->position >= start + beat))
+                continue;
+            stretches.push_back(
+                { i, start ? attack->position : 0, GetReadingCost(attacks, start, start + beat) });
+        }
+    }
+    return stretches;
+}
+
+// The clef of each stretch, so that ledger lines and changes together are fewest.
+std::vector<ClefCode> ChooseClefs(const std::vector<Stretch>& stretches)
+{
+    const std::size_t count = stretches.size();
     std::vector<ReadingCost> change(
         count); // 1 where the best way to this clef comes from the other
     ReadingCost total;
-    for (int i = 0; i < count; ++i) {
-        const ReadingCost cost = GetReadingCost(track.FindTrackMeasure(i));
+    for (std::size_t i = 0; i < count; ++i) {
+        const ReadingCost& cost = stretches[i].cost;
         const ReadingCost before = total;
-        change[i] = { i && before.bass + ChangeCost < before.treble,
-                      i && before.treble + ChangeCost < before.bass };
+        // As late as possible: right before the notes that need it.
+        change[i] = { i && before.bass + ChangeCost <= before.treble,
+                      i && before.treble + ChangeCost <= before.bass };
         total.treble = cost.treble + (change[i].treble ? before.bass + ChangeCost : before.treble);
         total.bass = cost.bass + (change[i].bass ? before.treble + ChangeCost : before.bass);
     }
     std::vector<ClefCode> clefs(count);
     bool treble = total.treble <= total.bass;
-    for (int i = count - 1; i >= 0; --i) {
+    for (std::size_t i = count; i-- > 0;) {
         clefs[i] = treble ? ClefTreble : ClefBass;
         if (treble ? change[i].treble : change[i].bass)
             treble = !treble;
@@ -95,21 +153,21 @@ std::vector<ClefCode> ChooseClefs(const CTrack& track)
     return clefs;
 }
 
-// The clef that players of some instruments read, whatever they play. Tenors are known by their name:
-// choirs have one program.
+// The clef that players of some instruments read, whatever they play. Tenors and violas are known by
+// their names too: choirs and strings have one program.
 ClefCode GetInstrumentClef(const CTrack& track)
 {
     enum Program { Viola = 41, FirstGuitar = 24, LastGuitar = 31, FirstWind = 56, LastWind = 79 };
     const int program = track.GetProgram();
-    if (program == Viola)
+    std::string name = track.GetName();
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+    if (program == Viola || name.starts_with("viola"))
         return ClefAlto;
     if (program >= FirstGuitar && program <= LastGuitar)
         return ClefTreble8Down;
-    std::string name = track.GetName().substr(0, 5);
-    std::transform(name.begin(), name.end(), name.begin(),
-                   [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
     const bool wind = program >= FirstWind && program <= LastWind;
-    return name == "tenor" && !wind ? ClefTreble8Down : ClefNone;
+    return name.starts_with("tenor") && !wind ? ClefTreble8Down : ClefNone;
 }
 
 }
@@ -129,11 +187,16 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
         track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }
-    const std::vector<ClefCode> clefs = ChooseClefs(track);
-    for (int first = 0, end = 0; first < count; first = end) {
-        while (end < count && clefs[end] == clefs[first])
+    const std::vector<Stretch> stretches = DivideIntoStretches(track);
+    const std::vector<ClefCode> clefs = ChooseClefs(stretches);
+    for (std::size_t first = 0, end = 0; first < clefs.size(); first = end) {
+        while (end < clefs.size() && clefs[end] == clefs[first])
             ++end;
-        track.SetClefForMeasures(undo, first, end - 1, clefs[first]);
+        const auto [measure, start, cost] = stretches[first];
+        if (start)
+            track.GetTrackMeasure(measure)->SetMidMeasureClef(undo, CSlice(start), clefs[first]);
+        track.SetClefForMeasures(undo, start ? measure + 1 : measure, stretches[end - 1].measure,
+                                 clefs[first]);
     }
 }
 

@@ -109,11 +109,15 @@ void CVoiceAssignment::Strike(Way& way, int voice, const Choice& choice) const
     const VoiceState& other = way.voices[1 - voice];
     const int start = m_notes[choice.first].start;
     way.cost += Cut * static_cast<int>(own.sounding.size());
-    if (own.sounding.empty() && own.lastEnd < start && !other.sounding.empty())
-        way.cost += m_notes[other.sounding.front()].start < start ? Rest : BeginsLater;
+    // While nothing sounds a rest is written in any case: one voice has it too.
+    const bool alone = other.sounding.empty();
+    if (own.sounding.empty() &&
+        (alone ? std::max(own.lastEnd, other.lastEnd) : own.lastEnd) < start)
+        way.cost += alone || m_notes[other.sounding.front()].start < start ? Rest : BeginsLater;
     int shortest = m_notes[notes.front()].end;
     for (const int i : notes)
         shortest = std::min(shortest, m_notes[i].end);
+    own.lastEnd = start; // what still sounded is cut
     for (const int i : notes) {
         if (m_notes[i].end != shortest)
             way.cost += Unequal;

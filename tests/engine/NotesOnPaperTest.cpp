@@ -83,6 +83,16 @@ TEST(NotesOnPaper, BeamsEndAtTheirOuterStemsAlsoBesideRests)
     }
 }
 
+// An octave around the moving notes: its lower note is not in their beam.
+TEST(NotesOnPaper, BeamsKeepClearOfTheOtherVoice)
+{
+    Paper paper("4e'+e 2.r // 16c' 16d' 8r 2.r");
+    const CBeam& beam = *paper.Measure(0).GetBeams()[0];
+    const CChord& octave = *paper.Measure(0).FindChordCell(CSlice())->FindChord(1);
+    const int bottom = 32 * octave.GetLastNoteHead()->step + 32;
+    EXPECT_GE(beam.GetFirstNode()->GetStemEnd() - 2 * CNotateDC::BeamSpacing, bottom);
+}
+
 // Whatever the notes are, no stem is short of its beam or shorter than two and a half spaces, and
 // nothing is drawn over anything else of its voice.
 TEST(NotesOnPaper, StemsReachTheirBeamsAndTiesKeepClearOfHeads)

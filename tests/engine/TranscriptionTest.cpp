@@ -272,6 +272,10 @@ TEST(Transcription, HeldNotesUnderAMelodyAreAVoiceOfTheirOwn)
     Transcription triplet(
         Performance({ "60@0-960 72@0-160 74@160-320 76@320-480 72@480-960" }, 2, 4));
     EXPECT_EQ(triplet.Measure(0), "8 C5 ^[ t3, 8 D5 ^= t3, 8 E5 ^] t3, 4 C5 ^ // 2 C4 v");
+    // however often the others rest
+    Transcription offBeat(Performance({ "76@0-1920 65@120-240 67@360-480 65@600-720 67@840-960 "
+                                        "65@1080-1200 67@1320-1440 65@1560-1680 67@1800-1920" }));
+    EXPECT_EQ(offBeat.Measure(0).substr(0, 8), "1 E5 // ");
 }
 
 TEST(Transcription, NotesMoveBetweenThoseThatAreHeld)
@@ -390,6 +394,15 @@ TEST(Transcription, ClefsStayForAMeasureThatReadsWellEnough)
     Transcription run(Performance({ "72@0-1920 41@1920-2160 53@2160-2400 60@2400-2640 65@2640-2880 "
                                     "68@2880-3840 72@3840-5760" }));
     EXPECT_EQ(run.song.GetTracks().GetLastTrack()->GetMeasureStart(1).clef, ClefBass);
+}
+
+TEST(Transcription, AMeasureThatNoClefFitsChangesItBeforeTheNotesThatNeedIt)
+{
+    Transcription music(Performance({ "41@0-480 84@960-1440 81@1440-1920 41@1920-3840" }));
+    const CTrackMeasure& measure = *music.song.GetTracks().GetLastTrack()->FindTrackMeasure(0);
+    EXPECT_EQ(measure.GetClefAt(CSlice(480)), ClefBass);
+    EXPECT_EQ(measure.GetClefAt(CSlice(960)), ClefTreble);
+    EXPECT_EQ(music.song.GetTracks().GetLastTrack()->GetMeasureStart(1).clef, ClefBass);
 }
 
 TEST(Transcription, ClefsAndKeysFollowTheMusic)
