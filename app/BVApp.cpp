@@ -7,6 +7,7 @@
 #include "app/Help.h"
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
+#include "app/SplashWnd.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/StaffArrangement.h"
@@ -93,6 +94,8 @@ bool CBVApp::InitInstance()
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
     // A file that cannot be shown leaves the window open, with the reason in it.
     Guard(Event, [&] { ProcessShellCommand(info); });
+    if (!Setting::DisplayFirstTip) // newcomers are welcomed by the start page
+        ShowSplash(3500);
     Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
     m_exitStatus = 0;
     return true;

@@ -3,15 +3,19 @@
 #include "app/BVApp.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
 
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QPushButton>
+#include <QStandardPaths>
 
 static const char OpenFilter[] =
-    "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar *.KAR "
+    "Note (*.qsf), MIDI (*.mid), or Karaoke (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar "
+    "*.KAR "
     "*.qsf *.QSF)"
     ";;MIDI file (*.mid *.MID *.midi *.MIDI *.rmi *.RMI);;Note file (*.qsf *.QSF);;Karaoke file "
     "(*.kar *.KAR)"
@@ -33,6 +37,20 @@ static const char* ExtensionOf(const QString& filter)
            : filter.startsWith("MIDI")    ? "mid"
            : filter.startsWith("Karaoke") ? "kar"
                                           : "";
+}
+
+// Where people keep music, as far as these folders exist.
+static QList<QUrl> UsualPlaces()
+{
+    QList<QUrl> places;
+    for (const auto place : { QStandardPaths::HomeLocation, QStandardPaths::MusicLocation,
+                              QStandardPaths::DownloadLocation, QStandardPaths::DocumentsLocation,
+                              QStandardPaths::DesktopLocation }) {
+        const QUrl folder = QUrl::fromLocalFile(QStandardPaths::writableLocation(place));
+        if (QFileInfo(folder.toLocalFile()).isDir() && !places.contains(folder))
+            places.append(folder);
+    }
+    return places;
 }
 
 // The chosen path, as it will be written; empty when the user cancelled.
@@ -65,6 +83,7 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     dialog.setAcceptMode(open ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
     dialog.setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
     dialog.setNameFilters(QString(open ? OpenFilter : SaveFilter).split(";;"));
+    dialog.setSidebarUrls(UsualPlaces());
     if (!open && proposal.isAbsolute())
         dialog.setDirectory(proposal.absolutePath());
     else
@@ -79,9 +98,18 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     QCheckBox quantize("Quantize the note locations and durations as notated, if saving MIDI file");
     QCheckBox writeRepeats("Write out repeats and separate lyric verses in saved MIDI file");
     auto* layout = static_cast<QGridLayout*>(dialog.layout());
+    const bool recovers = open && !m_folder.empty() && m_folder == app.GetRecoverFolder();
     for (QCheckBox* box : { &asDefault, &quantize, &writeRepeats }) {
-        if (box == &asDefault || !open)
+        if (box == &asDefault ? !recovers : !open)
             layout->addWidget(box, layout->rowCount(), 0, 1, -1);
+    }
+    if (const CCommandRow* row = FindCommand(std::string("TranscriptionOptions")); row && open) {
+        auto* options = new QPushButton(QString::fromStdString(row->GetTitle()));
+        options->setAutoDefault(false);
+        options->setVisible(!recovers);
+        QObject::connect(options, &QPushButton::clicked, &dialog,
+                         [row, &app] { app.GetMainFrame()->SendCommand(row->id); });
+        layout->addWidget(options, layout->rowCount(), 0, 1, -1, Qt::AlignLeft);
     }
     auto follow = [&](const QString& folder) { asDefault.setChecked(folder == songsFolder); };
     QObject::connect(&dialog, &QFileDialog::directoryEntered, &dialog, follow);

@@ -83,11 +83,13 @@ static QPushButton* Row(const std::string& picture, const QString& text, const Q
     return row;
 }
 
-// "Music/Piano" for a folder in the user's home.
-static QString FolderOf(const QFileInfo& file)
+// "Music/Piano" for a folder in the user's home. A song often lies beside the MIDI file that it was made
+// from, under the same name.
+static QString PlaceOf(const QFileInfo& file)
 {
     const QString folder = file.path(), home = QDir::homePath() + "/";
-    return folder.startsWith(home) ? folder.mid(home.size()) : folder;
+    const QString shown = folder.startsWith(home) ? folder.mid(home.size()) : folder;
+    return IsMidiFileName(file.fileName().toStdString()) ? "MIDI file, " + shown : shown;
 }
 
 // -- The page ---------------------------------------------------------------------------------
@@ -177,7 +179,7 @@ void CFrontPanelWnd::LoadPage()
     for (std::size_t i = 0; i < shown; ++i) {
         const QFileInfo file(QString::fromStdString(files[i]));
         const std::string name = WithoutKnownExtension(file.fileName().toStdString());
-        songs->addWidget(Row("#215", QString::fromStdString(name), FolderOf(file),
+        songs->addWidget(Row("#215", QString::fromStdString(name), PlaceOf(file),
                              CCommandId("RecentFile") + unsigned(i)));
     }
     songs->addStretch();

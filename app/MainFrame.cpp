@@ -214,6 +214,26 @@ void CMainFrame::RunTyped(const CCommandRow& row)
         ShowStatus("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used now.");
 }
 
+// Who has typed a q, by chance or not, reads what can follow.
+void CMainFrame::SetQuickCommand(const std::string& letters)
+{
+    std::string choices;
+    for (const CCommandRow* row : GetCommandRows()) {
+        for (const std::string& all : row->GetLetters()) {
+            if (letters.size() > 1 && all.starts_with(letters))
+                choices += (choices.empty() ? "" : ",  ") + all + ": " + row->GetTitle();
+        }
+    }
+    if (letters == "q")
+        choices =
+            "Now type the letters that stand beside a command in the menus, as qpv for Page view";
+    SetTypedLetters(letters);
+    if (choices.empty())
+        RestoreStatusPrompt();
+    else
+        ShowStatus(choices);
+}
+
 // Letters that begin with q name a command of the menus, whatever the current tool is.
 bool CMainFrame::AddQuickCommandLetter(char letter)
 {
@@ -225,14 +245,14 @@ bool CMainFrame::AddQuickCommandLetter(char letter)
     if (m_typedLetters.starts_with('q')) {
         const std::string typed = m_typedLetters + letter;
         const CTypedLetters found(typed, [](const CCommandRow&) { return true; });
-        SetTypedLetters(found.goOn ? typed : "");
+        SetQuickCommand(found.goOn ? typed : "");
         if (found.command)
             RunTyped(*found.command);
         if (found.goOn || found.command)
             return true;
     }
     if (letter == 'q')
-        SetTypedLetters("q"); // also begins anew
+        SetQuickCommand("q"); // also begins anew
     return letter == 'q';
 }
 

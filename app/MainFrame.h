@@ -48,6 +48,7 @@ public:
 
 private:
     void FinishTyping(const CCommand& next);
+    void SetQuickCommand(const std::string& letters);
     bool AddQuickCommandLetter(char letter);
     void RunTyped(const CCommandRow& row);
     void CreateStartPage();

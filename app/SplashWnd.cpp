@@ -1,3 +1,5 @@
+#include "app/SplashWnd.h"
+
 #include "app/BVApp.h"
 #include "app/BackgroundMusic.h"
 #include "platform/ui/Command.h"
@@ -5,17 +7,18 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <QTimer>
 
 namespace {
 
-// The program's name and version over a line of music. It stays until a key or a mouse button is pressed
-// anywhere in the program.
+// The program's name and version over a line of music.
 class CSplashWnd : public QWidget
 {
 public:
     CSplashWnd() : QWidget(DefaultDialogParent(), Qt::SplashScreen)
     {
         setAttribute(Qt::WA_DeleteOnClose);
+        setAttribute(Qt::WA_ShowWithoutActivating);
         setFixedSize(520, 300);
         move(parentWidget()->frameGeometry().center() - rect().center());
         qApp->installEventFilter(this);
@@ -54,12 +57,20 @@ private:
     }
 };
 
-const CCommands commands = {
+}
+
+void ShowSplash(int milliseconds)
+{
+    auto* splash = new CSplashWnd;
+    splash->show();
+    if (milliseconds)
+        QTimer::singleShot(milliseconds, splash, &QWidget::close);
+}
+
+static const CCommands commands = {
     { .name = "About",
       .id = 57664,
       .text = "&About Brevanto Solvio",
       .status = "The program's version",
-      .run = [] { (new CSplashWnd)->show(); } },
+      .run = [] { ShowSplash(0); } },
 };
-
-}
