@@ -64,7 +64,8 @@ public:
     const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace; } // the cursor's
     void SetPlaybackPlace(const NE::CLocation& place);
     void BeginFollowing(const NE::CLocation& place);
-    void Follow(const NE::CLocation& place); // turns and scrolls the page
+    // Turns and scrolls the page. The next measure is the one that is played after this one.
+    void Follow(const NE::CLocation& place, int nextMeasure);
     // Where the user went: the next playing begins there. One that runs is not disturbed.
     void PlayFromHere(const NE::CLocation& place);
     void PauseFollowing(); // for some seconds, when the user turned the page

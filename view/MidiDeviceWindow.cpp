@@ -333,10 +333,8 @@ static bool AskForDevice(const char* title, std::string& name, NE::CMidiDevice::
     form.Number("Anticipate Playback Delay", settings.anticipation, { 0, LongestDelay, "ms" });
     form.Gap();
     form.Check("Send system-exclusive messages", settings.sysEx.send);
-    form.Check("Record system-exclusive messages", settings.sysEx.receive);
-    const auto sends = [&] { return settings.sysEx.send || settings.sysEx.receive; };
-    form.Number("Buffers", settings.sysEx.bufferCount, { 1, 999 }).EnabledIf(sends);
-    form.Number("Size of each", settings.sysEx.bufferSize, { 16, MostBytes, "bytes" })
+    const auto sends = [&] { return settings.sysEx.send; };
+    form.Number("In pieces of", settings.sysEx.bufferSize, { 16, MostBytes, "bytes" })
         .EnabledIf(sends);
     form.Number("Pause after each", settings.sysEx.delay, { 0, LongestDelay, "ms" })
         .EnabledIf(sends);

@@ -184,6 +184,8 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     TellProblem();
     NE::PlaybackOptions options;
     options.startTick = conductor.LocationToTicks(start);
+    options.firstTick =
+        conductor.LocationToTicks(NE::CLocation(view.GetScore()->GetFirstMeasureNumber()));
     options.endTick = endTick;
     options.countInTicks = m_closesView ? 0 : CountInTicks(song, start, IsPractising());
     options.speed = m_tempoPercent / 100.0;
@@ -234,10 +236,10 @@ void CPlayer::OnHighlight(NE::CNotation& object, bool on)
         view->Light(object, on);
 }
 
-void CPlayer::OnBeat(int measure, int position)
+void CPlayer::OnBeat(int measure, int position, int nextMeasure)
 {
     if (measure >= 0 && m_view)
-        m_view->Follow(NE::CLocation(measure, position));
+        m_view->Follow(NE::CLocation(measure, position), nextMeasure);
     ShowState();
 }
 

@@ -69,7 +69,7 @@ public:
 private:
     bool Start(CBVView& view, const NE::CLocation& from, int endTick);
     void OnHighlight(NE::CNotation& object, bool on) override;
-    void OnBeat(int measure, int position) override;
+    void OnBeat(int measure, int position, int nextMeasure) override;
     void OnPlaybackStopped(bool atEnd) override;
     void OnNoChannel() override;
 

@@ -102,7 +102,7 @@ void CBVView::BeginFollowing(const NE::CLocation& place)
     setFocus();
     m_followingPause.invalidate();
     m_followedSystem = -1;
-    Follow(place);
+    Follow(place, place.measure + 1);
 }
 
 void CBVView::PauseFollowing() { m_followingPause.start(); }
@@ -115,7 +115,7 @@ void CBVView::PlayFromHere(const NE::CLocation& place)
         SetPlaybackPlace(place);
 }
 
-void CBVView::Follow(const NE::CLocation& place)
+void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
 {
     if (!m_score)
         return;
@@ -126,7 +126,8 @@ void CBVView::Follow(const NE::CLocation& place)
     const NE::CMeterDef& meter = GetSong()->GetConductor()->GetMeter(place.measure);
     const int early = GetSong()->GetPageTurnAnticipation();
     const bool ahead = early > 0 && place.slice >= NE::CSlice(meter.GetMeasureLength() - early);
-    const int measure = std::min(place.measure + (ahead ? 1 : 0), m_score->GetLastMeasureNumber());
+    const int measure =
+        std::min(ahead ? nextMeasure : place.measure, m_score->GetLastMeasureNumber());
     const NE::CPage* page = GetCurrentPage();
     if (!page || measure < page->GetFirstMeasureNumber() || measure > page->GetLastMeasureNumber())
         GoToMeasure(measure);

@@ -55,6 +55,11 @@ bool CTrack::AttachMidiDevice(CMidiDeviceConfig& config, bool open)
         m_attachedDevice = config.GetDefaultOutputDevice();
     if (!m_attachedDevice || !open)
         return m_attachedDevice;
+    // An instrument that is switched off today is played by what is there.
+    if (!config.GetDeviceOutputHandle(m_attachedDevice)) {
+        if (CMidiDevice* other = config.ChooseOutputDevice())
+            m_attachedDevice = other;
+    }
     for (int channel :
          { m_instrument.channel, m_instrument.secondChannel, m_instrument.thirdChannel }) {
         if (channel >= 0 && channel < CMidiDevice::Channels)

@@ -198,10 +198,11 @@ void CMidiDevice::ResetChannelAllocation(bool keepReserved)
     }
 }
 
-std::optional<int> CMidiDevice::FindFreeChannel(bool drums) const
+std::optional<int> CMidiDevice::FindFreeChannel(bool drums, bool fromLast) const
 {
     const std::lock_guard guard(m_lock);
-    for (int channel = 0; channel < Channels && m_connection; ++channel) {
+    for (int i = 0; i < Channels && m_connection; ++i) {
+        const int channel = fromLast ? Channels - 1 - i : i;
         if (m_connection->GetChannels()[channel] && m_drumChannels[channel] == drums &&
             m_lending[channel].state == FreeChannel)
             return channel;
@@ -260,6 +261,8 @@ void CMidiDevice::SendBankAndProgram(int channel, int bank, int program, MidiHan
         SendMidiMessage(output,
                         static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
     };
+    if (program > CMidiProgram::DefaultPatch)
+        return; // the instrument keeps the sound that it has
     if (bank != m_lastBanks.at(channel)) {
         const int high = bank >> 7 & 0x7F, low = bank & 0x7F;
         switch (m_settings.bankSelect) {

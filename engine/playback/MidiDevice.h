@@ -79,8 +79,8 @@ public:
     CMidiDeviceConnection* GetConnection() const { return m_connection; }
     void SetChannelConnection(CMidiDeviceConnection* connection);
     void ResetChannelAllocation(bool keepReserved = false);
-    // The lowest free channel that the connection allows, for drums or not.
-    std::optional<int> FindFreeChannel(bool drums) const;
+    // The lowest free channel that the connection allows, for drums or not; or the highest.
+    std::optional<int> FindFreeChannel(bool drums, bool fromLast = false) const;
     void SetChannelOwner(const CTrack* track, int channel, ChannelState state);
     void ReleaseChannel(int channel) { SetChannelOwner(nullptr, channel, FreeChannel); }
     const CTrack* GetChannelOwner(int channel) const; // only of lent ones

@@ -314,9 +314,10 @@ void CMidiDeviceConfig::StartPlayAlong()
     Activate();
     if (!m_echo.device)
         return;
+    // Songs have their own channels from the first on.
     if (m_echo.channel == Echo::AutomaticChannel)
         m_echo.channel =
-            m_echo.device->FindFreeChannel(m_echo.drums).value_or(Echo::AutomaticChannel);
+            m_echo.device->FindFreeChannel(m_echo.drums, true).value_or(Echo::AutomaticChannel);
     const auto [output, channel] = GetThru();
     if (IsChannel(channel))
         m_echo.device->SetChannelOwner(nullptr, channel, CMidiDevice::ReservedChannel);

@@ -1,10 +1,13 @@
 #include "engine/playback/MidiSystem.h"
 
+#include "engine/model/EventControlChange.h"
+#include "engine/model/PlaybackSchedule.h"
+
 #include <utility>
 
 namespace NE {
 namespace {
-enum Status { NoteOff = 0x80, NoteOn = 0x90, System = 0xF0 };
+enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, System = 0xF0 };
 }
 
 CMidiSystem::CMidiSystem(std::string configFile)
@@ -26,6 +29,7 @@ CMidiSystem::~CMidiSystem()
     UnregisterWindow(m_commandWindow);
     m_player.StopPlayback();
     m_audition.SetConfig(nullptr);
+    SetThru({});
     for (CWindowsMidiPort* port : m_manager->GetPorts())
         port->Close();
 }
@@ -34,6 +38,7 @@ void CMidiSystem::ActivateConfig(CMidiDeviceConfig& config)
 {
     m_player.StopPlayback();
     m_audition.SetConfig(nullptr);
+    SetThru({});
     m_manager->SetCurrentConfig(&config);
     for (CWindowsMidiPort* port : m_manager->GetPorts())
         port->CloseInput();
@@ -47,6 +52,7 @@ void CMidiSystem::TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other)
 {
     m_player.StopPlayback();
     m_audition.SetConfig(nullptr);
+    SetThru({});
     m_manager->TakeOver(std::move(other)); // the old ports close
     m_manager->SelectConfigAtStartUp("Default Configuration");
     ActivateConfig(*GetConfig());
@@ -85,8 +91,26 @@ void CMidiSystem::SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound)
         m_player.Seek(m_player.GetTick()); // its channels are dealt out anew
     else
         GetConfig()->StartPlayAlong();
-    const CMidiDeviceConfig::Thru thru = GetConfig()->GetThru();
+    SetThru(GetConfig()->GetThru());
+}
+
+bool CMidiSystem::EndEcho(int pitch)
+{
+    const auto [output, channel] = std::exchange(m_echoed.at(static_cast<std::size_t>(pitch)), {});
+    if (output)
+        SendMidiMessage(output, ShortMessage(NoteOff | channel, pitch));
+    return output;
+}
+
+// Whatever the keys do from now on, the former sound ends.
+void CMidiSystem::SetThru(const CMidiDeviceConfig::Thru& thru)
+{
     const std::lock_guard guard(m_inputLock);
+    for (int pitch = 0; pitch < 128; ++pitch)
+        EndEcho(pitch);
+    if (m_thru.output)
+        SendMidiMessage(m_thru.output,
+                        ShortMessage(ControlChange | m_thru.channel, CEventControlChange::Sustain));
     m_thru = thru;
 }
 
@@ -122,12 +146,17 @@ void CMidiSystem::OnInput(std::uint32_t message, bool echo)
     if (status == System)
         return;
     const std::lock_guard guard(m_inputLock);
-    if ((status == NoteOn || status == NoteOff) &&
-        IsCommand(message >> 8 & 0x7F, status == NoteOn && velocity))
+    const bool isKey = status == NoteOn || status == NoteOff, down = status == NoteOn && velocity;
+    const int pitch = message >> 8 & 0x7F;
+    // A key that sounds ends, even while the trigger key is held.
+    const bool ends = isKey && !down && EndEcho(pitch);
+    if (isKey && !ends && IsCommand(pitch, down))
         return;
-    if (echo && m_thru.output)
+    if (echo && m_thru.output && (!isKey || down))
         SendMidiMessage(m_thru.output,
                         (message & ~0xFU) | static_cast<std::uint32_t>(m_thru.channel));
+    if (echo && down)
+        m_echoed[static_cast<std::size_t>(pitch)] = m_thru;
     if (m_input)
         m_input(message);
 }

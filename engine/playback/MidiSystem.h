@@ -51,18 +51,21 @@ public:
 
 private:
     void OpenInputs();
+    void SetThru(const CMidiDeviceConfig::Thru& thru);
     void OnInput(std::uint32_t message, bool echo);
     bool IsCommand(int pitch, bool on);
+    bool EndEcho(int pitch); // false: it did not sound
 
     std::string m_file;
     std::unique_ptr<CMidiDeviceConfigManager> m_manager;
     WindowHandle m_commandWindow;
 
-    std::mutex m_inputLock; // of these four
+    std::mutex m_inputLock; // of these
     MidiInputCallback m_input;
     KeyCommands m_commands;
     bool m_triggerHeld = false;
     CMidiDeviceConfig::Thru m_thru;
+    std::array<CMidiDeviceConfig::Thru, 128> m_echoed; // where each key sounds that is down
 
     CRecordPlaybackEngine m_player; // these go first
     CNoteAudition m_audition;

@@ -90,7 +90,7 @@ bool CNoteAudition::Play(CMidiDevice& device, const Sound& sound, int pitch, int
     if (!output)
         return false;
     device.SendBankAndProgram(sound.channel, sound.bank, sound.program, output);
-    if (sound.keySwitch >= 0) {
+    if (sound.keySwitch > 0) {
         constexpr int keySwitchVelocity = 64;
         SendMidiMessage(output,
                         ShortMessage(NoteOn | sound.channel, sound.keySwitch, keySwitchVelocity));

@@ -34,7 +34,7 @@ public:
     struct Sound
     {
         int bank, program, channel;
-        int keySwitch = -1;
+        int keySwitch = 0; // none
     };
     bool AuditionSound(CMidiDevice& device, const Sound& sound, int pitch, int velocity,
                        int milliseconds);

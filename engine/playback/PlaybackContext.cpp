@@ -27,7 +27,6 @@ namespace {
 
 enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, PitchBend = 0xE0 };
 constexpr int AutomaticChannel = InstrumentSettings::AutomaticChannel;
-constexpr int NoProgram = 129; // the instrument keeps the sound that it has
 constexpr int CentredBend = 64;
 constexpr CPlaybackPerformer::Time Ahead = 10'000'000; // microseconds of music
 constexpr int EarliestAttack = 240; // ticks that a note may be played before its barline
@@ -72,7 +71,8 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
     CConductor& conductor = *song.GetConductor();
     m_options.endTick = std::min(options.endTick, conductor.GetEndTick());
     const int start = options.startTick - options.countInTicks;
-    m_from = std::max(start, 0);
+    m_firstMeasure = conductor.TicksToLocation(options.firstTick).measure;
+    m_from = std::max(start, options.firstTick);
     m_measure = conductor.TicksToLocation(m_from).measure;
     m_passStart = start;
     conductor.ResetBranchCursors(m_measure, BranchList::InEffect);
@@ -137,7 +137,7 @@ void CPlaybackContext::ChooseChannels(Player& player)
                     other.track->IsPercussion() == player.track->IsPercussion())
                     channel = other.channels[0];
             }
-            if (channel < 0)
+            if (channel < 0 && !std::exchange(m_toldNoChannel, true))
                 AddObject(PlaybackObject::Notice, nullptr, m_passStart).notice = { NoChannel, 0,
                                                                                    0 };
         }
@@ -152,8 +152,6 @@ void CPlaybackContext::ChooseChannels(Player& player)
 void CPlaybackContext::SendSound(const Player& player)
 {
     const InstrumentSettings& instrument = player.track->GetInstrument();
-    if (instrument.program >= NoProgram)
-        return;
     const std::set<int> channels(player.channels.begin(), player.channels.end());
     for (const int channel : channels) {
         if (channel >= 0 && channel < CMidiDevice::Channels)
@@ -194,7 +192,7 @@ void CPlaybackContext::Hand(int preparedTo)
 bool CPlaybackContext::PrepareMeasure()
 {
     CConductor& conductor = *m_song.GetConductor();
-    if (std::exchange(m_first, false) && m_passStart < 0)
+    if (std::exchange(m_first, false) && m_passStart < m_options.firstTick)
         PrepareCountIn();
     CConductorMeasure* measure = conductor.GetConductorMeasure(m_measure);
     const int start = conductor.LocationToTicks(CLocation(m_measure));
@@ -215,15 +213,17 @@ bool CPlaybackContext::PrepareMeasure()
         next = instruction->target;
 
     PreparePass(m_from, end, next);
-    AddBeats(m_measure, start, m_from, end);
+    const bool ends = next == CBranchInstruction::EndOfSong || rangeEnds;
+    if (!ends && next != m_measure + 1)
+        next = std::clamp(next, m_firstMeasure, conductor.GetMeasureCount() - 1);
+    AddBeats(m_measure, start, m_from, end, ends ? m_measure : next);
     Hand(end + m_offset);
 
-    if (next == CBranchInstruction::EndOfSong || rangeEnds) {
+    if (ends) {
         m_performer.SetEnd(end + m_offset);
         return false;
     }
     if (next != m_measure + 1) {
-        next = std::clamp(next, 0, conductor.GetMeasureCount() - 1);
         m_from = conductor.LocationToTicks(CLocation(next));
         m_offset += measureEnd - m_from;
         m_passStart = m_from + m_offset;
@@ -342,24 +342,28 @@ void CPlaybackContext::AddTempos(int from, int to)
 void CPlaybackContext::PrepareCountIn()
 {
     const CConductor& conductor = *m_song.GetConductor();
-    const int length = std::max(conductor.GetMeter(0).GetMeasureLength(), 1);
-    m_tempos.push_back({ m_passStart, std::max(conductor.GetTempoAt(0).tempo, 1), m_passStart });
-    for (int measure = (m_passStart + 1) / length - 1; measure < 0; ++measure)
-        AddBeats(measure, measure * length, m_passStart, 0);
-    Hand(0);
+    const int length = std::max(conductor.GetMeter(m_firstMeasure).GetMeasureLength(), 1);
+    m_tempos.push_back(
+        { m_passStart, std::max(conductor.GetTempoAt(m_options.firstTick).tempo, 1), m_passStart });
+    const int first = m_options.firstTick;
+    for (int measure = (m_passStart - first + 1) / length - 1; measure < 0; ++measure)
+        AddBeats(measure, first + measure * length, m_passStart, first, measure + 1);
+    Hand(first);
 }
 
-void CPlaybackContext::AddBeats(int measure, int measureStart, int from, int to)
+void CPlaybackContext::AddBeats(int measure, int measureStart, int from, int to, int next)
 {
-    const CMeterDef& meter = m_song.GetConductor()->GetMeter(std::max(measure, 0));
+    const CMeterDef& meter =
+        m_song.GetConductor()->GetMeter(measure < 0 ? m_firstMeasure : measure);
     for (const int position : meter.GetBeatPositions().positions) {
         const int tick = measureStart + std::abs(position);
         if (tick < from || tick >= to)
             continue;
         AddClick(tick + m_offset, position,
-                 m_options.countInClicks && !m_offset && tick < m_options.startTick);
-        AddObject(PlaybackObject::Notice, nullptr, tick + m_offset).notice = { Beat, measure,
-                                                                               std::abs(position) };
+                 m_options.countInTicks && !m_offset && tick <= m_options.startTick);
+        AddObject(PlaybackObject::Notice, nullptr, tick + m_offset).notice = {
+            Beat, measure, std::int64_t{ next } << 32 | std::abs(position)
+        };
     }
 }
 
@@ -499,9 +503,16 @@ void CPlaybackContext::ScheduleEvent(CTrack* track, int tick, const CEvent& even
 void CPlaybackContext::ScheduleSysEx(CTrack* track, int tick, const CEventSysEx& event)
 {
     const Player* player = FindPlayer(track);
-    if (player && player->device && player->device->GetSettings().sysEx.send)
-        AddObject(PlaybackObject::SysEx, track, tick).sysEx =
-            std::make_shared<const std::vector<std::uint8_t>>(event.GetData());
+    if (!player || !player->device || !player->device->GetSettings().sysEx.send)
+        return;
+    const CMidiDevice::Settings& settings = player->device->GetSettings();
+    MidiSysEx message{ event.GetData() };
+    if (settings.external) { // a synthesizer in this computer takes all at once
+        message.pieceSize = settings.sysEx.bufferSize;
+        message.pause = settings.sysEx.delay;
+    }
+    AddObject(PlaybackObject::SysEx, track, tick).sysEx =
+        std::make_shared<const MidiSysEx>(std::move(message));
 }
 
 void CPlaybackContext::ScheduleShortNote(CTrack* track, int tick, int pitch)
@@ -511,7 +522,7 @@ void CPlaybackContext::ScheduleShortNote(CTrack* track, int tick, int pitch)
     const int channel = !player                      ? -1
                         : player->channelChange >= 0 ? player->channelChange
                                                      : player->channels[0];
-    if (channel >= 0 && player->device)
+    if (channel >= 0 && player->device && pitch > 0) // 0: no key
         AddObject(PlaybackObject::KeySwitch, track, tick).message =
             ShortMessage(NoteOn | channel, pitch, velocity);
 }

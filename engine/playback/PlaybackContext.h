@@ -17,7 +17,8 @@ namespace NE {
 class CPlaybackContext final : private CPlaybackSchedule
 {
 public:
-    // What the notices say: {what, value, value}, or CPlaybackPerformer::Ended.
+    // What the notices say: {what, value, value}, or CPlaybackPerformer::Ended. Beats tell their measure,
+    // and with their position in its lower half the measure that is played next.
     enum Notice : int { Highlight, Beat, NoChannel };
 
     CPlaybackContext(CSong& song, CMidiDeviceConfig& config, const PlaybackOptions& options,
@@ -61,7 +62,7 @@ private:
     void LightOrnaments(CTrack* track, const CTrackMeasureSlice& slice, int tick);
     void LightText(CTrack* track, CNotationPtr& lit, CNotation* text, int tick);
     void AddTempos(int from, int to);
-    void AddBeats(int measure, int measureStart, int from, int to);
+    void AddBeats(int measure, int measureStart, int from, int to, int next);
     void AddClick(int tick, int position, bool countIn);
     void Hand(int preparedTo);
 
@@ -88,9 +89,11 @@ private:
     int m_measure = 0;    // the next one
     int m_from = 0;       // begin in it, a tick of the song
     int m_offset = 0;     // from the song's ticks to the run's
+    int m_firstMeasure;   // nothing before it is played
     int m_passStart = 0;  // tick of the run: nothing comes before it
     bool m_jumped = true; // settings must be chased
     bool m_first = true;
+    bool m_toldNoChannel = false;
     bool m_finished = false;
 
     std::vector<PlaybackObject> m_objects; // not yet handed over, as the next

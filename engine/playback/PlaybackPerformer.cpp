@@ -18,6 +18,7 @@ namespace {
 enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, PitchBend = 0xE0 };
 enum Controller { ResetAllControllers = 121, AllNotesOff = 123 };
 constexpr int TicksPerQuarter = 480;
+constexpr int Centre = 64, UsualVolume = 96;
 constexpr CPlaybackPerformer::Time FullMillisecond = 1000;
 constexpr CPlaybackPerformer::Time LongestWait = 100 * FullMillisecond;
 constexpr CPlaybackPerformer::Time TempoMemory = 10'000 * FullMillisecond; // for who asks late
@@ -236,9 +237,7 @@ void CPlaybackPerformer::Perform(const PlaybackObject& object)
         SendMidiMessage(object.output, object.message);
         SendMidiMessage(object.output, (object.message & ~0xF0U) | NoteOff);
         break;
-    case PlaybackObject::SysEx:
-        SendMidiSysEx(object.output, object.sysEx->data(), object.sysEx->size());
-        break;
+    case PlaybackObject::SysEx: SendMidiSysEx(object.output, object.sysEx); break;
     case PlaybackObject::Notice: m_notify(object.notice); break;
     case PlaybackObject::Click:
         if (m_metronome || StatusOf(object.message) == NoteOff)
@@ -250,7 +249,7 @@ void CPlaybackPerformer::Perform(const PlaybackObject& object)
             SendNote(object);
             break;
         }
-        m_channels[object.output] |= static_cast<std::uint16_t>(1 << (object.message & 15));
+        NoteUse(object);
         if (object.track >= 0 && SetsVolume(object.message)) {
             m_volumes[object.track] = { object.output, object.message };
             SendVolume(object.track);
@@ -258,6 +257,18 @@ void CPlaybackPerformer::Perform(const PlaybackObject& object)
             SendMidiMessage(object.output, object.message);
         }
     }
+}
+
+void CPlaybackPerformer::NoteUse(const PlaybackObject& object)
+{
+    const auto channel = static_cast<std::uint16_t>(1 << (object.message & 15));
+    Used& used = m_used[object.output];
+    used.channels |= channel;
+    if (SetsVolume(object.message))
+        used.volumes |= channel;
+    else if (StatusOf(object.message) == ControlChange &&
+             Data1(object.message) == CEventControlChange::Pan)
+        used.pans |= channel;
 }
 
 void CPlaybackPerformer::SendVolume(int track)
@@ -291,7 +302,7 @@ void CPlaybackPerformer::SendNote(const PlaybackObject& object)
     }
     if (sounding == m_sounding.end())
         m_sounding.push_back(note);
-    m_channels[object.output] |= static_cast<std::uint16_t>(1 << note.channel);
+    NoteUse(object);
     SendMidiMessage(object.output, message);
 }
 
@@ -306,18 +317,24 @@ void CPlaybackPerformer::Silence()
     for (const Note& note : m_sounding)
         Release(note);
     m_sounding.clear();
-    for (const auto& [output, channels] : m_channels) {
+    for (const auto& [output, used] : m_used) {
         for (int channel = 0; channel < 16; ++channel) {
-            if (!(channels >> channel & 1))
+            const auto send = [&, to = output](int status, int data1, int data2 = 0) {
+                SendMidiMessage(to, ShortMessage(status | channel, data1, data2));
+            };
+            if (!(used.channels >> channel & 1))
                 continue;
-            SendMidiMessage(output,
-                            ShortMessage(ControlChange | channel, CEventControlChange::Sustain));
-            SendMidiMessage(output, ShortMessage(PitchBend | channel, 0, 64));
-            SendMidiMessage(output, ShortMessage(ControlChange | channel, ResetAllControllers));
-            SendMidiMessage(output, ShortMessage(ControlChange | channel, AllNotesOff));
+            send(ControlChange, CEventControlChange::Sustain);
+            send(PitchBend, 0, Centre);
+            send(ControlChange, ResetAllControllers); // but for these two
+            if (used.volumes >> channel & 1)
+                send(ControlChange, CEventControlChange::Volume, UsualVolume);
+            if (used.pans >> channel & 1)
+                send(ControlChange, CEventControlChange::Pan, Centre);
+            send(ControlChange, AllNotesOff);
         }
     }
-    m_channels.clear();
+    m_used.clear();
     m_queues.clear();
 }
 

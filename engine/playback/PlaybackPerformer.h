@@ -28,7 +28,7 @@ struct PlaybackObject
     MidiHandle output = NoMidiHandle;
     int anticipation = 0;      // milliseconds that the output gets it earlier
     std::uint32_t message = 0; // status | data 1 << 8 | data 2 << 16
-    std::shared_ptr<const std::vector<std::uint8_t>> sysEx;
+    std::shared_ptr<const MidiSysEx> sysEx;
     std::array<std::int64_t, 3> notice{}; // for the host
     std::uint32_t order = 0;              // given by the performer
 };
@@ -114,6 +114,7 @@ private:
     void Perform(const PlaybackObject& object);
     void SendNote(const PlaybackObject& object);
     void SendVolume(int track);
+    void NoteUse(const PlaybackObject& object);
     void Release(const Note& note);
     void Silence();
 
@@ -141,6 +142,11 @@ private:
     };
     std::vector<Volume> m_volumes;
     std::vector<Note> m_sounding;
-    std::map<MidiHandle, std::uint16_t> m_channels; // that were sent to, a bit for each
+    // Channels that were sent to, and those whose volume and pan the song has set: a bit for each.
+    struct Used
+    {
+        std::uint16_t channels = 0, volumes = 0, pans = 0;
+    };
+    std::map<MidiHandle, Used> m_used;
 };
 }

@@ -1,7 +1,7 @@
 #include "engine/playback/RecordPlaybackEngine.h"
 
 #include "engine/model/Error.h"
-#include "engine/playback/MidiDeviceConfig.h"
+#include "engine/playback/MidiDeviceConfigManager.h"
 #include "engine/playback/PlaybackContext.h"
 
 #include <utility>
@@ -68,7 +68,11 @@ void CRecordPlaybackEngine::End()
     UnregisterWindow(std::exchange(m_window, 0));
     if (m_context)
         m_context->GetPerformer().Stop();
-    m_context.reset();
+    if (std::exchange(m_context, nullptr)) {
+        // The song has chosen banks itself, and nobody knows which one is on now.
+        for (CMidiDevice* device : m_config->GetManager()->GetDevices())
+            device->ResetLastBanks();
+    }
     PutOutLights();
 }
 
@@ -118,7 +122,8 @@ std::intptr_t CRecordPlaybackEngine::OnMessage(unsigned message, std::intptr_t a
             break;
         }
         if (m_listener)
-            m_listener->OnBeat(static_cast<int>(a), static_cast<int>(b));
+            m_listener->OnBeat(static_cast<int>(a), static_cast<int>(b & 0x7FFFFFFF),
+                               static_cast<int>(b >> 32));
         break;
     case CPlaybackContext::NoChannel:
         if (m_listener)

@@ -17,10 +17,12 @@ struct PlaybackOptions
 {
     int startTick = 0;
     int endTick = CConductor::SongEndTick;
-    int countInTicks = 0; // played before the start; where no music is, the metronome counts
-    double speed = 1;     // 0.5: half as fast as written
+    int firstTick = 0; // of the measures that are shown: nothing before them is played
+    int countInTicks =
+        0; // before the start, with clicks even when the metronome is off, and with music
+           // where there is some
+    double speed = 1; // 0.5: half as fast as written
     bool metronome = false;
-    bool countInClicks = true; // also when the metronome is off
     bool ignoreRepeats = false;
     bool highlightNotes = true;
     bool highlightLyrics = true;
@@ -34,8 +36,9 @@ class CPlaybackListener
 public:
     // The object begins or ends to sound. Whatever is lit when playback stops is put out first.
     virtual void OnHighlight(CNotation& object, bool on) {}
-    // A beat of the measure, in ticks from its start; measures below 0 are counted in.
-    virtual void OnBeat(int measure, int position) {}
+    // A beat of the measure, in ticks from its start; measures below 0 are counted in. The next measure is
+    // the one that is played after it: the measure itself when the music ends there.
+    virtual void OnBeat(int measure, int position, int nextMeasure) {}
     // By itself (atEnd) or by StopPlayback. A new run may be started from here.
     virtual void OnPlaybackStopped(bool atEnd) {}
     // A staff is not heard: its device has no channel left for it. Once in a run.

@@ -30,7 +30,7 @@ class CMidiOutput
 public:
     virtual ~CMidiOutput() = default;
     virtual void Send(std::uint32_t message) = 0; // status | data 1 << 8 | data 2 << 16
-    virtual void SendSysEx(const std::uint8_t* data, std::size_t size) = 0;
+    virtual void SendSysEx(const std::uint8_t* data, std::size_t size) = 0; // or a piece of one
     virtual void Silence() = 0;
 };
 // Calls back for each message that comes in, on a thread of its own, until it is destroyed.
@@ -52,7 +52,15 @@ std::vector<MidiPortInfo> ListMidiInputs();
 
 MidiHandle OpenMidiOutput(const std::string& name);
 void SendMidiMessage(MidiHandle output, std::uint32_t message);
-void SendMidiSysEx(MidiHandle output, const std::uint8_t* data, std::size_t size);
+// A system-exclusive message. A long one goes out in pieces, since instruments and their cables are slow;
+// what is sent to the port meanwhile comes after it. Nobody waits.
+struct MidiSysEx
+{
+    std::vector<std::uint8_t> bytes; // from F0 to F7
+    std::size_t pieceSize = SIZE_MAX;
+    int pause = 0; // milliseconds between pieces, beyond the time that the cable takes
+};
+void SendMidiSysEx(MidiHandle output, std::shared_ptr<const MidiSysEx> message);
 void SilenceMidiOutput(MidiHandle output);
 MidiHandle OpenMidiInput(const std::string& name, MidiInputCallback callback);
 void CloseMidiPort(MidiHandle port);

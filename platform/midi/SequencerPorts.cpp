@@ -76,27 +76,25 @@ public:
     void Send(std::uint32_t message) override
     {
         const bool twoBytes = (message & 0xE0) == 0xC0; // programs and channel pressure
+        const long size = twoBytes ? 2 : 3;
         const std::uint8_t bytes[] = { static_cast<std::uint8_t>(message),
                                        static_cast<std::uint8_t>(message >> 8),
                                        static_cast<std::uint8_t>(message >> 16) };
-        SendSysEx(bytes, twoBytes ? 2 : 3);
+        const std::lock_guard guard(m_lock);
+        snd_seq_event_t event;
+        snd_seq_ev_clear(&event);
+        if (snd_midi_event_encode(m_coder.coder, bytes, size, &event) > 0 &&
+            event.type != SND_SEQ_EVENT_NONE)
+            Output(event);
     }
-    // What is full for a moment is tried again a few times; a port that is gone takes everything.
+    // Any piece of one is an event by itself.
     void SendSysEx(const std::uint8_t* data, std::size_t size) override
     {
         const std::lock_guard guard(m_lock);
         snd_seq_event_t event;
         snd_seq_ev_clear(&event);
-        if (snd_midi_event_encode(m_coder.coder, data, static_cast<long>(size), &event) <= 0 ||
-            event.type == SND_SEQ_EVENT_NONE)
-            return;
-        snd_seq_ev_set_source(&event, static_cast<unsigned char>(m_port));
-        snd_seq_ev_set_subs(&event);
-        snd_seq_ev_set_direct(&event);
-        for (int tries = 5;
-             snd_seq_event_output_direct(m_sequencer.handle, &event) == -EAGAIN && tries > 0;
-             --tries)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        snd_seq_ev_set_sysex(&event, static_cast<unsigned>(size), const_cast<std::uint8_t*>(data));
+        Output(event);
     }
     void Silence() override
     {
@@ -106,6 +104,18 @@ public:
     }
 
 private:
+    // What is full for a moment is tried again a few times; a port that is gone takes everything.
+    void Output(snd_seq_event_t& event)
+    {
+        snd_seq_ev_set_source(&event, static_cast<unsigned char>(m_port));
+        snd_seq_ev_set_subs(&event);
+        snd_seq_ev_set_direct(&event);
+        for (int tries = 5;
+             snd_seq_event_output_direct(m_sequencer.handle, &event) == -EAGAIN && tries > 0;
+             --tries)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+
     std::mutex m_lock;
     CSequencer m_sequencer;
     CCoder m_coder;

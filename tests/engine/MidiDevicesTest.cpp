@@ -246,6 +246,10 @@ TEST(MidiDevices, AreThoseOfTheSong)
     song.SilenceOutputDevices();
     EXPECT_EQ(ports.sent["Keyboard"].substr(0, 17), "82,60,0 B0,121,0 ");
     EXPECT_EQ(ports.sent["Synthesizer"].substr(0, 9), "B0,121,0 ");
+
+    midi->GetPorts().FindPortByName("Keyboard")->Close(); // switched off: the other one plays
+    EXPECT_TRUE(music.track->AttachMidiDevice(config, true));
+    EXPECT_EQ(music.track->GetAttachedDevice()->GetName(), "Synthesizer");
     song.AttachMidiDevices(nullptr, false);
     EXPECT_TRUE(song.CollectOutputDevices().empty());
 }

@@ -45,6 +45,11 @@ public:
         }
         return text.substr(0, text.size() - !text.empty());
     }
+    std::size_t CountMessages()
+    {
+        const std::lock_guard guard(lock);
+        return messages.size();
+    }
     int KeysDown()
     {
         const std::lock_guard guard(lock);
@@ -70,7 +75,10 @@ private:
             if ((message & 0xE0) == 0x80)
                 all.down[message & 0xFF0F] = (message & 0xF0) == 0x90;
         }
-        void SendSysEx(const std::uint8_t*, std::size_t) override {}
+        void SendSysEx(const std::uint8_t*, std::size_t size) override
+        {
+            Send(0xF0U | static_cast<std::uint32_t>(size) << 8);
+        }
         void Silence() override {}
         CListener& all;
     };
@@ -138,9 +146,12 @@ TEST_F(Playback, KeepsTheTempoOfTheSongAndOfTheUser)
     EXPECT_EQ(listener.Heard(), "0:60 500:62 1000:64 2000:65");
     Play(music, listener, midi, { .speed = 0.5 });
     EXPECT_EQ(listener.Heard(), "0:60 1000:62 2000:64 4000:65");
-    // Two beats are counted in where no music is.
+    // Two beats are counted in where no music is, and the one on which it begins.
     Play(music, listener, midi, { .countInTicks = 960 });
-    EXPECT_EQ(listener.Heard(), "0:37 500:44 1000:60 1500:62 2000:64 3000:65");
+    EXPECT_EQ(listener.Heard(), "0:37 500:44 1000:60 1000:76 1500:62 2000:64 3000:65");
+    // Music that is not shown is not heard either.
+    Play(music, listener, midi, { .startTick = 960, .firstTick = 960, .countInTicks = 480 });
+    EXPECT_EQ(listener.Heard(), "0:44 1000:64 1000:37 2000:65");
 }
 
 TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
@@ -154,6 +165,9 @@ TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
     Play(music, listener, midi, { .startTick = 1920, .endTick = 2 * 1920 });
     EXPECT_TRUE(listener.Heard(true).starts_with("0:B3,7,96 0:B3,10,40 0:62 1000:B3,64,127 "))
         << listener.Heard(true);
+
+    EXPECT_NE(listener.Heard(true).find("B3,7,96 2000:B3,10,64 "), std::string::npos)
+        << "the next song finds it in the middle";
 
     // The pedal that is down at the end of a repeat is up at its start.
     music.song.GetConductor()->SetRepeatEnd(1, true);
@@ -243,7 +257,7 @@ TEST_F(Playback, TellsWhatSounds)
             text += (on ? "+" : "-") + object.GetTypeName() + " ";
             lit += on ? 1 : -1;
         }
-        void OnBeat(int measure, int position) override
+        void OnBeat(int measure, int position, int) override
         {
             text += std::to_string(measure) + "/" + std::to_string(position) + " ";
         }
@@ -285,6 +299,26 @@ TEST_F(Playback, GoesOnWithoutItsPort)
     }
 }
 
+// What follows a long message waits for its end, and still comes when the port is closed.
+TEST(MidiPorts, TakeLongMessagesInPieces)
+{
+    CListener listener;
+    const auto send = [](MidiHandle port, int pause) {
+        SendMidiSysEx(port, std::make_shared<MidiSysEx>(
+                                MidiSysEx{ std::vector<std::uint8_t>(10, 0xF0), 4, pause }));
+        SendMidiMessage(port, 0x3C80);
+    };
+    const MidiHandle port = OpenMidiOutput("Listener");
+    send(port, 0);
+    while (listener.CountMessages() < 4)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(listener.Heard(true), "0:F0,4,0 0:F0,4,0 0:F0,2,0 0:-60");
+    listener.messages.clear();
+    send(port, 1'000'000);
+    CloseMidiPort(port);
+    EXPECT_TRUE(listener.Heard(true).ends_with("0:-60")) << listener.Heard(true);
+}
+
 // What the user plays is echoed; while he holds the trigger key, it commands.
 TEST(PlayingAlong, IsHeardOrCommands)
 {
@@ -302,13 +336,14 @@ TEST(PlayingAlong, IsHeardOrCommands)
             { .enabled = true, .run = [&](int pitch) { commands.push_back(pitch); } });
         listener.messages.clear();
         for (const std::uint32_t message :
-             { 0x404095, 0x406C90, 0x404290, 0x404280, 0x6C90, 0x404180, 0xFE, 0x404085 })
+             { 0x404095, 0x406C90, 0x404290, 0x404280, 0x404085, 0x6C90, 0xFE, 0x404195 })
             keyboard(message);
         while (DispatchPostedMessage())
             ;
+        midi.ActivateConfig(*midi.GetConfig()); // with a key still down
     }
     EXPECT_EQ(commands, std::vector{ 0x42 });
-    EXPECT_TRUE(listener.Heard(true).starts_with("0:64 0:-65 0:-64")) << listener.Heard(true);
+    EXPECT_TRUE(listener.Heard(true).starts_with("0:64 0:-64 0:65 0:-65")) << listener.Heard(true);
     RemoveMidiPort("Keyboard");
     std::filesystem::remove(File);
 }
