@@ -44,6 +44,8 @@ struct CPlayedOrnament
 // Once all notes are written in their voices: lays the signs over them.
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
                            const std::vector<CPlayedOrnament>& ornaments);
+// Then finds tremolos, and trills that are played in even notes.
+void CreatePlayedTremolos(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options);
 
 // Writes the performed notes of one track down: gathers them in clusters, finds the rhythm that was
 // meant, and makes a written note for each at its place and with its length. The steps are public

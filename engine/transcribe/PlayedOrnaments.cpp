@@ -21,7 +21,8 @@ constexpr int Eighth = 240;
 constexpr int Sixteenth = 120;
 constexpr int Rounding = 4;
 constexpr int LongestQuickNote = 62;
-constexpr int FewestTrillNotes = 5;
+constexpr std::size_t FewestTrillNotes = 5, FewestSlowerTrillNotes = 8;
+constexpr int LongestTrillNote = 125, LongestTrillTime = 84; // ticks, milliseconds
 
 int GetLength(const CEventNoteOn& note) { return note.GetEndTime() - note.GetTick(); }
 
@@ -42,9 +43,11 @@ int ChooseType(const Chain& chain, std::size_t& count)
     while (alternating < chain.size() && pitch(alternating) == pitch(alternating - 2))
         ++alternating;
     count = alternating;
-    if (alternating >= FewestTrillNotes)
+    if (alternating >= (IsQuick(*chain[0]) ? FewestTrillNotes : FewestSlowerTrillNotes))
         return CEngraveOrnament::Trill;
     count = 3;
+    if (!IsQuick(*chain[0]))
+        return CEngraveOrnament::NoOrnament;
     if (chain.size() == 3 && alternating == 3 &&
         GetLength(*chain[2]) > 3 * GetLength(*chain[0]) / 2)
         return pitch(1) > pitch(0) ? CEngraveOrnament::MordentUp : CEngraveOrnament::MordentDown;
@@ -62,14 +65,19 @@ void CNoteClusterArray::FindOrnaments()
     if (m_track->IsPercussion())
         return; // there neighbouring pitches are different drums
     std::vector<bool> used(m_notes.size());
+    const auto isQuick = [&](std::size_t i) {
+        return IsQuick(*m_notes[i].event) ||
+               (GetLength(*m_notes[i].event) <= LongestTrillNote &&
+                m_notes[i].end - m_notes[i].start <= LongestTrillTime);
+    };
     const auto findNext = [&](std::size_t from, std::size_t before) {
         const CEventNoteOn& note = *m_notes[from].event;
+        const int slip = std::max(Rounding, GetLength(note) / 8);
         std::size_t found = m_notes.size();
         for (std::size_t i = from + 1;
-             i < m_notes.size() && m_notes[i].event->GetTick() <= note.GetEndTime() + Rounding;
-             ++i) {
+             i < m_notes.size() && m_notes[i].event->GetTick() <= note.GetEndTime() + slip; ++i) {
             const CEventNoteOn& next = *m_notes[i].event;
-            if (used[i] || std::abs(next.GetTick() - note.GetEndTime()) > Rounding ||
+            if (used[i] || std::abs(next.GetTick() - note.GetEndTime()) > slip ||
                 !IsStep(note.GetPitch(), next.GetPitch()) || GetLength(next) <= Rounding)
                 continue;
             // Back to the note before rather than on.
@@ -81,10 +89,10 @@ void CNoteClusterArray::FindOrnaments()
     };
     for (std::size_t first = 0; first < m_notes.size(); ++first) {
         const CEventNoteOn& start = *m_notes[first].event;
-        if (used[first] || !IsQuick(start))
+        if (used[first] || !isQuick(first))
             continue;
         std::vector<std::size_t> indices{ first };
-        while (IsQuick(*m_notes[indices.back()].event)) {
+        while (isQuick(indices.back())) {
             const std::size_t next = findNext(
                 indices.back(), indices.size() > 1 ? indices[indices.size() - 2] : m_notes.size());
             if (next == m_notes.size())
@@ -149,6 +157,8 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
         CLocation end = last->GetNotatedEnd();
         if (end.measure != start.measure)
             end = CLocation(start.measure + 1);
+        if (played.type == CEngraveOrnament::Trill && !end.slice.IsOn128thNoteGrid())
+            end.slice = CSlice(end.slice.ToUnits() / Eighth * Eighth); // the rest is written out
         if (end > start && !HasOtherNotes(track, *first, end, played.type))
             AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
     }

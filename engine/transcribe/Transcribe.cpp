@@ -197,6 +197,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     if (options.splitVoices)
         ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m); });
     CreatePlayedOrnaments(undo, track, ornaments);
+    CreatePlayedTremolos(undo, track, options);
     return !(abort && abort());
 }
 

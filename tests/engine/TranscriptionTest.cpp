@@ -132,10 +132,10 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
           "72@720-960 74@960-1200 72@1200-1440 72@1440-1680 74@1680-1920 72@1920-2160 72@2160-2880 "
           "72@2880-3600 72@3600-4320",
           "32. r, 32. C5 v[, 32. D5 v=, 32. C5 v=, 32. D5 v=, 32. C5 v=, 32. D5 v=, 32. C5 v]" },
-        // a legato trill
+        // a legato run
         { 1, 4,
-          "72@0-120 74@60-180 72@120-240 74@180-300 72@240-360 74@300-420 72@360-480 74@420-480",
-          "32 C5 v[, 32 D5 v=, 32 C5 v=, 32 D5 v=, 32 C5 v=, 32 D5 v=, 32 C5 v=, 32 D5 v]" },
+          "72@0-120 74@60-180 76@120-240 77@180-300 79@240-360 77@300-420 76@360-480 74@420-480",
+          "32 C5 v[, 32 D5 v=, 32 E5 v=, 32 F5 v=, 32 G5 v=, 32 F5 v=, 32 E5 v=, 32 D5 v]" },
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
@@ -205,6 +205,38 @@ TEST(Transcription, OrnamentsThatArePlayedOutAreSigns)
              note = note->GetNextOf<CEventNoteOn>())
             ++notes;
         EXPECT_EQ(notes, std::count(c.notes, c.notes + std::strlen(c.notes), '@'));
+    }
+}
+
+// The same notes are a sign when nobody could count them, and are written out when they are slower.
+TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
+{
+    const struct
+    {
+        std::vector<std::vector<int>> chords; // that take turns
+        int step;                             // ticks
+        int length;                           // of each note
+        const char* fast;                     // 480 ticks in half a second
+        bool isTrillAnyway = false;           // thirty-seconds always are
+    } cases[] = {
+        { { { 72 } }, 60, 60, "2 C5 v trem3" },
+        { { { 67, 64 } }, 60, 45, "2 E4 G4 ^ trem3" },
+        { { { 72 }, { 64, 60 } }, 60, 60, "2 C5 ^[ trem3, 2 C4 E4 ^] trem3" },
+        { { { 72 }, { 74 } }, 60, 55, "2 C5 v tr", true },
+        { { { 72 }, { 74 } }, 80, 80, "2 C5 v tr" },
+    };
+    for (auto& c : cases) {
+        std::string notes;
+        std::size_t next = 0;
+        for (int tick = 0; tick < 960; tick += c.step)
+            for (const int pitch : c.chords[next++ % c.chords.size()])
+                notes += std::to_string(pitch) + "@" + std::to_string(tick) + "-" +
+                         std::to_string(tick + c.length) + " ";
+        Performance performance({ notes }, 2, 4);
+        EXPECT_EQ(Transcription(performance).Measure(0), c.fast) << notes;
+        performance.conductor.back() = MidiTempo(0, 1000000);
+        const std::string slow = Transcription(performance).Measure(0);
+        EXPECT_EQ(slow.find("tr") != std::string::npos, c.isTrillAnyway) << notes << slow;
     }
 }
 
@@ -297,11 +329,11 @@ TEST(Transcription, ChordsOfOneVoiceKeepTogetherOverAnother)
 TEST(Transcription, RunsUpToABeatDoNotSlipOntoIt)
 {
     Transcription music(
-        Performance({ "72@0-240 74@240-270 72@270-300 74@300-330 72@330-360 74@360-390 72@390-420 "
+        Performance({ "72@0-240 74@240-270 76@270-300 74@300-330 72@330-360 74@360-390 76@390-420 "
                       "74@420-450 72@450-480 74@720-960" },
                     2, 4));
     EXPECT_EQ(music.Measure(0),
-              "8 C5 v[, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, "
+              "8 C5 v[, 64 D5 v=, 64 E5 v=, 64 D5 v=, 64 C5 v=, 64 D5 v=, 64 E5 v=, 64 D5 v=, "
               "64 C5 v], 8 r, 8 D5 v");
 }
 

@@ -1,0 +1,159 @@
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/NoteCluster.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+// Tremolos, and trills in even notes, are runs in which one chord comes again and again, or two take
+// turns. So does ordinary music, but not so fast that nobody could count the notes.
+
+namespace NE {
+
+namespace {
+
+constexpr std::size_t FewestStrokes = 8;
+constexpr double SlowestStroke = 84000; // microseconds
+constexpr int Eighth = 240;
+
+// What a voice strikes at one place.
+struct Stroke
+{
+    CLocation location, end;
+    int tick = 0;
+    std::vector<int> pitches = {}; // none where something sounds on: no run goes over it
+};
+using Strokes = std::vector<Stroke>;
+
+Strokes CollectStrokes(const CTrackMeasure& measure, bool lowerVoice)
+{
+    Strokes strokes;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        Stroke stroke{ slice->GetLocation(), slice->GetLocation() };
+        bool breaks = slice->GetFirstOrnament() != nullptr;
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            if ((note->GetVoice() == 2) != lowerVoice)
+                continue;
+            breaks = breaks || !note->IsAttack();
+            stroke.tick = note->GetAttackTick();
+            stroke.end = std::max(stroke.end, note->GetNotatedEnd());
+            stroke.pitches.push_back(note->GetPitch());
+        }
+        if (breaks)
+            stroke.pitches.clear();
+        if (breaks || !stroke.pitches.empty())
+            strokes.push_back(stroke);
+    }
+    return strokes;
+}
+
+int ChooseType(const Stroke& first, const Stroke& second)
+{
+    if (first.pitches == second.pitches)
+        return CEngraveOrnament::SingleTremolo;
+    const bool single = first.pitches.size() == 1 && second.pitches.size() == 1;
+    return single && std::abs(first.pitches[0] - second.pitches[0]) <= 2
+               ? CEngraveOrnament::TrillWithWavyLine
+               : CEngraveOrnament::TremoloBetweenChords;
+}
+
+// One note value, dotted or not.
+bool IsNoteValue(int units)
+{
+    while (units > 0 && units % 2 == 0)
+        units /= 2;
+    return units == 15 || units == 45;
+}
+
+class CRunFinder
+{
+public:
+    CRunFinder(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options)
+        : m_undo(undo), m_track(track), m_conductor(*track.GetConductor()), m_options(options)
+    {
+    }
+
+    void FindIn(const Strokes& strokes, bool lowerVoice)
+    {
+        for (std::size_t first = 0; first + FewestStrokes <= strokes.size();) {
+            std::size_t count = CountRun(strokes, first);
+            const bool found = count >= FewestStrokes && IsFast(strokes, first, count) &&
+                               Mark(strokes, first, count, lowerVoice);
+            first += found ? count : 1;
+        }
+    }
+
+private:
+    static std::size_t CountRun(const Strokes& strokes, std::size_t first)
+    {
+        std::size_t end = first;
+        const int step = strokes[first + 1].tick - strokes[first].tick;
+        const auto fits = [&](const Stroke& stroke) {
+            return !stroke.pitches.empty() &&
+                   (end < first + 2 || stroke.pitches == strokes[end - 2].pitches) &&
+                   (end == first ||
+                    std::abs(stroke.tick - strokes[end - 1].tick - step) <= std::max(step / 4, 4));
+        };
+        while (end < strokes.size() && fits(strokes[end]))
+            ++end;
+        return end - first;
+    }
+
+    bool IsFast(const Strokes& strokes, std::size_t first, std::size_t count) const
+    {
+        const Stroke &start = strokes[first], &last = strokes[first + count - 1];
+        const int ticks = last.tick - start.tick;
+        const int step = ticks / static_cast<int>(count - 1);
+        const CMeterDef& meter = m_conductor.GetMeter(start.location.measure);
+        return step < Eighth &&
+               meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) >= 4 * (step - 1) &&
+               m_conductor.GetAverageTempo(start.location, last.location).tempo * ticks / 480 <=
+                   SlowestStroke * static_cast<double>(count - 1);
+    }
+
+    // Shortens the run to what the sign can stand for.
+    bool Mark(const Strokes& strokes, std::size_t first, std::size_t& count, bool lowerVoice)
+    {
+        const int type = ChooseType(strokes[first], strokes[first + 1]);
+        const CLocation start = strokes[first].location;
+        if (type == CEngraveOrnament::TrillWithWavyLine
+                ? !m_options.trills || m_track.IsPercussion()
+                : !m_options.tremolos)
+            return false;
+        for (; count >= FewestStrokes; --count) {
+            const Stroke& last = strokes[first + count - 1];
+            const Stroke& before = strokes[first + count - 2];
+            const int step = m_conductor.GetTicksBetween(before.location, last.location);
+            const int length = m_conductor.GetTicksBetween(start, last.location) + step;
+            const CLocation end = m_conductor.OffsetLocationByTicks(start, length);
+            const bool two = type == CEngraveOrnament::TremoloBetweenChords;
+            if (m_conductor.GetTicksBetween(last.location, last.end) > step * 3 / 2 ||
+                !end.slice.IsOn128thNoteGrid() || (two && (count % 2 || !IsNoteValue(length / 2))))
+                continue;
+            return AddOrnamentOverPerformance(m_undo, m_track, start, end,
+                                              { .type = type, .lowerVoice = lowerVoice });
+        }
+        return false;
+    }
+
+    CUndoManager* const m_undo;
+    CTrack& m_track;
+    const CConductor& m_conductor;
+    const CRhythmStyleOptions& m_options;
+};
+
+}
+
+void CreatePlayedTremolos(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options)
+{
+    CRunFinder finder(undo, track, options);
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
+            for (const bool lowerVoice : { false, true })
+                finder.FindIn(CollectStrokes(*measure, lowerVoice), lowerVoice);
+}
+
+}
