@@ -14,6 +14,7 @@
 #include "engine/model/TrackList.h"
 #include "engine/model/Utility.h"
 #include "engine/playback/PickupBeatsOptions.h"
+#include "engine/transcribe/FormatChordNames.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>
@@ -211,6 +212,8 @@ bool CSong::CommitTransaction(int measure, bool setModified)
     CUndoManager* undo = GetUndoManager();
     const bool outermost = !undo || undo->GetDepth() <= 1;
     try {
+        if (outermost && undo)
+            FormatChangedChordNames(undo, *this);
         ValidateChanges();
         if (outermost && m_changes.trackList)
             SyncWithTracks(undo);

@@ -144,26 +144,43 @@ private:
     CPitchSpeller m_speller;
 };
 
+// Each name lasts until the next one, at most to the end of its measure.
+void FormatNamesOfMeasure(CChordNameFormatter& formatter, const CTrackMeasure& measure)
+{
+    CEngraveChordName* pending = nullptr;
+    CLocation start;
+    const auto finish = [&](const CLocation& next) {
+        if (pending)
+            formatter.Format(*pending, start, next);
+    };
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        if (auto* name = slice->FindMark<CEngraveChordName>()) {
+            finish(slice->GetLocation());
+            pending = name;
+            start = slice->GetLocation();
+        }
+    finish(CLocation(measure.GetMeasureIndex() + 1));
+}
+
 }
 
 void FormatChordNames(CUndoManager* undo, CSong& song)
 {
     CChordNameFormatter formatter(undo, song);
     const CConductor& conductor = *song.GetConductor();
-    // Each lasts until the next one, at most to the end of its measure.
-    CEngraveChordName* pending = nullptr;
-    CLocation start;
-    const auto finish = [&](const CLocation& next) {
-        if (pending)
-            formatter.Format(*pending, start, std::min(next, CLocation(start.measure + 1)));
-    };
-    for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
-        if (auto* name = slice->FindMark<CEngraveChordName>()) {
-            finish(slice->GetLocation());
-            pending = name;
-            start = slice->GetLocation();
-        }
-    finish(conductor.GetEndLocation());
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i)
+        if (const CTrackMeasure* measure = conductor.FindTrackMeasure(i))
+            FormatNamesOfMeasure(formatter, *measure);
+}
+
+void FormatChangedChordNames(CUndoManager* undo, CSong& song)
+{
+    CChordNameFormatter formatter(undo, song);
+    const CConductor& conductor = *song.GetConductor();
+    const CMeasureMarks& marks = conductor.GetMeasures().NeedEngraving();
+    for (int i = marks.FindFrom(0); i >= 0; i = marks.FindFrom(i + 1))
+        if (const CTrackMeasure* measure = conductor.FindTrackMeasure(i))
+            FormatNamesOfMeasure(formatter, *measure);
 }
 
 }

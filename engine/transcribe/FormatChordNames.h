@@ -13,4 +13,8 @@ class CSong;
 //     FormatChordNames(undo, song);
 void FormatChordNames(CUndoManager* undo, CSong& song);
 
+// The same for the measures that are about to be engraved. Every edit ends with it, so that typed names
+// look like the others.
+void FormatChangedChordNames(CUndoManager* undo, CSong& song);
+
 }

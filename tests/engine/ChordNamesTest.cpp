@@ -144,6 +144,22 @@ TEST(ChordNames, FollowTheDisplayOptionsAndTheNotes)
     }
 }
 
+TEST(ChordNames, TypedNamesLookLikeTheOthers)
+{
+    Music music("1c | 1c");
+    music.song.SetUndoEnabled(true);
+    CUndoManager* undo = music.song.GetUndoManager();
+    music.song.SetChordNameDisplayOptions(nullptr, { 0, 2, 0, 0, 1 });
+    music.song.BeginTransaction("Type");
+    auto* name = music.song.GetConductor()->MakeMark<CEngraveChordName>(undo, CLocation(1));
+    name->SetText(undo, "G#maj7");
+    name->SetAdjusted(undo, true);
+    music.song.CommitTransaction();
+    EXPECT_EQ(Names(music), "G#ma7");
+    music.undo.Undo();
+    EXPECT_EQ(Names(music), "");
+}
+
 // Whatever options a song has, what they write is read again as the same chord.
 TEST(ChordNames, AreReadAsTheyAreWritten)
 {
