@@ -8,6 +8,7 @@
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
 #include "app/SplashWnd.h"
+#include "app/web/Browser.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/StaffArrangement.h"
@@ -82,6 +83,7 @@ bool CBVApp::InitInstance()
         kind->SetFileTest([](const auto& path) { return GetFileKind(path) == FileKind::Midi; });
         AddDocTemplate(std::move(kind));
     }
+    AddWebWindows();
 
     InstallHelp();
     m_frame = std::make_unique<CMainFrame>();

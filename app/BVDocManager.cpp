@@ -70,6 +70,11 @@ static std::string AskForPath(QFileDialog& dialog, bool open)
     return {};
 }
 
+std::string CBVDocManager::GetFolder() const
+{
+    return m_folder.empty() ? GetApp()->GetSongsFolder() : m_folder;
+}
+
 bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open,
                                      CDocTemplate*)
 {
@@ -87,7 +92,7 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     if (!open && proposal.isAbsolute())
         dialog.setDirectory(proposal.absolutePath());
     else
-        dialog.setDirectory(m_folder.empty() ? songsFolder : QString::fromStdString(m_folder));
+        dialog.setDirectory(QString::fromStdString(GetFolder()));
     if (!open) {
         dialog.setOption(QFileDialog::DontConfirmOverwrite); // the name may still get an extension
         dialog.selectFile(

@@ -21,6 +21,7 @@ public:
     CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
     void SetSaveOptions(const CSaveOptions& options) { m_saveOptions = options; }
     // Where the next dialog opens.
+    std::string GetFolder() const;
     void SetNextFolder(const std::string& folder) { m_folder = folder; }
 
 private:

@@ -15,15 +15,22 @@ static bool EndsWith(std::string_view name, std::string_view extension)
            });
 }
 
+FileKind GetFileKindOfStart(std::string_view bytes)
+{
+    if (bytes.starts_with("\xFF\xFF") && bytes.size() > 6 && bytes.substr(6, 5) == "CSong")
+        return FileKind::Song;
+    if (bytes.starts_with("MThd") || (bytes.starts_with("RIFF") && bytes.find("RMID") == 8))
+        return FileKind::Midi;
+    return FileKind::Unknown;
+}
+
 FileKind GetFileKind(const std::string& path)
 {
     char start[16] = {};
     std::ifstream(path, std::ios::binary).read(start, sizeof start);
-    const std::string_view bytes(start, sizeof start);
-    if (bytes.starts_with("\xFF\xFF") && bytes.substr(6, 5) == "CSong")
-        return FileKind::Song;
-    if (bytes.starts_with("MThd") || (bytes.starts_with("RIFF") && bytes.substr(8, 4) == "RMID"))
-        return FileKind::Midi;
+    const FileKind kind = GetFileKindOfStart({ start, sizeof start });
+    if (kind != FileKind::Unknown)
+        return kind;
     if (EndsWith(path, SongExtension))
         return FileKind::Song;
     return IsMidiFileName(path) ? FileKind::Midi : FileKind::Unknown;
@@ -37,11 +44,14 @@ bool IsMidiFileName(const std::string& path)
 
 bool IsRiffFileName(const std::string& path) { return EndsWith(path, ".rmi"); }
 
+bool HasKnownExtension(const std::string& path)
+{
+    return IsMidiFileName(path) || EndsWith(path, SongExtension);
+}
+
 std::string WithoutKnownExtension(const std::string& path)
 {
-    if (!IsMidiFileName(path) && !EndsWith(path, SongExtension))
-        return path;
-    return path.substr(0, path.rfind('.'));
+    return HasKnownExtension(path) ? path.substr(0, path.rfind('.')) : path;
 }
 
 std::string WithExtension(const std::string& name, const std::string& chosen)

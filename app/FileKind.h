@@ -1,13 +1,17 @@
 #pragma once
 #include <string>
+#include <string_view>
 
 // What a file is, is told by its first bytes; only where they say nothing, by its name.
 enum class FileKind { Song, Midi, Unknown };
 FileKind GetFileKind(const std::string& path);
+FileKind GetFileKindOfStart(std::string_view bytes); // 16 are enough
 
 // What a file of that name is written as: MIDI for .mid, .midi, .kar and .rmi, else a song.
 bool IsMidiFileName(const std::string& path);
 bool IsRiffFileName(const std::string& path); // .rmi: a MIDI file in a wrapper
+
+bool HasKnownExtension(const std::string& path); // of a MIDI file or a song
 
 // Without an extension that the program knows; other dots belong to the name ("Op.28 No.7").
 std::string WithoutKnownExtension(const std::string& path);

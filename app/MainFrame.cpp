@@ -4,6 +4,7 @@
 #include "app/BVDoc.h"
 #include "app/FrontPanelWnd.h"
 #include "app/MainToolBar.h"
+#include "app/web/WebSiteView.h"
 #include "engine/model/Error.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Keys.h"
@@ -471,6 +472,8 @@ void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)
     HideWhatNobodyAnswers(*menu);
     if (menu->title() == "&Window")
         BuildWindowList(*GetClient(), *menu);
+    else if (menu->title() == "&Bookmarks")
+        FillBookmarksMenu(*menu);
 }
 
 void CMainFrame::OnIdleUpdateCmdUI()

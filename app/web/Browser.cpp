@@ -1,10 +1,73 @@
 #include "app/web/Browser.h"
 
+#include "app/BVApp.h"
+#include "app/ChildFrame.h"
 #include "app/Help.h"
+#include "app/MainFrame.h"
+#include "app/web/Bookmarks.h"
+#include "app/web/BookmarksView.h"
+#include "app/web/WebSiteView.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/Document.h"
 #include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
 
 #include <QDesktopServices>
-#include <QUrl>
+#include <QMdiArea>
+
+#include <algorithm>
+
+static void BrowseForMidiFiles();
+
+static const CCommands commands = {
+    { .name = "BrowseForMidiFiles",
+      .id = 33897,
+      .text = "&Browse Internet for MIDI files...",
+      .letters = "qbi",
+      .picture = "@globe",
+      .status = "Find music on the web; a click on a MIDI file opens it as a score",
+      .run = BrowseForMidiFiles },
+    { .name = "EditBookmarks",
+      .id = 33900,
+      .text = "&Edit bookmarks...",
+      .status = "Put bookmarks in order",
+      .run = [] { ShowWebWindow(BookmarksWindow); } },
+};
+
+// -- Windows ----------------------------------------------------------------------------------
+
+void AddWebWindows()
+{
+    GetApp()->AddDocTemplate(CDocTemplate::Of<CDocument, CChildFrame, CWebSiteView>(BrowserWindow));
+    GetApp()->AddDocTemplate(
+        CDocTemplate::Of<CDocument, CChildFrame, CBookmarksView>(BookmarksWindow));
+}
+
+static CDocTemplate& GetKind(WebWindow kind)
+{
+    const auto& kinds = GetApp()->GetDocManager()->GetTemplates();
+    return **std::find_if(kinds.begin(), kinds.end(),
+                          [&](const auto& each) { return each->GetMenu() == unsigned(kind); });
+}
+
+CView* ShowWebWindow(WebWindow kind)
+{
+    CDocTemplate& windows = GetKind(kind);
+    if (windows.GetDocuments().empty())
+        return windows.OpenDocumentFile({})->GetViews().at(0);
+    CView* view = windows.GetDocuments()[0]->GetViews().at(0);
+    GetApp()->GetMainFrame()->GetClient()->setActiveSubWindow(
+        static_cast<CMDIChildWnd*>(view->GetParentFrame()));
+    return view;
+}
+
+void UpdateWebWindow(WebWindow kind)
+{
+    for (CDocument* document : GetKind(kind).GetDocuments())
+        document->UpdateAllViews(nullptr);
+}
+
+// -- Pages ------------------------------------------------------------------------------------
 
 static bool OpenInSystemBrowser(const QUrl& address)
 {
@@ -17,10 +80,34 @@ static bool OpenInSystemBrowser(const QUrl& address)
     return false;
 }
 
+static bool IsBuiltInBrowserUsed()
+{
+    return Setting::UseInternalBrowser && CWebControl::IsAvailable();
+}
+
+static CWebSiteView& ShowBrowser()
+{
+    return *static_cast<CWebSiteView*>(ShowWebWindow(BrowserWindow));
+}
+
 bool BrowseUrl(const std::string& address)
 {
-    if (!address.empty())
-        return OpenInSystemBrowser(QUrl::fromUserInput(QString::fromStdString(address)));
-    ShowHelp("web");
+    if (address.empty())
+        ShowHelp("web");
+    else if (!IsBuiltInBrowserUsed())
+        return OpenInSystemBrowser(QUrl(QString::fromStdString(EnsureUrlScheme(address))));
+    else
+        ShowBrowser().NavigateToURL(address);
     return true;
+}
+
+static void BrowseForMidiFiles()
+{
+    std::string address = Setting::InitialWebPage;
+    if (address.empty())
+        address = Setting::MidiFilesURL;
+    if (address.empty() && IsBuiltInBrowserUsed())
+        ShowBrowser().ShowStartPage(); // an address can be typed there
+    else
+        BrowseUrl(address);
 }

@@ -1,6 +1,9 @@
 #pragma once
 #include <string>
 
+class CDocument;
+class CView;
+
 // Shows a page of the web as the user chose: in a window of the program, or in the system's browser. False
 // when neither can; the user knows why. Only http and https leave the program.
 //
@@ -8,3 +11,9 @@
 //
 //     BrowseUrl(Setting::HomePage);
 bool BrowseUrl(const std::string& address);
+
+// Windows that stand among the songs, one of each kind, by their numbers.
+enum WebWindow { BrowserWindow = 223, BookmarksWindow = 321 };
+void AddWebWindows();                 // makes the kinds known
+CView* ShowWebWindow(WebWindow kind); // brings it to the front, or opens it
+void UpdateWebWindow(WebWindow kind); // if it is open

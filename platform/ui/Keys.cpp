@@ -111,9 +111,19 @@ std::optional<CKeyMessage> CharOf(const QKeyEvent& event)
     return message;
 }
 
+// The engine has its own widgets inside.
+static bool IsInWebPage(const QWidget* widget)
+{
+    while (widget && !widget->inherits("QWebEngineView"))
+        widget = widget->parentWidget();
+    return widget;
+}
+
 bool IsTypingText()
 {
     const QWidget* focus = QApplication::focusWidget();
+    if (IsInWebPage(focus))
+        return true;
     return focus && focus->testAttribute(Qt::WA_InputMethodEnabled) &&
            (focus->inherits("QLineEdit") || focus->inherits("QTextEdit") ||
             focus->inherits("QAbstractSpinBox") || focus->inherits("QComboBox"));

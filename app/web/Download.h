@@ -1,0 +1,60 @@
+#pragma once
+#include <QNetworkReply>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+class CProgress;
+class QFileDevice;
+
+// What the user is told when something from the web cannot be had. Without a text there is nothing to say:
+// he stopped it himself.
+class CWebError
+{
+public:
+    std::string text;
+};
+
+// A file on its way from the web. It comes no faster than it is taken: while the user looks for a folder, next
+// to nothing is held. A small window with "Cancel" appears when it takes long.
+//
+//     CDownload download(network, request);
+//     download.SaveAs(path);
+//
+// All of it throws CWebError.
+class CDownload
+{
+public:
+    static constexpr std::int64_t LargestSong = 64 << 20, LargestArchive = 512 << 20;
+
+    // Returns when the first bytes are here.
+    CDownload(QNetworkAccessManager& network, QNetworkRequest request);
+    ~CDownload();
+
+    // What it begins with tells what it is; web sites are often wrong about that.
+    std::string GetStart() const;
+    bool IsWebPage() const;
+    // As the web site calls it.
+    std::string GetFileName() const;
+
+    // The file appears under its name when all of it is there.
+    void SaveAs(const std::string& path);
+    void WriteTo(QFileDevice& file, std::int64_t largest);
+
+private:
+    void WaitForMore(CProgress& progress);
+    void CheckForError() const;
+
+    const std::unique_ptr<QNetworkReply> m_reply;
+    std::int64_t m_taken = 0;
+};
+
+// The last part of a path, from an address or an archive, as the name of a new file: not hidden, without strange
+// characters, and not too long. It may be empty.
+std::string MakeFileName(const std::string& path);
+// "Waltz.mid" in that folder, or "Waltz (2).mid" and so on where it is there already.
+std::string FindFreePath(const std::string& folder, const std::string& name);
+
+// A full disk harms all other programs: throws when that would leave less than a reserve.
+void CheckDiskSpace(const std::string& folder, std::int64_t size);

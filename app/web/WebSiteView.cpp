@@ -1,0 +1,249 @@
+#include "app/web/WebSiteView.h"
+
+#include "app/BVApp.h"
+#include "app/MainFrame.h"
+#include "app/web/Bookmarks.h"
+#include "app/web/BookmarksView.h"
+#include "app/web/Browser.h"
+#include "app/web/OpenFromWeb.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/Document.h"
+#include "platform/ui/Form.h"
+#include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
+#include "tools/CommandPicture.h"
+
+#include <QComboBox>
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QTimer>
+#include <QToolButton>
+
+static constexpr int LongestHistory = 100;
+static constexpr int LongestStatus = 200;
+
+static const CCommands commands = {
+    { .name = "Print", .run = &CWebSiteView::Print },
+    { .name = "SaveBookmark",
+      .id = 40013,
+      .text = "&Save unclassified bookmark",
+      .status = "Remember this page in the Bookmarks menu",
+      .run = [](CWebSiteView& view) { view.SaveBookmark(GetBookmarks()); } },
+    { .name = "SetInitialWebPage",
+      .id = 35019,
+      .text = "Set &initial web page...",
+      .status = "Choose the page that browsing begins with",
+      .run = &CWebSiteView::SetInitialWebPage },
+};
+
+// -- The window -------------------------------------------------------------------------------
+
+CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new QComboBox)
+{
+    m_control = CWebControl::Create({
+        .beforeNavigate = [this](const QUrl& address) { return OnBeforeNavigate(address); },
+        .fileOffered = [this](const QUrl& address) { Download(address); },
+        .navigated = [this] { OnNavigated(); },
+        // It comes from the page, so it can be anything.
+        .statusText =
+            [](const QString& text) {
+                ShowStatus(text.simplified().left(LongestStatus).toStdString());
+            },
+    });
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    auto* bar = new QHBoxLayout;
+    bar->setContentsMargins(6, 4, 6, 4);
+    layout->addLayout(bar);
+    layout->addWidget(m_control->GetWidget(), 1);
+
+    const auto add = [&](const char* picture, const char* tip, std::function<void()> work) {
+        auto* button = new QToolButton;
+        button->setIcon(MakeCommandPicture(picture));
+        button->setIconSize(QSize(22, 22));
+        button->setAutoRaise(true);
+        button->setToolTip(tip);
+        connect(button, &QToolButton::clicked, this, work);
+        bar->addWidget(button);
+        return button;
+    };
+    add("@window-close", "Close web browser window", [this] { PostCommand("CloseWindow"); });
+    add("@go-previous", "Go to previously visited web page. Double click to exit browser.", [this] {
+        m_control->GoBack();
+    })->installEventFilter(this);
+    add("@go-next", "Go to more recently visited web page", [this] { m_control->GoForward(); });
+    add("@process-stop", "Stop download in progress", [this] { m_control->Stop(); });
+
+    auto* label = new QLabel("&Location:");
+    label->setBuddy(m_address);
+    bar->addWidget(label);
+    bar->addWidget(m_address, 1);
+    m_address->setEditable(true);
+    m_address->setInsertPolicy(QComboBox::NoInsert);
+    m_address->setCompleter(nullptr);
+    m_address->setToolTip("Use 'Enter' key after typing in web page address");
+    connect(m_address->lineEdit(), &QLineEdit::returnPressed, this,
+            [this] { NavigateToURL(m_address->currentText().trimmed().toStdString()); });
+    connect(m_address, &QComboBox::activated, this,
+            [this](int place) { NavigateToURL(m_address->itemText(place).toStdString()); });
+}
+
+CWebSiteView::~CWebSiteView() = default;
+
+void CWebSiteView::OnInitialUpdate()
+{
+    OnNavigated();
+    static_cast<CMDIChildWnd*>(GetParentFrame())->showMaximized();
+    setFocusProxy(m_control->GetWidget());
+}
+
+bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() == QEvent::MouseButtonDblClick)
+        PostCommand("CloseWindow");
+    return QWidget::eventFilter(object, event);
+}
+
+// -- Going from page to page ------------------------------------------------------------------
+
+void CWebSiteView::NavigateToURL(const std::string& address)
+{
+    if (address.empty())
+        return;
+    const QString whole = QString::fromStdString(EnsureUrlScheme(address));
+    m_address->setEditText(whole);
+    m_control->Navigate(QUrl(whole));
+}
+
+void CWebSiteView::ShowStartPage()
+{
+    m_control->ShowText(R"(<body style="font-family: sans-serif; margin: 10% 15%; color: #333">
+<h1>Browse the Internet</h1>
+<p>Type the address of a web page above, and press Enter.</p>
+<p>A click on a MIDI file, or on an archive with some, opens it as a score.</p>
+<p>When you have found a good page, keep it with <b>Bookmarks &gt; Save unclassified bookmark</b>, or begin
+there each time with <b>Bookmarks &gt; Set initial web page</b>.</p>)");
+    m_address->setFocus();
+}
+
+bool CWebSiteView::OnBeforeNavigate(const QUrl& address)
+{
+    if (!LeadsToMusic(address) || address == std::exchange(m_shownAsPage, {}))
+        return true;
+    Download(address);
+    return false;
+}
+
+// The engine waits for an answer, so the file is fetched afterwards.
+void CWebSiteView::Download(const QUrl& address)
+{
+    QTimer::singleShot(0, this, [this, address] {
+        if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address)))
+            return;
+        m_shownAsPage = address;
+        m_control->Navigate(address);
+    });
+}
+
+void CWebSiteView::OnNavigated()
+{
+    const QString title = m_control->GetTitle();
+    GetDocument()->SetTitle(title.isEmpty() ? "Browse the Internet" : title.toStdString());
+    const QString address = m_control->GetAddress().toDisplayString();
+    if (!address.isEmpty() && m_address->itemText(0) != address) {
+        m_address->insertItem(0, address);
+        m_address->setCurrentIndex(0);
+    }
+    while (m_address->count() > LongestHistory)
+        m_address->removeItem(LongestHistory);
+}
+
+// -- Bookmarks --------------------------------------------------------------------------------
+
+void CWebSiteView::SaveBookmark(CBookmarkFolder& folder)
+{
+    std::string address = m_control->GetAddress().toString().toStdString();
+    if (address.empty()) {
+        AfxMessageBox("There is no current web page to save in bookmark folder.");
+        return;
+    }
+    std::string title = m_control->GetTitle().toStdString();
+    if (title.empty())
+        title = address;
+    if (!AskForBookmark("Save Bookmark", folder, address, title))
+        return;
+    folder.AddLink(address, title, CBookmarkFolder::AtEnd);
+    SaveBookmarks();
+    UpdateWebWindow(BookmarksWindow);
+}
+
+void CWebSiteView::SetInitialWebPage()
+{
+    std::string address = m_control->GetAddress().toString().toStdString();
+    CForm form("Initial Web Page");
+    form.Note([] {
+        return "What web page would you like to be initially displayed whenever you choose the "
+               "Browse "
+               "command?";
+    });
+    form.Text("URL", address);
+    if (form.Ask())
+        Setting::InitialWebPage.Set(address.empty() ? "" : EnsureUrlScheme(address));
+}
+
+static QString MenuText(const std::string& text)
+{
+    constexpr int Longest = 60;
+    QString line = QString::fromStdString(text).simplified();
+    if (line.size() > Longest)
+        line = line.left(Longest) + "...";
+    return line.replace('&', "&&");
+}
+
+static void AddLinks(QMenu& menu, const CBookmarkFolder& folder, CWebSiteView& view)
+{
+    for (const auto& inner : folder.GetFolders())
+        AddLinks(*menu.addMenu(MenuText(inner->name)), *inner, view);
+    if (!folder.GetFolders().empty())
+        menu.addSeparator();
+    for (const auto& link : folder.GetLinks())
+        QObject::connect(
+            menu.addAction(MenuText(link->title)), &QAction::triggered, &view,
+            [&view, address = link->GetAddress()] { view.NavigateToURL(address); },
+            Qt::QueuedConnection);
+}
+
+// A folder with others in it is a menu, which has the folder itself on top.
+static void AddFolders(QMenu& menu, CBookmarkFolder& folder, CWebSiteView& view)
+{
+    QObject::connect(
+        menu.addAction(MenuText(folder.name)), &QAction::triggered, &view,
+        [&] { view.SaveBookmark(folder); }, Qt::QueuedConnection);
+    if (folder.GetFolders().empty())
+        return;
+    menu.addSeparator();
+    for (const auto& inner : folder.GetFolders())
+        AddFolders(inner->GetFolders().empty() ? menu : *menu.addMenu(MenuText(inner->name)),
+                   *inner, view);
+}
+
+void FillBookmarksMenu(QMenu& menu)
+{
+    CMDIChildWnd* window = GetApp()->GetMainFrame()->MDIGetActive();
+    auto* view = window ? dynamic_cast<CWebSiteView*>(window->GetActiveView()) : nullptr;
+    if (!view)
+        return;
+    for (QAction* action : menu.actions()) {
+        if (action->isSeparator() || action->menu() || !CMDIFrameWnd::CommandOf(action))
+            delete (action->menu() ? static_cast<QObject*>(action->menu()) : action);
+    }
+    auto* folders = new QMenu("Save bookmark in &folder", &menu);
+    menu.insertMenu(menu.actions().value(1), folders);
+    AddFolders(*folders, GetBookmarks(), *view);
+    menu.addSeparator();
+    AddLinks(menu, GetBookmarks(), *view);
+}

@@ -1,0 +1,267 @@
+#include "app/web/Bookmarks.h"
+#include "app/web/BookmarksView.h"
+#include "app/web/Browser.h"
+#include "app/web/OpenFromWeb.h"
+#include "app/web/WebSiteView.h"
+#include "settings/Settings.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/Shell.h"
+
+#include <QFileDialog>
+#include <QMenu>
+#include <QNetworkAccessManager>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTest>
+
+#include <zip.h>
+
+#include <sys/stat.h>
+
+using namespace std::string_literals;
+
+namespace {
+
+struct CZipped
+{
+    std::string name, content;
+    std::uint32_t kind = S_IFREG;
+};
+
+std::string Zip(const std::vector<CZipped>& files)
+{
+    const QTemporaryDir folder;
+    const std::string path = folder.filePath("a.zip").toStdString();
+    zip* archive = zip_open(path.c_str(), ZIP_CREATE, nullptr);
+    for (const CZipped& file : files) {
+        auto* source = zip_source_buffer(archive, file.content.data(), file.content.size(), 0);
+        const auto place = std::uint64_t(zip_file_add(archive, file.name.c_str(), source, 0));
+        zip_file_set_external_attributes(archive, place, 0, ZIP_OPSYS_UNIX, file.kind << 16);
+    }
+    zip_close(archive);
+    const auto bytes = ReadFile(path);
+    return { bytes.begin(), bytes.end() };
+}
+
+std::string Answer(const std::string& content, const std::string& headers = "")
+{
+    return "HTTP/1.1 200 OK\r\n" + headers + "Connection: close\r\n\r\n" + content;
+}
+
+// A web site on this machine. It sends what a test gives it, headers and all.
+class Web : public Shell
+{
+protected:
+    Web()
+    {
+        site.listen(QHostAddress::LocalHost);
+        QObject::connect(&site, &QTcpServer::newConnection, &site, [this] {
+            QTcpSocket* visitor = site.nextPendingConnection();
+            QObject::connect(visitor, &QTcpSocket::readyRead, visitor, [this, visitor] {
+                const std::string path = visitor->readAll().split(' ').value(1).toStdString();
+                const bool isEndless = path == "/endless.mid";
+                visitor->write(QByteArray::fromStdString(files[path]));
+                if (!isEndless)
+                    return visitor->disconnectFromHost();
+                const auto more = [visitor] { visitor->write(QByteArray(1 << 16, 'x')); };
+                QObject::connect(visitor, &QTcpSocket::bytesWritten, visitor, more);
+                more();
+            });
+        });
+        QObject::connect(&user, &QTimer::timeout, &user, [this] { AnswerDialog(); });
+        user.start(5);
+    }
+
+    // Saves everything in the folder "songs", under the name that is proposed.
+    void AnswerDialog()
+    {
+        auto* dialog = dynamic_cast<QDialog*>(QApplication::activeModalWidget());
+        if (auto* files = dynamic_cast<QFileDialog*>(dialog)) {
+            const QString name = QFileInfo(files->selectedFiles().value(0)).fileName();
+            files->setDirectory(folder.filePath("songs"));
+            if (files->acceptMode() == QFileDialog::AcceptSave)
+                files->selectFile(name);
+        }
+        if (dialog)
+            dialog->accept();
+    }
+
+    QUrl Address(const std::string& path) const
+    {
+        return QUrl(QString("http://127.0.0.1:%1%2").arg(site.serverPort()).arg(path.c_str()));
+    }
+    std::string Songs() const
+    {
+        return QDir(folder.filePath("songs"))
+            .entryList(QDir::Files | QDir::Hidden)
+            .join(' ')
+            .toStdString();
+    }
+
+    QTcpServer site;
+    std::map<std::string, std::string> files;
+    QTimer user;
+};
+
+TEST_F(Web, FilesOpenOrSayWhyNot)
+{
+    const auto midiBytes = ReadFile(WriteMidi("tune.mid"));
+    const std::string midi(midiBytes.begin(), midiBytes.end());
+    const std::string large(std::size_t(65) << 20, ' ');
+    const struct
+    {
+        std::string path, answer;
+        const char *song, *message, *left;
+    } cases[] = {
+        { "/A%20tune.MID", Answer(midi), "A tune", "", "A tune.MID" },
+        { "/moved.mid",
+          "HTTP/1.1 302 Found\r\nLocation: /A%20tune.MID\r\nContent-Length: 0\r\n\r\n", "A tune",
+          "", "A tune.MID" },
+        { "/get", Answer(midi, "Content-Disposition: attachment; filename=\"../../b.mid\"\r\n"),
+          "b", "", "b.mid" },
+        { "/circle.mid", "HTTP/1.1 302 Found\r\nLocation: /circle.mid\r\nContent-Length: 0\r\n\r\n",
+          "", "could not be downloaded", "" },
+        { "/missing.mid", "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n", "",
+          "could not be downloaded", "" },
+        { "/short.mid", Answer(midi, "Content-Length: 1000\r\n"), "", "Only a part", "" },
+        { "/empty.mid", Answer(""), "", "empty", "" },
+        { "/endless.mid", Answer(""), "", "larger than 64 MB", "" },
+        { "/tool.exe", Answer("MZ program"), "", "neither a MIDI file", "" },
+        { "/wrong.mid", Answer("no music in here"), "", "cannot be opened", "wrong.mid" },
+        { "/one.zip", Answer(Zip({ { "x/c.mid", midi }, { "read.txt", "?" } })), "c", "", "c.mid" },
+        { "/many.zip", Answer(Zip({ { "e.mid", midi }, { "d.mid", midi }, { "x/d.mid", midi } })),
+          "d", "", "d (2).mid d.mid e.mid" },
+        { "/hostile.zip",
+          Answer(Zip({ { "../up.mid", midi },
+                       { "/tmp/root.mid", midi },
+                       { "..\\back.mid", midi },
+                       { "link.mid", "/etc/passwd", S_IFLNK },
+                       { "x/.hidden.mid", midi } })),
+          "back", "", "back.mid root.mid up.mid" },
+        { "/bomb.zip", Answer(Zip({ { "bomb.mid", large } })), "", "too large", "" },
+        { "/part.zip", Answer(Zip({ { "bomb.mid", large }, { "f.mid", midi } })), "f", "",
+          "f.mid" },
+        { "/none.zip", Answer(Zip({ { "read.txt", "?" } })), "", "no MIDI files", "" },
+        { "/damaged.zip", Answer(Zip({ { "a.mid", midi } }).substr(0, 60)), "", "damaged", "" },
+    };
+    QNetworkAccessManager network;
+    for (const auto& c : cases)
+        files[c.path] = c.answer;
+    for (const auto& c : cases) {
+        QDir(folder.path()).mkdir("songs");
+        messages.clear();
+        EXPECT_TRUE(OpenFromWeb(network, QNetworkRequest(Address(c.path)))) << c.path;
+        NE::CSong* song = app->GetActiveSong();
+        EXPECT_EQ(song ? song->GetTitle() : "", c.song) << c.path << messages;
+        EXPECT_EQ(messages.empty(), !*c.message) << c.path << messages;
+        EXPECT_NE(messages.find(c.message), messages.npos) << c.path << messages;
+        EXPECT_EQ(Songs(), c.left) << c.path;
+        app->GetDocManager()->CloseAllDocuments();
+        QDir(folder.filePath("songs")).removeRecursively();
+    }
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList("tune.mid"));
+}
+
+TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
+{
+    if (!CWebControl::IsAvailable())
+        GTEST_SKIP() << "The module for web pages is not installed.";
+    const auto midi = ReadFile(WriteMidi("tune.mid"));
+    QDir(folder.path()).mkdir("songs");
+    files["/"] = Answer("<title>Songs</title><script>location = 'a.mid'</script>");
+    files["/a.mid"] = Answer(std::string(midi.begin(), midi.end()));
+    files["/login.mid"] = Answer("<html><title>Please log in</title>");
+    BrowseUrl(Address("/").toString().toStdString());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return app->GetActiveSong(); }, 60000));
+
+    auto& view = static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+    EXPECT_EQ(view.GetDocument()->GetTitle(), "Songs");
+    view.NavigateToURL(Address("/login.mid").toString().toStdString());
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return view.GetDocument()->GetTitle() == "Please log in"; }, 60000));
+    EXPECT_EQ(messages, "");
+
+    view.SaveBookmark(GetBookmarks());
+    QMenu menu;
+    FillBookmarksMenu(menu);
+    EXPECT_EQ(menu.actions().last()->text(), "Please log in");
+}
+
+TEST(Bookmarks, StayAsTheyWereInTheirFile)
+{
+    const QTemporaryDir folder;
+    const std::string path = folder.filePath("b.bmk").toStdString();
+    const auto reread = [&](const std::string& text) {
+        WriteFile(path, text.data(), text.size());
+        CBookmarkFolder top("");
+        top.ReadFile(path);
+        top.WriteFile(path);
+        const auto bytes = ReadFile(path);
+        return std::string(bytes.begin(), bytes.end());
+    };
+    const std::string kept =
+        "----http://a/=A = b\r\n*Jazz\r\n----http://b/=B\r\n**Old\r\n***Older\r\n"
+        "****Oldest\r\n----http://c/=C\r\n*Rock\r\n";
+    EXPECT_EQ(reread(kept), kept);
+    EXPECT_EQ(reread("nothing\r\n**Lost\r\n----no address\r\n----a=\xE9\r\n\x1A----x=y"),
+              "----http://a=\xC3\xA9\r\n");
+
+    CBookmarkFolder top("");
+    top.AddLink("http://a/?b=c", "two\nlines", CBookmarkFolder::AtEnd);
+    top.AddFolder("*Stars*", CBookmarkFolder::AtEnd)
+        .AddLink("HTTPS://d", "D", CBookmarkFolder::AtEnd);
+    top.WriteFile(path);
+    CBookmarkFolder read("");
+    read.ReadFile(path);
+    EXPECT_EQ(read.GetLinks().at(0)->GetAddress(), "http://a/?b=c");
+    EXPECT_EQ(read.GetLinks().at(0)->title, "two lines");
+    EXPECT_EQ(read.GetFolders().at(0)->name, "*Stars*");
+    EXPECT_EQ(read.GetFolders().at(0)->GetLinks().at(0)->GetAddress(), "HTTPS://d");
+}
+
+std::string Text(const CBookmarkFolder& folder)
+{
+    std::string text = folder.name + "(";
+    for (const auto& link : folder.GetLinks())
+        text += link->title;
+    for (const auto& inner : folder.GetFolders())
+        text += Text(*inner);
+    return text + ")";
+}
+
+TEST(Bookmarks, AreDragged)
+{
+    const struct
+    {
+        const char *node, *target, *result;
+    } cases[] = {
+        { "a", "b", "T(baF(cG(d))H())" }, { "a", "F", "T(bF(acG(d))H())" },
+        { "a", "d", "T(bF(cG(da))H())" }, { "H", "F", "T(abF(cH()G(d)))" },
+        { "H", "a", "T(abH()F(cG(d)))" }, { "H", "c", "T(abF(cG(d))H())" },
+        { "H", "d", "T(abF(cG(d)H()))" }, { "F", "G", "T(abF(cG(d))H())" },
+        { "F", "d", "T(abF(cG(d))H())" }, { "T", "a", "T(abF(cG(d))H())" },
+        { "G", "T", "T(abG(d)F(c)H())" },
+    };
+    for (const auto& c : cases) {
+        CBookmarkFolder top("T");
+        std::map<std::string, CBookmarkNode*> nodes{ { "T", &top } };
+        const auto link = [&](CBookmarkFolder& in, const char* name) {
+            nodes[name] = &in.AddLink("x", name, CBookmarkFolder::AtEnd);
+        };
+        const auto sub = [&](CBookmarkFolder& in, const char* name) -> CBookmarkFolder& {
+            CBookmarkFolder& made = in.AddFolder(name, CBookmarkFolder::AtEnd);
+            nodes[name] = &made;
+            return made;
+        };
+        link(top, "a");
+        link(top, "b");
+        CBookmarkFolder& f = sub(top, "F");
+        link(f, "c");
+        link(sub(f, "G"), "d");
+        sub(top, "H");
+        CBookmarkFolder::MoveNode(*nodes[c.node], *nodes[c.target]);
+        EXPECT_EQ(Text(top), c.result) << c.node << " on " << c.target;
+    }
+}
+
+}
