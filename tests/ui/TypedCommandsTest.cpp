@@ -1,4 +1,5 @@
 #include "platform/ui/Command.h"
+#include "settings/Settings.h"
 #include "tests/ui/SongInWindow.h"
 
 #include <QDialog>
@@ -33,6 +34,7 @@ TEST_F(SongInWindow, TypedCommandsRun)
     };
     // clang-format on
     answer = IDCANCEL;
+    Setting::UseInternalBrowser.Set(false); // its window would come before the song
     QTimer closing;
     unsigned closed = 0;
     QObject::connect(&closing, &QTimer::timeout, [&] {
