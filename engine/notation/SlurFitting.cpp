@@ -2,6 +2,7 @@
 #include "engine/layout/System.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackAttacks.h"
+#include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/NoteHead.h"
@@ -11,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 // New slurs, and slurs that are fitted to their notes.
 
@@ -204,35 +206,52 @@ SlurEnd GetEnd(const CChord& chord, const Box& box, At rule, bool isStart)
 }
 }
 
-// A curve that is raised until nothing is under it any more.
-class CRaisedCurve
+// What a slur has to stay clear of: points, x from its start, heights from the staff's top line.
+class CObstacles
 {
 public:
-    CRaisedCurve(const CSlur::Values& values, int length, bool above)
-        : m_side(above ? -1 : 1), m_x{ 0, double(values.startControl.offset),
-                                       double(length + values.endControl.offset), double(length) },
-          m_y{ double(values.startHeight), double(values.startControl.height),
-               double(values.endControl.height), double(values.endHeight) }
-    {
-    }
+    explicit CObstacles(bool above) : m_side(above ? -1 : 1) {}
 
-    // x from its start; the height from the staff's top line.
-    void Clear(int x, int height)
+    void Add(int x, int height) { m_points.push_back({ double(x), double(height) }); }
+
+    // Bows the curve out until they are within it. Close to an end that does not help: the end moves.
+    void Clear(CSlur::Values& values, int length) const
     {
-        double low = 0, high = 1;
-        for (int i = 0; i < 12; ++i)
-            (At(m_x, (low + high) / 2) < x ? low : high) = (low + high) / 2;
-        const double arms = std::max(0.3, 3 * low * (1 - low));
-        m_needed = std::max(m_needed, m_side * (height - At(m_y, low)) / arms);
-    }
-    // Of both control points.
-    int GetRaise() const
-    {
-        constexpr double Most = 512;
-        return m_side * static_cast<int>(std::min(m_needed, Most));
+        constexpr double LeastLift = 0.3, MostBow = 512, FarthestEnd = 256;
+        double start = 0, end = 0, bow = 0;
+        for (const bool ends : { true, false }) {
+            const double x[] = { 0, double(values.startControl.offset),
+                                 double(length + values.endControl.offset), double(length) };
+            const double y[] = { double(values.startHeight), double(values.startControl.height),
+                                 double(values.endControl.height), double(values.endHeight) };
+            for (const Point& point : m_points) {
+                double low = 0, high = 1;
+                for (int i = 0; i < 12; ++i)
+                    (At(x, (low + high) / 2) < point.x ? low : high) = (low + high) / 2;
+                const double lift = 3 * low * (1 - low); // of the curve, when its arms rise by one
+                const double missing = m_side * (point.y - At(y, low));
+                if (!ends)
+                    bow = std::max(bow, missing / std::max(lift, LeastLift));
+                else if (lift < LeastLift)
+                    (low < 0.5 ? start : end) = std::max(low < 0.5 ? start : end, missing);
+            }
+            if (!ends)
+                break;
+            const int atStart = m_side * static_cast<int>(std::min(start, FarthestEnd)),
+                      atEnd = m_side * static_cast<int>(std::min(end, FarthestEnd));
+            values.startHeight += atStart, values.startControl.height += atStart;
+            values.endHeight += atEnd, values.endControl.height += atEnd;
+        }
+        const int rise = m_side * static_cast<int>(std::min(bow, MostBow));
+        values.startControl.height += rise;
+        values.endControl.height += rise;
     }
 
 private:
+    struct Point
+    {
+        double x, y;
+    };
     static double At(const double (&p)[4], double t)
     {
         const double s = 1 - t;
@@ -240,8 +259,7 @@ private:
     }
 
     int m_side;
-    double m_x[4], m_y[4];
-    double m_needed = 0;
+    std::vector<Point> m_points;
 };
 
 // Between the ends: the notes, and slurs that are shorter.
@@ -267,13 +285,13 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
         if (inner->GetShownLocations().end == end)
             values.endHeight += away, values.endControl.height += away;
     }
-    CRaisedCurve curve(values, length, above);
+    CObstacles obstacles(above);
     for (const CSlur* inner : GetSlursWithin(start, end, above)) {
         const Curve arc = inner->GetCurve();
         const int left = xOf(inner->GetShownLocations().start) - arc.start.x;
         for (const double t : { 0.25, 0.5, 0.75 }) {
             const CPoint point = GetPointOf(arc, t);
-            curve.Clear(left + point.x, point.y + room);
+            obstacles.Add(left + point.x, point.y + room);
         }
     }
     for (int n = start.measure; n <= end.measure; ++n) {
@@ -289,13 +307,11 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
                 if (chord && chord->GetFirstNoteHead()) {
                     const Box box = GetBox(*chord, dc);
                     for (const int side : { -HalfHead, HalfHead })
-                        curve.Clear(xOf(where) + side, (above ? box.top : box.bottom) + room);
+                        obstacles.Add(xOf(where) + side, (above ? box.top : box.bottom) + room);
                 }
         }
     }
-    const int raise = curve.GetRaise();
-    values.startControl.height += raise;
-    values.endControl.height += raise;
+    obstacles.Clear(values, length);
 }
 
 std::vector<const CSlur*> CSlur::GetSlursWithin(const CLocation& start, const CLocation& end,
@@ -314,6 +330,7 @@ std::vector<const CSlur*> CSlur::GetSlursWithin(const CLocation& start, const CL
     return slurs;
 }
 
+// A slur that comes from or goes to the middle of a beam stays outside of the beam.
 void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
 {
     CNotateDC& dc = GetScore()->GetMeasuringDC();
@@ -324,7 +341,12 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
                            ? ChooseAbove(from, to, a, b, graceBefore || graceAfter)
                            : side == SlurSide::Above;
     const int row = 4 * (2 * graceBefore + !from.IsStemUp()) + 2 * graceAfter + !to.IsStemUp();
-    const EndRules& rules = (above ? RulesAbove : RulesBelow)[row];
+    EndRules rules = (above ? RulesAbove : RulesBelow)[row];
+    const CBeamNode *first = from.GetBeamNode(), *last = to.GetBeamNode();
+    if (first && first->GetNext() && from.IsStemUp() == above)
+        rules.start = above ? At::Top : At::Bottom;
+    if (last && last->GetPrevious() && to.IsStemUp() == above)
+        rules.end = above ? At::Top : At::Bottom;
     const SlurEnd start = GetEnd(from, a, rules.start, true), end = GetEnd(to, b, rules.end, false);
 
     Values values{ from.GetLocation(), to.GetLocation(), start.offset, start.height,

@@ -166,6 +166,7 @@ public:
         slur(voice, 1, 2, SlurSide::Below);
         slur(voice, 2, 3, SlurSide::Above);
         slur(voice, 4, 7.5, SlurSide::Above);
+        slur(voice, 4.5, 6.5, SlurSide::Below); // into a beam
         slur(voice, 8, 10, SlurSide::Below);
         slur(voice, 12, 13, SlurSide::Above);
         slur(voice, 12, 15, SlurSide::Above); // around the other
@@ -204,6 +205,7 @@ public:
         between->SetEndHeight(nullptr, over);
         using Octave = CEngraveOctave;
         AddSpan<Octave>(*right, At(m, 4), At(m, 7));
+        m_slurs.push_back({ right, right, At(m, 4), At(m, 7), SlurSide::Above });
         AddSpan<Octave>(*left, At(m), At(m, 3))->SetOctaveKind(nullptr, Octave::Down8);
         AddSpan<Octave>(*right, At(m, 8), At(m, 18))->SetOctaveKind(nullptr, Octave::Up15);
         using Pedal = CEngravePedal;
