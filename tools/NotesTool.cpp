@@ -67,6 +67,11 @@ void CNotesTool::DeleteSelection()
     };
     std::stable_sort(handles.begin(), handles.end(),
                      [&](auto& a, auto& b) { return getStart(a) > getStart(b); });
+    // Grace notes give their time back to the note before, as long as their main note is there.
+    std::stable_partition(handles.begin(), handles.end(), [](const NE::CNotationPtr& handle) {
+        const auto* head = handle.Get<NE::CNoteHead>();
+        return head && head->GetChord().kind == NE::CChord::TrailingGrace;
+    });
     const bool done = Edit("Delete Note", [&](CUndoManager*) {
         for (const NE::CNotationPtr& handle : handles) {
             if (NE::CNotation* object = handle.GetNotation())

@@ -4,9 +4,12 @@
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/Error.h"
+#include "engine/model/NestedEdit.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace NE {
@@ -55,8 +58,9 @@ public:
     void Run()
     {
         for (std::size_t i = 0; i < m_attacks.size(); ++i) {
-            if (m_attacks[i].location.slice.ToUnits() % Eighth == 0 && !MakeBefore(i))
-                MakeOnBeat(i);
+            if (m_attacks[i].location.slice.ToUnits() % Eighth == 0 && !MakeBefore(i) &&
+                !MakeOnBeat(i))
+                MakeInChord(i);
         }
     }
 
@@ -108,6 +112,53 @@ private:
                 return Make(first, main, true);
         }
         return false;
+    }
+
+    // They are struck with the chord that is meant and let go at once: the others come after them.
+    void MakeInChord(std::size_t index)
+    {
+        constexpr int LongestShort = 90; // ticks, as played
+        const CLocation start = m_attacks[index].location;
+        const CTrackMeasureSlice* slice = m_track.GetSliceAtLocation(start);
+        if (!slice || (index + 1 < m_attacks.size() &&
+                       m_attacks[index + 1].location.measure == start.measure &&
+                       Between(index, index + 1) < Longest))
+            return;
+        for (const bool lower : { false, true }) {
+            std::vector<CEngraveNote*> grace, chord;
+            int length = ThirtySecond;
+            for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+                if (!note->IsAttack() || (note->GetVoice() == 2) != lower)
+                    continue;
+                const bool isShort = note->GetPerformedDuration() < LongestShort;
+                (isShort ? grace : chord).push_back(note);
+                if (isShort)
+                    length = std::min(length, note->GetPieceLength());
+            }
+            const CLocation main(start.measure, start.slice.ToUnits() + length);
+            if (grace.empty() || chord.empty() || length <= 0 ||
+                std::any_of(chord.begin(), chord.end(),
+                            [&](auto* note) { return note->GetNotatedEnd() <= main; }))
+                continue;
+            CAtomicEdit edit(m_undo, "Transcribe Grace Notes");
+            try {
+                for (CEngraveNote* note : grace)
+                    note->SetNotatedEnd(edit.Undo(), main, false);
+                for (CEngraveNote* note : chord) {
+                    const int attack = note->GetAttackTick();
+                    CEngraveNote* moved = note->ReplaceAtNewStart(edit.Undo(), main, {}, false);
+                    if (!moved)
+                        ThrowNotationException();
+                    moved->SetAttackTick(edit.Undo(), attack);
+                }
+                if (CreateGraceNoteGroup(m_track, edit.Undo(), start, main, true,
+                                         CEngraveGraceNoteGroup::AutomaticStem, true))
+                    edit.Commit();
+            } catch (const CNotationException&) {
+                continue; // they stay as they are
+            }
+            return;
+        }
     }
 
     CTrack& m_track;

@@ -7,6 +7,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
+#include "engine/transcribe/TranscribeGraceNotes.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
@@ -368,6 +369,38 @@ TEST(GraceNotes, LeaveNoTraceWhenDeleted)
             }
         music.Engrave();
         EXPECT_EQ(music.Text(0), c.left);
+    }
+}
+
+// Struck together, and some let go at once.
+TEST(GraceNotes, AreFoundInAChord)
+{
+    const struct
+    {
+        const char* notes;
+        int released; // of the lowest note, as it is played
+        const char* text;
+    } cases[] = {
+        { "2c+e+g 2d", 40, "g8 C4 ^, @60 2 E4 G4 ^, 2 D4 ^" },
+        { "2c+e+g 2d", 200, "2 C4 E4 G4 ^, 2 D4 ^" },
+        { "32c+e+g 32d 32c 32d 8e 2.d", 40, "" }, // something follows soon
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        const std::string before = (music.Engrave(), music.Text(0));
+        CEngraveNote* low = music.track->FindNoteAt(CLocation(), 60, AnyVoice);
+        low->SetReleaseTick(nullptr, c.released);
+        const int attack = low->GetAttackTick();
+        TranscribeGraceNotes(*music.track, nullptr, CLocation(), CLocation(1));
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), *c.text ? c.text : before);
+        // It sounds as before.
+        for (auto* slice = music.track->GetSliceAtOrAfter(CLocation()); slice && attack == 0;
+             slice = music.track->GetNextSlice(slice))
+            if (CEngraveNote* high = slice->FindNote(67, 0)) {
+                EXPECT_EQ(high->GetAttackTick(), 0);
+                break;
+            }
     }
 }
 

@@ -190,6 +190,10 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     EXPECT_EQ(Notes(), grace);
     Do("8");
     EXPECT_EQ(Status(), "Cannot change the attack or duration of a grace note");
+    // With its main note it leaves the note before it as long as it was written.
+    Select({ 74, 76 });
+    Do("Del");
+    EXPECT_EQ(Notes(), "72@0+960 77@1440+480");
 }
 
 // Whatever a menu of these tools offers does something, or says why not; and can be undone.
