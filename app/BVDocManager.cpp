@@ -10,8 +10,12 @@
 #include <QCheckBox>
 #include <QFileDialog>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QPushButton>
+#include <QScreen>
+#include <QSplitter>
 #include <QStandardPaths>
+#include <QTreeView>
 
 static const char OpenFilter[] =
     "Note (*.qsf), MIDI (*.mid), or Karaoke (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar "
@@ -89,6 +93,9 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     dialog.setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
     dialog.setNameFilters(QString(open ? OpenFilter : SaveFilter).split(";;"));
     dialog.setSidebarUrls(UsualPlaces());
+    dialog.resize(QSize(820, 560).boundedTo(app.GetMainFrame()->screen()->availableSize()));
+    dialog.findChild<QSplitter*>()->setSizes({ 150, 650 });
+    dialog.findChild<QTreeView*>()->header()->resizeSection(0, 320);
     if (!open && proposal.isAbsolute())
         dialog.setDirectory(proposal.absolutePath());
     else

@@ -261,6 +261,10 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 {
     if (CMDIFrameWnd::PreTranslateMessage(message))
         return true;
+    if (!message.isChar && message.key == VK_ESCAPE && m_typedLetters.starts_with('q')) {
+        SetQuickCommand("");
+        return true;
+    }
     return message.isChar && !message.control && !message.alt && !IsTypingText() &&
            message.character > ' ' && message.character < 127 &&
            AddQuickCommandLetter(char(message.character));
@@ -353,7 +357,11 @@ bool CMainFrame::OnViewChar(const CKeyMessage& message)
     if (message.control || message.alt)
         return false;
     if (message.character == Backspace && !m_typedLetters.empty()) {
-        SetTypedLetters(m_typedLetters.substr(0, m_typedLetters.size() - 1));
+        const std::string letters = m_typedLetters.substr(0, m_typedLetters.size() - 1);
+        if (m_typedLetters[0] == 'q')
+            SetQuickCommand(letters);
+        else
+            SetTypedLetters(letters);
         return true;
     }
     return message.character > ' ' && message.character < 127 &&
@@ -458,6 +466,8 @@ void CMainFrame::OnActivateChild(CMDIChildWnd* child)
     CTool& tool = m_tools->GetCurrentTool();
     if (GetActiveScoreView() && GetActiveScoreView() != tool.GetView())
         tool.FinishTyping(); // in the window that was in front
+    if (!child && m_typedLetters.starts_with('q'))
+        SetQuickCommand("");
     ShowStartPage(!child);
     m_palettes->ShowBar(Setting::DetailPalette);
     m_toolOfMenu = nullptr;
