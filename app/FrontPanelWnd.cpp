@@ -4,9 +4,9 @@
 #include "app/BackgroundMusic.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
+#include "app/PictureLabel.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
-#include "tools/CommandPicture.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -62,12 +62,9 @@ static QPushButton* Row(const std::string& picture, const QString& text, const Q
     row->setAccessibleName(text);
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins(8, 0, 8, 0);
-    auto* icon = new QLabel;
-    icon->setPixmap(MakeCommandPicture(picture).pixmap(QSize(24, 20), row->devicePixelRatioF()));
-    icon->setFixedWidth(24);
     auto* words = new QLabel(text);
     words->setTextFormat(Qt::PlainText);
-    layout->addWidget(icon);
+    layout->addWidget(new CPictureLabel({ 24, 20 }, picture));
     layout->addWidget(words);
     layout->addStretch();
     if (!quiet.isEmpty()) {

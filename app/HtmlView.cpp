@@ -3,13 +3,13 @@
 #include "app/BVApp.h"
 #include "app/ChildFrame.h"
 #include "app/MainFrame.h"
+#include "app/PictureLabel.h"
 #include "app/web/Browser.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/View.h"
 #include "settings/Settings.h"
-#include "tools/CommandPicture.h"
 
 #include <QLabel>
 #include <QMdiArea>
@@ -140,12 +140,8 @@ public:
         for (const CHtmlChoice& choice : page.choices) {
             const bool chosen = IsChosen(choice.command);
             auto* row = new QHBoxLayout;
-            auto* picture = new QLabel;
-            picture->setFixedWidth(PictureSize);
-            if (*choice.picture || chosen)
-                picture->setPixmap(
-                    MakeCommandPicture(chosen ? "@dialog-ok-apply" : choice.picture)
-                        .pixmap(QSize(PictureSize, PictureSize), devicePixelRatioF()));
+            auto* picture = new CPictureLabel({ PictureSize, PictureSize },
+                                              chosen ? "@dialog-ok-apply" : choice.picture);
             auto* words = new QVBoxLayout;
             words->setSpacing(6);
             words->addWidget(Button(choice.caption, choice.command), 0, Qt::AlignLeft);

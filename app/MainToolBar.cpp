@@ -2,9 +2,9 @@
 
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
+#include "app/PictureLabel.h"
 #include "platform/ui/Command.h"
 #include "settings/Style.h"
-#include "tools/CommandPicture.h"
 #include "view/BVView.h"
 #include "view/Player.h"
 
@@ -49,11 +49,12 @@ static const CToolBarGroup Editing[] = {
 static void MakePlayButton(QToolButton& button)
 {
     button.setMinimumWidth(44);
-    QPalette colours = button.palette();
+    QPalette colours = QApplication::palette();
     colours.setColor(QPalette::Highlight, IsDark(colours) ? 0xFF8F5A : 0xC2410C);
     button.setPalette(colours);
     const QPixmap plain =
-        button.defaultAction()->icon().pixmap(QSize(22, 22), button.devicePixelRatioF());
+        MakeCommandPicture(FindCommand(std::string("StartOrEndPlayback"))->picture)
+            .pixmap(QSize(22, 22), button.devicePixelRatioF());
     QPixmap lit = plain;
     QPainter painter(&lit);
     painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
@@ -75,7 +76,7 @@ static void GiveKeysBack()
 
 QList<QWidget*> CMainToolBar::MakeTempo()
 {
-    m_beatPicture = new QLabel;
+    m_beatPicture = new CPictureLabel({ 22, 22 });
     m_beats = new QLabel;
     m_beats->setToolTip("Beats Per Minute");
     m_beats->setMinimumWidth(fontMetrics().horizontalAdvance("= 000 "));
@@ -96,8 +97,6 @@ QList<QWidget*> CMainToolBar::MakeTempo()
 QList<QWidget*> CMainToolBar::MakeVolume()
 {
     constexpr int Quietest = 10, Loudest = 90, Usual = 50, Width = 110;
-    auto* picture = new QLabel;
-    picture->setPixmap(MakeCommandPicture("@audio-volume-high").pixmap(QSize(22, 22)));
     m_volume = new QSlider(Qt::Horizontal);
     m_volume->setRange(Quietest, Loudest);
     m_volume->setValue(Usual);
@@ -107,7 +106,7 @@ QList<QWidget*> CMainToolBar::MakeVolume()
     m_volume->setToolTip("Volume (v + Up/Down Arrow, or v + Enter to reset)");
     connect(m_volume, &QSlider::valueChanged, this,
             [](int volume) { GetApp()->GetPlayer().SetVolume(volume); });
-    return { picture, m_volume };
+    return { new CPictureLabel({ 22, 22 }, "@audio-volume-high"), m_volume };
 }
 
 void CMainToolBar::ShowPlayback()
@@ -123,7 +122,7 @@ void CMainToolBar::ShowPlayback()
                               : beat.ticks == 480 ? "#213"
                               : beat.ticks == 240 ? "#215"
                                                   : "#216";
-        m_beatPicture->setPixmap(MakeCommandPicture(picture).pixmap(QSize(22, 22)));
+        m_beatPicture->SetPicture(picture);
     }
     m_beats->setText("= " + QString::number(beat.perMinute));
     const QSignalBlocker noTempo(m_percent), noVolume(m_volume);
@@ -169,8 +168,10 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
             button->setMinimumSize(32, 32);
             button->setToolButtonStyle(group.withWords ? Qt::ToolButtonTextBesideIcon
                                                        : Qt::ToolButtonIconOnly);
-            if (name == "StartOrEndPlayback")
+            if (name == "StartOrEndPlayback") {
+                m_playButton = button;
                 MakePlayButton(*button);
+            }
             if (name == "HearMetronome") {
                 button->setContextMenuPolicy(Qt::CustomContextMenu);
                 connect(button, &QWidget::customContextMenuRequested, &frame,
@@ -191,6 +192,14 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
     addSpace(QSizePolicy::Expanding);
     for (const CToolBarGroup& group : Editing)
         addGroup(group);
+}
+
+void CMainToolBar::changeEvent(QEvent* event)
+{
+    QToolBar::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange && m_playButton) // once all follows the new colours
+        QMetaObject::invokeMethod(
+            this, [this] { MakePlayButton(*m_playButton); }, Qt::QueuedConnection);
 }
 
 void CMainToolBar::resizeEvent(QResizeEvent* event)

@@ -4,9 +4,11 @@
 #include <vector>
 
 class CMainFrame;
+class CPictureLabel;
 class QLabel;
 class QSlider;
 class QSpinBox;
+class QToolButton;
 
 // The bar above the score: listening at the left, editing at the right. Its groups are names of
 // commands, and a button stands there as soon as its command exists. In a narrow window whole groups
@@ -18,6 +20,7 @@ public:
     void ShowPlayback(); // tempo and volume as they are now
 
 protected:
+    void changeEvent(QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
@@ -31,8 +34,10 @@ private:
     QList<QWidget*> MakeVolume();
 
     std::vector<Group> m_groups;
-    QLabel *m_beatPicture, *m_beats;
+    CPictureLabel* m_beatPicture;
+    QLabel* m_beats;
     QSpinBox* m_percent;
     QSlider* m_volume;
+    QToolButton* m_playButton = nullptr;
     int m_beatTicks = 0;
 };

@@ -119,7 +119,6 @@ void CStyle::polish(QPalette& palette)
     palette.setColor(QPalette::PlaceholderText, QuietColour(palette));
     for (const auto role : { QPalette::WindowText, QPalette::Text, QPalette::ButtonText })
         palette.setColor(QPalette::Disabled, role, Mixed(text, DisabledOpacity));
-    QIcon::setThemeName(IsDark(palette) ? "breeze-dark" : "breeze");
 }
 
 static QPalette DarkPalette()
@@ -143,6 +142,18 @@ static constexpr char PortalSettings[] = "org.freedesktop.portal.Settings";
 static constexpr char Appearance[] = "org.freedesktop.appearance";
 static constexpr char ColourScheme[] = "color-scheme";
 
+static void ChooseIcons(const QPalette& palette)
+{
+    QIcon::setThemeName(IsDark(palette) ? "breeze-dark" : "breeze");
+}
+
+bool CDesktopColours::eventFilter(QObject*, QEvent* event)
+{
+    if (event->type() == QEvent::ApplicationPaletteChange)
+        ChooseIcons(QApplication::palette());
+    return false;
+}
+
 void CDesktopColours::OnChange(const QString& group, const QString& key, const QDBusVariant& value)
 {
     if (group != Appearance || key != ColourScheme)
@@ -158,11 +169,14 @@ void CDesktopColours::OnChange(const QString& group, const QString& key, const Q
     QPalette palette = dark ? DarkPalette() : QPalette();
     if (dark)
         QApplication::style()->polish(palette);
+    ChooseIcons(palette);
     QApplication::setPalette(palette);
 }
 
 CDesktopColours::CDesktopColours()
 {
+    ChooseIcons(QApplication::palette());
+    qApp->installEventFilter(this);
     QDBusConnection bus = QDBusConnection::sessionBus();
     if (!bus.isConnected())
         return;

@@ -33,12 +33,15 @@ public:
 
 bool IsDark(const QPalette& palette);
 
-// Turns the program light or dark with the desktop, from the start on and for as long as this lives.
+// Turns the program and its icons light or dark with the desktop, from the start on and for as long as this lives.
 class CDesktopColours : public QObject
 {
     Q_OBJECT
 public:
     CDesktopColours();
+
+private:
+    bool eventFilter(QObject* object, QEvent* event) override;
 
 private slots:
     void OnChange(const QString& group, const QString& key, const QDBusVariant& value);
