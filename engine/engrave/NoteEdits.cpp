@@ -101,7 +101,10 @@ void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
         if (IsGraceNote(*note))
             Refuse("Cannot change the attack or duration of a grace note");
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
-        if (ornament && ornament->GetOrnamentType() == CEngraveOrnament::TremoloBetweenChords)
+        const int type = ornament ? ornament->GetOrnamentType() : CEngraveOrnament::NoOrnament;
+        if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
+            Refuse("Remove Arpeggio first before changing attack or duration of notes.");
+        if (type == CEngraveOrnament::TremoloBetweenChords)
             Refuse("Remove double tremelo before changing attack or duration of notes.");
     }
     ChangePlainNotes(undo, notes, order, step);

@@ -1,7 +1,7 @@
 #include "engine/notation/Crescendo.h"
 
 #include "engine/engrave/marks/EngraveCrescendo.h"
-#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Score.h"
 
@@ -78,8 +78,16 @@ void CCrescendo::StoreShownHeights(CUndoManager* undo)
 CCrescendo::Lines CCrescendo::GetLines() const
 {
     const CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
-    const Ends ends = GetEnds();
+    Ends ends = GetEnds();
     const Shares shares = GetShares();
+    // It keeps off the barlines of its first and last measure.
+    constexpr int Margin = 32;
+    const CSystem& system = GetParentSystem();
+    const int first = hairpin.GetStartLocation().measure, last = hairpin.GetEndLocation().measure;
+    if (system.HasMeasure(first))
+        ends.start.x = std::max(ends.start.x, system.GetMeasureHorzExtent(first).left + Margin);
+    if (system.HasMeasure(last))
+        ends.end.x = std::min(ends.end.x, system.GetMeasureHorzExtent(last).right - Margin);
     const auto widthAt = [&](bool isEnd, int share) {
         const bool closes = hairpin.GetKind() != CEngraveCrescendo::Crescendo;
         const int gone = isEnd && ends.ends ? WholeShare : !isEnd && ends.starts ? 0 : share;

@@ -46,6 +46,8 @@ public:
     // The ends go to the nearest notes first.
     void FitToNotes(CUndoManager* undo, SlurSide side);
 
+    bool ExtendByMeasure(CUndoManager* undo, bool end, bool backwards) override;
+
     std::string GetTypeName() const override { return "Slur"; }
     bool IsRectangular() const override { return false; }
     void Draw(CNotateDC& dc) override;

@@ -89,6 +89,20 @@ void CSlur::Bow(CUndoManager* undo, int outwards)
     SetAllValues(undo, values);
 }
 
+// Its arm keeps its place beside the end.
+bool CSlur::ExtendByMeasure(CUndoManager* undo, bool end, bool backwards)
+{
+    CEngraveSlur& slur = *GetEngraveSlur();
+    const auto offset = [&] { return end ? slur.GetEndOffset() : slur.GetStartOffset(); };
+    const int before = offset();
+    if (!CSpanningObject::ExtendByMeasure(undo, end, backwards))
+        return false;
+    CEngraveSlur::ControlPoint control = slur.GetEndpointAnchor(!end);
+    control.offset = static_cast<std::int16_t>(control.offset + offset() - before);
+    slur.SetEndpointAnchor(undo, !end, control);
+    return true;
+}
+
 // ---- Shape --------------------------------------------------------------------------------------
 
 // Arms as long as 60 % of the slur, at 67.5 degrees. A slur that leans turns them by a quarter of its
