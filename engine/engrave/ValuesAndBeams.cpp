@@ -169,7 +169,7 @@ int CVoiceValues::NotateChord(CChord& chord)
             value.right = std::min(value.right, std::max(whole.right, 1));
     } else if (const NoteValue one = DecomposeDuration(duration);
                one.plain && !one.tuplet && !chord.IsRest() &&
-               std::count(m_whole.begin(), m_whole.end(), chord.GetSlice())) {
+               (share > 1 || std::count(m_whole.begin(), m_whole.end(), chord.GetSlice()))) {
         value = { one.valueClass, one.valueClass, one.dots, 0 };
         rest = 0;
     } else {

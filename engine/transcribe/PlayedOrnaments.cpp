@@ -1,4 +1,5 @@
 #include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Conductor.h"
@@ -44,7 +45,7 @@ int ChooseType(const Chain& chain, std::size_t& count)
         ++alternating;
     count = alternating;
     if (alternating >= (IsQuick(*chain[0]) ? FewestTrillNotes : FewestSlowerTrillNotes))
-        return CEngraveOrnament::Trill;
+        return CEngraveOrnament::TrillWithWavyLine;
     count = 3;
     if (!IsQuick(*chain[0]))
         return CEngraveOrnament::NoOrnament;
@@ -133,6 +134,17 @@ bool HasOtherNotes(const CTrack& track, const CEngraveNote& first, const CLocati
 
 }
 
+// Its last notes are written out where they are no plain end, as between places or in a tuplet.
+static CLocation EndOfTrill(const CTrack& track, const CLocation& played)
+{
+    CLocation end = played;
+    if (!end.slice.IsOn128thNoteGrid())
+        end.slice = CSlice(end.slice.ToUnits() / Eighth * Eighth);
+    const CTrackMeasure* measure = track.FindTrackMeasure(end.measure);
+    const CTrackMeasureZone* zone = measure ? measure->FindZonesAt(end.slice).both : nullptr;
+    return zone && zone->IsTuplet() ? measure->GetLocation(zone->GetStart()) : end;
+}
+
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
                            const std::vector<CPlayedOrnament>& ornaments)
 {
@@ -155,10 +167,11 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             continue;
         const CLocation start = first->GetLocation();
         CLocation end = last->GetNotatedEnd();
-        if (end.measure != start.measure)
+        const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
+        if (end.measure != start.measure && !trill)
             end = CLocation(start.measure + 1);
-        if (played.type == CEngraveOrnament::Trill && !end.slice.IsOn128thNoteGrid())
-            end.slice = CSlice(end.slice.ToUnits() / Eighth * Eighth); // the rest is written out
+        if (trill)
+            end = EndOfTrill(track, end);
         if (end > start && !HasOtherNotes(track, *first, end, played.type))
             AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
     }

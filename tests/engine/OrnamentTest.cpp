@@ -303,6 +303,15 @@ TEST(Ornaments, OfTwoNotesStruckTogetherAreOpenedAgain)
     EXPECT_TRUE(LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;
 }
 
+TEST(Ornaments, BothChordsOfATremoloHaveOneValueOffTheBeatToo)
+{
+    Music music("8r 8.c 8.e 2d");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(0, 240), { .type = O::TremoloBetweenChords }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "8 r, 4. C4 ^[ trem3, 4. E4 ^] trem3, 2 D4 ^");
+}
+
 TEST(GraceNotes, NeedALongNoteBeside)
 {
     struct

@@ -240,6 +240,17 @@ TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
     }
 }
 
+TEST(Transcription, ATrillGoesOnOverTheBarline)
+{
+    std::string notes = "76@1440-1920";
+    for (int i = 0; i < 24; ++i)
+        notes += " " + std::to_string(72 + 2 * (i % 2)) + "@" + std::to_string(60 * i) + "-" +
+                 std::to_string(60 * i + 60);
+    Transcription music(Performance({ notes }, 2, 4));
+    EXPECT_EQ(music.Measure(0), "2 C5~ v tr");
+    EXPECT_EQ(music.Measure(1), "4 C5 v, 4 E5 v");
+}
+
 // Hands above, feet below; strokes last until the next one or the next beat.
 TEST(Transcription, DrumsHaveTheirPlacesInTheKit)
 {
