@@ -44,6 +44,8 @@ struct CPlayedOrnament
 // Once all notes are written in their voices: lays the signs over them.
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
                            const std::vector<CPlayedOrnament>& ornaments);
+// In a tuplet, or off the grid: no sign can end there.
+bool EndsBetweenPlaces(const CTrack& track, const CLocation& end);
 // Then finds tremolos, and trills that are played in even notes.
 void CreatePlayedTremolos(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options);
 

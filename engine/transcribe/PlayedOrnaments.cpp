@@ -18,6 +18,7 @@ namespace NE {
 
 namespace {
 
+constexpr int Quarter = 480;
 constexpr int Eighth = 240;
 constexpr int Sixteenth = 120;
 constexpr int Rounding = 4;
@@ -134,15 +135,12 @@ bool HasOtherNotes(const CTrack& track, const CEngraveNote& first, const CLocati
 
 }
 
-// Its last notes are written out where they are no plain end, as between places or in a tuplet.
-static CLocation EndOfTrill(const CTrack& track, const CLocation& played)
+bool EndsBetweenPlaces(const CTrack& track, const CLocation& end)
 {
-    CLocation end = played;
-    if (!end.slice.IsOn128thNoteGrid())
-        end.slice = CSlice(end.slice.ToUnits() / Eighth * Eighth);
     const CTrackMeasure* measure = track.FindTrackMeasure(end.measure);
     const CTrackMeasureZone* zone = measure ? measure->FindZonesAt(end.slice).both : nullptr;
-    return zone && zone->IsTuplet() ? measure->GetLocation(zone->GetStart()) : end;
+    return !end.slice.IsOn128thNoteGrid() ||
+           (zone && zone->IsTuplet() && zone->GetStart() < end.slice);
 }
 
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
@@ -170,8 +168,9 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
         const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
         if (end.measure != start.measure && !trill)
             end = CLocation(start.measure + 1);
-        if (trill)
-            end = EndOfTrill(track, end);
+        for (const int place : { Eighth, Quarter })
+            if (trill && EndsBetweenPlaces(track, end)) // its last notes are written out
+                end.slice = CSlice((end.slice.ToUnits() - 1) / place * place);
         if (end > start && !HasOtherNotes(track, *first, end, played.type))
             AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
     }

@@ -131,7 +131,7 @@ private:
             const CLocation end = m_conductor.OffsetLocationByTicks(start, length);
             const bool two = type == CEngraveOrnament::TremoloBetweenChords;
             if (m_conductor.GetTicksBetween(last.location, last.end) > step * 3 / 2 ||
-                !end.slice.IsOn128thNoteGrid() || (two && (count % 2 || !IsNoteValue(length / 2))))
+                EndsBetweenPlaces(m_track, end) || (two && (count % 2 || !IsNoteValue(length / 2))))
                 continue;
             return AddOrnamentOverPerformance(m_undo, m_track, start, end,
                                               { .type = type, .lowerVoice = lowerVoice });
