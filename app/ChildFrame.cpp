@@ -28,3 +28,9 @@ bool CChildFrame::OnClose()
         return false;
     return CMDIChildWnd::OnClose();
 }
+
+void CChildFrame::OnDestroy()
+{
+    GetApp()->GetMainFrame()->KeepDockPosition();
+    CMDIChildWnd::OnDestroy();
+}

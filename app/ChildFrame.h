@@ -7,4 +7,5 @@ class CChildFrame : public CMDIChildWnd
 {
 public:
     bool OnClose() override;
+    void OnDestroy() override;
 };

@@ -37,7 +37,7 @@ static const CFrontPanelLink FrontPanelLinks[] = {
     { "Learn more", "First steps", "@help-hint", "QuickStartTutorial" },
     { "Learn more", "Help", "@help-contents", "UsersGuide" },
     { "Learn more", "User forum", "@dialog-messages", "UserForum" },
-    { "Learn more", "Web site", "@go-home", "VisitWebSite" },
+    { "Learn more", "Web site", "@globe", "VisitWebSite" },
 };
 
 static void Run(CCommandId command) { GetApp()->GetMainFrame()->PostCommand(command); }

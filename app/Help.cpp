@@ -5,6 +5,7 @@
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/Resources.h"
+#include "settings/Settings.h"
 #include "tools/Palette.h"
 #include "tools/ToolMgr.h"
 
@@ -228,6 +229,7 @@ public:
         setAttribute(Qt::WA_DeleteOnClose);
         setWindowTitle("Solvio Help");
         resize(960, 720);
+        GetApp()->RestoreWindowPlacement(*this, Setting::HelpWindowPos);
         auto* layout = new QHBoxLayout(this);
         layout->setContentsMargins(0, 0, 0, 0);
         layout->setSpacing(0);
@@ -265,6 +267,11 @@ public:
     }
 
 private:
+    void closeEvent(QCloseEvent* event) override
+    {
+        GetApp()->SaveWindowPlacement(*this, Setting::HelpWindowPos);
+        QWidget::closeEvent(event);
+    }
     void keyPressEvent(QKeyEvent* event) override
     {
         if (event->key() == Qt::Key_Escape)

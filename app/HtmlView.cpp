@@ -113,7 +113,7 @@ public:
 
     void BuildPage(BuiltInPage kind)
     {
-        constexpr int PageWidth = 700, Margin = 24, PictureSize = 32;
+        constexpr int PageWidth = 700, Margin = 24, PictureSize = 22;
         const CHtmlPage& page = pages.at(kind);
         m_kind = kind;
         auto* all = new QWidget;

@@ -26,6 +26,8 @@
 #include <QScreen>
 #include <QVBoxLayout>
 
+#include <map>
+
 // -- Commands ---------------------------------------------------------------------------------
 
 static bool NeedsWindow(CMainFrame& frame) { return frame.MDIGetActive(); }
@@ -104,6 +106,21 @@ static const CCommands commands = {
 
 // ---------------------------------------------------------------------------------------------
 
+// The sides where the palette can be docked, by their numbers in the settings.
+static const std::map<int, Qt::ToolBarArea> docks = { { 59419, Qt::TopToolBarArea },
+                                                      { 59420, Qt::LeftToolBarArea },
+                                                      { 59421, Qt::RightToolBarArea },
+                                                      { 59422, Qt::BottomToolBarArea } };
+
+void CMainFrame::KeepDockPosition() const
+{
+    QToolBar* bar = &m_palettes->GetBar();
+    for (const auto& [number, area] : docks) {
+        if (toolBarArea(bar) == area)
+            Setting::MainPalette.Set(bar->isFloating() ? Setting::MainPalette.absent : number);
+    }
+}
+
 CMainFrame::CMainFrame()
     : m_mouseMode(std::make_unique<CMouseModeMgr>(*this)),
       m_tools(std::make_unique<CToolMgr>(*this)),
@@ -124,7 +141,7 @@ bool CMainFrame::OnCreate()
     toolBar->setVisible(Setting::PlayToolBar);
     addToolBar(toolBar);
     m_palettes = std::make_unique<CPaletteMgr>(*this);
-    addToolBar(Qt::RightToolBarArea, &m_palettes->GetBar());
+    addToolBar(docks.at(Setting::MainPalette), &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
     setWindowState(windowState() & ~Qt::WindowFullScreen); // only as long as the user wants it

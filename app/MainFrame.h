@@ -40,6 +40,8 @@ public:
     void OnViewKeyUp() override;
     void SetTypedLetters(const std::string& letters);
 
+    void KeepDockPosition() const; // of the palette, for the next start
+
     // After a failure: the engine's warning, else the text of that number.
     void ShowLastWarning(unsigned text);
 

@@ -157,11 +157,11 @@ TEXT("Browse", SupportPage, "")
 TEXT("Browse", SurveyPage, "")
 TEXT("Browse", UpdatePage, "")
 
-// Windows: number of the side where a bar is docked (top, left, right, bottom), and placements
-NUMBER("ControlBarDockPosition", MainToolBar, 59419)
-NUMBER("ControlBarDockPosition", MainPalette, 59421)
+// Windows: number of the side where the palette is docked (top, left, right, bottom), and placements
+NUMBER("ControlBarDockPosition", MainPalette, 59421, 59419, 59422)
 TEXT("WindowAndToolBarPositions", WindowPos, "")
 TEXT("WindowAndToolBarPositions", MidiConfigWindowPos, "")
+TEXT("WindowAndToolBarPositions", HelpWindowPos, "")
 
 #undef NUMBER
 #undef SWITCH
