@@ -56,6 +56,7 @@ public:
     {
         FitToNotes(undo, IsAbove() ? SlurSide::Above : SlurSide::Below);
     }
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
     // 0 and 3: the ends; 1 and 2: the control points.
     int GetHandleCount() const override { return 4; }
 

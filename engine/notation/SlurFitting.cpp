@@ -292,13 +292,6 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
         return score.GetHorzDistance(start, where) - values.startOffset;
     };
 
-    for (const CSlur* inner : GetSlursWithin(start, end, above)) {
-        const int away = above ? -Gap : Gap;
-        if (inner->GetShownLocations().start == start)
-            values.startHeight += away, values.startControl.height += away;
-        if (inner->GetShownLocations().end == end)
-            values.endHeight += away, values.endControl.height += away;
-    }
     CObstacles obstacles(above);
     for (const CSlur* inner : GetSlursWithin(start, end, above)) {
         const Curve arc = inner->GetCurve();
@@ -373,8 +366,29 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
                             static_cast<std::int16_t>(start.height + arms.start.y) };
     values.endControl = { static_cast<std::int16_t>(arms.end.x),
                           static_cast<std::int16_t>(end.height + arms.end.y) };
-    if (from.GetTrack() == to.GetTrack())
+    if (from.GetTrack() == to.GetTrack()) {
+        const CLocation first = from.GetCell().GetLocation(), last = to.GetCell().GetLocation();
+        for (const CSlur* inner : GetSlursWithin(first, last, above)) {
+            const int away = above ? -Gap : Gap;
+            if (inner->GetShownLocations().start == first)
+                values.startHeight += away, values.startControl.height += away;
+            if (inner->GetShownLocations().end == last)
+                values.endHeight += away, values.endControl.height += away;
+        }
         ClearWhatIsBetween(from, to, above, values);
+    }
+    SetAllValues(undo, values);
+}
+
+// An end that was dragged stays where it is; the curve clears the notes that it now goes over.
+void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
+{
+    const Chords chords = GetEndChords();
+    const bool end = handle == 0 || handle == 3;
+    if (!end || !chords.start || !chords.end || chords.start->GetTrack() != chords.end->GetTrack())
+        return;
+    Values values = GetAllValues();
+    ClearWhatIsBetween(*chords.start, *chords.end, IsAbove(), values);
     SetAllValues(undo, values);
 }
 

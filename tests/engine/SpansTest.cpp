@@ -261,6 +261,23 @@ TEST(Slurs, ClearTheNotesBetween)
     EXPECT_LT(ShapeSlur(0, 500, true).start.y, 0); // two notes under each other
 }
 
+TEST(Slurs, ClearTheNotesThatTheyAreDraggedOver)
+{
+    Music music("4c 4c 4c''' 4c");
+    music.song.SetUndoEnabled(true);
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 0 });
+    CSlur& slur = *music.score.AddSlurAt(nullptr, *music.track, CLocation(), CLocation(0, 480),
+                                         SlurSide::Above);
+    CNotateDC& dc = music.score.GetMeasuringDC();
+    const auto xOf = [&](int tick) {
+        return slur.GetParentSystem().LocationToX(dc, CLocation(0, tick));
+    };
+    Drag(dc, slur, 3, { xOf(1440) - xOf(480), 0 });
+    const CRect high = music.score.FindChord(music.track, 0, CSlice(960), 0)->GetAbsoluteRect(dc);
+    EXPECT_LT(slur.GetAbsolutePosition().y + GetPointOf(slur.GetCurve(), 0.6).y, high.top);
+}
+
 TEST(Slurs, FollowTheirHandles)
 {
     Music music("4c' 4e' 4g' 4c'' | 4c' 4e' 4g' 4c''");
