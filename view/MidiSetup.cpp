@@ -101,6 +101,9 @@ static void SelectConfiguration()
         names.push_back(config->GetName());
     NE::CMidiDeviceConfig* chosen = manager.GetCurrentConfig();
     CForm form("Select MIDI Device Configuration");
+    if (Player().GetMidi().MustChooseConfig())
+        form.Note(
+            [] { return "Several configurations fit the instruments that are connected now."; });
     form.List("Configuration", PlaceIn(configs, chosen), names);
     if (form.Ask() && chosen && chosen != manager.GetCurrentConfig())
         Player().ActivateConfig(*chosen);

@@ -33,6 +33,11 @@ CPlayer::CPlayer() : m_midi(ConfigFile())
     ApplyPitchCommands(m_midi);
     m_second.setInterval(1000);
     QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
+    if (m_midi.MustChooseConfig())
+        QTimer::singleShot(0, &m_second, [] {
+            if (CMainWindow* frame = GetProgram()->GetMainWindow())
+                frame->SendCommand("SelectMidiDeviceConfiguration");
+        });
 }
 
 CPlayer::~CPlayer() { Stop(); }

@@ -410,16 +410,17 @@ CMidiDeviceConfig* CMidiDeviceConfigManager::FindMatchingConfig(const CMidiDevic
     return CloneConfig(detected, NewlyDetected);
 }
 
-void CMidiDeviceConfigManager::SelectConfigAtStartUp(const std::string& firstName)
+bool CMidiDeviceConfigManager::SelectConfigAtStartUp(const std::string& firstName)
 {
     if (m_configs->IsEmpty()) {
         CreateConfig(firstName, true, true);
-        return;
+        return true;
     }
     CMidiDeviceConfig* detected = CreateConfig(Temporary, true, false);
     CMidiDeviceConfig* chosen = FindMatchingConfig(*detected, m_current, true);
     DropConfig(detected);
-    SetCurrentConfig(chosen ? chosen : m_configs->First());
+    SetCurrentConfig(chosen ? chosen : m_current ? m_current : m_configs->First());
+    return chosen;
 }
 
 // ---- The report ---------------------------------------------------------------------------------

@@ -61,8 +61,9 @@ public:
     // The configuration that fits the detected one. With create, a new one if none fits exactly.
     CMidiDeviceConfig* FindMatchingConfig(const CMidiDeviceConfig& detected,
                                           CMidiDeviceConfig* preferred, bool create);
-    // Chooses, or makes the first one with that name.
-    void SelectConfigAtStartUp(const std::string& firstName);
+    // Chooses, or makes the first one with that name. False: several fit equally well, and the user knows
+    // which one he wants; until he says it the former one stays.
+    bool SelectConfigAtStartUp(const std::string& firstName);
 
     std::string Report() const; // the whole set-up as text, for support
 

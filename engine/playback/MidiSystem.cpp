@@ -19,9 +19,7 @@ CMidiSystem::CMidiSystem(std::string configFile)
           return std::intptr_t{ 0 };
       }))
 {
-    m_manager->SelectConfigAtStartUp("Default Configuration");
-    if (CMidiDeviceConfig* config = GetConfig())
-        ActivateConfig(*config);
+    ChooseConfig();
 }
 
 CMidiSystem::~CMidiSystem()
@@ -40,6 +38,7 @@ void CMidiSystem::ActivateConfig(CMidiDeviceConfig& config)
     m_audition.SetConfig(nullptr);
     SetThru({});
     m_manager->SetCurrentConfig(&config);
+    m_mustChoose = false;
     for (CWindowsMidiPort* port : m_manager->GetPorts())
         port->CloseInput();
     config.OpenPorts();
@@ -54,8 +53,14 @@ void CMidiSystem::TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other)
     m_audition.SetConfig(nullptr);
     SetThru({});
     m_manager->TakeOver(std::move(other)); // the old ports close
-    m_manager->SelectConfigAtStartUp("Default Configuration");
+    ChooseConfig();
+}
+
+void CMidiSystem::ChooseConfig()
+{
+    const bool fits = m_manager->SelectConfigAtStartUp("Default Configuration");
     ActivateConfig(*GetConfig());
+    m_mustChoose = !fits;
 }
 
 void CMidiSystem::SaveIfModified()

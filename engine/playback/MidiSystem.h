@@ -42,6 +42,8 @@ public:
     // All else that comes in, on a thread of its own.
     void SetInput(MidiInputCallback input);
 
+    // Several configurations fit what is connected, and the user has not chosen yet.
+    bool MustChooseConfig() const { return m_mustChoose; }
     // Makes it the current one. Whatever plays is stopped.
     void ActivateConfig(CMidiDeviceConfig& config);
     // Another set-up, a backup, takes the place of this one. No song may know a device still.
@@ -50,6 +52,7 @@ public:
     void SaveIfModified();
 
 private:
+    void ChooseConfig();
     void OpenInputs();
     void SetThru(const CMidiDeviceConfig::Thru& thru);
     void OnInput(std::uint32_t message, bool echo);
@@ -58,6 +61,7 @@ private:
 
     std::string m_file;
     std::unique_ptr<CMidiDeviceConfigManager> m_manager;
+    bool m_mustChoose = false;
     WindowHandle m_commandWindow;
 
     std::mutex m_inputLock; // of these

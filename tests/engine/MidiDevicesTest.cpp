@@ -171,6 +171,13 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
     again->SelectConfigAtStartUp("Other");
     EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
 
+    // Two that fit: the user has to say.
+    again->CloneConfig(*again->GetCurrentConfig(), "Home, too");
+    EXPECT_TRUE(again->SelectConfigAtStartUp("Other")) << "the one of last time fits, too";
+    again->SetCurrentConfig(again->FindConfigByName("Newly Detected Configuration"));
+    EXPECT_FALSE(again->SelectConfigAtStartUp("Other"));
+    EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Newly Detected Configuration");
+
     const std::vector<std::uint8_t> bytes = ReadFile(File);
     for (std::size_t i = 0; i < bytes.size(); i += i < 600 ? 7 : 997) {
         auto damaged = bytes;
