@@ -77,6 +77,7 @@ CMidiDeviceConfigFrameWnd::CMidiDeviceConfigFrameWnd()
     AddItem(device, "&New...", Nothing, &W::NewDevice);
     AddItem(device, "&Properties...", Device, &W::EditDevice);
     AddItem(device, "&Banks and sounds...", Device, &W::EditBanks);
+    AddItem(device, "Drums as a &score...", Device, &W::ShowDrums);
     device.addSeparator();
     AddItem(device, "&Connect to port...", Device, &W::ConnectToPort);
     AddItem(device, "&Disconnect", Device, &W::Disconnect);
@@ -381,6 +382,33 @@ void CMidiDeviceConfigFrameWnd::EditBanks()
     GetProgram()->GetPlayer().Stop();
     if (AskForBanks(*device))
         Change([] {});
+}
+
+void CMidiDeviceConfigFrameWnd::ShowDrums()
+{
+    NE::CMidiDevice* device = GetDevice();
+    std::vector<const NE::CMidiProgram*> kits;
+    CForm::Texts names;
+    for (const NE::CMidiBank* bank : device->GetBanks()) {
+        for (const NE::CMidiProgram* program : bank->GetPrograms()) {
+            if (program->GetDrumNotes().IsEmpty())
+                continue;
+            kits.push_back(program);
+            names.push_back(bank->GetName() + ": " + program->GetName());
+        }
+    }
+    if (kits.empty()) {
+        AfxMessageBox("No drums are known of this device. Name them in its banks and sounds.");
+        return;
+    }
+    const NE::CMidiProgram* kit = kits.front();
+    int pitches = 0;
+    CForm form("Drums as a Score");
+    form.DropDown("Drums of", PlaceIn(kits, kit), names);
+    form.DropDown("At the pitches", pitches,
+                  { "that play them", "that the instrument sends when they are struck" });
+    if (form.Ask())
+        ShowDrumNotes(*device, *kit, pitches == 0);
 }
 
 void CMidiDeviceConfigFrameWnd::PlayByDefault()

@@ -45,6 +45,7 @@ private:
     void NewDevice();
     void EditDevice();
     void EditBanks();
+    void ShowDrums();
     void ConnectToPort();
     void Disconnect();
     void PlayByDefault();

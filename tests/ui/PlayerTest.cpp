@@ -2,11 +2,17 @@
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/model/TrackMeasureSlice.h"
+#include "platform/midi/MidiDrivers.h"
 #include "settings/Settings.h"
+#include "view/DeviceTest.h"
 #include "view/Player.h"
 #include "view/SongDocument.h"
 #include "view/StaffSetup.h"
@@ -300,6 +306,53 @@ TEST_F(Player, KeysOfTheInstrumentPlayAlongOrGiveCommands)
     press(108, false);
     EXPECT_EQ(instrument.attacks, 1) << "commands are not heard";
     EXPECT_TRUE(WaitFor([&] { return app->IsPlaying(); }));
+}
+
+// Two set-ups that fit what is connected: only the user knows in which room he is.
+TEST_F(Player, AsksWhichSetUpIsMeant)
+{
+    FindMidiPorts({});
+    const auto manager = NE::CMidiDeviceConfigManager::Create();
+    manager->SelectConfigAtStartUp("Home");
+    manager->CloneConfig(*manager->GetCurrentConfig(), "Studio");
+    NE::CMidiDeviceConfig* other = manager->CloneConfig(*manager->GetCurrentConfig(), "Stage");
+    other->RemoveConnection(other->GetConnections().First());
+    manager->SetCurrentConfig(other);
+    const std::string file = DataFolder() + "/MidiDev.cfg";
+    manager->SaveToFile(file);
+
+    EXPECT_TRUE(player().GetMidi().MustChooseConfig());
+    std::string asked;
+    QTimer::singleShot(100, [&] {
+        WhenAsked([&](QDialog& dialog) {
+            asked = dialog.windowTitle().toStdString();
+            dialog.accept();
+        });
+    });
+    EXPECT_TRUE(WaitFor([&] { return !asked.empty(); }));
+    EXPECT_EQ(asked, "Select MIDI Device Configuration");
+    std::filesystem::remove(file);
+}
+
+TEST_F(Player, ShowsTheDrumsOfAnInstrument)
+{
+    NE::CMidiDevice& device = *player().GetMidi().GetConfig()->GetDefaultOutputDevice();
+    NE::CMidiProgram& kit = *device.GetDefaultBank()->GetDefaultPatch(true);
+    NE::CDrumNote* drum = kit.GetDrumNotes().InsertDrumNote(kit.GetDrumNotes().First());
+    drum->name = "Cowbell";
+    drum->playbackPitch = 72;
+    drum->recordingPitch = 40;
+    ShowDrumNotes(device, kit, false);
+    const CBVView* view = app->GetActiveScoreView();
+    ASSERT_TRUE(view);
+    const NE::CTrackMeasure* measure =
+        view->GetSong()->GetTracks().GetLastTrack()->FindTrackMeasure(0);
+    ASSERT_TRUE(measure);
+    EXPECT_EQ(measure->GetClef(), NE::ClefBass);
+    EXPECT_EQ(measure->GetFirstSlice()->FindMark<NE::CEngraveLyric>()->GetText(),
+              "Cowbell\nPlayback Pitch: C6");
+    EXPECT_EQ(measure->GetFirstSlice()->GetFirstNote()->GetVelocity(), 1);
+    kit.GetDrumNotes().Delete(drum);
 }
 
 TEST_F(Player, StaffSetupChangesTheSound)
