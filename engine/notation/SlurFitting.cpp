@@ -8,6 +8,7 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Slur.h"
+#include "engine/notation/Tuplet.h"
 
 #include <algorithm>
 #include <cmath>
@@ -305,6 +306,14 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
         const CMeasure* measure = row->FindMeasure(n);
         if (!measure)
             continue;
+        for (const CTuplet* tuplet : measure->GetTuplets()) {
+            const CRect number = tuplet->GetRect(dc);
+            const CChordCell& first = tuplet->GetChords().front()->GetCell();
+            const int left = xOf(first.GetLocation()) - first.GetXInMeasure();
+            for (const int x : { left + number.left, left + number.right })
+                if (x > 0 && x < length)
+                    obstacles.Add(x, (above ? number.top : number.bottom) + room / 2);
+        }
         for (const CCell* cell : measure->GetCells(CCell::StaffBody)) {
             const auto* chords = As<CChordCell>(cell);
             const CLocation where(n, cell->GetSlicePosition());
@@ -315,6 +324,13 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
                     const Box box = GetBox(*chord, dc);
                     for (const int side : { -HalfHead, HalfHead })
                         obstacles.Add(xOf(where) + side, (above ? box.top : box.bottom) + room);
+                    const CNoteHead* outer =
+                        above ? chord->GetFirstNoteHead() : chord->GetLastNoteHead();
+                    const CRect withAccidental = outer->GetRect(dc);
+                    if (withAccidental.left < -HalfHead)
+                        obstacles.Add(xOf(where) + withAccidental.left + HalfHead / 2,
+                                      (above ? withAccidental.top : withAccidental.bottom) +
+                                          room / 2);
                 }
         }
     }
