@@ -303,7 +303,7 @@ bool CMainFrame::OnCmdMsg(const CCommand& command)
     FinishTyping(command);
     return m_mouseMode->OnCmdMsg(command) || CMDIFrameWnd::OnCmdMsg(command) ||
            (m_palettes && m_palettes->OnCmdMsg(command)) ||
-           m_tools->GetCurrentTool().OnCmdMsg(command);
+           (GetActiveScoreView() && m_tools->GetCurrentTool().OnCmdMsg(command));
 }
 
 void CMainFrame::RefreshTool()

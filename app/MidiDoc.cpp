@@ -17,8 +17,6 @@
 #include <algorithm>
 #include <string_view>
 
-bool DownloadedFileErrorShown;
-
 static constexpr int NoMidiHeader = 908;
 static constexpr std::size_t LongestErrorPage = 30000;
 
@@ -50,8 +48,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     NE::CSong& song = *GetSong();
     if (!file.empty() &&
         !NE::ImportMidiFile(file, song, GetApp()->GetCurrentMidiDeviceConfig(), isKaraoke)) {
-        DownloadedFileErrorShown = IsWebPage(file);
-        ReportOpenError(path, false, DownloadedFileErrorShown);
+        ReportOpenError(path, false, IsWebPage(file));
         return false;
     }
     ShowStatus("Transcribing MIDI file . . .");

@@ -19,6 +19,3 @@ private:
 
     std::string m_midiPath;
 };
-
-// The last MIDI file could not be read and the user knows why: a download then says nothing more.
-extern bool DownloadedFileErrorShown;

@@ -4,6 +4,7 @@ import http.server
 import io
 import struct
 import sys
+import time
 import zipfile
 
 MIDI = (b"MThd\0\0\0\6\0\0\0\1\1\xe0MTrk\0\0\0\x1c"
@@ -28,6 +29,13 @@ def endless():
         yield MIDI + bytes(1 << 16)
 
 
+def slow():
+    yield MIDI
+    while True:
+        time.sleep(0.2)
+        yield b"slow"
+
+
 # Path, what the page says of it, what is sent: bytes, an address to go to, or pieces without end.
 FILES = [
     ("good.mid", "a good MIDI file", MIDI),
@@ -43,6 +51,7 @@ FILES = [
     ("wrong.mid", "no MIDI file", b"something else"),
     ("program.exe", "a program", b"MZ" + bytes(100)),
     ("endless.mid", "a file without end", endless),
+    ("slow.mid", "one that also takes its time: Cancel stops it", slow),
     ("one.zip", "one MIDI file and a text", archive(("songs/good.mid", MIDI), ("read.txt", "hello"))),
     ("many.zip", "three of them", archive(("b.mid", MIDI), ("a.mid", MIDI), ("x/a.mid", MIDI))),
     ("none.zip", "only texts", archive(("read.txt", "hello"))),
@@ -59,7 +68,7 @@ class Site(http.server.BaseHTTPRequestHandler):
         sent = found[0] if found else None
         if self.path == "/":
             rows = "".join(f"<li><a href='/{path}'>{path}</a>: {what}" for path, what, _ in FILES)
-            sent = f"<title>Songs to try</title><h1>Songs to try</h1><ul>{rows}</ul>".encode()
+            sent = f"<title>Songs to try</title><h1>Songs to try</h1><ul>{rows}</ul><input placeholder='No commands here'>".encode()
         if isinstance(sent, str):
             self.send_response(302)
             self.send_header("Location", sent)

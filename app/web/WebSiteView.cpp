@@ -23,7 +23,6 @@
 #include <QToolButton>
 
 static constexpr int LongestHistory = 100;
-static constexpr int LongestStatus = 200;
 
 static const CCommands commands = {
     { .name = "Print", .run = &CWebSiteView::Print },
@@ -39,6 +38,16 @@ static const CCommands commands = {
       .run = &CWebSiteView::SetInitialWebPage },
 };
 
+// It comes from the page, so it can be anything.
+static void ShowStatusOfPage(const QString& text)
+{
+    constexpr int Longest = 200;
+    if (text.isEmpty())
+        RestoreStatusPrompt();
+    else
+        ShowStatus(text.simplified().left(Longest).toStdString());
+}
+
 // -- The window -------------------------------------------------------------------------------
 
 CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new QComboBox)
@@ -47,11 +56,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
         .beforeNavigate = [this](const QUrl& address) { return OnBeforeNavigate(address); },
         .fileOffered = [this](const QUrl& address) { Download(address); },
         .navigated = [this] { OnNavigated(); },
-        // It comes from the page, so it can be anything.
-        .statusText =
-            [](const QString& text) {
-                ShowStatus(text.simplified().left(LongestStatus).toStdString());
-            },
+        .statusText = ShowStatusOfPage,
     });
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -78,7 +83,8 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     add("@go-next", "Go to more recently visited web page", [this] { m_control->GoForward(); });
     add("@process-stop", "Stop download in progress", [this] { m_control->Stop(); });
 
-    auto* label = new QLabel("&Location:");
+    bar->addSpacing(6);
+    auto* label = new QLabel("&Location: ");
     label->setBuddy(m_address);
     bar->addWidget(label);
     bar->addWidget(m_address, 1);
@@ -117,14 +123,16 @@ void CWebSiteView::NavigateToURL(const std::string& address)
     const QString whole = QString::fromStdString(EnsureUrlScheme(address));
     m_address->setEditText(whole);
     m_control->Navigate(QUrl(whole));
+    setFocus();
 }
 
 void CWebSiteView::ShowStartPage()
 {
-    m_control->ShowText(R"(<body style="font-family: sans-serif; margin: 10% 15%; color: #333">
+    m_control->ShowText(R"(<title>Browse the Internet</title>
+<body style="font-family: sans-serif; margin: 10% 15%; color: #333">
 <h1>Browse the Internet</h1>
 <p>Type the address of a web page above, and press Enter.</p>
-<p>A click on a MIDI file, or on an archive with some, opens it as a score.</p>
+<p>A click on a MIDI file opens it as a score, also when it lies in a zip archive.</p>
 <p>When you have found a good page, keep it with <b>Bookmarks &gt; Save unclassified bookmark</b>, or begin
 there each time with <b>Bookmarks &gt; Set initial web page</b>.</p>)");
     m_address->setFocus();
@@ -142,8 +150,10 @@ bool CWebSiteView::OnBeforeNavigate(const QUrl& address)
 void CWebSiteView::Download(const QUrl& address)
 {
     QTimer::singleShot(0, this, [this, address] {
-        if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address)))
+        if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address))) {
+            m_address->setEditText(m_control->GetAddress().toDisplayString()); // the page stays
             return;
+        }
         m_shownAsPage = address;
         m_control->Navigate(address);
     });

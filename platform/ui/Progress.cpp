@@ -41,7 +41,8 @@ bool CProgress::IsStoppedAt(int percent)
         m_dialog->setMinimumDuration(0);
         m_dialog->show();
     }
-    m_dialog->setValue(percent); // takes the clicks and keys that came in
+    m_dialog->setValue(percent);
+    QApplication::processEvents(); // the clicks and keys that came in, also while the number stays
     m_next = Clock::now() + 50ms;
     return m_dialog->wasCanceled();
 }

@@ -187,6 +187,26 @@ TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
     EXPECT_EQ(menu.actions().last()->text(), "Please log in");
 }
 
+TEST_F(Web, BookmarksAreDeletedWithTheirFolderAfterAQuestion)
+{
+    GetBookmarks()
+        .AddFolder("Jazz", CBookmarkFolder::AtFront)
+        .AddLink("a", "A", CBookmarkFolder::AtEnd);
+    auto& view = static_cast<CBookmarksView&>(*ShowWebWindow(BookmarksWindow));
+    const auto press = [&](const char* name) {
+        view.setCurrentItem(view.findItems(name, Qt::MatchRecursive | Qt::MatchExactly).value(0));
+        QTest::keyClick(&view, Qt::Key_Delete);
+        return GetBookmarks().GetFolders().size();
+    };
+    answer = IDCANCEL;
+    EXPECT_EQ(press("Jazz"), 1);
+    EXPECT_NE(messages.find("all of the web page bookmarks in this folder"), messages.npos);
+    answer = IDOK;
+    EXPECT_EQ(press("Jazz"), 0);
+    EXPECT_EQ(press("Bookmarks"), 0) << "the one that holds all others stays";
+    EXPECT_TRUE(view.GetSelectedFolder());
+}
+
 TEST(Bookmarks, StayAsTheyWereInTheirFile)
 {
     const QTemporaryDir folder;
