@@ -113,7 +113,7 @@ static void ForEachItem(Work work)
         ForEachItem(menu->lines, {}, work);
 }
 
-// "File > Save (Ctrl+S)"
+// "File > Save (Ctrl+S)", "View > Page view (type qpv)"
 static QString PlaceOf(const CCommandRow& command)
 {
     QString place = Html(command.GetTitle());
@@ -122,7 +122,8 @@ static QString PlaceOf(const CCommandRow& command)
             place = menus + " &gt; " + Html(command.GetTitle());
     });
     const QString keys = KeysOf(command);
-    return "<b>" + place + "</b>" + (keys.isEmpty() ? "" : " (" + keys + ")");
+    const QString type = *command.keys || command.GetLetters().empty() ? "" : "type ";
+    return "<b>" + place + "</b>" + (keys.isEmpty() ? "" : " (" + type + keys + ")");
 }
 
 static QString Anchor(const CCommandRow& row) { return "<a name='" + Html(row.name) + "'></a>"; }

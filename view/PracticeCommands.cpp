@@ -3,6 +3,9 @@
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/Utility.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
+#include "engine/notation/Score.h"
 #include "engine/playback/PickupBeatsOptions.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
@@ -74,6 +77,14 @@ static void SetUpPractice(CBVView& view)
     if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
         loop.from = region.from;
         loop.to = region.to;
+    } else if (const auto chords = NE::GetSelectedChords(view.GetScore()->GetSelection(), true);
+               chords.size() > 1) { // dragged over, with rests
+        loop.from = chords[0]->GetLocation();
+        loop.to = chords[0]->GetEndLocation();
+        for (const NE::CChord* chord : chords) {
+            loop.from = std::min(loop.from, chord->GetLocation());
+            loop.to = std::max(*loop.to, chord->GetEndLocation());
+        }
     } else if (loop.from == NE::CLocation() && !loop.to) { // none was chosen yet
         loop.from = NE::CLocation(view.GetPlaybackPlace().measure);
     }
