@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t FewestStrokes = 8;
 constexpr double SlowestStroke = 84000; // microseconds
-constexpr int Eighth = 240;
+constexpr int Eighth = 240, Sixteenth = 120, Rounding = 4;
 
 // What a voice strikes at one place.
 struct Stroke
@@ -94,8 +94,8 @@ private:
         const auto fits = [&](const Stroke& stroke) {
             return !stroke.pitches.empty() &&
                    (end < first + 2 || stroke.pitches == strokes[end - 2].pitches) &&
-                   (end == first ||
-                    std::abs(stroke.tick - strokes[end - 1].tick - step) <= std::max(step / 4, 4));
+                   (end == first || std::abs(stroke.tick - strokes[end - 1].tick - step) <=
+                                        std::max(step / 4, Rounding));
         };
         while (end < strokes.size() && fits(strokes[end]))
             ++end;
@@ -108,7 +108,9 @@ private:
         const int ticks = last.tick - start.tick;
         const int step = ticks / static_cast<int>(count - 1);
         const CMeterDef& meter = m_conductor.GetMeter(start.location.measure);
-        return step < Eighth &&
+        // One chord in fast sixteenths is how drums and guitars accompany.
+        const bool repeated = m_track.IsPercussion() || start.pitches == strokes[first + 1].pitches;
+        return step < (repeated ? Sixteenth / 2 + Rounding : Eighth) &&
                meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) >= 4 * (step - 1) &&
                m_conductor.GetAverageTempo(start.location, last.location).tempo * ticks / 480 <=
                    SlowestStroke * static_cast<double>(count - 1);

@@ -240,6 +240,17 @@ TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
     }
 }
 
+TEST(Transcription, FastSixteenthsOnOneDrumAreWrittenOut)
+{
+    std::string notes;
+    for (int i = 0; i < 8; ++i)
+        notes += "36@" + std::to_string(120 * i) + "-" + std::to_string(120 * i + 60) + " ";
+    Performance drums({ notes }, 2, 4);
+    drums.channel = 9;
+    drums.conductor.back() = MidiTempo(0, 300000);
+    EXPECT_EQ(Transcription(drums).Measure(0).find("trem"), std::string::npos);
+}
+
 TEST(Transcription, ATrillGoesOnOverTheBarline)
 {
     std::string notes = "76@1440-1920";
