@@ -54,8 +54,8 @@ CCustomStatusBar::CCustomStatusBar()
     AddPane(TypedLetters, 4);
     AddPane(TrackName, 16);
     AddPane(Position, 11);
-    AddPane(PreviousPage, 2);
-    AddPane(NextPage, 2);
+    AddPane(PreviousPage, 3);
+    AddPane(NextPage, 3);
     AddPane(Page, 19);
 }
 

@@ -114,6 +114,7 @@ QLayout* CFrontPanelWnd::OfferTutorial()
     offer->addWidget(advice);
     const auto add = [&](const char* text, std::function<void()> work) {
         auto* button = new QPushButton(text);
+        button->setMinimumSize(button->sizeHint());
         offer->addWidget(button, 0, Qt::AlignLeft);
         // The page is built anew only when its button has done its work.
         connect(button, &QPushButton::clicked, this, work, Qt::QueuedConnection);
@@ -135,7 +136,6 @@ void CFrontPanelWnd::LoadPage()
 {
     delete m_page;
     m_page = new QWidget;
-    m_page->setFixedWidth(PageWidth);
     m_layout->addWidget(m_page, 1, 1);
     auto* columns = new QGridLayout(m_page);
     columns->setHorizontalSpacing(44);
@@ -154,7 +154,7 @@ void CFrontPanelWnd::LoadPage()
     auto* open = new QPushButton("  Open a song or a MIDI file...");
     open->setIcon(MakeCommandPicture("@document-open"));
     open->setIconSize(QSize(22, 22));
-    open->setMinimumSize(250, 40);
+    open->setMinimumSize(open->sizeHint().expandedTo({ 250, 40 }));
     open->setDefault(true);
     connect(open, &QPushButton::clicked, open, [] { Run("Open"); });
     auto* first = new QHBoxLayout;
@@ -193,6 +193,7 @@ void CFrontPanelWnd::LoadPage()
         links->addWidget(Row(link.picture, link.text, {}, link.command));
     }
     links->addStretch();
+    m_page->setFixedWidth(std::max(PageWidth, columns->minimumSize().width()));
     open->setFocus();
 }
 

@@ -47,12 +47,20 @@ public:
     {
         setDefaultAction(&action);
         setFocusPolicy(Qt::NoFocus); // the keys are the score's
-        setFixedSize(isRow ? QSize(Width - 2 * Margin, RowHeight) : CellSize);
         const auto letters = row.GetLetters();
         m_letters = letters.empty() ? Shortened(*row.gesture ? row.gesture : row.keys)
                                     : QString::fromStdString(letters.front());
         m_name = QString::fromStdString(*row.tip ? row.tip : row.GetTitle()).section(" (", 0, 0);
         setAccessibleName(m_name);
+        // Large letters of the desktop make them higher, never wider.
+        const QFontMetrics metrics(SmallFont());
+        const int room = Width - 2 * Margin - NamesLeft - NamesRight;
+        const int lines =
+            metrics.boundingRect(0, 0, room, Width, Qt::TextWordWrap, m_name).height();
+        setFixedSize(
+            isRow ? QSize(Width - 2 * Margin, std::max(RowHeight, lines))
+                  : QSize(CellSize.width(), std::max(CellSize.height(),
+                                                     PictureSize.height() + 6 + metrics.height())));
     }
 
     void MarkTyped(const QString& typed)
@@ -80,13 +88,12 @@ protected:
         const QIcon::Mode mode = isEnabled() ? QIcon::Normal : QIcon::Disabled;
         icon().paint(&painter, picture, Qt::AlignCenter, mode);
 
-        QFont small = font();
-        small.setPointSizeF(small.pointSizeF() * 0.8);
+        const QFont small = SmallFont();
         const QColor quiet = isEnabled() ? palette().color(QPalette::PlaceholderText)
                                          : CStyle::Mixed(text, CStyle::DisabledOpacity);
         if (m_isRow) {
             painter.setPen(isEnabled() ? text : quiet);
-            const QRect room = rect().adjusted(picture.right() + 8, 0, -20, 0);
+            const QRect room = rect().adjusted(NamesLeft, 0, -NamesRight, 0);
             const QRect lines = fontMetrics().boundingRect(room, Qt::TextWordWrap, m_name);
             painter.setFont(lines.height() > room.height() ? small : font());
             painter.drawText(room, Qt::AlignVCenter | Qt::TextWordWrap, m_name);
@@ -103,6 +110,16 @@ protected:
     }
 
 private:
+    // Of the room for names in rows.
+    static constexpr int NamesLeft = 40, NamesRight = 20;
+
+    QFont SmallFont() const
+    {
+        QFont small = font();
+        small.setPointSizeF(small.pointSizeF() * 0.8);
+        return small;
+    }
+
     const bool m_isRow;
     QString m_letters, m_name;
     bool m_begins = false;
