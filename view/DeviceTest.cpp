@@ -93,8 +93,12 @@ static void WriteHeading(NE::CSong& song, const std::string& text)
         *song.GetCurrentStaffArrangement(), NE::FontPageText);
     font.weight = 700;
     font.size = 120;
+    int title = 0; // above the music: the heading stands between them
+    for (const NE::CEngravePageText* other : song.GetPageTexts())
+        title = std::min(title, other->GetYOffset());
     auto* heading = new NE::CEngravePageText(nullptr, &song);
     heading->SetText(nullptr, text);
+    heading->SetPlacement(nullptr, true, true, 0, title / 2);
     heading->SetJustification(nullptr, NE::CEngravePageText::Centred);
     heading->SetPageSelection(nullptr, true, false, false);
     heading->SetFontIndex(nullptr, song.GetFonts().FindOrAddFont(font));
