@@ -247,8 +247,8 @@ static void ListenToBeat(NE::CMidiDeviceConfig& config, const CMetronome::Beat& 
     NE::CMidiDevice* device = config.GetMetronomeDevice();
     if (device)
         Player().GetMidi().GetAudition().AuditionSound(
-            *device, { device->GetFirstBankValue(), 0, config.GetMetronome().GetChannel() },
-            beat.pitch, beat.velocity, Milliseconds);
+            *device, { device->GetFirstBankValue(), 0, config.GetMetronomeChannel() }, beat.pitch,
+            beat.velocity, Milliseconds);
 }
 
 // It can stay open while a song plays; what one chooses is heard some measures later.

@@ -190,8 +190,7 @@ void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset,
     switch (*method) {
     case CMidiFile::BankByBoth:
         send(0xB0, 0, m_value >> 7 & 0x7F);
-        if (m_value >= 128)
-            send(0xB0, 32, low);
+        send(0xB0, 32, low); // also 0: the bank before may have had another one
         break;
     case CMidiFile::BankByController0: send(0xB0, 0, low); break;
     case CMidiFile::BankByController32: send(0xB0, 32, low); break;

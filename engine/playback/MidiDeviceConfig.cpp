@@ -279,11 +279,17 @@ void CMidiDeviceConfig::SetMetronome(const Metronome& metronome)
     m_metronome = metronome;
 }
 
-CMidiDevice* CMidiDeviceConfig::GetMetronomeDevice()
+CMidiDevice* CMidiDeviceConfig::GetMetronomeDevice() const
 {
-    if (m_metronome.useBeep || !m_metronome.device)
-        return ChooseOutputDevice();
-    return m_metronome.device;
+    const bool isThere = m_metronome.device && GetDeviceOutputHandle(m_metronome.device);
+    return m_metronome.useBeep || !isThere ? ChooseOutputDevice() : m_metronome.device;
+}
+
+int CMidiDeviceConfig::GetMetronomeChannel() const
+{
+    return m_metronome.useBeep || GetMetronomeDevice() != m_metronome.device
+               ? Metronome::DrumChannel
+               : m_metronome.channel & 15;
 }
 
 void CMidiDeviceConfig::ForgetDevice(const CMidiDevice* device)

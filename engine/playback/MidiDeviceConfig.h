@@ -106,13 +106,13 @@ public:
         int clickLength = 10; // ticks
         bool useBeep = true;  // the computer clicks itself, whatever the device
 
-        int GetChannel() const { return useBeep ? DrumChannel : channel & 15; }
-
         bool operator==(const Metronome&) const = default;
     };
     const Metronome& GetMetronome() const { return m_metronome; }
     void SetMetronome(const Metronome& metronome);
-    CMidiDevice* GetMetronomeDevice(); // that clicks; null: none is there
+    // What clicks: where the chosen device is not there, the drums of another one. Null: nothing can.
+    CMidiDevice* GetMetronomeDevice() const;
+    int GetMetronomeChannel() const;
 
     // What the user hears of his own playing.
     struct Echo

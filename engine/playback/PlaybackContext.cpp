@@ -64,6 +64,7 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
     if (CMidiDevice* device = config.GetMetronomeDevice()) {
         m_clickOutput = config.GetDeviceOutputHandle(device);
         m_clickAnticipation = device->GetPlaybackAnticipation();
+        m_clickChannel = config.GetMetronomeChannel();
     }
     m_performer.SetSpeed(options.speed);
     m_performer.SetMetronome(options.metronome);
@@ -379,7 +380,7 @@ void CPlaybackContext::AddClick(int tick, int position, bool countIn)
                       on ? tick : tick + std::max(metronome.clickLength, 1));
         click.output = m_clickOutput;
         click.anticipation = m_clickAnticipation;
-        click.message = ShortMessage((on ? NoteOn : NoteOff) | metronome.GetChannel(), beat.pitch,
+        click.message = ShortMessage((on ? NoteOn : NoteOff) | m_clickChannel, beat.pitch,
                                      on ? beat.velocity : 0);
     }
 }

@@ -85,6 +85,7 @@ private:
     std::unordered_map<const CTrack*, int> m_playerOfTrack;
     MidiHandle m_clickOutput = NoMidiHandle;
     int m_clickAnticipation = 0;
+    int m_clickChannel = 0;
 
     int m_measure = 0;    // the next one
     int m_from = 0;       // begin in it, a tick of the song
