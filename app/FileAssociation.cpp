@@ -99,9 +99,8 @@ void AssociateWithMidiFiles()
     bool song = programs.IsAssociatedWithThisProgram(songs);
     CForm form("Associate Solvio with .QSF, .MID and .KAR Files");
     form.Note([] {
-        return "Which files should open in Solvio when you double-click them\nin a list of files, "
-               "or open "
-               "them from a web browser?";
+        return "Which files should open in Solvio when you double-click them in a list of files, "
+               "or open them from a web browser?";
     });
     form.Check("Associate Solvio with MIDI (.mid) Files", midi);
     form.Check("Associate Solvio with Karaoke (.kar) Files", karaoke);

@@ -92,6 +92,9 @@ CFormDialog::CFormDialog(const std::string& title)
     layout->setSizeConstraint(QLayout::SetMinimumSize);
     layout->addLayout(m_rows, 1);
     layout->addWidget(m_buttons);
+    constexpr int TitleButtons = 130; // which take their part of the title's bar
+    m_buttons->setMinimumWidth(fontMetrics().horizontalAdvance(windowTitle()) + TitleButtons -
+                               2 * Margin);
     m_rows->setLabelAlignment(Qt::AlignRight | Qt::AlignTop);
     m_rows->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
     m_rows->setVerticalSpacing(BetweenFields);
