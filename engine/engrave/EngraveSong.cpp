@@ -80,7 +80,7 @@ private:
     std::vector<int> FindStaleMeasures(const CStaffRow& row) const;
     void EngraveColumn(CVerticalMeasure& column);
     void EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines);
-    std::vector<int> WithNeighbours(const std::vector<int>& measures) const;
+    std::vector<int> WithNeighbours(const std::vector<int>& measures, int reach = 1) const;
     void EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
                          const COctaveLines& octaveLines);
     void FinishTies(CStaffRow& row, const std::vector<int>& measures);
@@ -228,11 +228,11 @@ void CEngraveRun::EngraveRow(CStaffRow& row)
         EngraveMeasures(row, measures, COctaveLines(row.GetTrack()));
 }
 
-std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures) const
+std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures, int reach) const
 {
     std::vector<int> near;
     for (const int number : measures)
-        for (int n = number - 1; n <= number + 1; ++n)
+        for (int n = number - reach; n <= number + reach; ++n)
             if (n >= m_score.GetFirstMeasureNumber() && n <= m_score.GetLastMeasureNumber() &&
                 (near.empty() || n > near.back()))
                 near.push_back(n);
@@ -249,15 +249,15 @@ void CEngraveRun::RespellNeighbours()
     std::vector<char> changed = m_touched;
     for (const CTrack* track : *m_conductor.GetTrackList()) { // the hidden ones have a say too
         const CMeasureMarks& marks = track->GetMeasures().NeedEngraving();
-        for (int n = marks.FindFrom(std::max(first - 1, 0)); n >= 0 && n <= last + 1;
-             n = marks.FindFrom(n + 1))
+        for (int n = marks.FindFrom(std::max(first - CPitchSpeller::Reach, 0));
+             n >= 0 && n <= last + CPitchSpeller::Reach; n = marks.FindFrom(n + 1))
             changed[std::clamp(n, first, last) - first] = true;
     }
     std::vector<int> touched;
     for (std::size_t i = 0; i < changed.size(); ++i)
         if (changed[i])
             touched.push_back(first + static_cast<int>(i));
-    const std::vector<int> nearTouched = WithNeighbours(touched);
+    const std::vector<int> nearTouched = WithNeighbours(touched, CPitchSpeller::Reach);
     for (auto& row : m_score.GetRows()) {
         std::vector<int>& done = m_engraved[static_cast<std::size_t>(row->GetIndex())];
         if (row->IsConductor() || done.size() == nearTouched.size())

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace NE {
@@ -23,7 +24,8 @@ public:
     ~CPitchSpeller();
 
     using Names = std::array<std::int8_t, 12>; // by pitch class
-    // Depends on what is written in the measure and its two neighbours, and on nothing else.
+    // Depends on what is written that many measures before and after, and on nothing else.
+    static constexpr int Reach = 5;
     Names GetNames(int measure, int position);
 
 private:
@@ -33,6 +35,7 @@ private:
     const Measure& GetMeasure(int index);
     void ReadMeasure(Measure& measure, int index) const;
     void ReadTrack(Measure& measure, const CTrack& track, int index) const;
+    std::pair<int, int> FindSurroundings(int index); // the measures that have a say
     void ChooseNames(int index);
 
     const CTrackList& m_tracks;

@@ -35,7 +35,6 @@ struct Sounding
 {
     int start, end;
     int pitch;
-    const CEventNoteOn* event;
     CEngraveNote* first; // its first piece there; the later ones come and go with the zones
     Voice voice = Single;
 
@@ -195,6 +194,7 @@ void CVoiceAssignment::Run()
         while (end < count && m_notes[end].start == start)
             ++end;
         m_next.clear();
+        m_next.reserve(ways.size() * static_cast<std::size_t>(end - first + 2));
         for (Way& way : ways) {
             for (VoiceState& voice : way.voices)
                 std::erase_if(voice.sounding, [&](int i) { return m_notes[i].end <= start; });
@@ -270,16 +270,14 @@ std::vector<Sounding> CVoiceSplitter::CollectNotes() const
     const int length = m_measure.GetLength().ToUnits();
     for (const CTrackMeasureSlice* slice : m_slices) {
         for (CEngraveNote* note : NotesOf(*slice)) {
-            const auto known = std::find_if(notes.rbegin(), notes.rend(), [&](const Sounding& n) {
-                return n.event == note->GetEventNoteOn();
-            });
-            if (known != notes.rend() || IsGraceNote(*note))
+            const CEngraveNote* before = note->GetPreviousPiece();
+            if ((before && before->GetTrackMeasure() == &m_measure) || IsGraceNote(*note))
                 continue;
             const CLocation end = note->GetNotatedEnd();
             notes.push_back(
                 { slice->GetPosition().ToUnits(),
                   end.measure == m_measure.GetMeasureIndex() ? end.slice.ToUnits() : length,
-                  note->GetPitch(), note->GetEventNoteOn(), note });
+                  note->GetPitch(), note });
         }
     }
     return notes;

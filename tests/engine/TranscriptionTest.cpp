@@ -306,6 +306,25 @@ TEST(Transcription, BothHandsHaveTheSameNamesForPitches)
     EXPECT_EQ(leading.Measure(0), "8. B4# D5# v[, 16 C5~ E5~ v], 4 C5 E5 v");
 }
 
+TEST(Transcription, ARepeatedChordKeepsItsNamesOverTheBarline)
+{
+    const std::vector<int> chords[] = { { 53, 56, 59, 63 }, { 56, 59, 62 },     { 56, 59, 62 },
+                                        { 59, 62, 68 },     { 59, 62, 68 },     { 55, 59, 62, 67 },
+                                        { 55, 59, 62, 67 }, { 56, 59, 62, 66 }, { 56, 59, 62, 66 },
+                                        { 59, 62, 65 },     { 59, 62, 65 },     { 62, 65, 71 } };
+    std::string notes;
+    int at = 0;
+    for (const std::vector<int>& chord : chords) {
+        for (const int key : chord)
+            notes += std::to_string(key) + '@' + std::to_string(at) + '-' +
+                     std::to_string(at + 240) + ' ';
+        at += 240;
+    }
+    Transcription music(Performance({ notes }, 2, 4, -6));
+    EXPECT_EQ(music.Measure(1).substr(57), "8 A3b C4 E4 G4 ^]");
+    EXPECT_EQ(music.Measure(2).substr(0, 17), "8 A3 C4 E4bb G4 ^");
+}
+
 TEST(Transcription, ThePreludeBeginsWithARestNotWithAChord)
 {
     Transcription music(Performance({ "60@0-960 64@120-960 60@960-1920 64@1080-1920" }));
