@@ -57,7 +57,8 @@ public:
 
 private:
     // What makes a page hard to read. A note that loses its length weighs most.
-    static constexpr int Cut = 60, Unequal = 30, Crossing = 22, Rest = 8, SplitChord = 8;
+    static constexpr int Cut = 60, Unequal = 30, Crossing = 22, Around = 8, Rest = 8,
+                         SplitChord = 8;
     static constexpr int BeginsLater = 2, LowerAlone = 12, PerSemitone = 1;
     static constexpr std::size_t MostWays = 12;
 
@@ -82,11 +83,12 @@ private:
         int lower, lowerEnd;
 
         bool IsLower(int note) const { return lower <= note && note < lowerEnd; }
+        int GetLastUpper() const { return lowerEnd < end ? end - 1 : lower - 1; }
     };
 
     void Strike(Way& way, int voice, const Choice& choice) const;
     int GetCrossingCost(const Way& way, const Choice& choice) const;
-    bool MovesInside(const Choice& choice) const;
+    bool DiffersInside(const Choice& choice) const;
     void AddWay(const Way& way, Choice choice);
     static void Prune(std::vector<Way>& ways);
 
@@ -131,24 +133,27 @@ void CVoiceAssignment::Strike(Way& way, int voice, const Choice& choice) const
 
 int CVoiceAssignment::GetCrossingCost(const Way& way, const Choice& choice) const
 {
-    int crossings = choice.lowerEnd < choice.end;
-    for (const int i : way.voices[1].sounding)
-        crossings +=
-            choice.lower > choice.first && m_notes[choice.lower - 1].pitch < m_notes[i].pitch;
+    int cost = choice.lowerEnd < choice.end ? Crossing : 0;
+    // The upper voice may strike an octave around a held note.
+    if (choice.lower > choice.first)
+        for (const int i : way.voices[1].sounding)
+            if (m_notes[choice.GetLastUpper()].pitch < m_notes[i].pitch)
+                cost += m_notes[choice.first].pitch > m_notes[i].pitch ? Around : Crossing;
     for (const int i : way.voices[0].sounding)
-        crossings += choice.lower < choice.end && m_notes[choice.lower].pitch > m_notes[i].pitch;
-    return crossings * Crossing;
+        if (choice.lower < choice.end && m_notes[choice.lower].pitch > m_notes[i].pitch)
+            cost += Crossing;
+    return cost;
 }
 
-// Between notes that are held together others move on.
-bool CVoiceAssignment::MovesInside(const Choice& choice) const
+// Between notes of one length stand others of another length.
+bool CVoiceAssignment::DiffersInside(const Choice& choice) const
 {
     const Sounding& outer = m_notes[choice.first];
     const Sounding& inner = m_notes[choice.lower];
     for (int i = choice.first; i < choice.end; ++i)
         if (m_notes[i].end != (choice.IsLower(i) ? inner.end : outer.end))
             return false;
-    return inner.end < outer.end;
+    return inner.end != outer.end;
 }
 
 void CVoiceAssignment::AddWay(const Way& way, Choice choice)
@@ -208,7 +213,7 @@ void CVoiceAssignment::Run()
             const Choice between{
                 .first = first, .end = end, .lower = inner, .lowerEnd = innerEnd
             };
-            if (inner < innerEnd && MovesInside(between))
+            if (inner < innerEnd && DiffersInside(between))
                 AddWay(way, between);
         }
         Prune(m_next);
