@@ -14,6 +14,7 @@
 #include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QVBoxLayout>
 
 static constexpr int PageWidth = 720;
@@ -91,11 +92,15 @@ static QString PlaceOf(const QFileInfo& file)
 
 // -- The page ---------------------------------------------------------------------------------
 
-CFrontPanelWnd::CFrontPanelWnd(QWidget* parent) : QWidget(parent), m_layout(new QGridLayout(this))
+CFrontPanelWnd::CFrontPanelWnd(QWidget* parent) : QScrollArea(parent)
 {
-    setAutoFillBackground(true);
-    setBackgroundRole(QPalette::Base);
-    m_layout->setRowMinimumHeight(0, MusicHeight);
+    setFrameShape(NoFrame);
+    setWidgetResizable(true);
+    viewport()->setBackgroundRole(QPalette::Base);
+    auto* content = new QWidget;
+    m_layout = new QGridLayout(content);
+    setWidget(content);
+    content->setAutoFillBackground(false); // the music shows through
     m_layout->setRowStretch(2, 1);
     m_layout->setColumnStretch(0, 1);
     m_layout->setColumnStretch(2, 1);
@@ -194,11 +199,27 @@ void CFrontPanelWnd::LoadPage()
     }
     links->addStretch();
     m_page->setFixedWidth(std::max(PageWidth, columns->minimumSize().width()));
+    MakeRoomForMusic();
     open->setFocus();
+}
+
+// In a low window the page needs it for itself.
+void CFrontPanelWnd::MakeRoomForMusic()
+{
+    constexpr int Least = 12;
+    const int left = m_page ? height() - m_page->sizeHint().height() - 2 * Least : MusicHeight;
+    m_layout->setRowMinimumHeight(0, left < MusicHeight ? Least : MusicHeight);
+}
+
+void CFrontPanelWnd::resizeEvent(QResizeEvent* event)
+{
+    MakeRoomForMusic();
+    QScrollArea::resizeEvent(event);
 }
 
 void CFrontPanelWnd::paintEvent(QPaintEvent*)
 {
-    QPainter painter(this);
-    DrawBackgroundMusic(painter, palette(), { 40, 70 }, 13, width());
+    QPainter painter(viewport());
+    if (m_layout->rowMinimumHeight(0) == MusicHeight && !verticalScrollBar()->value())
+        DrawBackgroundMusic(painter, palette(), { 40, 70 }, 13, width());
 }

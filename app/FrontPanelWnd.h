@@ -1,11 +1,11 @@
 #pragma once
-#include <QWidget>
+#include <QScrollArea>
 
 class QGridLayout;
 
 // The start page: what the window shows while no song is open. It opens songs, and leads to help and to
 // music on the web.
-class CFrontPanelWnd : public QWidget
+class CFrontPanelWnd : public QScrollArea
 {
 public:
     explicit CFrontPanelWnd(QWidget* parent);
@@ -15,6 +15,8 @@ public:
 private:
     QLayout* OfferTutorial();
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void MakeRoomForMusic();
 
     QWidget* m_page = nullptr;
     QGridLayout* m_layout;
