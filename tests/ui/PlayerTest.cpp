@@ -201,6 +201,12 @@ public:
         return int(std::count(down.begin(), down.end(), true));
     }
 
+    void Press(std::uint32_t pitch, bool on) const
+    {
+        if (press)
+            press((on ? 0x90U : 0x80U) | pitch << 8 | 64 << 16);
+    }
+
     static constexpr char Name[] = "Stand-in";
     MidiInputCallback press;
     std::atomic<int> attacks = 0;
@@ -240,7 +246,12 @@ TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
     CStandIn instrument(player());
     CBVView* view = OpenTune();
     ASSERT_TRUE(view);
+    std::map<std::uint32_t, bool> fingers = { { 60, false }, { 66, false }, { 108, false } };
     const std::function<void()> actions[] = {
+        [&] { // the user plays along, and gives commands
+            auto& [pitch, down] = *std::next(fingers.begin(), any(3));
+            instrument.Press(pitch, down = !down);
+        },
         [&] { player().StartOrStop(*view); },
         [&] { player().Play(*view, NE::CLocation(any(2), any(4) * 480)); },
         [&] { player().MoveTo(*view, NE::CLocation(any(2))); },
@@ -280,10 +291,14 @@ TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
         actions[any(int(std::size(actions)))]();
         QTest::qWait(any(8));
         if (any(10) == 0) {
+            for (auto& [pitch, down] : fingers)
+                instrument.Press(pitch, down = false);
             player().Stop();
             ASSERT_EQ(instrument.CountKeysDown(), 0) << "run " << run << ", action " << i;
         }
     }
+    for (const auto& [pitch, down] : fingers)
+        instrument.Press(pitch, false);
     player().Stop();
     EXPECT_EQ(instrument.CountKeysDown(), 0);
     EXPECT_GT(instrument.attacks, 0);
@@ -294,9 +309,7 @@ TEST_F(Player, KeysOfTheInstrumentPlayAlongOrGiveCommands)
     CStandIn instrument(player());
     CBVView* view = OpenTune();
     ASSERT_TRUE(view && instrument.press);
-    const auto press = [&](std::uint32_t pitch, bool on) {
-        instrument.press((on ? 0x90U : 0x80U) | pitch << 8 | 64 << 16);
-    };
+    const auto press = [&](std::uint32_t pitch, bool on) { instrument.Press(pitch, on); };
     press(60, true);
     EXPECT_EQ(instrument.CountKeysDown(), 1) << "one hears oneself";
     press(60, false);
