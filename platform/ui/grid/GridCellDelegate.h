@@ -11,6 +11,15 @@ class CGridCellDelegate : public QStyledItemDelegate
 public:
     explicit CGridCellDelegate(CGridWnd& grid) : QStyledItemDelegate(&grid), m_grid(grid) {}
 
+    // A text that runs on over the next cell leaves no line between them.
+    void DrawGround(QPainter& painter, const QRect& rect, const QModelIndex& index,
+                    const CGridStyle& style, bool runsOn) const;
+    void DrawContent(QPainter& painter, const QRect& rect, const QModelIndex& index,
+                     const CGridStyle& style) const;
+    static bool IsFloatingText(const CGridStyle& style);
+    int GetTextWidth(const CGridStyle& style) const; // with what is around it
+    QRect GetCheckRect(const QRect& cell, const CGridStyle& style) const; // with its label
+
     void paint(QPainter* painter, const QStyleOptionViewItem& option,
                const QModelIndex& index) const override;
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
@@ -25,13 +34,20 @@ public:
     static QString GetText(const QWidget* editor);
 
 protected:
-    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
-    bool editorEvent(QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option,
-                     const QModelIndex& index) override;
+    bool editorEvent(QEvent*, QAbstractItemModel*, const QStyleOptionViewItem&,
+                     const QModelIndex&) override
+    {
+        return false; // the grid itself presses check boxes
+    }
     bool eventFilter(QObject* editor, QEvent* event) override;
 
 private:
-    QColor GetBackground(const QStyleOptionViewItem& option, const QModelIndex& index) const;
+    QStyleOptionViewItem MakeOption(const QRect& rect, const CGridStyle& style) const;
+    QColor GetTint(const QModelIndex& index, const QColor& ground) const;
+    void DrawBorders(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
+    void DrawHeading(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
+    void DrawButton(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
+    bool HasArrow(const QModelIndex& index, const CGridStyle& style) const;
     bool HandleKey(QWidget& editor, QKeyEvent& event);
 
     CGridWnd& m_grid;

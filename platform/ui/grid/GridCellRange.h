@@ -28,6 +28,18 @@ struct CGridCellRange
         const bool allCols = kind == OfRows || kind == OfTable;
         return { OfCells, top, left, allRows ? rows : bottom, allCols ? cols : right };
     }
+    bool HasCell(int row, int col) const
+    {
+        return (kind == OfCols || kind == OfTable || (row >= top && row <= bottom)) &&
+               (kind == OfRows || kind == OfTable || (col >= left && col <= right));
+    }
+    bool IsOneCell() const { return kind == OfCells && top == bottom && left == right; }
+    // Both of cells.
+    bool Meets(const CGridCellRange& other) const
+    {
+        return top <= other.bottom && other.top <= bottom && left <= other.right &&
+               other.left <= right;
+    }
 
     bool operator==(const CGridCellRange&) const = default;
 };

@@ -41,23 +41,58 @@ void CGridData::DropCols(int first, int last)
         Drop(row.cells, std::max(first, 1), last);
 }
 
-void CGridData::ShiftRowBlock(int first, int last, int destination)
+template <class T>
+static void Shift(std::vector<T>& list, int first, int last, int destination)
 {
-    const auto rows = m_rows.begin();
+    const auto begin = list.begin();
     const int count = last - first + 1;
     if (destination < first)
-        std::rotate(rows + destination, rows + first, rows + last + 1);
+        std::rotate(begin + destination, begin + first, begin + last + 1);
     else
-        std::rotate(rows + first, rows + last + 1, rows + destination + count);
+        std::rotate(begin + first, begin + last + 1, begin + destination + count);
+}
+
+template <class T>
+static void Permute(std::vector<T>& list, int first, const std::vector<int>& order)
+{
+    std::vector<T> ordered;
+    ordered.reserve(order.size());
+    for (const int from : order)
+        ordered.push_back(std::move(list[std::size_t(first + from)]));
+    std::move(ordered.begin(), ordered.end(), list.begin() + first);
+}
+
+void CGridData::ShiftRowBlock(int first, int last, int destination)
+{
+    Shift(m_rows, first, last, destination);
 }
 
 void CGridData::PermuteRows(int first, const std::vector<int>& order)
 {
-    std::vector<CRow> ordered;
-    ordered.reserve(order.size());
-    for (const int from : order)
-        ordered.push_back(std::move(m_rows[std::size_t(first + from)]));
-    std::move(ordered.begin(), ordered.end(), m_rows.begin() + first);
+    Permute(m_rows, first, order);
+}
+
+// Rows hold no cells behind the last that was stored.
+void CGridData::ShiftColBlock(int first, int last, int destination)
+{
+    Shift(m_columns, first, last, destination);
+    for (CRow& row : m_rows) {
+        if (int(row.cells.size()) > std::min(first, destination)) {
+            row.cells.resize(m_columns.size());
+            Shift(row.cells, first, last, destination);
+        }
+    }
+}
+
+void CGridData::PermuteCols(int first, const std::vector<int>& order)
+{
+    Permute(m_columns, first, order);
+    for (CRow& row : m_rows) {
+        if (int(row.cells.size()) > first) {
+            row.cells.resize(m_columns.size());
+            Permute(row.cells, first, order);
+        }
+    }
 }
 
 void CGridData::Enlarge(int row, int col)
@@ -70,11 +105,10 @@ void CGridData::Enlarge(int row, int col)
 
 // ---- Styles -------------------------------------------------------------------------------------
 
-static void Change(std::unique_ptr<CGridStyle>& kept, const CGridStyle& style,
-                   CGridStyle::Mode mode)
+void CGridData::Change(CStylePtr& kept, const CGridStyle& style, CGridStyle::Mode mode)
 {
     if (!kept)
-        kept = std::make_unique<CGridStyle>();
+        kept.reset(new CGridStyle);
     kept->ChangeStyle(style, mode);
     if (kept->IsEmpty())
         kept.reset();
@@ -90,7 +124,7 @@ void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::
     CGridStyle changed = FetchStyle(row, col);
     changed.ChangeStyle(style, mode);
     cell.value = std::exchange(changed.value, {});
-    cell.rest = changed.IsEmpty() ? nullptr : std::make_unique<CGridStyle>(std::move(changed));
+    cell.rest.reset(changed.IsEmpty() ? nullptr : new CGridStyle(std::move(changed)));
 }
 
 CGridStyle CGridData::FetchStyle(int row, int col) const

@@ -16,8 +16,10 @@ public:
     void DropCols(int first, int last);
     // The first of them is row DESTINATION afterwards.
     void ShiftRowBlock(int first, int last, int destination);
+    void ShiftColBlock(int first, int last, int destination);
     // The row that was first + order[i] becomes first + i.
     void PermuteRows(int first, const std::vector<int>& order);
+    void PermuteCols(int first, const std::vector<int>& order);
 
     // A place beyond the table enlarges it.
     void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
@@ -29,7 +31,18 @@ public:
     const CGridStyle* FetchColStyle(int col) const;
 
 private:
-    using CStylePtr = std::unique_ptr<CGridStyle>;
+    struct CStylePtr : std::unique_ptr<CGridStyle>
+    {
+        using unique_ptr::unique_ptr;
+        CStylePtr() = default;
+        CStylePtr(CStylePtr&&) = default;
+        CStylePtr& operator=(CStylePtr&&) = default;
+        CStylePtr(const CStylePtr& other)
+            : unique_ptr(other ? std::make_unique<CGridStyle>(*other) : nullptr)
+        {
+        }
+        CStylePtr& operator=(const CStylePtr& other) { return *this = CStylePtr(other); }
+    };
     // Most cells have a value and nothing else.
     struct CCell
     {
@@ -43,6 +56,7 @@ private:
     };
 
     void Enlarge(int row, int col);
+    static void Change(CStylePtr& kept, const CGridStyle& style, CGridStyle::Mode mode);
 
     std::vector<CRow> m_rows = std::vector<CRow>(1);
     std::vector<CStylePtr> m_columns = std::vector<CStylePtr>(1);

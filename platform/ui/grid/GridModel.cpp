@@ -1,5 +1,7 @@
 #include "platform/ui/grid/GridModel.h"
 
+#include "platform/ui/grid/GridCellText.h"
+
 int CGridModel::rowCount(const QModelIndex& parent) const
 {
     return parent.isValid() ? 0 : m_grid.GetRowCount();
@@ -15,15 +17,18 @@ int CGridModel::columnCount(const QModelIndex& parent) const
 QVariant CGridModel::GetLook(int row, int col, int role) const
 {
     const CGridStyle style = m_grid.ComposeCellStyle(row, col);
-    const bool isCheckBox = style.control == CGridControl::CheckBox;
-    const std::string value = style.value.value_or("");
+    const auto toQt = [](const std::string& text) { return QString::fromStdString(text); };
     switch (role) {
-    case Qt::DisplayRole: return isCheckBox ? QVariant() : QString::fromStdString(value);
-    case Qt::EditRole: return QString::fromStdString(value);
+    case Qt::DisplayRole: return toQt(GetShownText(style));
+    case Qt::EditRole: return toQt(GetEditedText(style));
     case Qt::CheckStateRole:
-        return isCheckBox ? QVariant(value == "1" ? Qt::Checked : Qt::Unchecked) : QVariant();
-    case Qt::ToolTipRole:
-        return style.toolTip ? QVariant(QString::fromStdString(*style.toolTip)) : QVariant();
+        if (style.control != CGridControl::CheckBox)
+            return {};
+        return style.value == "1"   ? Qt::Checked
+               : style.value == "2" ? Qt::PartiallyChecked
+                                    : Qt::Unchecked;
+    case Qt::DecorationRole: return style.picture ? QVariant(*style.picture) : QVariant();
+    case Qt::ToolTipRole: return style.toolTip ? QVariant(toQt(*style.toolTip)) : QVariant();
     case Qt::TextAlignmentRole:
         return style.alignment ? QVariant(int(*style.alignment | Qt::AlignVCenter)) : QVariant();
     case Qt::FontRole: return style.font ? QVariant(*style.font) : QVariant();
@@ -47,7 +52,7 @@ bool CGridModel::setData(const QModelIndex& index, const QVariant& value, int ro
     const int row = index.row() + 1, col = index.column() + 1;
     const std::string text =
         role == Qt::CheckStateRole ? (value.toInt() ? "1" : "0") : value.toString().toStdString();
-    if (m_grid.FindFault(row, col, text))
+    if (!m_grid.CanEdit(row, col) || m_grid.FindFault(row, col, text))
         return false;
     m_grid.StoreValue(row, col, text);
     return true;
@@ -59,10 +64,12 @@ Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const
     if (!style.enabled.value_or(true))
         return Qt::NoItemFlags;
     const Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
-    if (style.readOnly.value_or(false))
+    if (style.readOnly.value_or(false) || m_grid.m_isReadOnly)
         return flags;
     switch (style.control.value_or(CGridControl::Edit)) {
-    case CGridControl::Static: return flags;
+    case CGridControl::Static:
+    case CGridControl::Header:
+    case CGridControl::Button: return flags;
     case CGridControl::CheckBox: return flags | Qt::ItemIsUserCheckable;
     default: return flags | Qt::ItemIsEditable;
     }
@@ -87,6 +94,7 @@ void CGridModel::InsertRows(int first, int count)
 {
     beginInsertRows({}, first - 1, first + count - 2);
     m_grid.m_data.OpenRows(first, count);
+    m_grid.m_covered.InsertRows(first, count);
     endInsertRows();
 }
 
@@ -94,6 +102,7 @@ void CGridModel::RemoveRows(int first, int last)
 {
     beginRemoveRows({}, first - 1, last - 1);
     m_grid.m_data.DropRows(first, last);
+    m_grid.m_covered.RemoveRows(first, last);
     endRemoveRows();
 }
 
@@ -101,6 +110,7 @@ void CGridModel::InsertCols(int first, int count)
 {
     beginInsertColumns({}, first - 1, first + count - 2);
     m_grid.m_data.OpenCols(first, count);
+    m_grid.m_covered.InsertCols(first, count);
     endInsertColumns();
 }
 
@@ -108,29 +118,52 @@ void CGridModel::RemoveCols(int first, int last)
 {
     beginRemoveColumns({}, first - 1, last - 1);
     m_grid.m_data.DropCols(first, last);
+    m_grid.m_covered.RemoveCols(first, last);
     endRemoveColumns();
+}
+
+// The toolkit counts the place before they are taken out.
+static int GetPlaceBefore(int first, int last, int destination)
+{
+    return destination < first ? destination - 1 : destination + last - first;
 }
 
 void CGridModel::MoveRows(int first, int last, int destination)
 {
-    // The toolkit counts the place before the rows are taken out.
-    const int before = destination < first ? destination - 1 : destination + last - first;
-    beginMoveRows({}, first - 1, last - 1, {}, before);
+    beginMoveRows({}, first - 1, last - 1, {}, GetPlaceBefore(first, last, destination));
     m_grid.m_data.ShiftRowBlock(first, last, destination);
+    m_grid.m_covered.MoveRows(first, last, destination);
     endMoveRows();
 }
 
-void CGridModel::PermuteRows(const std::vector<int>& order)
+void CGridModel::MoveCols(int first, int last, int destination)
 {
-    emit layoutAboutToBeChanged({}, VerticalSortHint);
+    beginMoveColumns({}, first - 1, last - 1, {}, GetPlaceBefore(first, last, destination));
+    m_grid.m_data.ShiftColBlock(first, last, destination);
+    m_grid.m_covered.MoveCols(first, last, destination);
+    endMoveColumns();
+}
+
+void CGridModel::Permute(const std::vector<int>& order, Qt::Orientation orientation)
+{
+    const bool ofRows = orientation == Qt::Vertical;
+    const LayoutChangeHint hint = ofRows ? VerticalSortHint : HorizontalSortHint;
+    emit layoutAboutToBeChanged({}, hint);
     std::vector<int> placeOf(order.size());
     for (std::size_t i = 0; i < order.size(); ++i)
         placeOf[std::size_t(order[i])] = int(i);
     QModelIndexList after;
     const QModelIndexList before = persistentIndexList();
     for (const QModelIndex& cell : before)
-        after.push_back(index(placeOf[std::size_t(cell.row())], cell.column()));
-    m_grid.m_data.PermuteRows(1, order);
+        after.push_back(ofRows ? index(placeOf[std::size_t(cell.row())], cell.column())
+                               : index(cell.row(), placeOf[std::size_t(cell.column())]));
+    if (ofRows)
+        m_grid.m_data.PermuteRows(1, order);
+    else
+        m_grid.m_data.PermuteCols(1, order);
     changePersistentIndexList(before, after);
-    emit layoutChanged({}, VerticalSortHint);
+    emit layoutChanged({}, hint);
 }
+
+void CGridModel::PermuteRows(const std::vector<int>& order) { Permute(order, Qt::Vertical); }
+void CGridModel::PermuteCols(const std::vector<int>& order) { Permute(order, Qt::Horizontal); }

@@ -21,11 +21,21 @@ public:
     void InsertCols(int first, int count);
     void RemoveCols(int first, int last);
     void MoveRows(int first, int last, int destination);
+    void MoveCols(int first, int last, int destination);
     void PermuteRows(const std::vector<int>& order); // all of them
+    void PermuteCols(const std::vector<int>& order);
+    template <class Work>
+    void Replace(Work work) // everything
+    {
+        beginResetModel();
+        work();
+        endResetModel();
+    }
     void TellChanged(const CGridCellRange& range);
 
 private:
     QVariant GetLook(int row, int col, int role) const;
+    void Permute(const std::vector<int>& order, Qt::Orientation orientation);
 
     CGridWnd& m_grid;
 };

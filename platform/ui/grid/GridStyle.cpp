@@ -2,13 +2,16 @@
 
 #include <tuple>
 
-// All but the font, which is put together from several.
+// All that are taken whole.
 template <class Style>
 static auto Attributes(Style& style)
 {
-    return std::tie(style.value, style.control, style.choiceList, style.toolTip, style.alignment,
-                    style.textColor, style.interior, style.wrapText, style.readOnly, style.enabled,
-                    style.maxLength, style.validMin, style.validMax, style.validWarning);
+    return std::tie(
+        style.value, style.control, style.choiceList, style.keptChoice, style.toolTip, style.label,
+        style.picture, style.alignment, style.textColor, style.negativeColor, style.interior,
+        style.frame, style.wrapText, style.ellipsis, style.format, style.places, style.floatCell,
+        style.floatOver, style.readOnly, style.enabled, style.triState, style.allowEnter,
+        style.maxLength, style.validMin, style.validMax, style.validWarning, style.baseStyle);
 }
 
 template <class T>
@@ -21,6 +24,43 @@ static void ChangeAttribute(std::optional<T>& mine, const std::optional<T>& sour
         mine.reset();
     else if (mode == CGridStyle::Override || !mine)
         mine = source;
+}
+
+static void ChangeFont(std::optional<QFont>& mine, const std::optional<QFont>& source,
+                       CGridStyle::Mode mode)
+{
+    if (mine && source && mode != CGridStyle::Exclude)
+        mine = mode == CGridStyle::Override ? source->resolve(*mine) : mine->resolve(*source);
+    else
+        ChangeAttribute(mine, source, mode);
+}
+
+static void ChangeBorders(std::optional<CGridBorders>& mine,
+                          const std::optional<CGridBorders>& source, CGridStyle::Mode mode)
+{
+    if (!mine || !source) {
+        if (mode != CGridStyle::Exclude)
+            ChangeAttribute(mine, source, mode);
+        return;
+    }
+    for (const auto side : { &CGridBorders::left, &CGridBorders::right, &CGridBorders::top,
+                             &CGridBorders::bottom })
+        ChangeAttribute((*mine).*side, (*source).*side, mode);
+    if (*mine == CGridBorders())
+        mine.reset();
+}
+
+static void ChangeUserAttributes(std::map<int, std::string>& mine,
+                                 const std::map<int, std::string>& source, CGridStyle::Mode mode)
+{
+    for (const auto& [id, text] : source) {
+        if (mode == CGridStyle::Exclude)
+            mine.erase(id);
+        else if (mode == CGridStyle::Override)
+            mine[id] = text;
+        else
+            mine.emplace(id, text);
+    }
 }
 
 void CGridStyle::ChangeStyle(const CGridStyle& source, Mode mode)
@@ -36,13 +76,13 @@ void CGridStyle::ChangeStyle(const CGridStyle& source, Mode mode)
                        sources);
         },
         Attributes(*this));
-    if (font && source.font && mode != Exclude)
-        font = mode == Override ? source.font->resolve(*font) : font->resolve(*source.font);
-    else
-        ChangeAttribute(font, source.font, mode);
+    ChangeFont(font, source.font, mode);
+    ChangeBorders(borders, source.borders, mode);
+    ChangeUserAttributes(userAttributes, source.userAttributes, mode);
 }
 
 bool CGridStyle::IsEmpty() const
 {
-    return !font && std::apply([](auto&... mine) { return !(mine || ...); }, Attributes(*this));
+    return !font && !borders && userAttributes.empty() &&
+           std::apply([](auto&... mine) { return !(mine || ...); }, Attributes(*this));
 }

@@ -2,52 +2,130 @@
 
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/grid/GridCellDelegate.h"
+#include "platform/ui/grid/GridCellText.h"
+#include "platform/ui/grid/GridHeader.h"
 #include "platform/ui/grid/GridModel.h"
 
-#include <QCollator>
-#include <QHeaderView>
-#include <QKeyEvent>
-#include <QLineEdit>
 #include <QScrollBar>
-#include <QTimer>
 
-#include <numeric>
+#include <set>
 
-CGridWnd::CGridWnd(QWidget* parent) : QTableView(parent), m_model(new CGridModel(*this))
+CGridWnd::CGridWnd(QWidget* parent)
+    : QTableView(parent), m_table(*this), m_model(new CGridModel(*this))
 {
-    constexpr int RowPadding = 12;
+    Initialize();
+    m_baseStyles["Standard"] = {};
+    QFont bold;
+    bold.setBold(true);
+    m_baseStyles["Column Header"] = { .control = CGridControl::Header,
+                                      .alignment = Qt::AlignHCenter,
+                                      .font = bold };
+    m_baseStyles["Row Header"] = { .control = CGridControl::Header };
+}
+
+// What one view changes in the sizes, the others follow.
+CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
+    : QTableView(parent), m_table(sameCells.m_table), m_model(m_table.m_model)
+{
+    Initialize();
+    CopyLook(sameCells);
+    const auto follow = [](QHeaderView* leader, QHeaderView* follower) {
+        connect(leader, &QHeaderView::sectionResized, follower, [=](int section, int, int size) {
+            if (follower->isSectionHidden(section) != !size)
+                follower->setSectionHidden(section, !size);
+            if (size)
+                follower->resizeSection(section, size);
+        });
+    };
+    for (const auto header : { &QTableView::horizontalHeader, &QTableView::verticalHeader }) {
+        follow((m_table.*header)(), (this->*header)());
+        follow((this->*header)(), (m_table.*header)());
+    }
+}
+
+void CGridWnd::Initialize()
+{
+    constexpr int RowPadding = 12, ScrollMs = 30;
+    m_rowHeader = new CGridHeader(Qt::Vertical, *this);
+    m_colHeader = new CGridHeader(Qt::Horizontal, *this);
+    setVerticalHeader(m_rowHeader);
+    setHorizontalHeader(m_colHeader);
     setModel(m_model);
     setItemDelegate(new CGridCellDelegate(*this));
-    setShowGrid(false); // the cells draw their lines
     setEditTriggers(AnyKeyPressed | EditKeyPressed);
     setTabKeyNavigation(true);
     setWordWrap(false);
     setHorizontalScrollMode(ScrollPerPixel);
+    setVerticalScrollMode(ScrollPerPixel);
     setSizeAdjustPolicy(AdjustToContents);
-    verticalHeader()->setDefaultSectionSize(fontMetrics().height() + RowPadding);
-    verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
-    horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
-    horizontalHeader()->setHighlightSections(false);
-    horizontalHeader()->viewport()->installEventFilter(this);
-    verticalHeader()->viewport()->installEventFilter(this);
-    connect(horizontalHeader(), &QHeaderView::sectionDoubleClicked, this, [this](int section) {
-        const int col = section + 1;
-        if (m_sortsByHeader)
-            SortRows(col, col == m_sortedCol && !m_sortedDescending);
-    });
+    m_rowHeader->setDefaultSectionSize(fontMetrics().height() + RowPadding);
+    m_rowHeader->setDefaultAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    m_colHeader->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    EnableResizing(false, true);
     SetSelectionFlags(m_selecting);
+    m_scrolling.setInterval(ScrollMs);
+    connect(&m_scrolling, &QTimer::timeout, this, &CGridWnd::ScrollWithMouse);
+    const auto showCovered = [this] { ShowCoveredCells(); };
+    connect(m_model, &CGridModel::rowsInserted, this, showCovered);
+    connect(m_model, &CGridModel::rowsRemoved, this, showCovered);
+    connect(m_model, &CGridModel::rowsMoved, this, showCovered);
+    connect(m_model, &CGridModel::columnsInserted, this, showCovered);
+    connect(m_model, &CGridModel::columnsRemoved, this, showCovered);
+    connect(m_model, &CGridModel::columnsMoved, this, showCovered);
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+        m_rowHeader->viewport()->update();
+        m_colHeader->viewport()->update();
+    });
+    m_table.m_views.push_back(this);
 }
 
 CGridWnd::~CGridWnd()
 {
+    std::erase(m_table.m_views, this);
     // The toolkit would ask a table that is half gone.
     setItemDelegate(nullptr);
     setModel(nullptr);
 }
 
+void CGridWnd::CopyLook(const CGridWnd& other)
+{
+    m_colHeader->restoreState(other.m_colHeader->saveState());
+    m_rowHeader->restoreState(other.m_rowHeader->saveState());
+    m_colHeader->setVisible(!other.m_colHeader->isHidden());
+    m_rowHeader->setVisible(!other.m_rowHeader->isHidden());
+    m_properties = other.m_properties;
+    setFont(other.font());
+    SetFrozenRows(other.m_frozenRows, other.m_headerRows);
+    SetFrozenCols(other.m_frozenCols, other.m_headerCols);
+    SetFloatingCells(other.m_floats);
+    m_isReadOnly = other.m_isReadOnly;
+    ShowCoveredCells();
+}
+
+void CGridWnd::CopyFrom(const CGridWnd& other)
+{
+    if (&other.m_table == &m_table || !StoreOpenCells())
+        return;
+    m_model->Replace([&] {
+        m_table.m_data = other.m_table.m_data;
+        m_table.m_baseStyles = other.m_table.m_baseStyles;
+        m_table.m_covered = other.m_table.m_covered;
+    });
+    CopyLook(other);
+}
+
 QModelIndex CGridWnd::IndexOf(int row, int col) const { return m_model->index(row - 1, col - 1); }
 
 // ---- Rows and columns ---------------------------------------------------------------------------
+
+int CGridWnd::GetRowCount() const { return m_table.m_data.RowCount(); }
+int CGridWnd::GetColCount() const { return m_table.m_data.ColCount(); }
+
+bool CGridWnd::StoreOpenCells()
+{
+    return std::all_of(m_table.m_views.begin(), m_table.m_views.end(),
+                       [](CGridWnd* view) { return view->TransferCurrentCell(); });
+}
 
 bool CGridWnd::SetRowCount(int count)
 {
@@ -58,37 +136,64 @@ bool CGridWnd::SetRowCount(int count)
 
 bool CGridWnd::SetColCount(int count)
 {
-    if (!TransferCurrentCell())
-        return false;
     if (count < GetColCount())
-        m_model->RemoveCols(count + 1, GetColCount());
-    else if (count > GetColCount())
-        m_model->InsertCols(GetColCount() + 1, count - GetColCount());
-    return true;
+        return RemoveCols(count + 1, GetColCount());
+    return count == GetColCount() || InsertCols(GetColCount() + 1, count - GetColCount());
 }
 
 bool CGridWnd::InsertRows(int first, int count)
 {
-    if (!TransferCurrentCell())
+    if (count < 1 || first < 1 || first > GetRowCount() + 1 || !StoreOpenCells())
         return false;
     m_model->InsertRows(first, count);
+    return true;
+}
+
+bool CGridWnd::InsertCols(int first, int count)
+{
+    if (count < 1 || first < 1 || first > GetColCount() + 1 || !StoreOpenCells())
+        return false;
+    m_model->InsertCols(first, count);
     return true;
 }
 
 bool CGridWnd::RemoveRows(int first, int last)
 {
     last = std::min(last, GetRowCount());
-    if (first < 1 || first > last || !TransferCurrentCell())
+    if (first < 1 || first > last || !StoreOpenCells())
         return false;
     m_model->RemoveRows(first, last);
     return true;
 }
 
+bool CGridWnd::RemoveCols(int first, int last)
+{
+    last = std::min(last, GetColCount());
+    if (first < 1 || first > last || !StoreOpenCells())
+        return false;
+    m_model->RemoveCols(first, last);
+    return true;
+}
+
+static bool CanMove(int first, int last, int destination, int count)
+{
+    return first >= 1 && first <= last && last <= count && destination != first &&
+           destination >= 1 && destination + last - first <= count;
+}
+
 bool CGridWnd::MoveRows(int first, int last, int destination)
 {
-    if (destination == first || !TransferCurrentCell())
+    if (!CanMove(first, last, destination, GetRowCount()) || !StoreOpenCells())
         return false;
     m_model->MoveRows(first, last, destination);
+    return true;
+}
+
+bool CGridWnd::MoveCols(int first, int last, int destination)
+{
+    if (!CanMove(first, last, destination, GetColCount()) || !StoreOpenCells())
+        return false;
+    m_model->MoveCols(first, last, destination);
     return true;
 }
 
@@ -108,38 +213,81 @@ void CGridWnd::HideCols(int first, int last, bool hide)
         setColumnHidden(col - 1, hide);
 }
 
+void CGridWnd::SetRowHeight(int first, int last, int height)
+{
+    for (int row = first; row <= last; ++row)
+        setRowHeight(row - 1, height);
+}
+
 void CGridWnd::SetColWidth(int first, int last, int width)
 {
     for (int col = first; col <= last; ++col)
         setColumnWidth(col - 1, width);
 }
 
+void CGridWnd::ResizeRowHeightsToFit(int first, int last)
+{
+    for (int row = first; row <= last; ++row)
+        resizeRowToContents(row - 1);
+}
+
 void CGridWnd::ResizeColWidthsToFit() { resizeColumnsToContents(); }
+
+void CGridWnd::SetFrozenRows(int count, int headers)
+{
+    m_frozenRows = count;
+    m_headerRows = headers;
+    m_rowHeader->Freeze(count);
+    updateGeometries();
+    Redraw();
+}
+
+void CGridWnd::SetFrozenCols(int count, int headers)
+{
+    m_frozenCols = count;
+    m_headerCols = headers;
+    m_colHeader->Freeze(count);
+    updateGeometries();
+    Redraw();
+}
+
+void CGridWnd::EnableResizing(bool rows, bool cols)
+{
+    m_rowHeader->setSectionResizeMode(rows ? QHeaderView::Interactive : QHeaderView::Fixed);
+    m_colHeader->setSectionResizeMode(cols ? QHeaderView::Interactive : QHeaderView::Fixed);
+}
+
+void CGridWnd::EnableMoving(bool rows, bool cols)
+{
+    m_canMoveRows = rows;
+    m_canMoveCols = cols;
+}
 
 bool CGridWnd::SetCoveredCells(const CGridCellRange& range)
 {
-    const int top = range.top - 1, left = range.left - 1;
-    const int oldRows = rowSpan(top, left), oldCols = columnSpan(top, left);
-    const auto isFree = [this](int row, int col) {
-        return rowSpan(row, col) == 1 && columnSpan(row, col) == 1;
-    };
-    if (!isFree(top, left)) {
-        setSpan(top, left, 1, 1);
-        if (!isFree(top, left)) // it only opens from its own first cell
-            return false;
-    }
-    for (int row = top; row < range.bottom; ++row) {
-        for (int col = left; col < range.right; ++col) {
-            if (!isFree(row, col)) {
-                if (oldRows > 1 || oldCols > 1)
-                    setSpan(top, left, oldRows, oldCols);
-                return false;
-            }
-        }
-    }
-    if (range.bottom > range.top || range.right > range.left)
-        setSpan(top, left, range.bottom - top, range.right - left);
+    if (!m_table.m_covered.Set(range))
+        return false;
+    for (CGridWnd* view : m_table.m_views)
+        view->ShowCoveredCells();
     return true;
+}
+
+std::optional<CGridCellRange> CGridWnd::GetCoveredCells(int row, int col) const
+{
+    return m_table.m_covered.Find(row, col);
+}
+
+void CGridWnd::ShowCoveredCells()
+{
+    clearSpans();
+    for (const CGridCellRange& range : m_table.m_covered.GetAll())
+        setSpan(range.top - 1, range.left - 1, range.bottom - range.top + 1,
+                range.right - range.left + 1);
+    viewport()->update();
+    const auto current = GetCurrentCell();
+    const auto covered = current ? GetCoveredCells(current->row, current->col) : std::nullopt;
+    if (covered && *current != CCell{ covered->top, covered->left })
+        MoveCurrentCell(covered->top, covered->left);
 }
 
 QSize CGridWnd::sizeHint() const
@@ -154,56 +302,70 @@ void CGridWnd::showEvent(QShowEvent* event)
     horizontalHeader()->setStretchLastSection(true); // not before, or it counts in sizeHint
 }
 
-// ---- Sorting ------------------------------------------------------------------------------------
+// ---- Looks --------------------------------------------------------------------------------------
 
-static std::optional<double> ToNumber(const std::string& text)
+void CGridWnd::SetProperties(const CGridProperties& properties)
 {
-    bool isNumber;
-    const double number = QString::fromStdString(text).toDouble(&isNumber);
-    return isNumber ? std::optional(number) : std::nullopt;
+    SetZoom(properties.zoom);
+    m_properties = properties;
+    Redraw();
 }
 
-template <class Key, class IsLess>
-static void SortPlaces(std::vector<int>& order, const std::vector<Key>& keys, bool descending,
-                       IsLess isLess)
+void CGridWnd::MarkCurrentRow(bool mark)
 {
-    std::stable_sort(order.begin(), order.end(), [&](int a, int b) {
-        const Key &first = keys[std::size_t(a)], &second = keys[std::size_t(b)];
-        return descending ? isLess(second, first) : isLess(first, second);
-    });
+    m_properties.markCurrentRow = mark;
+    viewport()->update();
 }
 
-bool CGridWnd::SortRows(int col, bool descending)
+void CGridWnd::SetZoom(int percent)
 {
-    if (!TransferCurrentCell())
-        return false;
-    std::vector<std::string> texts;
-    std::vector<double> numbers;
-    bool allNumbers = true;
-    for (int row = 1; row <= GetRowCount(); ++row) {
-        texts.push_back(GetCellValue(row, col));
-        const auto number = texts.back().empty() ? 0 : ToNumber(texts.back());
-        allNumbers = allNumbers && number;
-        numbers.push_back(number.value_or(0));
+    if (percent < 1 || percent == m_properties.zoom)
+        return;
+    const double factor = double(percent) / m_properties.zoom;
+    m_properties.zoom = percent;
+    QFont scaled = font();
+    scaled.setPointSizeF(scaled.pointSizeF() * factor);
+    setFont(scaled);
+    for (QHeaderView* header : { horizontalHeader(), verticalHeader() }) {
+        const int usual = header->defaultSectionSize();
+        header->setDefaultSectionSize(int(std::lround(usual * factor)));
+        for (int i = 0; i < header->count(); ++i) {
+            const int size = header->sectionSize(i);
+            if (size && size != header->defaultSectionSize())
+                header->resizeSection(i, int(std::lround(size * factor)));
+        }
     }
-    std::vector<int> order(texts.size());
-    std::iota(order.begin(), order.end(), 0);
-    if (allNumbers) {
-        SortPlaces(order, numbers, descending, std::less<>());
-    } else {
-        const QCollator collator;
-        std::vector<QCollatorSortKey> keys;
-        for (const std::string& text : texts)
-            keys.push_back(collator.sortKey(QString::fromStdString(text).toCaseFolded()));
-        SortPlaces(order, keys, descending, std::less<>());
-    }
-    m_model->PermuteRows(order);
-    m_sortedCol = col;
-    m_sortedDescending = descending;
-    horizontalHeader()->setSortIndicatorShown(true);
-    horizontalHeader()->setSortIndicator(col - 1,
-                                         descending ? Qt::DescendingOrder : Qt::AscendingOrder);
-    return true;
+}
+
+void CGridWnd::SetReadOnly(bool readOnly)
+{
+    if (!readOnly || StoreOpenCells())
+        m_isReadOnly = readOnly;
+}
+
+void CGridWnd::SetFloatingCells(bool floating)
+{
+    m_floats = floating;
+    viewport()->update();
+}
+
+void CGridWnd::SetBaseStyle(const std::string& name, const CGridStyle& style)
+{
+    m_table.m_baseStyles[name] = style;
+    Redraw();
+}
+
+const CGridStyle* CGridWnd::FindBaseStyle(const std::string& name) const
+{
+    const auto found = m_table.m_baseStyles.find(name);
+    return found == m_table.m_baseStyles.end() ? nullptr : &found->second;
+}
+
+bool CGridWnd::RemoveBaseStyle(const std::string& name)
+{
+    const bool removed = m_table.m_baseStyles.erase(name);
+    Redraw();
+    return removed;
 }
 
 // ---- Cells --------------------------------------------------------------------------------------
@@ -226,20 +388,34 @@ static std::string GetColumnLetters(int col)
 
 CGridStyle CGridWnd::ComposeCellStyle(int row, int col) const
 {
+    if (&m_table != this)
+        return m_table.ComposeCellStyle(row, col);
     CGridStyle style = ReadCellStyle(row, col);
     const auto apply = [&style](const CGridStyle* next) {
         if (next)
             style.ChangeStyle(*next, CGridStyle::Apply);
     };
-    if (col > 0)
+    const bool isInHeaderRow = row <= m_headerRows, isInHeaderCol = col <= m_headerCols;
+    if (!isInHeaderCol)
         apply(m_data.FetchRowStyle(row));
-    if (row > 0 && col > 0) {
+    if (!isInHeaderRow && col > 0)
         apply(m_data.FetchColStyle(col));
+    if (!isInHeaderRow && !isInHeaderCol)
         apply(m_data.FetchColStyle(0));
-    } else if (col > 0) { // a heading stands where its column's texts do
+    if (row == 0 && col > 0) { // a heading stands where its column's texts do
         const CGridStyle* column = m_data.FetchColStyle(col);
         if (column && column->alignment && !style.alignment)
             style.alignment = column->alignment;
+    }
+    std::set<std::string> used;
+    while (style.baseStyle && used.insert(*style.baseStyle).second)
+        apply(FindBaseStyle(*std::exchange(style.baseStyle, {})));
+    if (row > 0 && col > 0) {
+        if (isInHeaderRow)
+            apply(FindBaseStyle("Column Header"));
+        if (isInHeaderCol)
+            apply(FindBaseStyle("Row Header"));
+        apply(FindBaseStyle("Standard"));
     }
     if (!style.value && row == 0)
         style.value = GetColumnLetters(col);
@@ -253,25 +429,31 @@ std::string CGridWnd::GetCellValue(int row, int col) const
     return ComposeCellStyle(row, col).value.value_or("");
 }
 
+std::string CGridWnd::GetCellText(int row, int col) const
+{
+    return GetShownText(ComposeCellStyle(row, col));
+}
+
 void CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                                  CGridStyle::Mode mode)
 {
+    CGridData& data = m_table.m_data;
     const auto forAll = [](int first, int last, const auto& work) {
         for (int i = first; i <= last; ++i)
             work(i);
     };
     switch (range.kind) {
-    case CGridCellRange::OfTable: m_data.PutColStyle(0, style, mode); break;
+    case CGridCellRange::OfTable: data.PutColStyle(0, style, mode); break;
     case CGridCellRange::OfRows:
-        forAll(range.top, range.bottom, [&](int row) { m_data.PutRowStyle(row, style, mode); });
+        forAll(range.top, range.bottom, [&](int row) { data.PutRowStyle(row, style, mode); });
         break;
     case CGridCellRange::OfCols:
-        forAll(range.left, range.right, [&](int col) { m_data.PutColStyle(col, style, mode); });
+        forAll(range.left, range.right, [&](int col) { data.PutColStyle(col, style, mode); });
         break;
     case CGridCellRange::OfCells:
         forAll(range.top, range.bottom, [&](int row) {
             forAll(range.left, range.right,
-                   [&](int col) { StoreCellStyle(row, col, style, mode); });
+                   [&](int col) { m_table.StoreCellStyle(row, col, style, mode); });
         });
         break;
     }
@@ -306,23 +488,30 @@ static std::string DescribeLimits(const CGridStyle& style)
            FormatLimit(*style.validMax) + ".";
 }
 
-std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::string& text) const
+std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::string& edited) const
 {
     const CGridStyle style = ComposeCellStyle(row, col);
-    if (style.validMin || style.validMax) {
-        const auto number = ToNumber(text);
-        if (!number || (style.validMin && *number < *style.validMin) ||
-            (style.validMax && *number > *style.validMax))
+    const std::string text = GetKeptText(style, edited);
+    if ((style.validMin || style.validMax) && !text.empty()) {
+        const auto number = ParseGridNumber(text);
+        if (!number || (style.validMin && number->value < *style.validMin) ||
+            (style.validMax && number->value > *style.validMax))
             return DescribeLimits(style);
     }
-    return const_cast<CGridWnd*>(this)->OnValidateCell(row, col, text);
+    return m_table.OnValidateCell(row, col, text);
 }
 
-void CGridWnd::StoreValue(int row, int col, const std::string& text)
+bool CGridWnd::CanEdit(int row, int col) const
 {
-    StoreCellStyle(row, col, { .value = text }, CGridStyle::Override);
+    return m_model->flags(IndexOf(row, col)) & (Qt::ItemIsEditable | Qt::ItemIsUserCheckable);
+}
+
+void CGridWnd::StoreValue(int row, int col, const std::string& edited)
+{
+    const std::string text = GetKeptText(ComposeCellStyle(row, col), edited);
+    m_table.StoreCellStyle(row, col, { .value = text }, CGridStyle::Override);
     Redraw();
-    OnCellEditFinished(row, col);
+    m_table.OnCellEditFinished(row, col);
 }
 
 bool CGridWnd::TransferCurrentCell(bool store)
@@ -375,18 +564,28 @@ void CGridWnd::OpenCell(const QModelIndex& index)
         edit(index);
 }
 
-void CGridWnd::ClearCurrentCell()
+bool CGridWnd::IsOnCheckBox(const QModelIndex& index, const QPoint& point) const
 {
-    const QModelIndex index = currentIndex();
-    const auto cell = GetCurrentCell();
-    if (!cell || !(m_model->flags(index) & Qt::ItemIsEditable) ||
-        ComposeCellStyle(cell->row, cell->col).control == CGridControl::ComboBox ||
-        !OnStartEditing(cell->row, cell->col))
+    const CGridStyle style = ComposeCellStyle(index.row() + 1, index.column() + 1);
+    return style.control == CGridControl::CheckBox &&
+           static_cast<const CGridCellDelegate*>(itemDelegate())
+               ->GetCheckRect(visualRect(index), style)
+               .contains(point);
+}
+
+void CGridWnd::PressCell(const QModelIndex& index)
+{
+    const int row = index.row() + 1, col = index.column() + 1;
+    const CGridStyle style = ComposeCellStyle(row, col);
+    if (style.control == CGridControl::CheckBox) {
+        const int states = style.triState.value_or(false) ? 3 : 2;
+        const int next = (std::atoi(style.value.value_or("").c_str()) + 1) % states;
+        if (!CanEdit(row, col) || !PutText(row, col, std::to_string(next)))
+            return;
+    } else if (m_isReadOnly || style.readOnly.value_or(false) || !style.enabled.value_or(true)) {
         return;
-    if (const auto fault = FindFault(cell->row, cell->col, ""))
-        AfxMessageBox(*fault);
-    else
-        StoreValue(cell->row, cell->col, "");
+    }
+    m_table.OnCellMouseNotify(row, col);
 }
 
 // ---- The current cell ---------------------------------------------------------------------------
@@ -400,7 +599,8 @@ std::optional<CGridWnd::CCell> CGridWnd::GetCurrentCell() const
 
 bool CGridWnd::MoveCurrentCell(int row, int col)
 {
-    const QModelIndex index = IndexOf(row, col);
+    const auto covered = GetCoveredCells(row, col);
+    const QModelIndex index = covered ? IndexOf(covered->top, covered->left) : IndexOf(row, col);
     if (!(m_model->flags(index) & Qt::ItemIsEnabled) || !index.isValid() || !TransferCurrentCell())
         return false;
     setCurrentIndex(index);
@@ -410,124 +610,13 @@ bool CGridWnd::MoveCurrentCell(int row, int col)
 void CGridWnd::currentChanged(const QModelIndex& current, const QModelIndex& previous)
 {
     QTableView::currentChanged(current, previous);
-    if (m_marksRow)
-        viewport()->update();
+    if (!m_isExtending) {
+        m_anchor = current;
+        m_selectedBefore = {};
+    }
+    viewport()->update(); // the marked row, and cells that the toolkit looks for elsewhere
+    m_rowHeader->viewport()->update();
+    m_colHeader->viewport()->update();
     if (current.isValid())
         OnCurrentCellChanged(current.row() + 1, current.column() + 1);
-}
-
-// Tab stays in its row, and Ctrl with an arrow goes to the end.
-QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
-{
-    if (action == MoveNext)
-        return QTableView::moveCursor(MoveRight, Qt::NoModifier);
-    if (action == MovePrevious)
-        return QTableView::moveCursor(MoveLeft, Qt::NoModifier);
-    const bool toEnd = modifiers & Qt::ControlModifier;
-    const bool isArrow =
-        action == MoveUp || action == MoveDown || action == MoveLeft || action == MoveRight;
-    if (!toEnd || !isArrow || !currentIndex().isValid())
-        return QTableView::moveCursor(action, modifiers);
-    const bool isVertical = action == MoveUp || action == MoveDown;
-    const int step = action == MoveUp || action == MoveLeft ? 1 : -1;
-    const int count = isVertical ? m_model->rowCount() : m_model->columnCount();
-    for (int i = step > 0 ? 0 : count - 1; i >= 0 && i < count; i += step) {
-        const QModelIndex index =
-            isVertical ? currentIndex().siblingAtRow(i) : currentIndex().siblingAtColumn(i);
-        if (!isIndexHidden(index) && m_model->flags(index) & Qt::ItemIsEnabled)
-            return index;
-    }
-    return currentIndex();
-}
-
-void CGridWnd::keyPressEvent(QKeyEvent* event)
-{
-    const bool isPlain = event->modifiers() == Qt::NoModifier;
-    if (isPlain && event->key() == Qt::Key_Delete) {
-        ClearCurrentCell();
-    } else if (isPlain && (event->key() == Qt::Key_Home || event->key() == Qt::Key_End)) {
-        OpenCell(currentIndex());
-        if (auto* line = qobject_cast<QLineEdit*>(m_editor))
-            event->key() == Qt::Key_Home ? line->home(false) : line->end(false);
-    } else if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab) {
-        // The toolkit opens a cell with a Tab that leads nowhere.
-        setCurrentIndex(moveCursor(event->key() == Qt::Key_Tab ? MoveNext : MovePrevious, {}));
-    } else {
-        QTableView::keyPressEvent(event);
-    }
-}
-
-// ---- The mouse ----------------------------------------------------------------------------------
-
-void CGridWnd::mousePressEvent(QMouseEvent* event)
-{
-    m_pressed = QModelIndex();
-    if (!TransferCurrentCell())
-        return;
-    m_pressed = indexAt(event->pos());
-    QTableView::mousePressEvent(event);
-}
-
-void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
-{
-    QTableView::mouseReleaseEvent(event);
-    const QModelIndex index = indexAt(event->pos());
-    if (event->button() != Qt::LeftButton || event->modifiers() != Qt::NoModifier ||
-        !index.isValid() || index != m_pressed)
-        return;
-    OpenCell(index);
-    if (auto* line = qobject_cast<QLineEdit*>(m_editor))
-        line->setCursorPosition(line->cursorPositionAt(line->mapFrom(viewport(), event->pos())));
-}
-
-bool CGridWnd::eventFilter(QObject* object, QEvent* event)
-{
-    const bool isHeading =
-        object == horizontalHeader()->viewport() || object == verticalHeader()->viewport();
-    if (isHeading && event->type() == QEvent::MouseButtonPress && !TransferCurrentCell())
-        return true;
-    return QTableView::eventFilter(object, event);
-}
-
-// ---- The selection ------------------------------------------------------------------------------
-
-void CGridWnd::SetSelectionFlags(int flags)
-{
-    m_selecting = flags;
-    setSelectionMode(flags ? ExtendedSelection : NoSelection);
-    verticalHeader()->setSectionsClickable(flags & SelectRows);
-    horizontalHeader()->setSectionsClickable(flags & SelectCols || m_sortsByHeader);
-    setCornerButtonEnabled(flags & SelectTable);
-}
-
-// A click or a key only makes a cell the current one; dragging selects.
-QItemSelectionModel::SelectionFlags CGridWnd::selectionCommand(const QModelIndex& index,
-                                                               const QEvent* event) const
-{
-    const auto* input = dynamic_cast<const QInputEvent*>(event);
-    const bool isDrag = event && event->type() == QEvent::MouseMove;
-    const bool shift = input && input->modifiers() & Qt::ShiftModifier;
-    const bool ctrl = input && input->modifiers() & Qt::ControlModifier;
-    if (!(m_selecting & SelectCells))
-        return QItemSelectionModel::Clear;
-    if ((isDrag && index != m_pressed) || (shift && m_selecting & ExtendWithShift) ||
-        (ctrl && m_selecting & AddWithCtrl))
-        return QTableView::selectionCommand(index, event);
-    return QItemSelectionModel::Clear;
-}
-
-std::vector<CGridCellRange> CGridWnd::GetSelectedRanges() const
-{
-    std::vector<CGridCellRange> ranges;
-    for (const QItemSelectionRange& block : selectionModel()->selection()) {
-        const int top = block.top() + 1, left = block.left() + 1;
-        const int bottom = block.bottom() + 1, right = block.right() + 1;
-        const bool wholeRows = block.width() == GetColCount();
-        const bool wholeCols = block.height() == GetRowCount();
-        ranges.push_back(wholeRows && wholeCols ? CGridCellRange::Table()
-                         : wholeRows            ? CGridCellRange::Rows(top, bottom)
-                         : wholeCols            ? CGridCellRange::Cols(left, right)
-                                                : CGridCellRange::Cells(top, left, bottom, right));
-    }
-    return ranges;
 }

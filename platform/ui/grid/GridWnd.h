@@ -1,14 +1,41 @@
 #pragma once
-#include "platform/ui/grid/GridCellRange.h"
+#include "platform/ui/grid/GridCoveredCells.h"
 #include "platform/ui/grid/GridData.h"
 
 #include <QPointer>
 #include <QTableView>
+#include <QTimer>
 
+class CGridHeader;
 class CGridModel;
 
+// What the lines of a table look like, and how it shows where the user is.
+struct CGridProperties
+{
+    enum Frame { NoBorder, ThinBorder, ThickBorder };
+
+    bool verticalLines = false, horizontalLines = true;
+    bool markCurrentRow = false, markCurrentCol = false; // tinted
+    Frame currentCell = ThinBorder;
+    std::optional<QColor> gridLines = {}, frozenLines = {}, draggingLine = {}; // else of the window
+    int zoom = 100;                                                            // percent
+
+    bool operator==(const CGridProperties&) const = default;
+};
+
+// The rows or columns are sorted by what they have in this column or row, then by the next key.
+struct CGridSortKey
+{
+    enum Type { Number, Text, Date, Automatic }; // Automatic: whatever all of them are
+
+    int place;
+    bool descending = false;
+    Type type = Automatic;
+    bool caseSensitive = false;
+};
+
 // A table that one edits as in a spreadsheet: a click or a typed letter opens a cell, Tab and the arrows
-// store it and go on, Esc gives back what it held.
+// store it and go on, Esc gives back what it held. Blocks of cells are copied and pasted.
 //
 //     CGridWnd grid;
 //     grid.SetRowCount(2);
@@ -27,30 +54,48 @@ class CGridWnd : public QTableView
 {
 public:
     explicit CGridWnd(QWidget* parent = nullptr);
+    // Another view of the same cells, with a place and a selection of its own. The first one lives longer.
+    explicit CGridWnd(CGridWnd& sameCells, QWidget* parent = nullptr);
     ~CGridWnd() override;
+    // The cells, their looks, the sizes and what is frozen, hidden or covered.
+    void CopyFrom(const CGridWnd& other);
 
     // ---- Rows and columns -----------------------------------------------------------------------
     // What changes them stores the open cell first. False: its text was refused, and nothing changed.
-    int GetRowCount() const { return m_data.RowCount(); }
-    int GetColCount() const { return m_data.ColCount(); }
+    int GetRowCount() const;
+    int GetColCount() const;
     bool SetRowCount(int count);
     bool SetColCount(int count);
     bool InsertRows(int first, int count);
+    bool InsertCols(int first, int count);
     bool RemoveRows(int first, int last);
+    bool RemoveCols(int first, int last);
     bool MoveRows(int first, int last, int destination); // where the first one is afterwards
+    bool MoveCols(int first, int last, int destination);
     void HideRows(int first, int last, bool hide = true);
     void HideCols(int first, int last, bool hide = true);
+    void SetRowHeight(int first, int last, int height);
     void SetColWidth(int first, int last, int width);
+    void ResizeRowHeightsToFit(int first, int last);
     void ResizeColWidthsToFit(); // to headings and cells
+    // The first ones stay in sight. The first of these can be further headings.
+    void SetFrozenRows(int count, int headers = 0);
+    void SetFrozenCols(int count, int headers = 0);
     // One cell for the whole block, that at its top left. A single cell: as they were. False: a part of
     // the block belongs to another one.
     bool SetCoveredCells(const CGridCellRange& range);
+    std::optional<CGridCellRange> GetCoveredCells(int row, int col) const;
+    // The user drags their headings: an edge to make them larger, selected ones to another place.
+    void EnableResizing(bool rows, bool cols);
+    void EnableMoving(bool rows, bool cols);
 
     // By the numbers in the column when it holds nothing else, otherwise by its texts. Rows that are alike
     // keep their order.
     bool SortRows(int col, bool descending = false);
+    bool SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
+    bool SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
     // A double click on a heading sorts, the next one the other way round.
-    void EnableSortingByHeader(bool enable) { m_sortsByHeader = enable; }
+    void EnableSortingByHeader(bool rows, bool cols = false);
 
     // ---- Cells ----------------------------------------------------------------------------------
     // Styles of whole rows, whole columns and the table hold for cells that do not say it themselves.
@@ -59,7 +104,21 @@ public:
     void SetValueForRange(const CGridCellRange& range, const std::string& text);
     CGridStyle ComposeCellStyle(int row, int col) const; // with all that holds for it
     std::string GetCellValue(int row, int col) const;
+    std::string GetCellText(int row, int col) const; // as it is shown
     void Redraw();
+    // Cells name them as their baseStyle. Three are there: "Standard" holds for all cells, "Column Header"
+    // and "Row Header" for the headings among them.
+    void SetBaseStyle(const std::string& name, const CGridStyle& style);
+    const CGridStyle* FindBaseStyle(const std::string& name) const;
+    bool RemoveBaseStyle(const std::string& name);
+
+    void SetProperties(const CGridProperties& properties);
+    const CGridProperties& GetProperties() const { return m_properties; }
+    void MarkCurrentRow(bool mark);
+    void SetZoom(int percent);
+    void SetReadOnly(bool readOnly); // whatever the cells say
+    // Long texts run on over the empty cells behind them.
+    void SetFloatingCells(bool floating);
 
     // ---- The current cell and the selection -----------------------------------------------------
     struct CCell
@@ -69,6 +128,9 @@ public:
     };
     std::optional<CCell> GetCurrentCell() const;
     bool MoveCurrentCell(int row, int col);
+    enum CRecord { FirstRecord, PreviousRecord, NextRecord, LastRecord };
+    bool MoveToRecord(CRecord record); // in the same column
+    bool MoveToRecord(int number);     // counts without the headings
     // Ends editing. False: the text was refused, the user has read why, and the cell is still open.
     bool TransferCurrentCell(bool store = true);
 
@@ -78,14 +140,27 @@ public:
         SelectTable = 4, // by the corner
         SelectCells = 8,
         AddWithCtrl = 16,
-        ExtendWithShift = 32 | 64, // by mouse and by keys
+        ExtendWithShift = 32, // by the mouse
+        ExtendWithKeys = 64,  // and Shift
     };
     void SetSelectionFlags(int flags);
     std::vector<CGridCellRange> GetSelectedRanges() const;
-    // The row of the current cell is tinted.
-    void MarkCurrentRow(bool mark) { m_marksRow = mark; }
+    void SelectRange(const CGridCellRange& range, bool select = true);
 
+    // ---- The clipboard --------------------------------------------------------------------------
+    // The selected block, else the current cell, as other spreadsheets have it.
+    void Copy();
+    void Cut();
+    // From the current cell on, or from the top left of the selection; a single text fills all of it. Stops
+    // where a cell refuses its text, and says why.
+    void Paste();
+    void Clear();
+
+    void selectAll() override;
     QSize sizeHint() const override; // all cells
+    QRect visualRect(const QModelIndex& index) const override;
+    void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;
+    QModelIndex indexAt(const QPoint& point) const override;
 
 protected:
     // ---- For tables with a life of their own ----------------------------------------------------
@@ -96,36 +171,121 @@ protected:
     virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text);
     virtual void OnCellEditFinished(int row, int col) {} // it was changed by the user
     virtual void OnCurrentCellChanged(int row, int col) {}
+    virtual void OnCellMouseNotify(int row, int col) {} // its button was pressed
+    // Rows are let go before this one. A drop that is refused shows at once.
+    virtual bool CanDropRows(int first, int last, int before) { return true; }
+    virtual bool CanDropCols(int first, int last, int before) { return true; }
+    // A pasted line, already parted at its tabs.
+    virtual void OnPasteLine(std::vector<std::string>& texts) {}
 
     void showEvent(QShowEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    bool eventFilter(QObject* object, QEvent* event) override; // of the headings
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void scrollContentsBy(int dx, int dy) override;
+    void updateGeometries() override;
+    void updateEditorGeometries() override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
                                                          const QEvent* event) const override;
+    QRegion visualRegionForSelection(const QItemSelection& selection) const override;
     void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
     void closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint hint) override;
 
 private:
     friend class CGridModel;
     friend class CGridCellDelegate;
+    friend class CGridHeader;
 
+    // Rows or columns that are drawn together: the frozen ones, or those that scroll.
+    struct CBand
+    {
+        int first, last; // from 0
+        int from, to;    // on the screen
+        bool isFrozen;
+    };
+    struct CShownCell;
+
+    void Initialize();
+    void CopyLook(const CGridWnd& other);
+    void ShowCoveredCells(); // to the toolkit
     QModelIndex IndexOf(int row, int col) const;
-    std::optional<std::string> FindFault(int row, int col, const std::string& text) const;
-    void StoreValue(int row, int col, const std::string& text);
+    std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
+    void StoreValue(int row, int col, const std::string& edited);
+    bool StoreOpenCells(); // in all views
+    bool CanEdit(int row, int col) const;
     // The focus went to something else in the window.
     void OnEditorLeft();
     void OpenCell(const QModelIndex& index);
-    void ClearCurrentCell();
+    void PressCell(const QModelIndex& index); // its check box or button
+    bool IsOnCheckBox(const QModelIndex& index, const QPoint& point) const;
 
+    // ---- GridDrawing.cpp
+    CBand GetBand(const CGridHeader& header, bool frozen, int from, int to) const;
+    QRect GetShownRect(const QModelIndex& index, const CBand& rows, const CBand& cols) const;
+    std::vector<CShownCell> CollectCells(const CBand& rows, const CBand& cols) const;
+    void LetTextsFloat(std::vector<CShownCell>& cells) const;
+    void DrawCells(QPainter& painter, const CBand& rows, const CBand& cols) const;
+    void DrawLines(QPainter& painter) const;
+    void ClipOpenCell();
+
+    // ---- GridKeys.cpp
+    QModelIndex FindEnabled(QModelIndex index, int rowStep, int colStep) const;
+    QModelIndex GoPage(int direction);
+    void GoTo(const QModelIndex& index, bool extend);
+    bool HandleMoveKey(const QKeyEvent& event);
+    bool HandleClipboardKey(const QKeyEvent& event);
+
+    // ---- GridSelecting.cpp
+    enum CDragging { NoDrag, SelectingCells, SelectingRows, SelectingCols, MovingRows, MovingCols };
+    void SelectTo(const QModelIndex& index, CDragging what);
+    void BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers);
+    bool StartSelectingHeading(Qt::Orientation orientation, int section,
+                               Qt::KeyboardModifiers modifiers);
+    bool StartMoving(Qt::Orientation orientation, int first, int last,
+                     Qt::KeyboardModifiers modifiers);
+    void FollowMouse(const QPoint& point);
+    void StopFollowingMouse();
+    void ScrollWithMouse();
+    void ShowDropPlace(int before);
+    void SortByHeading(Qt::Orientation orientation, int place);
+
+    // ---- GridClipboard.cpp
+    CGridCellRange GetBlock() const; // of cells
+    bool PutText(int row, int col, const std::string& text);
+
+    CGridWnd& m_table; // whose cells are shown: usually its own
+    std::vector<CGridWnd*> m_views;
     CGridData m_data;
+    std::map<std::string, CGridStyle> m_baseStyles;
+    CGridCoveredCells m_covered;
     CGridModel* m_model;
+    CGridHeader *m_rowHeader, *m_colHeader;
+    CGridProperties m_properties;
+    int m_frozenRows = 0, m_frozenCols = 0, m_headerRows = 0, m_headerCols = 0;
+    bool m_isReadOnly = false, m_floats = false;
+
     QPointer<QWidget> m_editor; // of the open cell
     QPersistentModelIndex m_edited, m_pressed;
+    bool m_isWarning = false;
+
     int m_selecting = 255;
-    bool m_marksRow = false, m_sortsByHeader = false, m_isWarning = false;
-    int m_sortedCol = 0;
+    QPersistentModelIndex m_anchor; // where the block that is being selected began
+    QItemSelection m_selectedBefore;
+    bool m_isExtending = false;
+
+    CDragging m_dragging = NoDrag;
+    QPoint m_pointer;
+    QTimer m_scrolling;
+    double m_scrollSpeed = 0;
+    bool m_canMoveRows = false, m_canMoveCols = false;
+    int m_movedFirst = 0, m_movedLast = 0;
+    int m_dropBefore = 0; // 0: nowhere
+
+    bool m_sortsRows = false, m_sortsCols = false;
+    int m_sortedCol = 0, m_sortedRow = 0;
     bool m_sortedDescending = false;
 };

@@ -1,0 +1,49 @@
+#pragma once
+#include <optional>
+#include <string>
+
+// How a cell shows its number. Dates are numbers too: days since 30 December 1899, the time behind the point.
+enum class CGridFormat {
+    Default, // as it is kept
+    Scientific,
+    Fixed,
+    General,
+    Dollars, // $1,234.50, and ($1,234.50) below 0
+    Comma,   // the same without the dollar
+    Hex,
+    Logic,        // 0 or 1
+    DayMonthYear, // 24-Dec-26
+    DayMonth,
+    MonthYear,
+    Date, // as the user's system writes it
+    Hidden,
+    Time,
+    Percent,
+    Text,
+    DottedDate, // 24.12.2026
+    IsoDate,    // 2026-12-24
+    DateTime,
+    Accounting, // as Comma, with a blank before it
+    Fraction,   // 2 1/4
+    HourMinuteAmPm,
+    HourMinuteSecondAmPm,
+    HourMinute,
+    SystemNumber,
+};
+
+bool IsNumberFormat(CGridFormat format); // numbers that are typed as such
+bool IsDateFormat(CGridFormat format);   // dates and times
+
+// A text that is no number stays as it is.
+std::string FormatGridValue(const std::string& value, CGridFormat format, int places);
+
+struct CGridNumber
+{
+    double value;
+    CGridFormat format; // in which it was written
+    int places;
+};
+// "-3", "1,234.50", "$7", "(12)" or "1e3".
+std::optional<CGridNumber> ParseGridNumber(const std::string& text);
+// A date, a time or both, as the user or any of the formats writes them.
+std::optional<double> ParseGridDate(const std::string& text);
