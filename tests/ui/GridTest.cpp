@@ -1,11 +1,12 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/grid/GridWnd.h"
 
+#include "tests/ui/GridSample.h"
+#include "tests/ui/RandomInput.h"
+
 #include <gtest/gtest.h>
 
-#include <QComboBox>
-#include <QHeaderView>
-#include <QLineEdit>
+#include <QClipboard>
 #include <QTest>
 
 namespace {
@@ -272,6 +273,133 @@ TEST_F(Grid, ACoveringCellBelongsToOneBlock)
     EXPECT_FALSE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
     EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(2, 2, 2, 2))) << "as it was";
     EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
+    EXPECT_EQ(grid.GetCoveredCells(3, 2), CGridCellRange::Cells(3, 1, 3, 2));
+    grid.MoveCurrentCell(3, 2);
+    EXPECT_EQ(Current(), "c1");
+    grid.InsertRows(3, 1);
+    EXPECT_EQ(grid.GetCoveredCells(4, 2), CGridCellRange::Cells(4, 1, 4, 2));
+    grid.MoveRows(4, 4, 1);
+    EXPECT_EQ(grid.GetCoveredCells(1, 2), CGridCellRange::Cells(1, 1, 1, 2));
+    grid.RemoveCols(2, 2);
+    EXPECT_FALSE(grid.GetCoveredCells(1, 1));
+}
+
+TEST_F(Grid, FrozenCellsStayWhileTheOthersScroll)
+{
+    grid.SetRowCount(100);
+    grid.SetFrozenRows(2);
+    grid.SetFrozenCols(1);
+    const QPoint frozen = Middle(2, 1);
+    grid.MoveCurrentCell(60, 2);
+    EXPECT_EQ(Middle(2, 1), frozen);
+    EXPECT_EQ(grid.indexAt(frozen), grid.model()->index(1, 0));
+    const QModelIndex current = grid.currentIndex();
+    EXPECT_EQ(grid.indexAt(grid.visualRect(current).center()), current);
+    EXPECT_GE(grid.visualRect(current).top(), grid.visualRect(current.siblingAtRow(1)).bottom());
+
+    Click(2, 2);
+    Press(Qt::Key_Escape);
+    Press(Qt::Key_Down); // to what is below it on the screen
+    const int first = grid.GetCurrentCell()->row;
+    EXPECT_GT(first, 40);
+    Press(Qt::Key_Up); // and not back among the frozen ones
+    EXPECT_EQ(grid.GetCurrentCell()->row, first - 1);
+}
+
+TEST_F(Grid, BlocksAreCopiedAndPasted)
+{
+    Put(1, 2, "two\nlines \"x\"");
+    Press(Qt::Key_Right, Qt::ShiftModifier);
+    Press(Qt::Key_Down, Qt::ShiftModifier);
+    Press(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text().toStdString(),
+              "a1\t\"two\nlines \"\"x\"\"\"\nb1\tb2");
+    grid.HideRows(3, 3);
+    grid.MoveCurrentCell(2, 2);
+    Press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(Column(2), "two\nlines \"x\" a1 c2 b1 ");
+    EXPECT_EQ(Column(3), "a3 two\nlines \"x\" c3 b2 ");
+    EXPECT_EQ(messages, "");
+
+    QApplication::clipboard()->setText("1\nbad\n3");
+    grid.MoveCurrentCell(1, 1);
+    Press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(messages, "Not that.\n");
+    EXPECT_EQ(Column(1), "1 b1 c1 d1 ");
+    EXPECT_EQ(Current(), "b1") << "where it was refused";
+
+    QApplication::clipboard()->setText("same");
+    grid.SelectRange(CGridCellRange::Cols(1, 1));
+    Press(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(Column(1), "same same c1 same ");
+    Press(Qt::Key_Delete);
+    EXPECT_EQ(Column(1), "  c1  ");
+}
+
+// At the middle of a heading; column or row 0 is none.
+static QPoint OnHeading(CGridWnd& grid, int row, int col)
+{
+    const QRect cell =
+        grid.visualRect(grid.model()->index(std::max(row, 1) - 1, std::max(col, 1) - 1));
+    return row ? QPoint(5, cell.center().y()) : QPoint(cell.center().x(), 5);
+}
+
+TEST_F(Grid, HeadingsSelectMoveAndSort)
+{
+    grid.EnableMoving(true, true);
+    grid.EnableSortingByHeader(true, true);
+    QWidget* rows = grid.verticalHeader()->viewport();
+    QWidget* cols = grid.horizontalHeader()->viewport();
+    const auto drag = [&](QWidget* header, QPoint from, QPoint to) {
+        QTest::mousePress(header, Qt::LeftButton, {}, from);
+        QMouseEvent move(QEvent::MouseMove, to, header->mapToGlobal(to), Qt::NoButton,
+                         Qt::LeftButton, {});
+        QApplication::sendEvent(header, &move);
+        QTest::mouseRelease(header, Qt::LeftButton, {}, to);
+    };
+    drag(rows, OnHeading(grid, 1, 0), OnHeading(grid, 2, 0));
+    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Rows(1, 2) });
+    drag(rows, OnHeading(grid, 2, 0), OnHeading(grid, 4, 0));
+    EXPECT_EQ(Column(1), "c1 a1 b1 d1 ");
+    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Rows(2, 3) });
+    drag(rows, OnHeading(grid, 2, 0), OnHeading(grid, 3, 0));
+    EXPECT_EQ(Column(1), "c1 a1 b1 d1 ") << "within itself";
+
+    QTest::mouseClick(cols, Qt::LeftButton, {}, OnHeading(grid, 0, 3));
+    drag(cols, OnHeading(grid, 0, 3), OnHeading(grid, 0, 1));
+    EXPECT_EQ(Column(1), "c3 a3 b3 d3 ");
+    QTest::mouseDClick(rows, Qt::LeftButton, {}, OnHeading(grid, 2, 0));
+    EXPECT_EQ(Column(1), "c1 a1 b1 d1 ") << "the columns by a1, a2, a3";
+    QTest::mouseDClick(cols, Qt::LeftButton, {}, OnHeading(grid, 0, 1));
+    QTest::mouseDClick(cols, Qt::LeftButton, {}, OnHeading(grid, 0, 1));
+    EXPECT_EQ(Column(1), "d1 c1 b1 a1 ");
+}
+
+TEST_F(Grid, TwoViewsShowTheSameCells)
+{
+    CGridWnd other(grid);
+    Type("new");
+    other.InsertRows(1, 1); // takes in what is being typed
+    EXPECT_EQ(other.GetCellValue(2, 1), "new");
+    other.HideCols(2, 2);
+    EXPECT_TRUE(grid.isColumnHidden(1));
+
+    CGridWnd copy;
+    copy.CopyFrom(grid);
+    copy.SetValueForRange(CGridCellRange::Cell(2, 1), "mine");
+    EXPECT_EQ(grid.GetCellValue(2, 1) + copy.GetCellValue(2, 3), "newa3");
+    EXPECT_TRUE(copy.isColumnHidden(1));
+}
+
+TEST(GridSample, SurvivesSomebodyWhoDoesNotLook)
+{
+    constexpr int Steps = 300;
+    CGridSample grid(60);
+    grid.resize(900, 400);
+    grid.show();
+    CRandomInput input(grid, 3);
+    for (int i = 0; i < Steps; ++i)
+        ASSERT_EQ(input.Step(), "") << "step " << i;
 }
 
 }

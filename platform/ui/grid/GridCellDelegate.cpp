@@ -4,6 +4,7 @@
 #include "platform/ui/grid/GridCheckList.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -418,8 +419,12 @@ static bool IsForTable(const QWidget& editor, const QKeyEvent& key)
 bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
 {
     const bool isEnter = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
-    if (isEnter && qobject_cast<QPlainTextEdit*>(&editor))
-        return false; // a new line
+    if (qobject_cast<QPlainTextEdit*>(&editor)) {
+        if (isEnter)
+            return false; // a new line
+        if (event.matches(QKeySequence::Paste) && QApplication::clipboard()->text().isEmpty())
+            return true; // the toolkit would crash
+    }
     if (event.key() == Qt::Key_Escape) {
         m_grid.TransferCurrentCell(false);
     } else if (isEnter || event.key() == Qt::Key_F2) {

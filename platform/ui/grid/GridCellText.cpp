@@ -42,19 +42,21 @@ std::string GetShownText(const CGridStyle& cell)
     return cell.format ? FormatGridValue(value, *cell.format, cell.places.value_or(0)) : value;
 }
 
-// As it is shown when that can be read back, else with all that it has.
-static std::string GetEditedDate(const std::string& value, const std::string& shown)
+// With all that it has, whatever part of it is shown.
+static std::string GetEditedDate(const std::string& value, CGridFormat format)
 {
     constexpr double HalfSecond = 0.5 / (24 * 60 * 60);
     const auto number = ParseGridNumber(value);
     if (!number)
         return value;
-    const auto readBack = ParseGridDate(shown);
-    if (readBack && std::abs(*readBack - number->value) < HalfSecond)
-        return shown;
-    const std::string day = FormatGridValue(value, CGridFormat::IsoDate, 0);
+    const std::string time = FormatGridValue(value, CGridFormat::Time, 0);
+    if (number->value >= 0 && number->value < 1)
+        return time;
+    const bool isDotted = format == CGridFormat::DottedDate;
+    const std::string day =
+        FormatGridValue(value, isDotted ? CGridFormat::DottedDate : CGridFormat::IsoDate, 0);
     const bool hasTime = std::abs(number->value - std::round(number->value)) >= HalfSecond;
-    return hasTime ? day + ' ' + FormatGridValue(value, CGridFormat::Time, 0) : day;
+    return hasTime ? day + ' ' + time : day;
 }
 
 std::string GetEditedText(const CGridStyle& cell)
@@ -62,8 +64,7 @@ std::string GetEditedText(const CGridStyle& cell)
     const std::string value = cell.value.value_or("");
     if (KeepsPlace(cell))
         return GetChosenText(cell);
-    return cell.format && IsDateFormat(*cell.format) ? GetEditedDate(value, GetShownText(cell))
-                                                     : value;
+    return cell.format && IsDateFormat(*cell.format) ? GetEditedDate(value, *cell.format) : value;
 }
 
 static std::string PrintExactly(double number)
@@ -77,8 +78,9 @@ std::string GetKeptText(const CGridStyle& cell, const std::string& edited)
     if (KeepsPlace(cell)) {
         const std::vector<std::string> choices = GetChoices(cell);
         const auto found = std::find(choices.begin(), choices.end(), edited);
-        return found == choices.end() ? ""
-                                      : std::to_string(found - choices.begin() + GetFirstPlace(cell));
+        return found == choices.end()
+                   ? ""
+                   : std::to_string(found - choices.begin() + GetFirstPlace(cell));
     }
     if (cell.format && IsDateFormat(*cell.format)) {
         if (const auto date = ParseGridDate(edited))

@@ -95,19 +95,34 @@ void CGridWnd::Cut()
     Clear();
 }
 
-// True: it holds the text now, or it is not for texts.
-bool CGridWnd::PutText(int row, int col, const std::string& text)
+// The table is drawn once, at the end.
+template <class Work>
+void CGridWnd::StoreMany(Work work)
 {
-    if (!CanEdit(row, col) || GetEditedText(ComposeCellStyle(row, col)) == text ||
-        !m_table.OnStartEditing(row, col))
-        return true;
-    if (const auto fault = FindFault(row, col, text)) {
-        selectionModel()->clearSelection();
-        MoveCurrentCell(row, col);
-        AfxMessageBox(*fault);
-        return false;
+    m_isStoringMany = true;
+    work();
+    m_isStoringMany = false;
+    Redraw();
+}
+
+// False: not all of it.
+bool CGridWnd::PutBlock(const std::vector<std::vector<std::string>>& lines, int top, int left)
+{
+    const std::vector<int> cols = ListShown(*m_colHeader, left, GetColCount());
+    int row = top;
+    for (const std::vector<std::string>& line : lines) {
+        while (row <= GetRowCount() && m_rowHeader->isSectionHidden(row - 1))
+            ++row;
+        if (row > GetRowCount() || line.size() > cols.size()) {
+            AfxMessageBox("The table has no room for all that was copied.");
+            return false;
+        }
+        for (std::size_t i = 0; i < line.size(); ++i) {
+            if (!PutText(row, cols[i], line[i]))
+                return false;
+        }
+        ++row;
     }
-    StoreValue(row, col, text);
     return true;
 }
 
@@ -120,37 +135,29 @@ void CGridWnd::Paste()
     const CGridCellRange block = GetBlock();
     for (std::vector<std::string>& line : lines)
         OnPasteLine(line);
-    if (lines.size() == 1 && lines.front().size() == 1) // one text for the whole selection
-        lines.assign(std::size_t(block.bottom - block.top + 1),
-                     std::vector<std::string>(std::size_t(block.right - block.left + 1),
-                                              lines.front().front()));
-    int row = block.top;
-    for (const std::vector<std::string>& line : lines) {
-        while (row <= GetRowCount() && m_rowHeader->isSectionHidden(row - 1))
-            ++row;
-        const std::vector<int> cols = ListShown(*m_colHeader, block.left, GetColCount());
-        if (row > GetRowCount() || line.size() > cols.size()) {
-            AfxMessageBox("The table has no room for all that was copied.");
-            return;
-        }
-        for (std::size_t i = 0; i < line.size(); ++i) {
-            if (!PutText(row, cols[i], line[i]))
-                return;
-        }
-        ++row;
+    if (lines.size() == 1 && lines.front().size() == 1) { // one text for the whole selection
+        const std::size_t cols = ListShown(*m_colHeader, block.left, block.right).size();
+        const std::size_t rows = ListShown(*m_rowHeader, block.top, block.bottom).size();
+        lines.assign(rows, std::vector<std::string>(cols, lines.front().front()));
     }
+    StoreMany([&] { PutBlock(lines, block.top, block.left); });
 }
 
 void CGridWnd::Clear()
 {
     const CGridCellRange block = GetBlock();
     const std::vector<int> cols = ListShown(*m_colHeader, block.left, block.right);
-    for (const int row : ListShown(*m_rowHeader, block.top, block.bottom)) {
-        for (const int col : cols) {
-            const auto control = ComposeCellStyle(row, col).control.value_or(CGridControl::Edit);
-            const bool isText = control == CGridControl::Edit || control == CGridControl::ComboEdit;
-            if (row <= GetRowCount() && isText && !PutText(row, col, ""))
-                return;
+    const auto isText = [this](int row, int col) {
+        const auto control = ComposeCellStyle(row, col).control.value_or(CGridControl::Edit);
+        return control == CGridControl::Edit || control == CGridControl::ComboEdit;
+    };
+    const auto clear = [&] {
+        for (const int row : ListShown(*m_rowHeader, block.top, block.bottom)) {
+            for (const int col : cols) {
+                if (row <= GetRowCount() && isText(row, col) && !PutText(row, col, ""))
+                    return;
+            }
         }
-    }
+    };
+    StoreMany(clear);
 }

@@ -118,8 +118,10 @@ void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::
 {
     Enlarge(row, col);
     std::vector<CCell>& cells = m_rows[std::size_t(row)].cells;
-    if (col >= int(cells.size()))
+    if (col >= int(cells.size())) {
+        cells.reserve(m_columns.size());
         cells.resize(std::size_t(col) + 1);
+    }
     CCell& cell = cells[std::size_t(col)];
     CGridStyle changed = FetchStyle(row, col);
     changed.ChangeStyle(style, mode);

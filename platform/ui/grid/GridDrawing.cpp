@@ -51,11 +51,11 @@ void CGridWnd::scrollTo(const QModelIndex& index, ScrollHint hint)
     const QRect cell = visualRect(index);
     const int top = m_rowHeader->GetFrozenLength(), left = m_colHeader->GetFrozenLength();
     if (index.row() >= m_frozenRows && hint != EnsureVisible)
-        verticalScrollBar()->setValue(
-            verticalScrollBar()->value() + cell.top() - top -
-            (hint == PositionAtTop      ? 0
-             : hint == PositionAtBottom ? viewport()->height() - top - cell.height()
-                                        : (viewport()->height() - top - cell.height()) / 2));
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + cell.top() - top -
+                                      (hint == PositionAtTop ? 0
+                                       : hint == PositionAtBottom
+                                           ? viewport()->height() - top - cell.height()
+                                           : (viewport()->height() - top - cell.height()) / 2));
     else if (index.row() >= m_frozenRows)
         verticalScrollBar()->setValue(
             verticalScrollBar()->value() +
@@ -159,8 +159,8 @@ std::vector<CGridWnd::CShownCell> CGridWnd::CollectCells(const CBand& rows, cons
                     continue;
             }
             const QRect rect = GetShownRect(index, rows, cols);
-            cells.push_back(
-                { index, rect, rect.right(), ComposeCellStyle(index.row() + 1, index.column() + 1) });
+            cells.push_back({ index, rect, rect.right(),
+                              ComposeCellStyle(index.row() + 1, index.column() + 1) });
         }
     }
     return cells;
@@ -227,15 +227,15 @@ void CGridWnd::DrawLines(QPainter& painter) const
         return;
     const bool ofRows = m_dragging == MovingRows;
     const CGridHeader& header = ofRows ? *m_rowHeader : *m_colHeader;
-    const int at = m_dropBefore <= header.count()
-                       ? header.GetPosition(m_dropBefore - 1)
-                       : header.GetPosition(header.count() - 1) +
-                             header.sectionSize(header.count() - 1);
+    const int at = m_dropBefore <= header.count() ? header.GetPosition(m_dropBefore - 1)
+                                                  : header.GetPosition(header.count() - 1) +
+                                                        header.sectionSize(header.count() - 1);
     constexpr int Width = 2;
     const QColor dragging =
         m_properties.draggingLine.value_or(palette().color(QPalette::Highlight));
     const int line = std::max(at - Width / 2, 0);
-    painter.fillRect(ofRows ? QRect(0, line, right, Width) : QRect(line, 0, Width, bottom), dragging);
+    painter.fillRect(ofRows ? QRect(0, line, right, Width) : QRect(line, 0, Width, bottom),
+                     dragging);
 }
 
 void CGridWnd::paintEvent(QPaintEvent* event)
@@ -244,8 +244,7 @@ void CGridWnd::paintEvent(QPaintEvent* event)
     const QRect dirty = event->rect();
     for (const bool frozenRows : { true, false }) {
         for (const bool frozenCols : { true, false })
-            DrawCells(painter,
-                      GetBand(*m_rowHeader, frozenRows, dirty.top(), dirty.bottom() + 1),
+            DrawCells(painter, GetBand(*m_rowHeader, frozenRows, dirty.top(), dirty.bottom() + 1),
                       GetBand(*m_colHeader, frozenCols, dirty.left(), dirty.right() + 1));
     }
     DrawLines(painter);

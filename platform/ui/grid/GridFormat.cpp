@@ -77,28 +77,27 @@ static std::optional<std::string> FormatDate(double value, CGridFormat format)
 }
 
 // A year of two digits lies within the last 70 years or the next 30.
-static QDate InOurCentury(const QDate& date, const QString& pattern)
+static QDate InOurCentury(const QDate& date)
 {
     constexpr int YearsAhead = 30, Century = 100;
-    if (pattern.contains("yyyy"))
-        return date;
-    QDate moved = date;
-    while (moved.year() + Century <= QDate::currentDate().year() + YearsAhead)
-        moved = moved.addYears(Century);
-    return moved;
+    const int latest = QDate::currentDate().year() + YearsAhead;
+    return date.addYears((latest - date.year()) / Century * Century);
 }
 
 static std::optional<double> ParseDateAlone(const QString& text)
 {
-    const QLocale user;
-    const QString usual = user.dateFormat(QLocale::ShortFormat);
-    for (const QString& pattern : { usual, QString("yyyy-MM-dd"), QString("d.M.yyyy"),
-                                    QString("d.M.yy"), QString("d-MMM-yy"), QString("d-MMM-yyyy"),
-                                    QString("M/d/yyyy"), QString("M/d/yy") }) {
-        for (const QLocale& locale : { user, QLocale::c() }) {
+    if (!std::any_of(text.begin(), text.end(), [](QChar letter) { return letter.isDigit(); }))
+        return {};
+    static const QString patterns[] = { "yyyy-MM-dd", QLocale().dateFormat(QLocale::ShortFormat),
+                                        "d.M.yyyy",   "d.M.yy",
+                                        "d-MMM-yy",   "d-MMM-yyyy",
+                                        "M/d/yyyy",   "M/d/yy" };
+    for (const QString& pattern : patterns) {
+        for (const QLocale& locale : { QLocale::c(), QLocale() }) {
             const QDate date = locale.toDate(text, pattern);
             if (date.isValid())
-                return double(FirstDay.daysTo(InOurCentury(date, pattern)));
+                return double(
+                    FirstDay.daysTo(pattern.contains("yyyy") ? date : InOurCentury(date)));
         }
     }
     return {};

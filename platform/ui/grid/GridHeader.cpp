@@ -101,9 +101,8 @@ void CGridHeader::initStyleOptionForIndex(QStyleOptionHeader* option, int sectio
     const bool ofCols = orientation() == Qt::Horizontal;
     const auto current = m_grid.GetCurrentCell();
     const CGridProperties& properties = m_grid.GetProperties();
-    bool isMarked =
-        current && (ofCols ? properties.markCurrentCol && current->col == section + 1
-                           : properties.markCurrentRow && current->row == section + 1);
+    bool isMarked = current && (ofCols ? properties.markCurrentCol && current->col == section + 1
+                                       : properties.markCurrentRow && current->row == section + 1);
     for (const QItemSelectionRange& range : m_grid.selectionModel()->selection())
         isMarked = isMarked || (ofCols ? section >= range.left() && section <= range.right()
                                        : section >= range.top() && section <= range.bottom());
@@ -125,7 +124,8 @@ std::optional<std::pair<int, int>> CGridHeader::FindSelectedSections(int section
 {
     const bool ofCols = orientation() == Qt::Horizontal;
     for (const CGridCellRange& range : m_grid.GetSelectedRanges()) {
-        const int first = ofCols ? range.left : range.top, last = ofCols ? range.right : range.bottom;
+        const int first = ofCols ? range.left : range.top,
+                  last = ofCols ? range.right : range.bottom;
         if (range.kind == (ofCols ? CGridCellRange::OfCols : CGridCellRange::OfRows) &&
             section + 1 >= first && section + 1 <= last)
             return std::pair(first, last);
@@ -151,8 +151,8 @@ void CGridHeader::mousePressEvent(QMouseEvent* event)
     if (section < 0)
         return;
     const auto selected = FindSelectedSections(section);
-    if (selected && m_grid.StartMoving(orientation(), selected->first, selected->second,
-                                       event->modifiers()))
+    if (selected &&
+        m_grid.StartMoving(orientation(), selected->first, selected->second, event->modifiers()))
         m_doing = Moving;
     else if (m_grid.StartSelectingHeading(orientation(), section, event->modifiers()))
         m_doing = Selecting;
@@ -182,6 +182,14 @@ void CGridHeader::mouseReleaseEvent(QMouseEvent* event)
     }
 }
 
+void CGridHeader::Hide(int section, bool hide)
+{
+    if (orientation() == Qt::Horizontal)
+        m_grid.HideCols(section + 1, section + 1, hide);
+    else
+        m_grid.HideRows(section + 1, section + 1, hide);
+}
+
 // The others that are selected follow, and what has no size left is hidden.
 void CGridHeader::FinishResizing()
 {
@@ -197,7 +205,7 @@ void CGridHeader::FinishResizing()
         }
         if (section == m_resized) // it comes back as it was
             resizeSection(section, m_sizeBefore);
-        setSectionHidden(section, true);
+        Hide(section, true);
     }
 }
 
@@ -209,7 +217,7 @@ bool CGridHeader::ShowHiddenAround(int section)
     while (last + 1 < count() && isSectionHidden(last + 1))
         ++last;
     for (int i = first; i <= last; ++i)
-        setSectionHidden(i, false);
+        Hide(i, false);
     return first != last;
 }
 

@@ -33,6 +33,7 @@ private:
     std::optional<std::pair<int, int>> FindSelectedSections(int section) const;
     // The toolkit knows nothing of frozen sections: it gets the place where it has them.
     QMouseEvent WhereToolkitHasIt(const QMouseEvent& event) const;
+    void Hide(int section, bool hide);
     void FinishResizing();
     bool ShowHiddenAround(int section);
 

@@ -51,8 +51,9 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
         return FindEnabled(m_model->index(0, 0), 0, 1).isValid()
                    ? FindEnabled(m_model->index(0, 0), 0, 1)
                    : FindEnabled(m_model->index(0, 0), 1, 0);
-    const auto covered = GetCoveredCells(current.row() + 1, current.column() + 1)
-                             .value_or(CGridCellRange::Cell(current.row() + 1, current.column() + 1));
+    const auto covered =
+        GetCoveredCells(current.row() + 1, current.column() + 1)
+            .value_or(CGridCellRange::Cell(current.row() + 1, current.column() + 1));
     const bool toEnd = modifiers & Qt::ControlModifier;
     QModelIndex found;
     switch (action) {
@@ -107,7 +108,8 @@ bool CGridWnd::MoveToRecord(CRecord record)
     const bool toEnd = record == FirstRecord || record == LastRecord;
     const bool up = record == FirstRecord || record == PreviousRecord;
     const QModelIndex before = currentIndex();
-    setCurrentIndex(moveCursor(up ? MoveUp : MoveDown, toEnd ? Qt::ControlModifier : Qt::NoModifier));
+    setCurrentIndex(
+        moveCursor(up ? MoveUp : MoveDown, toEnd ? Qt::ControlModifier : Qt::NoModifier));
     return currentIndex() != before;
 }
 
@@ -139,10 +141,10 @@ bool CGridWnd::HandleMoveKey(const QKeyEvent& event)
         CursorAction action;
         bool needsCtrl;
     } Moves[] = {
-        { Qt::Key_Up, MoveUp, false },           { Qt::Key_Down, MoveDown, false },
-        { Qt::Key_Left, MoveLeft, false },       { Qt::Key_Right, MoveRight, false },
-        { Qt::Key_PageUp, MovePageUp, false },   { Qt::Key_PageDown, MovePageDown, false },
-        { Qt::Key_Home, MoveHome, true },        { Qt::Key_End, MoveEnd, true },
+        { Qt::Key_Up, MoveUp, false },         { Qt::Key_Down, MoveDown, false },
+        { Qt::Key_Left, MoveLeft, false },     { Qt::Key_Right, MoveRight, false },
+        { Qt::Key_PageUp, MovePageUp, false }, { Qt::Key_PageDown, MovePageDown, false },
+        { Qt::Key_Home, MoveHome, true },      { Qt::Key_End, MoveEnd, true },
     };
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     if (modifiers & (Qt::AltModifier | Qt::MetaModifier))
@@ -150,6 +152,8 @@ bool CGridWnd::HandleMoveKey(const QKeyEvent& event)
     for (const auto& move : Moves) {
         if (move.key != event.key() || (move.needsCtrl && !(modifiers & Qt::ControlModifier)))
             continue;
+        if (!TransferCurrentCell())
+            return true;
         const bool extend = modifiers & Qt::ShiftModifier && m_selecting & ExtendWithKeys &&
                             m_selecting & SelectCells;
         GoTo(moveCursor(move.action, modifiers), extend);
@@ -176,11 +180,14 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
     const bool isPlain = !(event->modifiers() & ~Qt::KeypadModifier);
     const int key = event->key();
     const QModelIndex current = currentIndex();
-    const auto control =
-        current.isValid() ? ComposeCellStyle(current.row() + 1, current.column() + 1).control
-                          : std::nullopt;
+    const auto control = current.isValid()
+                             ? ComposeCellStyle(current.row() + 1, current.column() + 1).control
+                             : std::nullopt;
     const bool isPressed = control == CGridControl::CheckBox || control == CGridControl::Button;
-    if (m_dragging != NoDrag) {
+    if (m_editor) { // it had no use for the key
+        if (!HandleMoveKey(*event))
+            event->ignore();
+    } else if (m_dragging != NoDrag) {
         if (key == Qt::Key_Escape) { // what was dragged stays where it is
             m_dropBefore = 0;
             m_pressed = QModelIndex();

@@ -52,9 +52,11 @@ bool CGridModel::setData(const QModelIndex& index, const QVariant& value, int ro
     const int row = index.row() + 1, col = index.column() + 1;
     const std::string text =
         role == Qt::CheckStateRole ? (value.toInt() ? "1" : "0") : value.toString().toStdString();
-    if (!m_grid.CanEdit(row, col) || m_grid.FindFault(row, col, text))
+    const CGridStyle style = m_grid.ComposeCellStyle(row, col);
+    const std::string kept = GetKeptText(style, text);
+    if (!m_grid.CanEdit(style) || m_grid.FindFault(row, col, style, kept))
         return false;
-    m_grid.StoreValue(row, col, text);
+    m_grid.StoreValue(row, col, kept);
     return true;
 }
 

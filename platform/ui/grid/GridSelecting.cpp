@@ -94,11 +94,9 @@ void CGridWnd::SelectTo(const QModelIndex& index, CDragging what)
     for (bool grows = true; grows;) { // no covered cell is cut
         grows = false;
         for (const CGridCellRange& covered : m_table.m_covered.GetAll()) {
-            const CGridCellRange both =
-                CGridCellRange::Cells(std::min(block.top, covered.top),
-                                      std::min(block.left, covered.left),
-                                      std::max(block.bottom, covered.bottom),
-                                      std::max(block.right, covered.right));
+            const CGridCellRange both = CGridCellRange::Cells(
+                std::min(block.top, covered.top), std::min(block.left, covered.left),
+                std::max(block.bottom, covered.bottom), std::max(block.right, covered.right));
             if (block.Meets(covered) && both != block) {
                 block = both;
                 grows = true;
@@ -152,7 +150,7 @@ void CGridWnd::mouseMoveEvent(QMouseEvent* event)
 {
     if (event->buttons() & Qt::LeftButton && m_pressed.isValid())
         FollowMouse(event->pos());
-    else
+    else if (!event->buttons()) // the toolkit would leave a cell whose text was refused
         QTableView::mouseMoveEvent(event);
 }
 
@@ -218,6 +216,7 @@ bool CGridWnd::StartMoving(Qt::Orientation orientation, int first, int last,
 {
     const bool ofRows = orientation == Qt::Vertical;
     if (!(ofRows ? m_canMoveRows : m_canMoveCols) ||
+        first <= (ofRows ? m_headerRows : m_headerCols) ||
         modifiers & (Qt::ShiftModifier | Qt::ControlModifier))
         return false;
     m_dragging = ofRows ? MovingRows : MovingCols;
@@ -229,9 +228,9 @@ bool CGridWnd::StartMoving(Qt::Orientation orientation, int first, int last,
 
 void CGridWnd::ShowDropPlace(int before)
 {
-    const bool canDrop = m_dragging == MovingRows
-                             ? CanDropRows(m_movedFirst, m_movedLast, before)
-                             : CanDropCols(m_movedFirst, m_movedLast, before);
+    before = std::max(before, (m_dragging == MovingRows ? m_headerRows : m_headerCols) + 1);
+    const bool canDrop = m_dragging == MovingRows ? CanDropRows(m_movedFirst, m_movedLast, before)
+                                                  : CanDropCols(m_movedFirst, m_movedLast, before);
     m_dropBefore = canDrop ? before : 0;
     for (QHeaderView* header : { horizontalHeader(), verticalHeader() })
         header->setCursor(canDrop ? Qt::ClosedHandCursor : Qt::ForbiddenCursor);
@@ -248,8 +247,8 @@ void CGridWnd::FollowMouse(const QPoint& point)
                                              m_colHeader->FindNearestSection(inside.x()));
     if (m_dragging == MovingRows || m_dragging == MovingCols) {
         const bool ofRows = m_dragging == MovingRows;
-        const int section = ofRows ? m_rowHeader->FindSection(inside.y())
-                                   : m_colHeader->FindSection(inside.x());
+        const int section =
+            ofRows ? m_rowHeader->FindSection(inside.y()) : m_colHeader->FindSection(inside.x());
         ShowDropPlace(section >= 0 ? section + 1 : (ofRows ? GetRowCount() : GetColCount()) + 1);
     } else if (m_dragging != NoDrag && index.isValid() &&
                (m_dragging != SelectingCells || index != m_anchor ||
@@ -275,14 +274,13 @@ void CGridWnd::StopFollowingMouse()
         return; // it stays where it is
     const int count = m_movedLast - m_movedFirst + 1;
     const int destination = before > m_movedFirst ? before - count : before;
-    const CGridCellRange moved =
-        done == MovingRows ? CGridCellRange::Rows(destination, destination + count - 1)
-                           : CGridCellRange::Cols(destination, destination + count - 1);
+    const CGridCellRange moved = done == MovingRows
+                                     ? CGridCellRange::Rows(destination, destination + count - 1)
+                                     : CGridCellRange::Cols(destination, destination + count - 1);
+    selectionModel()->clearSelection();
     if (done == MovingRows ? MoveRows(m_movedFirst, m_movedLast, destination)
-                           : MoveCols(m_movedFirst, m_movedLast, destination)) {
-        selectionModel()->clearSelection();
+                           : MoveCols(m_movedFirst, m_movedLast, destination))
         SelectRange(moved);
-    }
 }
 
 // Outside the cells that scroll, the table comes towards the pointer: the farther away, the faster.

@@ -66,9 +66,9 @@ CKeyValues::CKeyValues(const CGridSortKey& key, const std::vector<std::string>& 
 int CKeyValues::Compare(int a, int b) const
 {
     const auto first = std::size_t(a), second = std::size_t(b);
-    const int order = numbers.empty() ? texts[first].compare(texts[second])
-                                      : (numbers[first] > numbers[second]) -
-                                            (numbers[first] < numbers[second]);
+    const int order = numbers.empty()
+                          ? texts[first].compare(texts[second])
+                          : (numbers[first] > numbers[second]) - (numbers[first] < numbers[second]);
     return isDescending ? -order : order;
 }
 
@@ -121,9 +121,9 @@ bool CGridWnd::SortRows(const CGridCellRange& range, const std::vector<CGridSort
     const int first = std::max(cells.top, m_headerRows + 1);
     if (keys.empty() || first >= cells.bottom || !StoreOpenCells())
         return false;
-    m_model->PermuteRows(
-        FindOrder(GetRowCount(), first, cells.bottom, keys,
-                  [this](int row, int col) { return GetCellValue(row, col); }));
+    selectionModel()->clearSelection();
+    m_model->PermuteRows(FindOrder(GetRowCount(), first, cells.bottom, keys,
+                                   [this](int row, int col) { return GetCellValue(row, col); }));
     m_sortedCol = keys.front().place;
     m_sortedRow = 0;
     m_sortedDescending = keys.front().descending;
@@ -136,9 +136,9 @@ bool CGridWnd::SortCols(const CGridCellRange& range, const std::vector<CGridSort
     const int first = std::max(cells.left, m_headerCols + 1);
     if (keys.empty() || first >= cells.right || !StoreOpenCells())
         return false;
-    m_model->PermuteCols(
-        FindOrder(GetColCount(), first, cells.right, keys,
-                  [this](int col, int row) { return GetCellValue(row, col); }));
+    selectionModel()->clearSelection();
+    m_model->PermuteCols(FindOrder(GetColCount(), first, cells.right, keys,
+                                   [this](int col, int row) { return GetCellValue(row, col); }));
     horizontalHeader()->setSortIndicatorShown(false);
     m_sortedCol = 0;
     m_sortedRow = keys.front().place;
@@ -152,6 +152,5 @@ void CGridWnd::SortByHeading(Qt::Orientation orientation, int place)
         SortRows(place, place == m_sortedCol && !m_sortedDescending);
     else if (orientation == Qt::Vertical && m_sortsCols)
         SortCols(CGridCellRange::Table(),
-                 { { .place = place,
-                     .descending = place == m_sortedRow && !m_sortedDescending } });
+                 { { .place = place, .descending = place == m_sortedRow && !m_sortedDescending } });
 }

@@ -43,8 +43,8 @@ static void ChangeBorders(std::optional<CGridBorders>& mine,
             ChangeAttribute(mine, source, mode);
         return;
     }
-    for (const auto side : { &CGridBorders::left, &CGridBorders::right, &CGridBorders::top,
-                             &CGridBorders::bottom })
+    for (const auto side :
+         { &CGridBorders::left, &CGridBorders::right, &CGridBorders::top, &CGridBorders::bottom })
         ChangeAttribute((*mine).*side, (*source).*side, mode);
     if (*mine == CGridBorders())
         mine.reset();

@@ -21,7 +21,7 @@ enum class CGridControl {
     ComboBox,  // one of the choices
     ComboEdit, // one of the choices or any other text
     CheckList, // any of the choices behind the first, which is the text of the cell: 1, 2, 4... are added up
-    Button,    // its text is pressed: see CGridWnd::OnCellMouseNotify
+    Button, // its text is pressed: see CGridWnd::OnCellMouseNotify
 };
 
 enum class CGridChoice { Text, PlaceFrom0, PlaceFrom1 }; // what a choice is kept as
@@ -56,8 +56,9 @@ struct CGridStyle
     std::optional<bool> wrapText = {};
     std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
     std::optional<CGridFormat> format = {};
-    std::optional<int> places = {};                       // behind the decimal point
-    std::optional<bool> floatCell = {}, floatOver = {};   // may its text run on, may others run over it
+    std::optional<int> places = {}; // behind the decimal point
+    std::optional<bool> floatCell = {},
+                        floatOver = {}; // may its text run on, may others run over it
 
     std::optional<bool> readOnly = {};
     std::optional<bool> enabled = {}; // only an enabled cell can be the current one
@@ -67,7 +68,7 @@ struct CGridStyle
     std::optional<double> validMin = {}, validMax = {}; // with either, only numbers are taken
     std::optional<std::string> validWarning = {};       // told when they are not met
 
-    std::optional<std::string> baseStyle = {}; // see CGridWnd::SetBaseStyle
+    std::optional<std::string> baseStyle = {};      // see CGridWnd::SetBaseStyle
     std::map<int, std::string> userAttributes = {}; // whatever a table keeps with its cells
 
     enum Mode {

@@ -31,9 +31,7 @@ CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
     CopyLook(sameCells);
     const auto follow = [](QHeaderView* leader, QHeaderView* follower) {
         connect(leader, &QHeaderView::sectionResized, follower, [=](int section, int, int size) {
-            if (follower->isSectionHidden(section) != !size)
-                follower->setSectionHidden(section, !size);
-            if (size)
+            if (size && !follower->isSectionHidden(section))
                 follower->resizeSection(section, size);
         });
     };
@@ -201,16 +199,20 @@ void CGridWnd::HideRows(int first, int last, bool hide)
 {
     if (first == 0)
         horizontalHeader()->setVisible(!hide);
-    for (int row = std::max(first, 1); row <= last; ++row)
-        setRowHidden(row - 1, hide);
+    for (CGridWnd* view : m_table.m_views) {
+        for (int row = std::max(first, 1); row <= last; ++row)
+            view->setRowHidden(row - 1, hide);
+    }
 }
 
 void CGridWnd::HideCols(int first, int last, bool hide)
 {
     if (first == 0)
         verticalHeader()->setVisible(!hide);
-    for (int col = std::max(first, 1); col <= last; ++col)
-        setColumnHidden(col - 1, hide);
+    for (CGridWnd* view : m_table.m_views) {
+        for (int col = std::max(first, 1); col <= last; ++col)
+            view->setColumnHidden(col - 1, hide);
+    }
 }
 
 void CGridWnd::SetRowHeight(int first, int last, int height)
@@ -426,7 +428,8 @@ CGridStyle CGridWnd::ComposeCellStyle(int row, int col) const
 
 std::string CGridWnd::GetCellValue(int row, int col) const
 {
-    return ComposeCellStyle(row, col).value.value_or("");
+    const auto own = m_table.ReadCellStyle(row, col).value; // what most cells have
+    return own ? *own : ComposeCellStyle(row, col).value.value_or("");
 }
 
 std::string CGridWnd::GetCellText(int row, int col) const
@@ -491,7 +494,12 @@ static std::string DescribeLimits(const CGridStyle& style)
 std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::string& edited) const
 {
     const CGridStyle style = ComposeCellStyle(row, col);
-    const std::string text = GetKeptText(style, edited);
+    return FindFault(row, col, style, GetKeptText(style, edited));
+}
+
+std::optional<std::string> CGridWnd::FindFault(int row, int col, const CGridStyle& style,
+                                               const std::string& text) const
+{
     if ((style.validMin || style.validMax) && !text.empty()) {
         const auto number = ParseGridNumber(text);
         if (!number || (style.validMin && number->value < *style.validMin) ||
@@ -501,17 +509,38 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
     return m_table.OnValidateCell(row, col, text);
 }
 
-bool CGridWnd::CanEdit(int row, int col) const
+// Also by a click: what has a box or a field.
+bool CGridWnd::CanEdit(const CGridStyle& style) const
 {
-    return m_model->flags(IndexOf(row, col)) & (Qt::ItemIsEditable | Qt::ItemIsUserCheckable);
+    const CGridControl control = style.control.value_or(CGridControl::Edit);
+    return style.enabled.value_or(true) && !style.readOnly.value_or(false) && !m_isReadOnly &&
+           control != CGridControl::Static && control != CGridControl::Header &&
+           control != CGridControl::Button;
 }
 
-void CGridWnd::StoreValue(int row, int col, const std::string& edited)
+void CGridWnd::StoreValue(int row, int col, const std::string& text)
 {
-    const std::string text = GetKeptText(ComposeCellStyle(row, col), edited);
     m_table.StoreCellStyle(row, col, { .value = text }, CGridStyle::Override);
-    Redraw();
+    if (!m_isStoringMany)
+        m_model->TellChanged(CGridCellRange::Cells(1, 1, GetRowCount(), GetColCount()));
     m_table.OnCellEditFinished(row, col);
+}
+
+// True: it holds the text now, or it is not for texts.
+bool CGridWnd::PutText(int row, int col, const std::string& edited)
+{
+    const CGridStyle style = ComposeCellStyle(row, col);
+    const std::string text = GetKeptText(style, edited);
+    if (!CanEdit(style) || style.value.value_or("") == text || !m_table.OnStartEditing(row, col))
+        return true;
+    if (const auto fault = FindFault(row, col, style, text)) {
+        selectionModel()->clearSelection();
+        MoveCurrentCell(row, col);
+        AfxMessageBox(*fault);
+        return false;
+    }
+    StoreValue(row, col, text);
+    return true;
 }
 
 bool CGridWnd::TransferCurrentCell(bool store)
@@ -580,7 +609,7 @@ void CGridWnd::PressCell(const QModelIndex& index)
     if (style.control == CGridControl::CheckBox) {
         const int states = style.triState.value_or(false) ? 3 : 2;
         const int next = (std::atoi(style.value.value_or("").c_str()) + 1) % states;
-        if (!CanEdit(row, col) || !PutText(row, col, std::to_string(next)))
+        if (!CanEdit(style) || !PutText(row, col, std::to_string(next)))
             return;
     } else if (m_isReadOnly || style.readOnly.value_or(false) || !style.enabled.value_or(true)) {
         return;

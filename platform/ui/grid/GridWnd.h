@@ -157,7 +157,8 @@ public:
     void Clear();
 
     void selectAll() override;
-    QSize sizeHint() const override; // all cells
+    void keyboardSearch(const QString&) override {} // letters are entries, not searches
+    QSize sizeHint() const override;                // all cells
     QRect visualRect(const QModelIndex& index) const override;
     void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;
     QModelIndex indexAt(const QPoint& point) const override;
@@ -214,9 +215,12 @@ private:
     void ShowCoveredCells(); // to the toolkit
     QModelIndex IndexOf(int row, int col) const;
     std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
-    void StoreValue(int row, int col, const std::string& edited);
+    std::optional<std::string> FindFault(int row, int col, const CGridStyle& style,
+                                         const std::string& text) const;
+    void StoreValue(int row, int col, const std::string& text);
+    bool PutText(int row, int col, const std::string& edited);
     bool StoreOpenCells(); // in all views
-    bool CanEdit(int row, int col) const;
+    bool CanEdit(const CGridStyle& style) const;
     // The focus went to something else in the window.
     void OnEditorLeft();
     void OpenCell(const QModelIndex& index);
@@ -255,7 +259,9 @@ private:
 
     // ---- GridClipboard.cpp
     CGridCellRange GetBlock() const; // of cells
-    bool PutText(int row, int col, const std::string& text);
+    bool PutBlock(const std::vector<std::vector<std::string>>& lines, int top, int left);
+    template <class Work>
+    void StoreMany(Work work);
 
     CGridWnd& m_table; // whose cells are shown: usually its own
     std::vector<CGridWnd*> m_views;
@@ -270,7 +276,7 @@ private:
 
     QPointer<QWidget> m_editor; // of the open cell
     QPersistentModelIndex m_edited, m_pressed;
-    bool m_isWarning = false;
+    bool m_isWarning = false, m_isStoringMany = false;
 
     int m_selecting = 255;
     QPersistentModelIndex m_anchor; // where the block that is being selected began
