@@ -35,6 +35,11 @@ void CBVDocManager::OnFileNew()
         frame->MDIMaximize(frame->MDIGetActive());
 }
 
+static const char DownloadFilter[] = "MIDI (*.mid), (*.kar) or Kantrel (.qsf) file (*.mid *.MID "
+                                     "*.midi *.MIDI *.rmi *.RMI *.kar *.KAR "
+                                     "*.qsf *.QSF)"
+                                     ";;All Files (*)";
+
 static const char* ExtensionOf(const QString& filter)
 {
     return filter.startsWith("Note")      ? "qsf"
@@ -57,14 +62,19 @@ static QList<QUrl> UsualPlaces()
     return places;
 }
 
-// The chosen path, as it will be written; empty when the user cancelled.
-static std::string AskForPath(QFileDialog& dialog, bool open)
+// The chosen path, as it will be written; empty when the user cancelled. Without an extension for new
+// names, it is that of the chosen kind.
+static std::string AskForPath(QFileDialog& dialog, const std::string& extension)
 {
+    const bool open = dialog.acceptMode() == QFileDialog::AcceptOpen;
     while (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty()) {
         const std::string chosen = dialog.selectedFiles()[0].toStdString();
         if (open)
             return chosen;
-        const std::string path = WithExtension(chosen, ExtensionOf(dialog.selectedNameFilter()));
+        const std::string path =
+            extension.empty() ? WithExtension(chosen, ExtensionOf(dialog.selectedNameFilter()))
+            : HasKnownExtension(chosen) ? chosen
+                                        : chosen + "." + extension;
         const QFileInfo file(QString::fromStdString(path));
         if (!file.exists() || AfxMessageBox(file.fileName().toStdString() +
                                                 " already exists.\nDo you want to replace it?",
@@ -82,6 +92,12 @@ std::string CBVDocManager::GetFolder() const
 bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title, bool open,
                                      CDocTemplate*)
 {
+    return AskForFile(name, title, open ? Open : Save);
+}
+
+bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purpose purpose)
+{
+    const bool open = purpose == Open;
     CBVApp& app = *GetApp();
     QString songsFolder = QString::fromStdString(app.GetSongsFolder());
     QFileInfo proposal(QString::fromStdString(name));
@@ -91,7 +107,10 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     dialog.setOption(QFileDialog::HideNameFilterDetails);
     dialog.setAcceptMode(open ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
     dialog.setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
-    dialog.setNameFilters(QString(open ? OpenFilter : SaveFilter).split(";;"));
+    dialog.setNameFilters(QString(open              ? OpenFilter
+                                  : purpose == Save ? SaveFilter
+                                                    : DownloadFilter)
+                              .split(";;"));
     dialog.setSidebarUrls(UsualPlaces());
     dialog.resize(QSize(820, 560).boundedTo(app.GetMainFrame()->screen()->availableSize()));
     dialog.findChild<QSplitter*>()->setSizes({ 150, 650 });
@@ -102,8 +121,9 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
         dialog.setDirectory(QString::fromStdString(GetFolder()));
     if (!open) {
         dialog.setOption(QFileDialog::DontConfirmOverwrite); // the name may still get an extension
+        const std::string file = proposal.fileName().toStdString();
         dialog.selectFile(
-            QString::fromStdString(WithoutKnownExtension(proposal.fileName().toStdString())));
+            QString::fromStdString(purpose == Save ? WithoutKnownExtension(file) : file));
     }
 
     QCheckBox asDefault("Set directory as default");
@@ -112,10 +132,11 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     auto* layout = static_cast<QGridLayout*>(dialog.layout());
     const bool recovers = open && !m_folder.empty() && m_folder == app.GetRecoverFolder();
     for (QCheckBox* box : { &asDefault, &quantize, &writeRepeats }) {
-        if (box == &asDefault ? !recovers : !open)
+        if (box == &asDefault ? !recovers : purpose == Save)
             layout->addWidget(box, layout->rowCount(), 0, 1, -1);
     }
-    if (const CCommandRow* row = FindCommand(std::string("TranscriptionOptions")); row && open) {
+    if (const CCommandRow* row = FindCommand(std::string("TranscriptionOptions"));
+        row && purpose != Save) {
         auto* options = new QPushButton(QString::fromStdString(row->GetTitle()));
         options->setAutoDefault(false);
         options->setVisible(!recovers);
@@ -129,7 +150,8 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     QObject::connect(&asDefault, &QCheckBox::clicked, &dialog, [&] { isClicked = true; });
     follow(dialog.directory().absolutePath());
 
-    const std::string path = AskForPath(dialog, open);
+    const std::string path =
+        AskForPath(dialog, purpose == Download ? proposal.suffix().toStdString() : "");
     const bool chosen = !path.empty();
     if (chosen) {
         name = path;

@@ -17,6 +17,8 @@ public:
     void OnFileNew() override;
     bool DoPromptFileName(std::string& name, const std::string& title, bool open,
                           CDocTemplate* kind) override;
+    // Where to put a file from the web. It is written as it comes, so there is less to choose.
+    bool AskWhereToSaveDownload(std::string& name) { return AskForFile(name, "Save As", Download); }
     // What was ticked in the last save dialog, for the one save that follows it.
     CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
     void SetSaveOptions(const CSaveOptions& options) { m_saveOptions = options; }
@@ -25,6 +27,9 @@ public:
     void SetNextFolder(const std::string& folder) { m_folder = folder; }
 
 private:
+    enum Purpose { Open, Save, Download };
+    bool AskForFile(std::string& name, const std::string& title, Purpose purpose);
+
     CSaveOptions m_saveOptions;
     std::string m_folder; // empty: the songs folder
     bool m_isFirstNew = true;

@@ -24,34 +24,25 @@ bool LeadsToMusic(const QUrl& address)
 
 // -- Where to ---------------------------------------------------------------------------------
 
-// Empty when the user cancelled.
-static std::string AskForPath(const std::string& name)
+static CBVDocManager& Documents()
 {
-    auto& documents = static_cast<CBVDocManager&>(*GetApp()->GetDocManager());
-    const QFileInfo proposal(QString::fromStdString(name));
-    QFileDialog dialog(GetApp()->GetMainFrame(), "Save As");
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    dialog.setDirectory(QString::fromStdString(documents.GetFolder()));
-    dialog.setNameFilter(
-        "MIDI (*.mid), (*.kar) or Kantrel (.qsf) file (*.mid *.midi *.rmi *.kar *.qsf)");
-    dialog.setDefaultSuffix(proposal.suffix());
-    dialog.selectFile(proposal.fileName());
-    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty())
-        return {};
-    const QFileInfo chosen(dialog.selectedFiles()[0]);
-    documents.SetNextFolder(chosen.absolutePath().toStdString());
-    return chosen.absoluteFilePath().toStdString();
+    return static_cast<CBVDocManager&>(*GetApp()->GetDocManager());
+}
+
+// Empty when the user cancelled.
+static std::string AskForPath(std::string name)
+{
+    return Documents().AskWhereToSaveDownload(name) ? name : "";
 }
 
 static std::string AskForFolder()
 {
-    auto& documents = static_cast<CBVDocManager&>(*GetApp()->GetDocManager());
     const std::string folder =
         QFileDialog::getExistingDirectory(GetApp()->GetMainFrame(), "Folder for the MIDI Files",
-                                          QString::fromStdString(documents.GetFolder()))
+                                          QString::fromStdString(Documents().GetFolder()))
             .toStdString();
     if (!folder.empty())
-        documents.SetNextFolder(folder);
+        Documents().SetNextFolder(folder);
     return folder;
 }
 

@@ -70,9 +70,16 @@ public:
         QObject::connect(&m_page, &QWebEnginePage::titleChanged, &m_page, m_events.navigated);
         QObject::connect(&m_page, &QWebEnginePage::linkHovered, &m_page, m_events.statusText);
         QObject::connect(&m_view, &QWebEngineView::printRequested, &m_page, [this] { Print(); });
-        QObject::connect(&m_view, &QWebEngineView::printFinished, &m_page,
-                         [this] { m_printer.reset(); });
+        QObject::connect(&m_view, &QWebEngineView::printFinished, &m_page, [this](bool isPrinted) {
+            m_printer.reset();
+            TellPrinted(isPrinted);
+        });
+        QObject::connect(&m_page, &QWebEnginePage::pdfPrintingFinished, &m_page,
+                         [this](const QString&, bool isPrinted) { TellPrinted(isPrinted); });
     }
+
+    // A thread may still be printing on it.
+    ~CEngine() override { (void)m_printer.release(); }
 
     QWidget* GetWidget() override { return &m_view; }
     void Navigate(const QUrl& address) override { m_page.setUrl(address); }
@@ -85,11 +92,17 @@ public:
     {
         if (m_printer)
             return;
-        m_printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
-        if (QPrintDialog(m_printer.get(), &m_view).exec() == QDialog::Accepted)
-            m_view.print(m_printer.get());
-        else
+        constexpr int Resolution = 300; // pages go to printers as pictures
+        m_printer = std::make_unique<QPrinter>();
+        m_printer->setResolution(Resolution);
+        if (QPrintDialog(m_printer.get(), &m_view).exec() != QDialog::Accepted) {
             m_printer.reset();
+        } else if (m_printer->outputFormat() == QPrinter::PdfFormat) {
+            m_page.printToPdf(m_printer->outputFileName(), m_printer->pageLayout());
+            m_printer.reset();
+        } else {
+            m_view.print(m_printer.get());
+        }
     }
 
     QUrl GetAddress() const override
@@ -112,6 +125,12 @@ public:
     }
 
 private:
+    void TellPrinted(bool isPrinted)
+    {
+        m_events.statusText(isPrinted ? "The page has been printed"
+                                      : "The page could not be printed");
+    }
+
     const Events m_events;
     QWebEngineProfile m_profile; // without a name: it leaves nothing on the disk
     CPage m_page;

@@ -164,6 +164,9 @@ TEST_F(Web, FilesOpenOrSayWhyNot)
 
 TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
 {
+#ifdef SOLVIO_SANITIZED
+    GTEST_SKIP() << "The engine is not built for sanitizers.";
+#endif
     if (!CWebControl::IsAvailable())
         GTEST_SKIP() << "The module for web pages is not installed.";
     const auto midi = ReadFile(WriteMidi("tune.mid"));
