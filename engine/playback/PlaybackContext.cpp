@@ -217,7 +217,8 @@ bool CPlaybackContext::PrepareMeasure()
     const bool ends = next == CBranchInstruction::EndOfSong || rangeEnds;
     if (!ends && next != m_measure + 1)
         next = std::clamp(next, m_firstMeasure, conductor.GetMeasureCount() - 1);
-    AddBeats(m_measure, start, m_from, end, ends ? m_measure : next);
+    const bool goesOn = !ends && next < conductor.GetMeasureCount();
+    AddBeats(m_measure, start, m_from, end, goesOn ? next : m_measure);
     Hand(end + m_offset);
 
     if (ends) {

@@ -286,6 +286,29 @@ TEST_F(Playback, TellsWhatSounds)
     EXPECT_TRUE(witness.text.ends_with("stop")) << witness.text;
 }
 
+// Pages turn early to it.
+TEST_F(Playback, TellsWhichMeasureComesNext)
+{
+    struct Witness : CPlaybackListener
+    {
+        void OnBeat(int, int position, int nextMeasure) override
+        {
+            if (position == 0)
+                next.push_back(nextMeasure);
+        }
+        std::vector<int> next;
+    } witness;
+    Music music("1c | 1d | 1e", CommonTime, 0, 3);
+    music.song.GetConductor()->SetRepeatEnd(1, true);
+    CRecordPlaybackEngine& player = midi.GetPlayer();
+    ASSERT_TRUE(player.StartPlayback(music.song, *midi.GetConfig(), { .speed = 40 }, &witness));
+    while (player.IsPlaying()) {
+        if (!DispatchPostedMessage())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(witness.next, (std::vector{ 1, 0, 1, 2, 2 }));
+}
+
 // A port that goes while it plays takes nothing along.
 TEST_F(Playback, GoesOnWithoutItsPort)
 {
