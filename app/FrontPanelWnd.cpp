@@ -77,7 +77,10 @@ static QPushButton* Row(const std::string& picture, const QString& text, const Q
     for (QLabel* label : row->findChildren<QLabel*>())
         label->setAttribute(Qt::WA_TransparentForMouseEvents);
     row->setMinimumWidth(layout->sizeHint().width());
-    QObject::connect(row, &QPushButton::clicked, row, [command] { Run(command); });
+    // The page may be built anew meanwhile.
+    QObject::connect(
+        row, &QPushButton::clicked, GetApp()->GetMainFrame(),
+        [command] { GetApp()->GetMainFrame()->RunFromStartPage(command); }, Qt::QueuedConnection);
     return row;
 }
 

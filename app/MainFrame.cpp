@@ -206,6 +206,14 @@ void CMainFrame::CreateStartPage()
     layout->addWidget(m_startPage);
 }
 
+// A file that is gone leaves the list.
+void CMainFrame::RunFromStartPage(CCommandId command)
+{
+    SendCommand(command);
+    if (m_startPage->isVisible())
+        m_startPage->LoadPage();
+}
+
 void CMainFrame::ShowStartPage(bool show)
 {
     if (show)

@@ -40,6 +40,7 @@ public:
     void OnViewKeyUp() override;
     void SetTypedLetters(const std::string& letters);
 
+    void RunFromStartPage(CCommandId command);
     void KeepDockPosition() const; // of the palette, for the next start
 
     // After a failure: the engine's warning, else the text of that number.

@@ -7,6 +7,7 @@
 
 #include <QKeyEvent>
 #include <QPainter>
+#include <QScreen>
 #include <QTimer>
 
 namespace {
@@ -20,7 +21,7 @@ public:
         setAttribute(Qt::WA_DeleteOnClose);
         setAttribute(Qt::WA_ShowWithoutActivating);
         setFixedSize(520, 300);
-        move(parentWidget()->frameGeometry().center() - rect().center());
+        move(parentWidget()->screen()->geometry().center() - rect().center());
         qApp->installEventFilter(this);
     }
 
