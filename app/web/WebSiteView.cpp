@@ -103,6 +103,7 @@ CWebSiteView::~CWebSiteView() = default;
 void CWebSiteView::OnInitialUpdate()
 {
     OnNavigated();
+    ShowStartPage();
     static_cast<CMDIChildWnd*>(GetParentFrame())->showMaximized();
     setFocusProxy(m_control->GetWidget());
 }
@@ -122,8 +123,11 @@ void CWebSiteView::NavigateToURL(const std::string& address)
         return;
     const QString whole = QString::fromStdString(EnsureUrlScheme(address));
     m_address->setEditText(whole);
-    m_control->Navigate(QUrl(whole));
     setFocus();
+    if (LeadsToMusic(QUrl(whole)))
+        Download(QUrl(whole)); // the page stays
+    else
+        m_control->Navigate(QUrl(whole));
 }
 
 void CWebSiteView::ShowStartPage()
@@ -151,7 +155,7 @@ void CWebSiteView::Download(const QUrl& address)
 {
     QTimer::singleShot(0, this, [this, address] {
         if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address))) {
-            m_address->setEditText(m_control->GetAddress().toDisplayString()); // the page stays
+            m_address->setEditText(m_control->GetAddress().toDisplayString());
             return;
         }
         m_shownAsPage = address;
@@ -163,11 +167,14 @@ void CWebSiteView::OnNavigated()
 {
     const QString title = m_control->GetTitle();
     GetDocument()->SetTitle(title.isEmpty() ? "Browse the Internet" : title.toStdString());
-    const QString address = m_control->GetAddress().toDisplayString();
-    if (!address.isEmpty() && m_address->itemText(0) != address) {
+    const QUrl page = m_control->GetAddress();
+    if (page == m_page)
+        return; // something may be typed above it
+    m_page = page;
+    const QString address = page.toDisplayString();
+    if (!address.isEmpty() && m_address->itemText(0) != address)
         m_address->insertItem(0, address);
-        m_address->setCurrentIndex(0);
-    }
+    m_address->setEditText(address);
     while (m_address->count() > LongestHistory)
         m_address->removeItem(LongestHistory);
 }

@@ -33,6 +33,7 @@ private:
 
     std::unique_ptr<CWebControl> m_control;
     QComboBox* m_address; // with the pages of late, newest first
+    QUrl m_page;          // that shows; empty for one of our own
     QUrl m_shownAsPage;   // a link to music that led to a page
 };
 
