@@ -1,7 +1,6 @@
 #include "app/web/Download.h"
 
 #include "app/FileKind.h"
-#include "platform/core/Encoding.h"
 #include "platform/ui/Progress.h"
 
 #include <QEventLoop>
@@ -15,6 +14,7 @@
 using namespace std::chrono_literals;
 
 static constexpr int BlockSize = 1 << 16;
+static constexpr int MostWaiting = 16 << 20; // while the user looks for a folder
 static constexpr int StartSize = 16;
 static constexpr auto Patience = 30s;
 static constexpr char OnlyPart[] = "Only a part of the file has arrived. Please try again.";
@@ -32,7 +32,7 @@ CDownload::CDownload(QNetworkAccessManager& network, QNetworkRequest request)
           return network.get(request);
       }())
 {
-    m_reply->setReadBufferSize(BlockSize);
+    m_reply->setReadBufferSize(MostWaiting);
     CProgress progress(ProgressText);
     while (!m_reply->isFinished() && m_reply->bytesAvailable() < StartSize)
         WaitForMore(progress);

@@ -8,16 +8,16 @@
 class CProgress;
 class QFileDevice;
 
-// What the user is told when something from the web cannot be had. Without a text there is nothing to say:
-// he stopped it himself.
+// What the user is told when something from the web cannot be had. Without a text there is nothing to say: the
+// user stopped it.
 class CWebError
 {
 public:
     std::string text;
 };
 
-// A file on its way from the web. It comes no faster than it is taken: while the user looks for a folder, next
-// to nothing is held. A small window with "Cancel" appears when it takes long.
+// A file on its way from the web. It comes little faster than it is taken, so that one without end fills neither
+// memory nor disk. A small window with "Cancel" appears when it takes long.
 //
 //     CDownload download(network, request);
 //     download.SaveAs(path);
