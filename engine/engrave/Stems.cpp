@@ -52,6 +52,7 @@ int GetReach(const CChord& chord, bool up)
 
 bool IsBeamUp(const CBeam& beam)
 {
+    constexpr int OverGraceNotes = 10;
     int up = 0, down = 0; // long stems count more
     for (const CBeamNode* node : CChain(beam.GetFirstNode())) {
         const CChord& chord = node->GetChord();
@@ -63,7 +64,9 @@ bool IsBeamUp(const CBeam& beam)
         up += reachUp * reachUp;
         down += reachDown * reachDown;
     }
-    return up < down;
+    // The stems of grace notes go up: over them the beam would stand far off.
+    const auto graceNotes = static_cast<int>(beam.GetGraceChordsWithin().size());
+    return up + graceNotes * OverGraceNotes * OverGraceNotes < down;
 }
 
 bool IsChordUp(const CChord& chord)

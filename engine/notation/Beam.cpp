@@ -75,6 +75,28 @@ bool CBeam::HasTwoNoteChords() const
     return count >= 2;
 }
 
+std::vector<const CChord*> CBeam::GetGraceChordsWithin() const
+{
+    std::vector<const CChord*> chords;
+    const CChord &first = m_first->GetChord(), &last = m_last->GetChord();
+    bool leadsToAny = false;
+    for (const CBeamNode* node : CChain(m_first->GetNext()))
+        leadsToAny = leadsToAny || node->GetChord().kind == CChord::GracePrincipal;
+    if (!leadsToAny)
+        return chords;
+    for (const CCell* cell : m_measure.GetCells(CCell::StaffBody)) {
+        if (cell->GetSlicePosition() <= first.GetSlice())
+            continue;
+        if (cell->GetSlicePosition() >= last.GetSlice())
+            break;
+        const auto* at = As<CChordCell>(cell);
+        const CChord* chord = at ? at->FindChord(first.GetVoice()) : nullptr;
+        if (chord && chord->IsGrace())
+            chords.push_back(chord);
+    }
+    return chords;
+}
+
 void CBeam::ApplyStemDirection()
 {
     for (CBeamNode* node : CChain(m_first))
@@ -236,6 +258,11 @@ int CBeam::GetShortfall(CNotateDC& dc, const Line& line) const
     };
     for (const CBeamNode* node : CChain(m_first))
         keepOutside(node->GetChord().GetStemX(dc), node->GetChord().stemEnd);
+
+    const int thickness = GetMaxBeamCount() * CNotateDC::BeamSpacing;
+    for (const CChord* grace : GetGraceChordsWithin())
+        if (grace->IsStemUp() == stemsUp)
+            keepOutside(grace->GetStemX(dc), grace->stemEnd + (stemsUp ? -thickness : thickness));
 
     const CSlice &start = m_first->GetChord().GetSlice(), &end = m_last->GetChord().GetSlice();
     for (const CCell* cell : m_measure.GetCells(CCell::StaffBody)) {

@@ -60,6 +60,7 @@ public:
 
     bool stemsUp = false;
     void ApplyStemDirection(); // to the chords
+    std::vector<const CChord*> GetGraceChordsWithin() const; // of its voice
 
     // `shared`: beams in common with the chord before.
     CBeamNode& AddNode(CChord& chord, int shared, int own);

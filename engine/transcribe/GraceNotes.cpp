@@ -69,16 +69,18 @@ void CNoteClusterArray::SeparateGraceNotes()
         const int span = main < m_clusters.size() ? m_clusters[main].time - start.time : 0;
         const int inMeasure = m_conductor.TicksToLocation(start.time + Rounding).slice.ToUnits();
         const bool onBeat = inMeasure % Eighth <= 2 * Rounding;
-        // A 32nd note on its place may be one. After a silence, or over a held chord, it leads on.
-        const int silentSince = sounding.empty() || first == 0
-                                    ? start.time - ThirtySecond - 2 * Rounding
-                                    : m_clusters[first - 1].time + 2 * Rounding;
+        // A 32nd note on its place may be one. After a silence, or over a held chord, it leads on. Chords
+        // after a short silence are dotted ones that were let go early.
+        const int silence =
+            start.noteCount == 1 ? ThirtySecond - 2 * Rounding : ThirtySecond + 2 * Rounding;
+        const bool leadsOn = sounding.empty() || first == 0
+                                 ? released <= start.time - silence
+                                 : released <= m_clusters[first - 1].time + 2 * Rounding;
         const int since = clusters.empty() ? atEnd : start.time - clusters.back().time;
         const bool quick = gapAfter(first) <= LongestQuickNote; // nobody writes them out
-        const bool before =
-            !onBeat && lasting == end &&
-            (start.time % ThirtySecond > Rounding || quick || released <= silentSince) &&
-            (quick ? since > span : IsMuchLonger(since, span));
+        const bool before = !onBeat && lasting == end &&
+                            (start.time % ThirtySecond > Rounding || quick || leadsOn) &&
+                            (quick ? since > span : IsMuchLonger(since, span));
         // Several notes on the places of written ones are no grace notes.
         const bool late = onBeat && start.time > 0 &&
                           (main == first + 1 || span < static_cast<int>(main - first) * 55);
