@@ -59,7 +59,7 @@ public:
     bool HasTwoNoteChords() const;
 
     bool stemsUp = false;
-    void ApplyStemDirection(); // to the chords
+    void ApplyStemDirection();                               // to the chords
     std::vector<const CChord*> GetGraceChordsWithin() const; // of its voice
 
     // `shared`: beams in common with the chord before.
