@@ -12,7 +12,6 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Error.h"
 #include "engine/model/StaffArrangement.h"
-#include "engine/transcribe/RhythmStyle.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
@@ -445,18 +444,6 @@ NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
     return values;
 }
 
-NE::CRhythmStyleOptions CBVApp::GetTranscriptionOptions() const
-{
-    NE::CRhythmStyleOptions options(Setting::RhythmStyle.Get());
-    options.splitVoices = Setting::TranscribeSplitVoices;
-    options.removeOverlappingNotes = Setting::RemoveOverlappingNotes;
-    options.minimumRestNotRemoved = Setting::MinRestNotRemoved;
-    options.graceNotes = Setting::TranscribeGraceNotes;
-    options.trills = Setting::TranscribeTrills;
-    options.tremolos = Setting::TranscribeTremelos;
-    return options;
-}
-
 void CBVApp::SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const
 {
     entry.Set(window.saveGeometry().toBase64().toStdString());
@@ -505,5 +492,3 @@ bool CBVApp::ShowsAdjustmentBarlines() const
     NE::CSong* song = GetActiveSong();
     return song && !song->HidesAdjustmentBarlines();
 }
-
-int CBVApp::GetRetranscriptionStep() const { return 1920; }

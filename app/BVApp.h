@@ -18,7 +18,6 @@ struct CTextSetting;
 namespace NE {
 class CMidiDeviceConfig;
 class CNotateDC;
-class CRhythmStyleOptions;
 class CScore;
 class CSong;
 class CStaffArrangement;
@@ -75,7 +74,6 @@ public:
     const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
     void SetFontDescription(int role, const NE::CFontDescription& font) override;
     NE::CPickupBeatsOptions::Values GetPickupOptions() const;
-    NE::CRhythmStyleOptions GetTranscriptionOptions() const override;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
 
@@ -91,7 +89,6 @@ private:
     bool AreSoundChangesHidden() const override;
     int GetEditedLyricVerse() const override;
     bool ShowsAdjustmentBarlines() const override;
-    int GetRetranscriptionStep() const override;
 
     void LoadFonts();
     void CheckLowMemory();

@@ -79,6 +79,17 @@ static const CCommands commands = {
               frame.findChild<CMainToolBar*>()->setVisible(Setting::PlayToolBar);
           },
       .checked = [] { return int(Setting::PlayToolBar); } },
+    { .name = "ShowMidiDisplayButtons",
+      .id = 42958,
+      .text = "Show &MIDI display buttons",
+      .letters = "qsm",
+      .status = "Show or hide the buttons for what MIDI files tell beyond the notes",
+      .run =
+          [](CMainFrame& frame) {
+              Setting::ShowMidiDisplayButtons.Set(!Setting::ShowMidiDisplayButtons);
+              frame.findChild<CMainToolBar*>()->ShowWhatFits();
+          },
+      .checked = [] { return int(Setting::ShowMidiDisplayButtons); } },
     { .name = "ShowStatusBar",
       .id = 42277,
       .text = "Show &status bar",
@@ -432,6 +443,16 @@ void CMainFrame::OnViewKeyUp()
 
 bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
 {
+    // With "s" held down the arrows move the start of a selected slur, and change the view elsewhere.
+    CTool& tool = m_tools->GetCurrentTool();
+    for (const CCommandRow* row : GetCommandRows()) {
+        if (!IsTypingText() && *row->keys && IsKey(key, row->keys) && row->run.Fits(tool) &&
+            row->enabled.Fits(tool) && row->enabled.call(tool, *row, 0)) {
+            m_waiting = nullptr;
+            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(row->id); });
+            return true;
+        }
+    }
     if (!CMDIFrameWnd::TranslateAccelerator(key))
         return false;
     m_waiting = nullptr;

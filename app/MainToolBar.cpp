@@ -4,6 +4,7 @@
 #include "app/MainFrame.h"
 #include "app/PictureLabel.h"
 #include "platform/ui/Command.h"
+#include "settings/Settings.h"
 #include "settings/Style.h"
 #include "view/BVView.h"
 #include "view/Player.h"
@@ -27,6 +28,7 @@ struct CToolBarGroup
     int givesWay = 0;
     bool withWords = false;
     bool endsWithGap = true;
+    const CBoolSetting* isWanted = nullptr; // null: always
 };
 
 static const CToolBarGroup Listening[] = {
@@ -36,7 +38,9 @@ static const CToolBarGroup Listening[] = {
     { { "HearMetronome", Tempo } },
     { { Volume }, 5 },
     { { "ZoomOut", "ZoomIn" }, 3 },
-    { { "ShowPianoRoll", "ShowLoudness", "ShowGraph" }, 2 },
+    { .commands = { "ShowPianoRoll", "ShowLoudness", "ShowGraph" },
+      .givesWay = 2,
+      .isWanted = &Setting::ShowMidiDisplayButtons },
     { { "BrowseForMidiFiles" }, 1 },
 };
 
@@ -146,7 +150,7 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
         return addWidget(space);
     };
     const auto addGroup = [&](const CToolBarGroup& group) {
-        Group made{ {}, group.givesWay };
+        Group made{ {}, group.givesWay, group.isWanted };
         for (const std::string& name : group.commands) {
             if (name == Tempo || name == Volume) {
                 for (QWidget* widget : name == Tempo ? MakeTempo() : MakeVolume()) {
@@ -205,9 +209,19 @@ void CMainToolBar::changeEvent(QEvent* event)
 void CMainToolBar::resizeEvent(QResizeEvent* event)
 {
     QToolBar::resizeEvent(event);
+    ShowWhatFits();
+}
+
+void CMainToolBar::ShowWhatFits()
+{
     int needed = 0;
     std::vector<Group*> givingWay;
     for (Group& group : m_groups) {
+        if (group.isWanted && !*group.isWanted) {
+            for (QAction* action : group.actions)
+                action->setVisible(false);
+            continue;
+        }
         needed += group.width;
         if (group.givesWay)
             givingWay.push_back(&group);

@@ -9,6 +9,7 @@ class QLabel;
 class QSlider;
 class QSpinBox;
 class QToolButton;
+struct CBoolSetting;
 
 // The bar above the score: listening at the left, editing at the right. Its groups are names of
 // commands, and a button stands there as soon as its command exists. In a narrow window whole groups
@@ -18,6 +19,7 @@ class CMainToolBar : public QToolBar
 public:
     explicit CMainToolBar(CMainFrame& frame);
     void ShowPlayback(); // tempo and volume as they are now
+    void ShowWhatFits(); // and what the user wants to see
 
 protected:
     void changeEvent(QEvent* event) override;
@@ -28,6 +30,7 @@ private:
     {
         QList<QAction*> actions;
         int givesWay; // 0: never; else the lowest first
+        const CBoolSetting* isWanted;
         int width = 0;
     };
     QList<QWidget*> MakeTempo();

@@ -11,6 +11,7 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Progress.h"
 #include "settings/Settings.h"
+#include "view/TranscriptionForm.h"
 
 #include <QFileInfo>
 
@@ -53,7 +54,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     }
     ShowStatus("Transcribing MIDI file . . .");
     CProgress progress("Transcribing MIDI file . . .");
-    if (!NE::TranscribeSong(song, GetApp()->GetTranscriptionOptions(),
+    if (!NE::TranscribeSong(song, CTranscriptionChoice().GetOptions(),
                             [&](int percent) { return progress.IsStoppedAt(percent); })) {
         if (NE::GetLastWarning().number == NE::TranscriptionAborted)
             ShowStatus(NE::GetLastWarning().text);

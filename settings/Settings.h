@@ -56,12 +56,12 @@ namespace Setting {
 
 // View
 NUMBER("SetupOptions", ZoomPercentage, 100, 10, 1000)
-NUMBER("SetupOptions", MinPixelsPerRulerMark, 8, 1, 1000)
+NUMBER("SetupOptions", MinPixelsPerRulerMark, 8, 0, 1000)
 SWITCH("SetupOptions", HideEmptyStaves, true)
 SWITCH("SetupOptions", HideEmptyStavesOpt2, false) // not while the staff controls show
 SWITCH("SetupOptions", PlaySelectedNotes, true)
 SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
-SWITCH("SetupOptions", ShowMidiDisplayButtons, false)
+SWITCH("SetupOptions", ShowMidiDisplayButtons, true)
 SWITCH("SetupOptions", DragNotePitches, false)
 SWITCH("SetupOptions", DisplayFirstTip, true) // offers the tutorial
 NUMBER("SetupOptions", LowMemoryPercentage2, 95, 1, 100)

@@ -25,7 +25,9 @@
 // How long idle work may keep the window from answering.
 static constexpr int IdleMilliseconds = 8;
 
-CBVView::CBVView() : CView(this), m_zoomPercent(Setting::ZoomPercentage)
+CBVView::CBVView()
+    : CView(this), m_zoomPercent(Setting::ZoomPercentage),
+      m_rulerSpacing(Setting::MinPixelsPerRulerMark)
 {
     setFocusPolicy(Qt::StrongFocus);
     setFrameStyle(QFrame::NoFrame);
@@ -171,6 +173,8 @@ void CBVView::StartLayout(int neededMeasure)
         const auto dc = CreateNotateDC(nullptr);
         request.windowWidth = dc->ToLogicalX(m_laidOutSize.width());
         request.windowHeight = dc->ToLogicalY(m_laidOutSize.height());
+        constexpr int QuartersOfWhole = 4;
+        request.rulerSpacing = dc->ToLogicalX(QuartersOfWhole * m_rulerSpacing);
         LeaveRoomForStaffButtons(request);
     }
     m_score->StartLayout(request);

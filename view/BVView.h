@@ -59,6 +59,10 @@ public:
     int GetZoom() const { return m_zoomPercent; }
     void SetZoom(int percent);
     static constexpr int SmallestZoom = 12, LargestZoom = 800;
+    // In window view a quarter note takes at least so many pixels: the marks of the ruler that shows with
+    // the piano roll are never nearer to each other.
+    int GetRulerSpacing() const { return m_rulerSpacing; }
+    void SetRulerSpacing(int pixels);
 
     // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
     const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace; } // the cursor's
@@ -208,6 +212,7 @@ private:
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;
+    int m_rulerSpacing;
     QSize m_laidOutSize;
 
     QImage m_picture;

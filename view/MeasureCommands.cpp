@@ -23,11 +23,11 @@ void AskAndRemoveMeasures(CBVView& view)
                  "A song needs at least one measure.");
     if (!form.Ask())
         return;
-    view.GetRegion().Clear();
-    view.ClearSelection();
-    view.SetCurrentMeasure(first);
-    view.Edit("Delete Measures",
-              [&](CUndoManager* undo) { conductor.DeleteMeasures(undo, first, last - first + 1); });
+    view.Edit("Delete Measures", [&](CUndoManager* undo) {
+        conductor.DeleteMeasures(undo, first, last - first + 1);
+        view.GetRegion().Clear();
+        view.SetCurrentMeasure(first);
+    });
 }
 
 const CCommands commands = {

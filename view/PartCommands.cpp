@@ -81,6 +81,7 @@ static void ChooseStaves(CBVView& view)
                 if (answered)
                     staff->SetHidden(undo, !std::count(shown.begin(), shown.end(), staff));
             }
+            part.ApplyPlaybackSettingsToTracks(undo); // hidden staves are still heard
         });
 }
 

@@ -11,7 +11,6 @@ class CToolMgr;
 
 namespace NE {
 class CFontDescription;
-class CRhythmStyleOptions;
 class CScore;
 }
 
@@ -55,7 +54,6 @@ public:
 
     // ---- Settings that belong together ----------------------------------------------------------
     virtual void SetFontDescription(int role, const NE::CFontDescription& font) = 0;
-    virtual NE::CRhythmStyleOptions GetTranscriptionOptions() const = 0;
 };
 
 CProgram* GetProgram();

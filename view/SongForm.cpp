@@ -50,6 +50,14 @@ CFormField& CSongForm::Staff(const std::string& label, NE::CTrack*& track, const
     return DropDown(label, PlaceIn(staves, track), GetNames(staves));
 }
 
+CFormField& CSongForm::StaffList(const std::string& label, NE::CTrack*& track, const Which& which)
+{
+    const auto staves = FindStaves(which);
+    Require([&track] { return track != nullptr; },
+            "Please select a staff, or click the Cancel button.");
+    return List(label, PlaceIn(staves, track), GetNames(staves));
+}
+
 // ---- Measures -----------------------------------------------------------------------------------
 
 CNumberRange CSongForm::GetMeasureNumbers() const

@@ -54,6 +54,8 @@ public:
     CFormField& Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
                        const Which& which = {});
     CFormField& Staff(const std::string& label, NE::CTrack*& track, const Which& which = {});
+    // The same with all of them in sight, for dialogs that ask for little else.
+    CFormField& StaffList(const std::string& label, NE::CTrack*& track, const Which& which = {});
     // The variables count from 0; the user sees the song's own numbers.
     CFormField& Measure(const std::string& label, int& measure);
     CFormField& Measures(const std::string& label, int& first, int& last);

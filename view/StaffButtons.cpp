@@ -51,6 +51,7 @@ void CBVView::LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const
 {
     if (!Setting::TrackControls)
         return;
+    request.allStavesFirst = Setting::HideEmptyStavesOpt2;
     const auto dc = CreateNotateDC(nullptr);
     const double scale = devicePixelRatioF();
     const bool twoRows = FitTwoRows(*dc, scale, *GetStaffArrangement());

@@ -185,6 +185,16 @@ void CBVView::SetZoom(int percent, QPoint around)
     setFocus();
 }
 
+void CBVView::SetRulerSpacing(int pixels)
+{
+    const int measure = GetMeasureToKeep();
+    m_rulerSpacing = Setting::MinPixelsPerRulerMark.Clamp(pixels);
+    ReLayOutPages();
+    if (measure >= 0)
+        GoToMeasure(measure);
+    setFocus();
+}
+
 // -- Scrolling --------------------------------------------------------------------------------
 
 void CBVView::UpdateScrollBars()
@@ -322,6 +332,34 @@ static void AskForZoom(CBVView& view)
     usual.Set(percent);
 }
 
+template <int Step>
+static void StepRulerSpacing(CBVView& view)
+{
+    view.SetRulerSpacing(Step ? view.GetRulerSpacing() + Step : 0);
+    ShowStatus("Stretch set to minimum of " + std::to_string(view.GetRulerSpacing()) +
+               " pixels per ruler mark");
+}
+
+static void AskForRulerSpacing(CBVView& view)
+{
+    int pixels = view.GetRulerSpacing();
+    CForm form("Specify spacing between ruler marks");
+    const CIntSetting& usual = Setting::MinPixelsPerRulerMark;
+    form.Number("From one quarter note to the next", pixels,
+                { double(usual.least), double(usual.greatest), "pixels at least" });
+    form.Note([] { return std::string("The ruler shows together with the piano roll."); });
+    if (!form.Ask())
+        return;
+    view.SetRulerSpacing(pixels);
+    usual.Set(pixels);
+}
+
+static bool ShowsWindow(CBVView& view) { return NeedsPages(view) && !view.IsPageView(); }
+static bool HasRulerSpacing(CBVView& view)
+{
+    return ShowsWindow(view) && view.GetRulerSpacing() > 0;
+}
+
 static bool HasMusic(const CBVView& view) { return view.GetScore(); }
 
 static const CCommands commands = {
@@ -442,5 +480,33 @@ static const CCommands commands = {
       .letters = "qzp qz%",
       .status = "Choose how large the music shows",
       .run = AskForZoom,
+      .enabled = NeedsPages },
+
+    { .name = "IncreaseRulerSpacing",
+      .id = 42877,
+      .text = "&Increase spacing between ruler marks",
+      .keys = "s+Right",
+      .status = "Give short notes more room in the window",
+      .run = StepRulerSpacing<1>,
+      .enabled = ShowsWindow },
+    { .name = "DecreaseRulerSpacing",
+      .id = 42878,
+      .text = "&Decrease spacing between ruler marks",
+      .keys = "s+Left",
+      .status = "Give notes less room in the window",
+      .run = StepRulerSpacing<-1>,
+      .enabled = HasRulerSpacing },
+    { .name = "DefaultRulerSpacing",
+      .id = 42879,
+      .text = "De&fault spacing between ruler marks",
+      .keys = "s+Enter",
+      .status = "Give notes the room that they need",
+      .run = StepRulerSpacing<0>,
+      .enabled = HasRulerSpacing },
+    { .name = "SpecifyRulerSpacing",
+      .id = 42880,
+      .text = "&Specify spacing between ruler marks...",
+      .status = "Choose how much room notes have in the window",
+      .run = AskForRulerSpacing,
       .enabled = NeedsPages },
 };

@@ -2,8 +2,10 @@
 
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
+#include "settings/Settings.h"
 #include "settings/SongDefaults.h"
 #include "view/Program.h"
+#include "view/SongDocument.h"
 #include "view/SongForm.h"
 
 #include <algorithm>
@@ -111,6 +113,24 @@ static void ShowOrHideEmptyStaves(CBVView& view)
     KeepAsDefault(SongDefault::EmptyStaves, *view.GetSong());
 }
 
+static void AskForEmptyStaves(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    bool hide = song.HidesEmptyStaves(), notBesideControls = Setting::HideEmptyStavesOpt2;
+    const bool before = notBesideControls;
+    CSongForm form(song, "Hide Empty Staves");
+    form.Check("Hide empty staves", hide);
+    form.Check("Do not hide empty staves when staff controls are shown", notBesideControls)
+        .EnabledIf([&] { return hide; })
+        .Tip("The first line of each page in window view then has all staves");
+    if (!form.Edit([&](CUndoManager* undo) { song.SetHideEmptyStaves(undo, hide); }))
+        return;
+    KeepAsDefault(SongDefault::EmptyStaves, song);
+    Setting::HideEmptyStavesOpt2.Set(notBesideControls);
+    if (notBesideControls != before)
+        view.GetDocument()->UpdateAllViews(nullptr, HintLayout);
+}
+
 static void CollapseRestsOrNot(CBVView& view)
 {
     const bool collapse = !view.GetSong()->CollapsesMultiMeasureRests();
@@ -142,6 +162,12 @@ static const CCommands staves = {
       .enabled = NeedsPages,
       .checked =
           [](CBVView& view) { return view.GetSong() && view.GetSong()->HidesEmptyStaves(); } },
+    { .name = "HideEmptyStavesOptions",
+      .id = 33894,
+      .text = "Hide empty staves op&tions...",
+      .status = "Choose when staves without notes are left out",
+      .run = AskForEmptyStaves,
+      .enabled = NeedsPages },
     { .name = "CollapseRests",
       .id = 35319,
       .text = "&Collapse multiple measure rests",

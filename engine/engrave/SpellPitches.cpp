@@ -110,10 +110,10 @@ Transposition GetShownTransposition(const CMeasure& measure)
     const CTrack& track = measure.GetRow().GetTrack();
     if (!measure.GetScore()->ShowsTransposedPitches())
         return {};
-    const CKeyDef sounding = track.GetMeasureStart(measure.GetNumber()).GetConcertKey();
+    const CMeasureStart start = track.GetMeasureStart(measure.GetNumber());
     const int semitones = -track.GetTransposition();
     // Twelve fifths more or less are the same pitch: the key tells which.
-    const int fifths = measure.GetShownKey().GetFifths() - sounding.GetFifths();
+    const int fifths = start.GetWrittenKey().GetFifths() - start.GetConcertKey().GetFifths();
     const bool agree = (fifths * 7 - semitones) % 12 == 0;
     return { semitones, agree ? fifths : semitones * 7 % 12 };
 }

@@ -22,8 +22,6 @@ public:
     // Of the current part of the song in front.
     virtual bool AreSoundChangesHidden() const { return false; }
     virtual bool ShowsAdjustmentBarlines() const { return false; }
-    // Grid in ticks for a range that is transcribed again after attacks or durations changed.
-    virtual int GetRetranscriptionStep() const { return 60; }
     // The verse that the lyric tool is editing; -1 when it is not.
     virtual int GetEditedLyricVerse() const { return -1; }
 };

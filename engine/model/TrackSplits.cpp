@@ -1,6 +1,7 @@
 #include "engine/model/TrackSplits.h"
 
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
@@ -15,6 +16,7 @@
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/Transcribe.h"
 
+#include <algorithm>
 #include <array>
 #include <map>
 #include <string>
@@ -147,6 +149,76 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
     if (!tracks.empty())
         merged.CopyKeySignaturesFrom(undo, *tracks.front());
     merged.MarkAllMeasuresForEngraving(undo);
+}
+
+// ---- In the place of others ---------------------------------------------------------------------
+namespace {
+
+void TakeStavesOver(CUndoManager* undo, CStaffArrangement& part, const std::vector<CTrack*>& old,
+                    const std::vector<CTrack*>& now)
+{
+    CStaffDescription* first = nullptr;
+    bool shown = false, plays = false, solo = false;
+    for (CStaffDescription* staff : part.GetStaves()) {
+        if (!std::count(old.begin(), old.end(), staff->GetTrack()))
+            continue;
+        first = first ? first : staff;
+        shown |= !staff->IsHidden();
+        plays |= staff->Plays();
+        solo |= staff->IsSolo();
+    }
+    for (CTrack* track : now) {
+        CStaffDescription* staff = part.FindStaffOfTrack(track);
+        if (!staff)
+            staff = part.AddStaff(undo, track, false, first);
+        staff->SetHidden(undo, !shown);
+        staff->SetPlay(undo, plays);
+        staff->SetSolo(undo, solo);
+        if (first) {
+            staff->SetLyricsHidden(undo, first->AreLyricsHidden());
+            staff->SetEasyNotes(undo, first->HasEasyNotes());
+            staff->SetSecondEasyNotesFlag(undo, first->GetSecondEasyNotesFlag());
+        }
+    }
+}
+
+template <class Action>
+void ForEachBracket(CConductor& conductor, Action action)
+{
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        CEngraveBracketList* list = conductor.GetConductorMeasure(i)->GetBracketList();
+        for (CEngraveBracket* bracket = list ? list->GetFirst() : nullptr; bracket;) {
+            CEngraveBracket* next = bracket->GetNext();
+            action(*bracket);
+            bracket = next;
+        }
+    }
+}
+
+}
+
+void ReplaceTracks(CUndoManager* undo, const std::vector<CTrack*>& old,
+                   const std::vector<CTrack*>& now)
+{
+    CSong& song = *old.front()->GetSong();
+    for (CStaffArrangement* part : song.GetStaffArrangements())
+        TakeStavesOver(undo, *part, old, now);
+    ForEachBracket(*song.GetConductor(), [&](CEngraveBracket& bracket) {
+        CTrack* const top = bracket.GetTopTrack();
+        CTrack* const bottom = bracket.GetBottomTrack();
+        if (top == old.front() || bottom == old.front())
+            bracket.SetTracks(undo, top == old.front() ? now.front() : top,
+                              bottom == old.front() ? now.back() : bottom);
+    });
+    for (CTrack* track : old) {
+        if (!song.GetTracks().DeleteTrack(undo, track))
+            ThrowNotationException();
+    }
+    ForEachBracket(*song.GetConductor(), [&](CEngraveBracket& bracket) {
+        if (bracket.GetKind() == CEngraveBracket::Brace && // one staff needs none
+            bracket.GetTopTrack() == bracket.GetBottomTrack())
+            bracket.Delete(undo);
+    });
 }
 
 // ---- Drums --------------------------------------------------------------------------------------

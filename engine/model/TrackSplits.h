@@ -34,4 +34,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
 // Into a new track that is still empty.
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks);
+// The new tracks take the place of the old ones in all parts and under their brackets, and the old ones
+// are deleted.
+void ReplaceTracks(CUndoManager* undo, const std::vector<CTrack*>& old,
+                   const std::vector<CTrack*>& now);
 }

@@ -6,8 +6,8 @@
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
-#include "engine/model/EngineHost.h"
 #include "engine/model/Error.h"
+#include "engine/model/StaffDescription.h"
 #include "engine/model/TrackMidMeasureClef.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
@@ -218,6 +218,8 @@ ClefCode CMeasure::GetClefAtEnd() const { return GetClefAt(SliceMeasureEnd); }
 namespace {
 CKeyDef ShownKey(const CStaffRow& row, int number)
 {
+    if (row.GetStaffDescription().GetSecondEasyNotesFlag())
+        return {}; // a beginner reads every sharp and flat beside its note
     const CMeasureStart start = row.GetTrack().GetMeasureStart(number);
     return row.GetScore().ShowsTransposedPitches() ? start.GetWrittenKey() : start.GetConcertKey();
 }
@@ -481,7 +483,7 @@ void CMeasure::Draw(CNotateDC& dc)
     const int x = GetAbsolutePosition().x;
     const int width = dc.ToPixelsX(x + column.right - column.left) - dc.ToPixelsX(x);
     dc.DrawStaffLines(0, 0, m_row.GetLineCount(), 0, width, GetStateFlags());
-    if (showsBeatRuler && !dc.IsPrinting() && !m_row.IsConductor())
+    if (dc.AttackDisplayMode && !dc.IsPrinting() && !m_row.IsConductor()) // by which one reads them
         DrawBeatRuler(dc);
 }
 
@@ -490,7 +492,7 @@ void CMeasure::DrawBeatRuler(CNotateDC& dc) const
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);
     dc.DC->SelectObject(CPen{ PS_SOLID, 1, RGB(0, 0, 255) });
-    const int step = GetEngineHost().GetRetranscriptionStep();
+    const int step = GetMeter().GetBeatUnitLength();
     const int origin = GetVerticalMeasure().GetLeftX();
     const int bottom = m_row.GetLineCount() > 1 ? 4 * 64 : 0;
     static constexpr int Heights[] = { 3 * 64, 3 * 32, 3 * 16, 3 * 8 }; // by strength

@@ -130,8 +130,6 @@ public:
     int GetPitchAtStaffPosition(const CSlice& slice, int step, bool searchOtherOctaves) const;
     int GetOctaveShiftAt(const CSlice& slice) const; // semitones
 
-    bool showsBeatRuler = false;
-
     // ---- As every notation object ---------------------------------------------------------------
     std::string GetTypeName() const override { return "Measure"; }
     CNotation* GetParent() const override; // the staff; null while not laid out

@@ -226,7 +226,7 @@ TEST_F(ScoreView, ShowsAndHidesAsEditsThatCanBeUndone)
     }
 }
 
-TEST_F(ScoreView, WritesChordNamesAndSplitsHands)
+TEST_F(ScoreView, WritesChordNames)
 {
     CBVView* view = OpenView(WriteTune("tune.mid", 4));
     ASSERT_TRUE(view);
@@ -246,14 +246,6 @@ TEST_F(ScoreView, WritesChordNamesAndSplitsHands)
     EXPECT_EQ(countNames(), 0);
     view->SendCommand("Undo");
     EXPECT_EQ(countNames(), names);
-
-    const auto rows = view->GetScore()->GetRows().size();
-    NE::CTrack* first = song.GetTracks()[1];
-    view->GetRegion().SetStaves(*first, *first);
-    view->SendCommand("SplitHands");
-    EXPECT_EQ(view->GetScore()->GetRows().size(), rows + 2) << Status();
-    view->SendCommand("Undo");
-    EXPECT_EQ(view->GetScore()->GetRows().size(), rows);
 }
 
 TEST_F(ScoreView, SizeAndSpacingGoInSteps)

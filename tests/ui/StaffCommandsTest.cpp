@@ -1,0 +1,112 @@
+#include "engine/model/Conductor.h"
+#include "engine/model/TrackList.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/SongInWindow.h"
+
+#include <QListWidget>
+
+namespace {
+
+class StaffCommands : public SongInWindow
+{
+protected:
+    std::vector<std::string> Staves()
+    {
+        std::vector<std::string> names;
+        for (const NE::CStaffDescription* staff : view().GetStaffArrangement()->GetStaves()) {
+            if (!staff->IsHidden() && !staff->IsConductor())
+                names.push_back(staff->GetTrack()->GetName());
+        }
+        return names;
+    }
+    // Without what is selected.
+    QImage Picture()
+    {
+        view().GetRegion().Clear();
+        view().SetPlaybackPlace({});
+        HandleAllEvents();
+        return view().viewport()->grab().toImage();
+    }
+    void CloseSong()
+    {
+        answer = IDNO;
+        frame().SendCommand("CloseWindow");
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    // A melody, a piano in one track and drums.
+    void OpenBand()
+    {
+        const Performance band(
+            { "76@0-480 77@480-960 79@960-1920",
+              "72@0-480 40@0-480 74@480-960 43@480-960 76@960-1920 36@960-1920" });
+        NE::MidiTrack conductor = band.conductor;
+        std::vector<NE::MidiTrack> tracks{ conductor, band.Track(band.tracks[0]),
+                                           band.Track(band.tracks[1]) };
+        Performance drums({});
+        drums.channel = 9;
+        tracks.push_back(drums.Track("36@0-120 42@240-360 38@480-600 42@720-840 36@960-1080"));
+        const auto file = NE::WriteMidiTracks(std::move(tracks));
+        WriteFile(Path("band.mid"), file.data(), file.size());
+        CloseSong();
+        Open(Path("band.mid"));
+        view().setFocus();
+        const char* const names[] = { "Flute", "Piano", "Kit" };
+        for (std::size_t i = 0; i < std::size(names); ++i) {
+            view().GetSong()->GetTracks()[i + 1]->SetName(nullptr, names[i]);
+            view().GetSong()->GetTracks()[i + 1]->SetShortName(nullptr, names[i]);
+        }
+        view().SendCommand("RefreshScore");
+    }
+};
+
+TEST_F(StaffCommands, EachCanBeUndoneAndLooksTheSameWhenOpenedAgain)
+{
+    using Names = std::vector<std::string>;
+    const struct
+    {
+        const char* command;
+        std::size_t first, last; // of the region
+        Names staves;            // afterwards
+    } cases[] = {
+        { "DeleteStaff", 2, 2, { "Flute", "Kit" } },
+        { "CloneStaff", 1, 1, { "Flute", "Flute Copy 2", "Piano", "Kit" } },
+        { "MergeStaves", 1, 2, { "Flute", "Kit" } },
+        { "HideStaff", 1, 2, { "Kit" } },
+        { "SplitHands", 2, 2, { "Flute", "Piano RH", "Piano LH", "Kit" } },
+        { "SplitMelodyAndAccompaniment", 2, 2, { "Flute", "Melody", "Accompaniment", "Kit" } },
+        { "SplitDrums",
+          3,
+          3,
+          { "Flute", "Piano", "Bass Drum 1", "Closed Hi Hat", "Acoustic Snare" } },
+        { "ReTranscribe", 1, 3, { "Flute", "Piano", "Kit" } },
+    };
+    OpenBand();
+    const Names before = Staves();
+    const QImage picture = Picture();
+    for (const auto& c : cases) {
+        const NE::CTrackList& tracks = view().GetSong()->GetTracks();
+        view().GetRegion().SetStaves(*tracks[c.first], *tracks[c.last]);
+        const CRangeSelection::Region region = view().GetRegion().Get();
+        if (std::string(c.command) == "MergeStaves" || std::string(c.command) == "ReTranscribe")
+            WhenAsked([](QDialog& dialog) { dialog.accept(); });
+        EXPECT_TRUE(view().SendCommand(c.command));
+        HandleAllEvents();
+        EXPECT_EQ(Staves(), c.staves) << c.command << ' ' << Status();
+
+        const QImage changed = Picture();
+        std::string error;
+        EXPECT_TRUE(SaveSongFile(*view().GetSong(), Path("saved.qsf"), error)) << error;
+        CBVView& edited = view();
+        Open(Path("saved.qsf"));
+        EXPECT_TRUE(Picture() == changed) << c.command;
+        CloseSong();
+
+        ASSERT_EQ(&view(), &edited);
+        view().SendCommand("Undo");
+        EXPECT_EQ(Staves(), before) << c.command;
+        EXPECT_EQ(view().GetRegion().Get(), region) << c.command;
+        EXPECT_TRUE(Picture() == picture) << c.command;
+    }
+}
+
+}
