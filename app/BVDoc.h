@@ -52,7 +52,6 @@ public:
 
     bool isMidiDocument = false; // opened by one of the MIDI templates
     bool isImportedFromMidi = false;
-    bool isKaraoke = false;
     bool isRedoing = false;
 
 protected:

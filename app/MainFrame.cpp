@@ -445,8 +445,9 @@ bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
 {
     // With "s" held down the arrows move the start of a selected slur, and change the view elsewhere.
     CTool& tool = m_tools->GetCurrentTool();
+    const bool isAtScore = GetActiveScoreView() && !IsTypingText();
     for (const CCommandRow* row : GetCommandRows()) {
-        if (!IsTypingText() && *row->keys && IsKey(key, row->keys) && row->run.Fits(tool) &&
+        if (isAtScore && *row->keys && IsKey(key, row->keys) && row->run.Fits(tool) &&
             row->enabled.Fits(tool) && row->enabled.call(tool, *row, 0)) {
             m_waiting = nullptr;
             CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(row->id); });

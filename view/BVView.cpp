@@ -86,6 +86,8 @@ void CBVView::OnInitialUpdate()
         100; // low notes of the last staff keep clear of the window's edge
     LayOutScore();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
+    if (GetSongDocument()->isKaraoke)
+        PostCommand("OfferSingAlongPart");
 }
 
 void CBVView::OnUpdate(CView*, long hint, CObject*)

@@ -22,4 +22,6 @@ public:
     // Null until a file has been read or a new song made.
     virtual NE::CSong* GetSong() const = 0;
     virtual CUndoManager& GetUndoManager() = 0;
+
+    bool isKaraoke = false; // as its MIDI file says
 };
