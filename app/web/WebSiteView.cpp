@@ -89,6 +89,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     bar->addWidget(label);
     bar->addWidget(m_address, 1);
     m_address->setEditable(true);
+    m_address->installEventFilter(this);
     m_address->setInsertPolicy(QComboBox::NoInsert);
     m_address->setCompleter(nullptr);
     m_address->setToolTip("Use 'Enter' key after typing in web page address");
@@ -110,8 +111,13 @@ void CWebSiteView::OnInitialUpdate()
 
 bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
 {
-    if (event->type() == QEvent::MouseButtonDblClick)
+    if (object == m_address) {
+        // What is typed or pasted takes the place of the whole address.
+        if (event->type() == QEvent::FocusIn)
+            QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
+    } else if (event->type() == QEvent::MouseButtonDblClick) {
         PostCommand("CloseWindow");
+    }
     return QWidget::eventFilter(object, event);
 }
 
