@@ -240,12 +240,16 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
     sort();
     GatherRolledChords();
     sort();
+    if (options.trills) {
+        OrderTangledTrills();
+        sort();
+    }
     for (int i = 0; i < static_cast<int>(m_notes.size()); ++i) {
         const Note& note = m_notes[i];
-        const bool together = !m_clusters.empty() &&
-                              note.tick - m_clusters.back().time < ClosestAttacks &&
-                              !(IsOn(note.tick, FinestGrid) && note.tick > m_clusters.back().time &&
-                                note.event->GetEndTime() - note.tick <= ThirtySecond);
+        const bool together =
+            !m_clusters.empty() && note.tick - m_clusters.back().time < ClosestAttacks &&
+            !(IsOn(note.tick, FinestGrid) && note.tick > m_clusters.back().time &&
+              (note.writtenEnd || note.event->GetEndTime() - note.tick <= ThirtySecond));
         if (!together) {
             CNoteCluster cluster;
             cluster.time = note.tick;
@@ -399,7 +403,7 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     const auto after = std::upper_bound(
         m_clusters.begin() + static_cast<std::ptrdiff_t>(cluster), m_clusters.end(), own.location,
         [](const CLocation& location, const CNoteCluster& c) { return location < c.location; });
-    int release = note.event->GetEndTime();
+    int release = note.writtenEnd ? note.writtenEnd : note.event->GetEndTime();
 
     // The next notes are struck as this one is let go. Grace notes belong to those that they lead to.
     auto next = std::lower_bound(after, m_clusters.end(), release - Rounding,

@@ -82,9 +82,9 @@ void CNoteClusterArray::SeparateGraceNotes()
                             (start.time % ThirtySecond > Rounding || quick || leadsOn) &&
                             (quick ? since > span : IsMuchLonger(since, span));
         // Several notes on the places of written ones are no grace notes, nor are the last of a run.
-        const bool runsOn = since <= span + Rounding && main < m_clusters.size() &&
-                            isShort(m_notes[m_clusters[main].firstNote],
-                                    m_clusters[main].time + span + Rounding);
+        const bool runsOn =
+            since <= span + Rounding && main < m_clusters.size() &&
+            isShort(m_notes[m_clusters[main].firstNote], m_clusters[main].time + span + Rounding);
         const bool late = onBeat && start.time > 0 && !runsOn &&
                           (main == first + 1 || span < static_cast<int>(main - first) * 55);
         const bool separable = lasting == end || main == first + 1;

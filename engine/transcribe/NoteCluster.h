@@ -80,6 +80,7 @@ private:
         int tick;            // of the whole chord when it is rolled
         int start, end;      // milliseconds
         bool inOrnament = false;
+        int writtenEnd = 0; // where it is not let go as it is written
     };
 
     // ---- NoteCluster.cpp ------------------------------------------------------------------------
@@ -88,10 +89,12 @@ private:
     void ComputeClusterGaps();
     void ChooseWrittenStrokes();
 
-    // ---- ExactRhythm.cpp, GraceNotes.cpp, PlayedOrnaments.cpp ------------------------------------------------------------------------
+    // ---- ExactRhythm.cpp, TangledTrills.cpp, PlayedOrnaments.cpp, GraceNotes.cpp -----------------
     int GetPlaceStrength(int tick) const;
     void GatherNotesLetGoTogether();
     void GatherRolledChords();
+    void OrderTangledTrills();
+    void WriteTangledTrill(const std::vector<Note*>& notes, int start, int length);
     void FindOrnaments();
     void SeparateGraceNotes();
     void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);

@@ -67,6 +67,8 @@ void CNoteClusterArray::FindOrnaments()
     if (m_track->IsPercussion())
         return; // there neighbouring pitches are different drums
     std::vector<bool> used(m_notes.size());
+    for (std::size_t i = 0; i < m_notes.size(); ++i)
+        used[i] = m_notes[i].inOrnament;
     const auto isQuick = [&](std::size_t i) {
         return IsQuick(*m_notes[i].event) ||
                (GetLength(*m_notes[i].event) <= LongestTrillNote &&
@@ -155,7 +157,12 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             continue;
         const CEngraveNote* first = played.first->GetEngraveNote();
         const CEngraveNote* last = played.last->GetEngraveNote();
-        if (!first || !last || first->GetVoice() == 2 || last->GetVoice() != first->GetVoice())
+        if (!first || !last || first->GetVoice() == 2 || last->GetVoice() == 2)
+            continue;
+        // The other voice may end under a trill.
+        const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
+        if (!trill && played.type != CEngraveOrnament::Trill &&
+            last->GetVoice() != first->GetVoice())
             continue;
         // Of notes that are struck together the highest has the sign.
         bool highest = true;
@@ -165,7 +172,6 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             continue;
         const CLocation start = first->GetLocation();
         CLocation end = last->GetNotatedEnd();
-        const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
         if (end.measure != start.measure && !trill)
             end = CLocation(start.measure + 1);
         for (const int place : { Eighth, Quarter })

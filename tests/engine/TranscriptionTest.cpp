@@ -162,7 +162,9 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
         { "72@0-480 64@0-480 74@420-480 76@480-960", "4 E4 C5 ^, g8 D5 ^, 4 E5 v" },
         // or come on the beat, and the main note late
         { "72@0-480 74@480-520 76@520-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
-        // a 32nd note after a dotted value is none
+        // the last notes of a run are none, nor is a 32nd note after a dotted value
+        { "72@0-60 74@60-120 76@120-180 77@180-240 79@240-300 81@300-360",
+          "32 C5 v[, 32 D5 v=, 32 E5 v=, 32 F5 v=, 32 G5 v=, 32 A5 v], 16 r, 4 r" },
         { "72@0-420 74@420-480 76@480-960", "8.. C5 v[, 32 D5 v], 4 E5 v" },
     };
     // enough notes to see that they are played exactly
@@ -355,6 +357,20 @@ TEST(Transcription, NotesMoveBetweenThoseThatAreHeld)
 {
     Transcription music(Performance({ "64@0-960 67@0-480 76@0-960 69@480-960" }, 2, 4));
     EXPECT_EQ(music.Measure(0), "2 E4 E5 ^ // 4 G4 v, 4 A4 v");
+    // or around one that is
+    Transcription octaves(
+        Performance({ "60@0-480 67@0-960 72@0-480 62@480-960 74@480-960" }, 2, 4));
+    EXPECT_EQ(octaves.Measure(0), "4 C4 C5 ^, 4 D4 D5 ^ // 2 G4 v");
+}
+
+TEST(Transcription, ATrillThatIsPlayedTwiceAtOnceIsOneSign)
+{
+    Transcription music(Performance(
+        { "74@0-47 72@0-48 72@48-95 74@60-96 74@96-143 72@120-144 72@144-239 71@240-480 72@480-960 "
+          "72@960-1440 74@1440-1920 76@1920-2400 74@2400-2880 72@2880-3360 71@3360-3840 "
+          "72@3840-4320 74@4320-4800 76@4800-5280 74@5280-5760 72@5760-6240 71@6240-6720" },
+        2, 4));
+    EXPECT_EQ(music.Measure(0), "8 C5 v[ tr, 8 B4 v], 4 C5 v");
 }
 
 TEST(Transcription, ChordsOfOneVoiceKeepTogetherOverAnother)

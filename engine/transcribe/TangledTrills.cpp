@@ -1,0 +1,129 @@
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/model/Conductor.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/Track.h"
+#include "engine/transcribe/NoteCluster.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <optional>
+
+// Some files play a trill twice at once, as the sign says and as the editor wrote it out. The strokes
+// cut each other short, and no rhythm can be read from them: they get even places in their order, and
+// a trill sign over them.
+
+namespace NE {
+
+namespace {
+
+constexpr int Eighth = 240, ThirtySecond = 60, FinestStep = 15;
+constexpr int LongestStroke = 120, Widest = 4; // ticks, semitones
+constexpr int Rounding = 4;
+constexpr std::size_t FewestStrokes = 5;
+
+int GetLength(const CEventNoteOn& note) { return note.GetEndTime() - note.GetTick(); }
+
+using Strokes = std::vector<const CEventNoteOn*>;
+
+// The note that is written: the one struck most, of two the lower. None where more than two notes take
+// turns, as in a run.
+std::optional<int> FindMainPitch(const Strokes& strokes)
+{
+    std::array<int, 128> struck{};
+    for (const CEventNoteOn* stroke : strokes)
+        ++struck[static_cast<std::size_t>(stroke->GetPitch())];
+    const auto most = std::max_element(struck.begin(), struck.end());
+    const auto main = static_cast<int>(most - struck.begin());
+    int both = *most;
+    *most = 0;
+    both += *std::max_element(struck.begin(), struck.end());
+    const bool near = std::all_of(strokes.begin(), strokes.end(), [&](const CEventNoteOn* stroke) {
+        return std::abs(stroke->GetPitch() - main) <= 2;
+    });
+    return near && both * 4 >= static_cast<int>(strokes.size()) * 3 ? std::optional(main)
+                                                                    : std::nullopt;
+}
+
+bool IsTangled(const Strokes& strokes)
+{
+    int end = 0, overlaps = 0, betweenPlaces = 0;
+    for (const CEventNoteOn* stroke : strokes) {
+        overlaps += stroke->GetTick() < end - Rounding;
+        betweenPlaces +=
+            (stroke->GetTick() - strokes.front()->GetTick() + Rounding) % ThirtySecond >
+            2 * Rounding;
+        end = std::max(end, stroke->GetEndTime());
+    }
+    return strokes.size() >= FewestStrokes && overlaps >= 2 && betweenPlaces >= 2;
+}
+
+}
+
+void CNoteClusterArray::OrderTangledTrills()
+{
+    if (m_track->IsPercussion())
+        return;
+    std::vector<Note*> notes;
+    int done = 0; // up to this tick
+    for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
+        const int start = first->event->GetTick();
+        if (start < done || GetLength(*first->event) > ThirtySecond ||
+            m_conductor.TicksToLocation(start + 1).slice.ToUnits() % Eighth > Rounding)
+            continue;
+        notes.clear();
+        int end = start, lastOverlap = start;
+        for (auto note = first; note != m_notes.end() && note->event->GetTick() <= end + Rounding;
+             ++note) {
+            const CEventNoteOn& event = *note->event;
+            if (std::abs(event.GetPitch() - first->event->GetPitch()) > Widest ||
+                GetLength(event) > LongestStroke)
+                continue;
+            if (event.GetTick() < end - Rounding)
+                lastOverlap = event.GetTick();
+            end = std::max(end, event.GetEndTime());
+            notes.push_back(&*note);
+        }
+        // Up to where the rhythm is plain again.
+        const int length = ((lastOverlap - start) / Eighth + 1) * Eighth;
+        std::erase_if(notes, [&](const Note* note) {
+            return note->event->GetTick() >= start + length - Rounding;
+        });
+        WriteTangledTrill(notes, start, length);
+        done = lastOverlap;
+    }
+}
+
+void CNoteClusterArray::WriteTangledTrill(const std::vector<Note*>& notes, int start, int length)
+{
+    Strokes strokes;
+    for (const Note* note : notes)
+        if (GetLength(*note->event) > Rounding) // the others slipped, and are struck again
+            strokes.push_back(note->event);
+    const std::optional<int> main = IsTangled(strokes) ? FindMainPitch(strokes) : std::nullopt;
+    if (!main)
+        return;
+    const auto first =
+        std::find_if(strokes.begin(), strokes.end(),
+                     [&](const CEventNoteOn* stroke) { return stroke->GetPitch() == *main; });
+    std::rotate(strokes.begin(), first, first + 1);
+
+    const auto count = static_cast<int>(strokes.size());
+    int step = ThirtySecond;
+    while (step * count > length && step > FinestStep)
+        step /= 2;
+    for (int i = 0; i < count; ++i)
+        for (Note* note : notes) {
+            const CEventNoteOn& stroke = *strokes[static_cast<std::size_t>(i)];
+            if (note->event->GetPitch() != stroke.GetPitch() ||
+                std::abs(note->event->GetTick() - stroke.GetTick()) > Rounding)
+                continue;
+            note->tick = start + std::min(i * step, length - step);
+            note->writtenEnd =
+                i + 1 < count ? std::min(note->tick + step, start + length) : start + length;
+            note->inOrnament = true;
+        }
+    m_ornaments.push_back({ CEngraveOrnament::Trill, strokes.front(), strokes.back() });
+}
+
+}
