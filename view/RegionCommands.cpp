@@ -204,8 +204,8 @@ static void RemoveSilentNotes(CBVView& view)
     constexpr int UsualTicks = 60, UsualVelocity = 10;
     int ticks = Setting::RemoveInaudibleNotesLessThanTick;
     int velocity = Setting::RemoveInaudibleNotesLessThanVelocity;
-    bool isShort = ticks > 0, isSoft = velocity > 0;
-    ticks = isShort ? ticks : UsualTicks;
+    bool isSoft = velocity > 0, isShort = ticks > 0 || !isSoft;
+    ticks = ticks > 0 ? ticks : UsualTicks;
     velocity = isSoft ? velocity : UsualVelocity;
 
     CForm form("Remove Silent Notes");

@@ -121,7 +121,7 @@ CSongStretch::CSongStretch(const NE::CSong& song, const NE::CLocation& from,
     : from(from), until(to), end(song.GetConductor()->GetEndLocation()), toEnd(to >= end)
 {
     if (toEnd)
-        until = NE::CLocation(std::max(end.measure - 1, 0));
+        until = NE::CLocation(std::max(song.GetConductor()->GetMeasureCount() - 1, 0));
 }
 
 void CSongForm::Stretch(CSongStretch& stretch)
