@@ -62,7 +62,7 @@ public:
 
     // ---- Folders --------------------------------------------------------------------------------
     std::string GetSongsFolder() const;
-    std::string GetTemplatesFolder() const;
+    std::string GetTemplatesFolder() const override;
     std::string GetRecoverFolder() const;
     void OpenFileFrom(const std::string& folder); // asks for a file there
 

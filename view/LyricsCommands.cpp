@@ -75,7 +75,7 @@ static void CopyLyricsBetweenStaves(CBVView& view)
     form.Require([&] { return source != destination; }, "Please select two different staves.");
     if (!form.Ask())
         return;
-    view.Edit("Copy Lyrics", [&](CUndoManager* undo) {
+    view.Edit("Copy Lyrics Between Staves", [&](CUndoManager* undo) {
         if (!CopyLyricsFromTrack(*destination, undo, *source, first, NE::CLocation(first),
                                  NE::CLocation(last + 1)))
             NE::Refuse("There are no lyrics in these measures.");

@@ -3,11 +3,11 @@
 #include "engine/model/Song.h"
 #include "engine/model/SongFile.h"
 #include "engine/model/Track.h"
-#include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
-#include "settings/Settings.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
+
+#include <QFileDialog>
 
 #include <algorithm>
 #include <set>
@@ -120,32 +120,44 @@ static void SelectPart(CBVView& view)
         "list of staves displayed for the current part that you are viewing, then using the Part "
         "menu "
         "Select Staves for Current Part command.";
-    const std::vector<Part*> parts(PartsOf(view).begin(), PartsOf(view).end());
+    std::vector<Part*> parts(PartsOf(view).begin(), PartsOf(view).end());
     if (parts.size() <= 1) {
         AfxMessageBox(OnlyOne);
         return;
     }
     CForm::Texts names;
+    bool anyWhole = false;
     for (const Part* part : parts) {
         const bool isWhole = part->GetVisibleTracks() == GetAllTracks(*part);
         names.push_back(part->GetName().empty() && isWhole ? "All Staves" : NameOf(*part));
+        anyWhole |= isWhole;
+    }
+    if (!anyWhole) {
+        parts.push_back(nullptr); // made when it is wanted
+        names.push_back("All Staves");
     }
     Part* chosen = view.GetStaffArrangement();
     CForm form("Select Part");
     form.List("Previously named part", PlaceIn(parts, chosen), names);
-    form.Require([&] { return chosen != nullptr; }, "Please select a part name.");
     if (!form.Ask() || !form.IsChanged())
         return;
-    view.Edit("Select Part", [&](CUndoManager* undo) { Show(view, undo, *chosen); });
-    if (!AreAllNew(*chosen) && chosen->CheckNewStaves())
+    view.Edit("Select Part", [&](CUndoManager* undo) {
+        CScoreEdit edit(view, undo);
+        chosen ? Show(view, undo, *chosen) : ShowAllStaves(edit);
+    });
+    Part& shown = *view.GetStaffArrangement();
+    if (!AreAllNew(shown) && shown.CheckNewStaves())
         ChooseStaves(view);
 }
 
 static void DeletePart(CBVView& view)
 {
     const std::vector<Part*> parts(PartsOf(view).begin(), PartsOf(view).end());
-    if (parts.size() <= 1)
-        return ShowRefusal("The song has only this part.");
+    if (parts.size() <= 1) {
+        AfxMessageBox("There must be at least one part for the song.  Since this song only has "
+                      "one part, the part cannot be deleted.");
+        return;
+    }
     CForm::Texts names;
     for (const Part* part : parts)
         names.push_back(NameOf(*part));
@@ -156,8 +168,10 @@ static void DeletePart(CBVView& view)
     if (!form.Ask())
         return;
     view.Edit("Delete Part", [&](CUndoManager* undo) {
-        if (chosen == view.GetStaffArrangement())
-            Show(view, undo, chosen == parts[0] ? *parts[1] : *parts[0]);
+        if (chosen == view.GetStaffArrangement()) { // the whole score instead, if there is one
+            Part* whole = PartsOf(view).FindArrangementForTracks(GetAllTracks(*chosen), chosen);
+            Show(view, undo, whole ? *whole : *parts[chosen == parts[0]]);
+        }
         chosen->Delete(undo);
     });
 }
@@ -281,21 +295,23 @@ static void CopyFormatting(CBVView& view)
 
 static void FormatUsingTemplate(CBVView& view)
 {
-    std::string path = Setting::Templates;
-    CForm form("Apply Template to Part");
-    form.File("Song that looks as this part should", path, "Songs (*.qsf)");
-    const bool answered = form.Ask([&]() -> std::optional<std::string> {
-        std::string error;
-        const auto song = NE::LoadSongFile(path, {}, nullptr, error);
-        if (!song)
-            return error;
-        view.Edit("Apply Template to Part", [&](CUndoManager* undo) {
-            view.GetStaffArrangement()->CopySettingsFrom(undo, *song->GetCurrentStaffArrangement(),
-                                                         &song->GetFonts());
-        });
-        return {};
+    const std::string path =
+        QFileDialog::getOpenFileName(view.window(), "Song that this part should look like",
+                                     QString::fromStdString(GetProgram()->GetTemplatesFolder()),
+                                     "Songs (*.qsf)")
+            .toStdString();
+    if (path.empty())
+        return;
+    std::string error;
+    const auto song = NE::LoadSongFile(path, {}, nullptr, error);
+    if (!song) {
+        AfxMessageBox(error);
+        return;
+    }
+    view.Edit("Apply Template to Part", [&](CUndoManager* undo) {
+        view.GetStaffArrangement()->CopySettingsFrom(undo, *song->GetCurrentStaffArrangement(),
+                                                     &song->GetFonts());
     });
-    static_cast<void>(answered);
 }
 
 // -- Commands ---------------------------------------------------------------------------------
@@ -359,13 +375,13 @@ static const CCommands commands = {
       .enabled = NeedsPages },
     { .name = "CopyFormatting",
       .id = 43047,
-      .text = "Copy f&ormatting to other parts...",
+      .text = "Cop&y formatting to other parts...",
       .status = "Give other parts the page, fonts and spacing of this one",
       .run = CopyFormatting,
       .enabled = HasOtherParts },
     { .name = "FormatUsingTemplate",
       .id = 43052,
-      .text = "Format part using te&mplate...",
+      .text = "Format part &using template...",
       .status = "Give this part the page, fonts and spacing of another song",
       .run = FormatUsingTemplate,
       .enabled = NeedsPages },

@@ -54,6 +54,7 @@ public:
 
     // ---- Settings that belong together ----------------------------------------------------------
     virtual void SetFontDescription(int role, const NE::CFontDescription& font) = 0;
+    virtual std::string GetTemplatesFolder() const = 0; // songs that others can look like
 };
 
 CProgram* GetProgram();

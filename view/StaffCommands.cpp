@@ -67,7 +67,7 @@ static void CloneStaff(CBVView& view)
     NE::CTrack* track = ChooseStaff(view, "Clone Staff");
     if (!track)
         return;
-    view.Edit("Clone Staff", [&](CUndoManager* undo) {
+    view.Edit("Clone Track", [&](CUndoManager* undo) {
         if (!view.GetSong()->GetTracks().DuplicateTrack(undo, track))
             NE::ThrowNotationException();
     });

@@ -36,10 +36,13 @@ static void AskForMeasureRange(CBVView& view)
         first = 0;
         last = end;
     });
-    form.Edit([&, &first = first, &last = last](CUndoManager* undo) {
+    const bool answered = form.Edit([&, &first = first, &last = last](CUndoManager* undo) {
         song.SetViewRangeStart(undo, first);
         song.SetViewRangeEnd(undo, last == end ? NE::CSong::ToTheEnd : last);
+        view.GetRegion().Clear(); // some of it may not show any more
     });
+    if (answered && form.IsChanged())
+        view.PlayFromHere(NE::CLocation(first));
 }
 
 static std::string MeasureRangeText(CBVView& view)
