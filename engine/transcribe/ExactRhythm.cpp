@@ -187,7 +187,7 @@ int CNoteClusterArray::GetPlaceStrength(int tick) const
 // It stands where they begin or where all are there, whichever is stronger.
 void CNoteClusterArray::GatherNotesLetGoTogether()
 {
-    constexpr int WidestStep = 66;
+    constexpr int WidestStep = 90;
     constexpr int MostNotes = 64; // to look at
     std::vector<Note*> chord;
     for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
