@@ -9,18 +9,19 @@
 #include <cstdlib>
 #include <optional>
 
-// Some files play a trill twice at once, as the sign says and as the editor wrote it out. The strokes
-// cut each other short, and no rhythm can be read from them: they get even places in their order, and
-// a trill sign over them.
+// Some files play a trill twice at once, as the sign says and as the editor wrote it out, or both of
+// its notes together. The strokes cut each other short, and no rhythm can be read from them: they get
+// even places in their order, and a trill sign over them.
 
 namespace NE {
 
 namespace {
 
-constexpr int Eighth = 240, ThirtySecond = 60, FinestStep = 15;
+constexpr int Eighth = 240, Sixteenth = 120, ThirtySecond = 60, FinestStep = 15;
 constexpr int LongestStroke = 120, Widest = 4; // ticks, semitones
 constexpr int Rounding = 4;
 constexpr std::size_t FewestStrokes = 5;
+constexpr int FewestPairs = 3; // of both notes together
 
 int GetLength(const CEventNoteOn& note) { return note.GetEndTime() - note.GetTick(); }
 
@@ -47,15 +48,18 @@ std::optional<int> FindMainPitch(const Strokes& strokes)
 
 bool IsTangled(const Strokes& strokes)
 {
-    int end = 0, overlaps = 0, betweenPlaces = 0;
+    int end = 0, start = -1, overlaps = 0, together = 0, betweenPlaces = 0;
     for (const CEventNoteOn* stroke : strokes) {
-        overlaps += stroke->GetTick() < end - Rounding;
+        const int tick = stroke->GetTick();
+        overlaps += tick < end - Rounding;
+        together += tick == start;
         betweenPlaces +=
-            (stroke->GetTick() - strokes.front()->GetTick() + Rounding) % ThirtySecond >
-            2 * Rounding;
+            (tick - strokes.front()->GetTick() + Rounding) % ThirtySecond > 2 * Rounding;
+        start = tick;
         end = std::max(end, stroke->GetEndTime());
     }
-    return strokes.size() >= FewestStrokes && overlaps >= 2 && betweenPlaces >= 2;
+    return strokes.size() >= FewestStrokes && overlaps >= 2 &&
+           (betweenPlaces >= 2 || together >= FewestPairs);
 }
 
 }
@@ -81,10 +85,12 @@ void CNoteClusterArray::OrderTangledTrills()
                 continue;
             if (event.GetTick() < end - Rounding)
                 lastOverlap = event.GetTick();
+            else if (GetLength(event) > Sixteenth * 3 / 4 &&
+                     (event.GetTick() - start + Rounding) % Sixteenth <= 2 * Rounding)
+                break; // the rhythm is plain again
             end = std::max(end, event.GetEndTime());
             notes.push_back(&*note);
         }
-        // Up to where the rhythm is plain again.
         const int length = ((lastOverlap - start) / Eighth + 1) * Eighth;
         std::erase_if(notes, [&](const Note* note) {
             return note->event->GetTick() >= start + length - Rounding;
