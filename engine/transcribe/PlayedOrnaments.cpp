@@ -157,17 +157,20 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             continue;
         const CEngraveNote* first = played.first->GetEngraveNote();
         const CEngraveNote* last = played.last->GetEngraveNote();
-        if (!first || !last || first->GetVoice() == 2 || last->GetVoice() == 2)
+        if (!first || !last)
             continue;
         // The other voice may end under a trill.
         const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
-        if (!trill && played.type != CEngraveOrnament::Trill &&
-            last->GetVoice() != first->GetVoice())
+        const bool lower = first->GetVoice() == 2;
+        if (played.type == CEngraveOrnament::Trill
+                ? lower != (last->GetVoice() == 2)
+                : lower || last->GetVoice() == 2 ||
+                      (!trill && last->GetVoice() != first->GetVoice()))
             continue;
         // Of notes that are struck together the highest has the sign.
         bool highest = true;
         for (auto* above = first->GetPreviousInSlice(); above; above = above->GetPreviousInSlice())
-            highest = highest && !above->IsAttack();
+            highest = highest && (!above->IsAttack() || above->GetVoice() != first->GetVoice());
         if (!highest)
             continue;
         const CLocation start = first->GetLocation();
@@ -178,7 +181,8 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             if (trill && EndsBetweenPlaces(track, end)) // its last notes are written out
                 end.slice = CSlice((end.slice.ToUnits() - 1) / place * place);
         if (end > start && !HasOtherNotes(track, *first, end, played.type))
-            AddOrnamentOverPerformance(undo, track, start, end, { .type = played.type });
+            AddOrnamentOverPerformance(undo, track, start, end,
+                                       { .type = played.type, .lowerVoice = lower });
     }
 }
 

@@ -72,9 +72,11 @@ void CNoteClusterArray::OrderTangledTrills()
     int done = 0; // up to this tick
     for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
         const int start = first->event->GetTick();
+        const int inMeasure = m_conductor.TicksToLocation(start + 1).slice.ToUnits();
         if (start < done || GetLength(*first->event) > ThirtySecond ||
-            m_conductor.TicksToLocation(start + 1).slice.ToUnits() % Eighth > Rounding)
+            inMeasure % Sixteenth > Rounding)
             continue;
+        const int value = inMeasure % Eighth > Rounding ? Sixteenth : Eighth;
         notes.clear();
         int end = start, lastOverlap = start;
         for (auto note = first; note != m_notes.end() && note->event->GetTick() <= end + Rounding;
@@ -91,7 +93,7 @@ void CNoteClusterArray::OrderTangledTrills()
             end = std::max(end, event.GetEndTime());
             notes.push_back(&*note);
         }
-        const int length = ((lastOverlap - start) / Eighth + 1) * Eighth;
+        const int length = ((lastOverlap - start) / value + 1) * value;
         std::erase_if(notes, [&](const Note* note) {
             return note->event->GetTick() >= start + length - Rounding;
         });
