@@ -97,7 +97,7 @@ static void ReTranscribe(CBVView& view)
     std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
     CTranscriptionChoice choice;
     CSongForm form(song, "Re-Transcribe");
-    form.Staves("Staves to write anew, as they are played", staves);
+    form.Staves("Staves to write anew", staves);
     form.Gap();
     AddTranscriptionFields(form, choice);
     if (!form.Ask())

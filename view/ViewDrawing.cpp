@@ -14,6 +14,7 @@
 #include "tools/ToolMgr.h"
 #include "view/PlayedNotes.h"
 #include "view/Program.h"
+#include "view/TempoGraph.h"
 
 #include <QPainter>
 #include <QScrollBar>
@@ -292,6 +293,7 @@ void CBVView::paintEvent(QPaintEvent*)
         PaintRegion(painter);
     if (m_score && GetCurrentPage())
         PaintHandles(painter);
+    PaintTempoGraph(*this, painter);
     PaintFeedback(painter);
     PaintStaffButtons(painter);
     if (GetCurrentPage() && Setting::ShowVerticalCursor && GetProgram()->showsPlaybackPlace)

@@ -1,9 +1,10 @@
+#include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackList.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 
-#include <QListWidget>
+#include <QComboBox>
 
 namespace {
 
@@ -36,9 +37,9 @@ protected:
     // A melody, a piano in one track and drums.
     void OpenBand()
     {
-        const Performance band(
-            { "76@0-480 77@480-960 79@960-1920",
-              "72@0-480 40@0-480 74@480-960 43@480-960 76@960-1920 36@960-1920" });
+        const Performance band({ "76@0-480 77@480-960 79@960-1920",
+                                 "72@0-480 67@0-480 64@0-480 48@0-480 74@480-960 "
+                                 "43@480-960 76@960-1920 36@960-1920" });
         NE::MidiTrack conductor = band.conductor;
         std::vector<NE::MidiTrack> tracks{ conductor, band.Track(band.tracks[0]),
                                            band.Track(band.tracks[1]) };
@@ -106,6 +107,46 @@ TEST_F(StaffCommands, EachCanBeUndoneAndLooksTheSameWhenOpenedAgain)
         EXPECT_EQ(Staves(), before) << c.command;
         EXPECT_EQ(view().GetRegion().Get(), region) << c.command;
         EXPECT_TRUE(Picture() == picture) << c.command;
+    }
+}
+
+TEST_F(StaffCommands, PartsArePreparedForSingersBeginnersAndPianists)
+{
+    const struct
+    {
+        int kind;
+        std::vector<std::string> staves;
+        bool easy, namesChords;
+    } cases[] = {
+        { 0, { "Melody" }, false, true },
+        { 1, { "Melody" }, true, false },
+        { 2, { "Melody" }, false, true },
+        { 3, { "Piano RH", "Piano LH" }, false, false },
+    };
+    OpenBand();
+    view().GetSong()->GetTracks()[1]->SetName(nullptr, "Melody");
+    view().SendCommand("RefreshScore");
+    const auto before = Staves();
+    const QImage picture = Picture();
+    for (const auto& c : cases) {
+        WhenAsked([&](QDialog& dialog) {
+            Field<QComboBox>(dialog, "Part").setCurrentIndex(c.kind);
+            HandleAllEvents();
+            dialog.accept();
+        });
+        EXPECT_TRUE(view().SendCommand("PrepareSingAlongPart"));
+        EXPECT_EQ(Staves(), c.staves) << c.kind << Status();
+        EXPECT_EQ(view().GetSong()->GetStaffArrangements().Size(), 2);
+        EXPECT_EQ(view().GetStaffArrangement()->GetFirstVisibleStaff(true)->HasEasyNotes(), c.easy);
+        const NE::CConductor& conductor = *view().GetSong()->GetConductor();
+        EXPECT_EQ(conductor.FindMark<NE::CEngraveChordName>({}) != nullptr, c.namesChords);
+        // The whole score is as it was, and plays all of its music once.
+        for (const NE::CStaffDescription* staff :
+             view().GetSong()->GetStaffArrangements()[0]->GetStaves())
+            EXPECT_NE(staff->Plays(), staff->IsHidden()) << c.kind;
+        view().SendCommand("Undo");
+        EXPECT_EQ(Staves(), before);
+        EXPECT_TRUE(Picture() == picture) << c.kind;
     }
 }
 
