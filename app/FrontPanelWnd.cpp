@@ -201,22 +201,26 @@ void CFrontPanelWnd::LoadPage()
         links->addWidget(Row(link.picture, link.text, {}, link.command));
     }
     links->addStretch();
-    m_page->setFixedWidth(std::max(PageWidth, columns->minimumSize().width()));
-    MakeRoomForMusic();
+    FitPage();
     open->setFocus();
 }
 
-// In a low window the page needs it for itself.
-void CFrontPanelWnd::MakeRoomForMusic()
+// A small window is for the page alone, without the music.
+void CFrontPanelWnd::FitPage()
 {
-    constexpr int Least = 12;
-    const int left = m_page ? height() - m_page->sizeHint().height() - 2 * Least : MusicHeight;
-    m_layout->setRowMinimumHeight(0, left < MusicHeight ? Least : MusicHeight);
+    constexpr int Margin = 12;
+    if (!m_page)
+        return;
+    const int room = width() - 2 * Margin - verticalScrollBar()->sizeHint().width();
+    m_page->setFixedWidth(
+        std::max(std::min(room, PageWidth), m_page->layout()->minimumSize().width()));
+    const int left = height() - m_page->sizeHint().height() - 2 * Margin;
+    m_layout->setRowMinimumHeight(0, left < MusicHeight ? Margin : MusicHeight);
 }
 
 void CFrontPanelWnd::resizeEvent(QResizeEvent* event)
 {
-    MakeRoomForMusic();
+    FitPage();
     QScrollArea::resizeEvent(event);
 }
 

@@ -16,7 +16,7 @@ private:
     QLayout* OfferTutorial();
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
-    void MakeRoomForMusic();
+    void FitPage();
 
     QWidget* m_page = nullptr;
     QGridLayout* m_layout;
