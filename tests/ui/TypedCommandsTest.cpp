@@ -18,7 +18,7 @@ TEST_F(SongInWindow, TypedCommandsRun)
     } typed[] = {
         { "qbi", 33897 }, { "qps", 57606 }, { "qselr", 42791 }, { "qpl", 42794 }, { "qcpl", 42973 },
         { "qcrl", 42805 }, { "qcrr", 43902 }, { "qrr", 42361 }, { "qro", 42362 }, { "qmet", 32830 },
-        { "qpra", 35357 }, { "qstr", 42841 }, { "qpgs", 57605 }, { "qfs", 35365 }, { "qin", 42022 },
+        { "qpra", 35357 }, { "qpgs", 57605 }, { "qfs", 35365 }, { "qin", 42022 },
         { "qsin", 42021 }, { "qsis", 42745 }, { "qsl", 32816 }, { "qsk", 43001 }, { "qscn", 35047 },
         { "qsor", 42874 }, { "qsbr", 43049 }, { "qmn", 42395 }, { "qsob", 42793 }, { "qcmr", 35319 },
         { "qhes", 35000 }, { "qrm", 35253 }, { "qdm", 35253 }, { "qrin", 42844 }, { "qkte", 42992 },
@@ -46,8 +46,7 @@ TEST_F(SongInWindow, TypedCommandsRun)
     closing.start(0);
     for (const auto& command : typed) {
         const CCommandRow* row = FindCommand(command.command);
-        if (!row || !*row->letters)
-            continue;
+        ASSERT_TRUE(row) << command.letters;
         const auto letters = row->GetLetters();
         EXPECT_TRUE(std::count(letters.begin(), letters.end(), command.letters)) << command.letters;
         Type(command.letters);
