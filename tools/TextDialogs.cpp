@@ -5,93 +5,10 @@
 #include "engine/notation/ChordSymbol.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/Form.h"
-#include "res/font/Tessivo.h"
-#include "tools/CommandPicture.h"
 #include "view/BVView.h"
 
-#include <QDialog>
-#include <QListWidget>
 #include <QPainter>
 #include <QPlainTextEdit>
-
-#include <algorithm>
-
-// -- One symbol -------------------------------------------------------------------------------
-
-// Groups of the font that stand for themselves in a score; the others are parts of signs.
-static const char* const Categories[] = {
-    "Navigation",  "Articulations", "Ornaments",     "Breath and pauses",
-    "Dynamics",    "Accidentals",   "Quarter tones", "Tempo notes",
-    "Rests",       "Clefs",         "Pedal",         "Note heads",
-    "Chord names", "Feet",          "Accordion",     "Time signatures",
-};
-
-static int FindCategory(int code)
-{
-    const char* group = code > 0 && code < 256 ? tessivoGlyphs[code].group : nullptr;
-    const auto found =
-        std::find_if(std::begin(Categories), std::end(Categories),
-                     [&](const char* name) { return group && !strcmp(name, group); });
-    return found == std::end(Categories) ? 0 : int(found - std::begin(Categories));
-}
-
-static void ShowSymbols(QListWidget& list, const char* category)
-{
-    list.clear();
-    for (int code = 0; code < 256; ++code) {
-        const TessivoGlyph& glyph = tessivoGlyphs[code];
-        if (!glyph.group || strcmp(glyph.group, category))
-            continue;
-        auto* item = new QListWidgetItem(MakeCommandPicture("#" + std::to_string(code)), "", &list);
-        item->setData(Qt::UserRole, code);
-        item->setToolTip(glyph.name);
-        item->setData(Qt::AccessibleTextRole, glyph.name);
-    }
-}
-
-std::optional<int> AskForSymbol(int present)
-{
-    int category = FindCategory(present), code = present;
-    CForm form("Select Symbol");
-    CForm::Texts names(std::begin(Categories), std::end(Categories));
-    form.DropDown("Symbol category", category, names);
-
-    auto* list = new QListWidget;
-    list->setFlow(QListView::LeftToRight);
-    list->setWrapping(true);
-    list->setResizeMode(QListView::Adjust);
-    list->setIconSize({ 51, 44 });
-    list->setGridSize({ 60, 56 });
-    list->setMinimumSize(380, 240);
-    form.Widget("Symbol", list);
-    form.Note([&] { return std::string(code ? tessivoGlyphs[code].name : ""); });
-
-    int shown = -1;
-    const auto show = [&] {
-        if (std::exchange(shown, category) == category)
-            return;
-        const int wanted = code;
-        ShowSymbols(*list, Categories[category]);
-        int row = 0;
-        for (int i = 0; i < list->count(); ++i)
-            if (list->item(i)->data(Qt::UserRole).toInt() == wanted)
-                row = i;
-        list->setCurrentRow(row);
-    };
-    QObject::connect(list, &QListWidget::currentItemChanged, [&](QListWidgetItem* item) {
-        if (item) {
-            code = item->data(Qt::UserRole).toInt();
-            form.Changed();
-        }
-    });
-    QObject::connect(list, &QListWidget::itemDoubleClicked,
-                     [list] { static_cast<QDialog*>(list->window())->accept(); });
-    form.OnChange(show);
-    show();
-    if (!form.Ask())
-        return {};
-    return code;
-}
 
 // -- Texts with symbols -----------------------------------------------------------------------
 

@@ -9,34 +9,79 @@
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "platform/core/Folders.h"
 #include "platform/graphics/QtDC.h"
+#include "platform/ui/grid/GridWnd.h"
 #include "settings/Settings.h"
 #include "view/RangeSelection.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 
-#include <QCheckBox>
 #include <QComboBox>
-#include <QGridLayout>
-#include <QLabel>
+#include <QHBoxLayout>
 #include <QPainter>
 #include <QPushButton>
-
-#include <array>
 
 // Chord names for the whole song: the program hears them in the music, and writes them in the user's
 // way.
 
 // -- Which chords are named -------------------------------------------------------------------
 
+static NE::ChordSymbol Chord(int quality, int kind)
+{
+    return { .quality = static_cast<NE::ChordSymbol::Quality>(quality),
+             .kind = static_cast<NE::ChordSymbol::Kind>(kind) };
+}
+
 namespace {
 
-// The user's sets of chords, by name, and what the chosen one has: a box for each chord.
+// A box for each chord: the qualities from left to right, what is added to them from top to bottom.
+class CChordTypeGrid : public CGridWnd
+{
+public:
+    explicit CChordTypeGrid(NE::CChordStyle& style);
+
+private:
+    CGridStyle ReadCellStyle(int row, int col) const override;
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override
+    {
+        const NE::ChordSymbol chord = Chord(col - 1, row - 1);
+        m_style.Set(chord.quality, chord.kind, style.value == "1");
+    }
+
+    NE::CChordStyle& m_style;
+};
+
+CChordTypeGrid::CChordTypeGrid(NE::CChordStyle& style) : m_style(style)
+{
+    constexpr int Width = 130;
+    SetColCount(NE::ChordSymbol::Qualities);
+    SetRowCount(NE::ChordSymbol::Kinds);
+    HideCols(0, 0);
+    SetSelectionFlags(0);
+    EnableResizing(false, false);
+    SetColWidth(1, GetColCount(), Width);
+    ApplyStyleToRange(CGridCellRange::Table(), { .control = CGridControl::CheckBox });
+    setMinimumHeight(sizeHint().height());
+    MoveCurrentCell(1, 1);
+}
+
+CGridStyle CChordTypeGrid::ReadCellStyle(int row, int col) const
+{
+    static constexpr const char* Headings[] = { "", "Major", "Minor", "Diminished", "Augmented" };
+    if (row == 0)
+        return { .value = Headings[col] };
+    const NE::ChordSymbol chord = Chord(col - 1, row - 1);
+    std::string name = FormatChordName(chord, {});
+    std::erase(name, '\\');
+    return { .value = m_style.Has(chord.quality, chord.kind) ? "1" : "0", .label = name };
+}
+
+// The user's sets of chords, by name, and what the chosen one has.
 class CChordStyleChooser : public QWidget
 {
 public:
     explicit CChordStyleChooser(CIniFile& file);
 
-    NE::CChordStyle GetStyle() const;
+    const NE::CChordStyle& GetStyle() const { return m_style; }
     std::string GetName() const { return m_names->currentText().toStdString(); }
 
 private:
@@ -46,15 +91,10 @@ private:
     void Delete();
 
     CIniFile& m_file;
+    NE::CChordStyle m_style;
     QComboBox* const m_names = new QComboBox;
-    std::array<std::array<QCheckBox*, NE::ChordSymbol::Kinds>, NE::ChordSymbol::Qualities> m_boxes;
+    CChordTypeGrid* const m_types = new CChordTypeGrid(m_style);
 };
-
-NE::ChordSymbol Chord(int quality, int kind)
-{
-    return { .quality = static_cast<NE::ChordSymbol::Quality>(quality),
-             .kind = static_cast<NE::ChordSymbol::Kind>(kind) };
-}
 
 CChordStyleChooser::CChordStyleChooser(CIniFile& file) : m_file(file)
 {
@@ -64,21 +104,10 @@ CChordStyleChooser::CChordStyleChooser(CIniFile& file) : m_file(file)
     head->addWidget(m_names, 1);
     head->addWidget(save);
     head->addWidget(remove);
-    auto* grid = new QGridLayout;
-    grid->setVerticalSpacing(2);
-    for (int quality = 0; quality < NE::ChordSymbol::Qualities; ++quality) {
-        for (int kind = 0; kind < NE::ChordSymbol::Kinds; ++kind) {
-            std::string name = FormatChordName(Chord(quality, kind), {});
-            std::erase(name, '\\');
-            auto* box = new QCheckBox(QString::fromStdString(name));
-            m_boxes[std::size_t(quality)][std::size_t(kind)] = box;
-            grid->addWidget(box, kind, quality);
-        }
-    }
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins({});
     all->addLayout(head);
-    all->addLayout(grid);
+    all->addWidget(m_types);
     const std::string recent = NE::CChordStyle::GetMostRecentStyleName(file);
     FillNames(recent == "Default" ? NE::CChordStyle::Normal : recent);
     connect(m_names, &QComboBox::currentIndexChanged, this, &CChordStyleChooser::ShowStyle);
@@ -102,22 +131,8 @@ void CChordStyleChooser::FillNames(const std::string& chosen)
 
 void CChordStyleChooser::ShowStyle()
 {
-    NE::CChordStyle style;
-    style.LoadStyle(m_file, GetName());
-    for (int quality = 0; quality < NE::ChordSymbol::Qualities; ++quality)
-        for (int kind = 0; kind < NE::ChordSymbol::Kinds; ++kind)
-            m_boxes[std::size_t(quality)][std::size_t(kind)]->setChecked(
-                style.Has(Chord(quality, kind).quality, Chord(quality, kind).kind));
-}
-
-NE::CChordStyle CChordStyleChooser::GetStyle() const
-{
-    NE::CChordStyle style;
-    for (int quality = 0; quality < NE::ChordSymbol::Qualities; ++quality)
-        for (int kind = 0; kind < NE::ChordSymbol::Kinds; ++kind)
-            style.Set(Chord(quality, kind).quality, Chord(quality, kind).kind,
-                      m_boxes[std::size_t(quality)][std::size_t(kind)]->isChecked());
-    return style;
+    m_style.LoadStyle(m_file, GetName());
+    m_types->Redraw();
 }
 
 void CChordStyleChooser::SaveAs()
@@ -125,9 +140,8 @@ void CChordStyleChooser::SaveAs()
     std::string name = GetName();
     CForm form("Save Chord Style");
     form.Text("Name", name);
-    const NE::CChordStyle style = GetStyle();
     const bool saved = form.Ask([&]() -> std::optional<std::string> {
-        if (style.SaveStyle(m_file, name))
+        if (m_style.SaveStyle(m_file, name))
             return {};
         return "Please enter a name without brackets.";
     });

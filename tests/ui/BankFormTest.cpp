@@ -1,0 +1,80 @@
+#include "view/BankForm.h"
+#include "engine/playback/MidiDevice.h"
+#include "platform/ui/grid/GridWnd.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/Shell.h"
+
+#include <QClipboard>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+namespace {
+
+// Keys go to the open cell, else to the table; "\t" and "\n" are Tab and Enter.
+void TypeInto(CGridWnd& grid, const char* keys)
+{
+    for (const char* key = keys; *key; ++key) {
+        QWidget* editor = grid.viewport()->findChild<QLineEdit*>();
+        QWidget* target = editor ? editor : &grid;
+        if (*key == '\t' || *key == '\n')
+            QTest::keyClick(target, *key == '\t' ? Qt::Key_Tab : Qt::Key_Return);
+        else
+            QTest::keyClick(target, *key);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    HandleAllEvents();
+}
+
+std::string ListSounds(NE::CMidiBank& bank)
+{
+    std::string text;
+    for (const NE::CMidiProgram* program : bank.GetPrograms()) {
+        text += std::to_string(program->GetNumber()) + program->GetName() + ' ';
+        for (const NE::CDrumNote* drum : program->GetDrumNotes())
+            text += drum->name + '/' + NE::GetNoteheadName(drum->notehead) + '/' +
+                    std::to_string(drum->playbackPitch) + '/' +
+                    std::to_string(drum->recordingPitch) + ' ';
+    }
+    return text;
+}
+
+using BankForm = Shell;
+
+TEST_F(BankForm, SoundsAndDrumsAreTypedAndPasted)
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    WhenAsked([](QDialog& dialog) {
+        auto& sounds = Field<CGridWnd>(dialog, "Sounds");
+        auto& drums = Field<CGridWnd>(dialog, "Drums");
+        QApplication::clipboard()->setText("1 Grand Piano\n2 Organ");
+        sounds.MoveCurrentCell(1, 1);
+        QTest::keyClick(&sounds, Qt::Key_V, Qt::ControlModifier);
+        sounds.MoveCurrentCell(3, 2);
+        TypeInto(sounds, "Harp\n");
+        EXPECT_EQ(sounds.GetCellValue(3, 1), "3") << "the next number";
+        drums.MoveCurrentCell(1, 1);
+        TypeInto(drums, "Snare\t\t38\t40\n");
+        dialog.accept();
+    });
+    ASSERT_TRUE(AskForBanks(device));
+    NE::CMidiBank& bank = *device.GetBanks().First();
+    EXPECT_EQ(ListSounds(bank), "0Grand Piano 1Organ 2Harp 128Default Patch Snare/X/38/40 ");
+
+    // A sound keeps its own drums when others change.
+    bank.FindProgram(1)->GetDrumNotes().InsertDrumNote()->name = "Click";
+    WhenAsked([](QDialog& dialog) {
+        auto& sounds = Field<CGridWnd>(dialog, "Sounds");
+        sounds.MoveCurrentCell(1, 1);
+        Field<QPushButton>(dialog, "Remove sounds").click();
+        TypeInto(sounds, "200\t");
+        EXPECT_TRUE(sounds.viewport()->findChild<QLineEdit*>()) << "refused";
+        sounds.TransferCurrentCell(false);
+        dialog.accept();
+    });
+    ASSERT_TRUE(AskForBanks(device));
+    EXPECT_EQ(ListSounds(bank), "128Default Patch Snare/X/38/40 1Organ Click/X/60/60 2Harp ");
+}
+
+}
