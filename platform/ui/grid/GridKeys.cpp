@@ -201,6 +201,9 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
         OpenCell(current);
         if (auto* line = qobject_cast<QLineEdit*>(m_editor))
             key == Qt::Key_Home ? line->home(false) : line->end(false);
+    } else if (event->modifiers() & Qt::ControlModifier &&
+               (key == Qt::Key_Tab || key == Qt::Key_Backtab)) {
+        QWidget::focusNextPrevChild(key == Qt::Key_Tab); // out of the table
     } else if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
         GoTo(moveCursor(key == Qt::Key_Tab ? MoveNext : MovePrevious, {}), false);
     } else if (isPlain && key == Qt::Key_Space && isPressed) {
