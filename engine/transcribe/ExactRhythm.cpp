@@ -227,6 +227,22 @@ void CNoteClusterArray::GatherRolledChords()
     }
 }
 
+// Small notes are played in no time by programs that do not know what to do with them: one after the
+// other, a few ticks each.
+bool CNoteClusterArray::IsSmallNote(int index) const
+{
+    constexpr int Longest = 8;
+    const auto getLength = [](const CEventNoteOn& n) { return n.GetEndTime() - n.GetTick(); };
+    const CEventNoteOn& note = *m_notes[index].event;
+    if (m_track->IsPercussion() || getLength(note) > Longest ||
+        m_notes[index].tick != note.GetTick())
+        return false;
+    const CEventNoteOn* before = index > 0 ? m_notes[index - 1].event : nullptr;
+    return !before ||
+           (before->GetTick() < note.GetTick() &&
+            (before->GetEndTime() <= note.GetTick() || getLength(*before) > ThirtySecond));
+}
+
 // Gathers the notes in clusters and gives each its place.
 void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 {
@@ -249,7 +265,8 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
         const bool together =
             !m_clusters.empty() && note.tick - m_clusters.back().time < ClosestAttacks &&
             !(IsOn(note.tick, FinestGrid) && note.tick > m_clusters.back().time &&
-              (note.writtenEnd || note.event->GetEndTime() - note.tick <= ThirtySecond));
+              (note.writtenEnd || note.event->GetEndTime() - note.tick <= ThirtySecond)) &&
+            !(IsSmallNote(i - 1) && (IsSmallNote(i) || (i > 1 && IsSmallNote(i - 2))));
         if (!together) {
             CNoteCluster cluster;
             cluster.time = note.tick;

@@ -16,8 +16,11 @@ namespace {
 constexpr int ThirtySecond = 60;
 constexpr int Eighth = 240;
 constexpr int Rounding = 1;
+constexpr int FinestGrid = 15;
 constexpr int LongestQuickNote = 25;
-constexpr int MostGraceNotes = 4;
+constexpr int atEnd = 4 * 480;
+constexpr int MostGraceNotes = 4; // but for cadenzas
+constexpr int ShortestWritten = 8;
 
 // Their main note lasts much longer than they do.
 bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
@@ -27,7 +30,6 @@ bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
 // Marks clusters that are only grace notes, and moves their main notes onto the beat.
 void CNoteClusterArray::SeparateGraceNotes()
 {
-    constexpr int atEnd = 4 * 480;
     const auto gapAfter = [&](std::size_t i) {
         return i + 1 < m_clusters.size() ? m_clusters[i + 1].time - m_clusters[i].time : atEnd;
     };
@@ -57,7 +59,17 @@ void CNoteClusterArray::SeparateGraceNotes()
             return isShort(note, start.time + gapAfter(first));
         });
         std::size_t main = first;
-        while (main - first < MostGraceNotes && gapAfter(main) <= ThirtySecond + Rounding) {
+        const auto isSmall = [&](const CNoteCluster& cluster) {
+            const CEventNoteOn& note = *m_notes[cluster.firstNote].event;
+            return note.GetEndTime() - note.GetTick() <= ShortestWritten;
+        };
+        while (gapAfter(main) <= LongestQuickNote && lasting == end && isSmall(m_clusters[main]))
+            ++main;
+        const bool cadenza = main - first > MostGraceNotes;
+        if (!cadenza)
+            main = first;
+        while (!cadenza && main - first < MostGraceNotes &&
+               gapAfter(main) <= ThirtySecond + Rounding) {
             const auto notes = m_notes.begin() + m_clusters[main].firstNote;
             if (main > first &&
                 !std::all_of(notes, notes + m_clusters[main].noteCount, [&](const Note& note) {
@@ -88,8 +100,8 @@ void CNoteClusterArray::SeparateGraceNotes()
         const bool late = onBeat && start.time > 0 && !runsOn &&
                           (main == first + 1 || span < static_cast<int>(main - first) * 55);
         const bool separable = lasting == end || main == first + 1;
-        if (main == first || lasting == begin || !separable ||
-            !IsMuchLonger(gapAfter(main), span) || !(before || late)) {
+        if (!cadenza && (main == first || lasting == begin || !separable ||
+                         !IsMuchLonger(gapAfter(main), span) || !(before || late))) {
             clusters.push_back(start);
             ++first;
             continue;
@@ -117,20 +129,28 @@ void CNoteClusterArray::SeparateGraceNotes()
 
 void CNoteClusterArray::PlaceGraceNotes()
 {
-    for (std::size_t i = m_clusters.size(); i-- > 0;) {
-        if (!m_clusters[i].grace)
-            continue;
-        // In a tuplet they stand on its finer places.
+    for (std::size_t main = m_clusters.size(); main-- > 0;) {
+        std::size_t before = main;
+        while (before > 0 && m_clusters[before - 1].grace)
+            --before;
+        const auto count = static_cast<int>(main - before);
+        int tick = count ? m_conductor.LocationToTicks(m_clusters[main].location) : 0;
         int step = ThirtySecond / 2;
-        for (std::size_t before = i; before-- > 0;)
-            if (!m_clusters[before].grace) {
-                const CNoteCluster& last = m_clusters[before];
-                if (last.tupletKind)
-                    step = last.tupletSpan / last.tupletKind / 4;
-                break;
-            }
-        const int tick = m_conductor.LocationToTicks(m_clusters[i + 1].location) - step;
-        m_clusters[i].location = m_conductor.TicksToLocation(std::max(tick, 0));
+        if (count && before > 0) {
+            // In a tuplet they stand on its finer places. A cadenza has what the last note leaves.
+            const CNoteCluster& last = m_clusters[before - 1];
+            const int room = tick - m_conductor.LocationToTicks(last.location) - ThirtySecond;
+            if (last.tupletKind)
+                step = last.tupletSpan / last.tupletKind / 4;
+            if (count > MostGraceNotes)
+                step = std::clamp(room / count, 1, step);
+        }
+        for (; main > before; --main) {
+            tick = std::max(tick - step, 0);
+            if (main - 1 == before && count > MostGraceNotes)
+                tick -= tick % FinestGrid; // there the note before them ends
+            m_clusters[main - 1].location = m_conductor.TicksToLocation(tick);
+        }
     }
 }
 

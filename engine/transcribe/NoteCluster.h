@@ -93,6 +93,7 @@ private:
     int GetPlaceStrength(int tick) const;
     void GatherNotesLetGoTogether();
     void GatherRolledChords();
+    bool IsSmallNote(int index) const;
     void OrderTangledTrills();
     void WriteTangledTrill(const std::vector<Note*>& notes, int start, int length);
     void FindOrnaments();

@@ -162,6 +162,10 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
         { "72@0-480 64@0-480 74@420-480 76@480-960", "4 E4 C5 ^, g8 D5 ^, 4 E5 v" },
         // or come on the beat, and the main note late
         { "72@0-480 74@480-520 76@520-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
+        // small notes of a cadenza may be played in no time
+        { "72@0-480 84@480-481 83@482-483 81@484-485 79@486-487 77@488-489 74@500-960 72@3840-4320 "
+          "74@4320-4800 72@4800-5280 74@5280-5760 72@5760-6240 74@6240-6720 72@6720-7200",
+          "4 C5 v, g32 C6 ^[, g32 B5 ^=, g32 A5 ^=, g32 G5 ^=, g32 F5 ^], 4 D5 v" },
         // the last notes of a run are none, nor is a 32nd note after a dotted value
         { "72@0-60 74@60-120 76@120-180 77@180-240 79@240-300 81@300-360",
           "32 C5 v[, 32 D5 v=, 32 E5 v=, 32 F5 v=, 32 G5 v=, 32 A5 v], 16 r, 4 r" },
