@@ -127,9 +127,8 @@ NE::CEngrave* CChordNameTool::Create(CUndoManager* undo, const CNewText& made)
                      ->MakeMark<NE::CEngraveChordName>(undo);
     name->SetAdjusted(undo, true);
     made.PutInto(undo, name);
-    if (const int fifths =
-            NE::GetChordNameTransposition(*GetView()->GetScore(), made.location.measure))
-        name->SetText(undo, NE::TransposeChordName(made.text, -fifths));
+    name->SetText(undo,
+                  NE::ReadTypedChordName(*GetView()->GetScore(), made.location.measure, made.text));
     return name;
 }
 

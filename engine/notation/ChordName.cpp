@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Song.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
@@ -34,6 +35,13 @@ int GetChordNameTransposition(const CScore& score, int measure)
         return fifths;
     const int nearest = (semitones * 7 % 12 + 12) % 12;
     return nearest > 6 ? nearest - 12 : nearest;
+}
+
+std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed)
+{
+    const std::string text = ReadMinusAsMinor(typed, score.GetSong()->GetChordNameDisplayOptions());
+    const int fifths = GetChordNameTransposition(score, measure);
+    return fifths ? TransposeChordName(text, -fifths) : text;
 }
 
 CChordName::CChordName(CMeasure& measure, const CSlice& position, CEngraveChordName& engrave)

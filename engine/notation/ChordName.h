@@ -9,6 +9,8 @@ class CScore;
 // players read them as they read their notes: this many fifths higher. None where the staves that are
 // shown transpose differently.
 int GetChordNameTransposition(const CScore& score, int measure);
+// The text that the song keeps of a name that was typed.
+std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed);
 
 // The name of a chord over the staff.
 class CChordName : public CTextCell

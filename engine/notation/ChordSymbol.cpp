@@ -172,6 +172,21 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
     return {};
 }
 
+std::string ReadMinusAsMinor(const std::string& typed, const CChordNameDisplayOptions& options)
+{
+    std::string_view suffix = typed;
+    if (TakeNoteName(suffix, true).empty())
+        return typed;
+    if (suffix.starts_with('/')) {
+        suffix.remove_prefix(1);
+        TakeNoteName(suffix, false);
+    }
+    const int diminished = suffix == "-7" ? options.diminishedSeventh : options.diminished;
+    if (!suffix.starts_with('-') || diminished == 1)
+        return typed;
+    return typed.substr(0, typed.size() - suffix.size()) + 'm' + std::string(suffix.substr(1));
+}
+
 static std::string TransposeNoteName(const std::string& name, int fifths)
 {
     static constexpr std::string_view Letters = "FCGDAEB";

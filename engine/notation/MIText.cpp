@@ -49,8 +49,9 @@ std::string CMIText::GetText() const
 
 void CMIText::SetText(CUndoManager* undo, const std::string& text)
 {
-    const int fifths = GetTransposition(m_owner);
-    const std::string kept = fifths ? TransposeChordName(text, -fifths) : text;
+    const auto* name = As<CChordName>(&m_owner);
+    const std::string kept =
+        name ? ReadTypedChordName(*name->GetScore(), name->GetLocation().measure, text) : text;
     WithEngrave(m_owner, [&](auto& engrave) { engrave.SetText(undo, kept); });
 }
 

@@ -160,6 +160,23 @@ TEST(ChordNames, TypedNamesLookLikeTheOthers)
     EXPECT_EQ(Names(music), "");
 }
 
+TEST(ChordNames, TypedMinusMeansMinorUnlessTheSongWritesDiminishedSo)
+{
+    const CChordNameDisplayOptions plain, minusDim{ 1, 0, 0, 0, 0 }, minusDim7{ 0, 1, 0, 0, 0 };
+    const struct
+    {
+        const char* typed;
+        const CChordNameDisplayOptions& options;
+        const char* kept;
+    } cases[] = {
+        { "C-7", plain, "Cm7" },    { "Bb/Db-", plain, "Bb/Dbm" }, { "f#-7b5", plain, "f#m7b5" },
+        { "C-7", minusDim, "Cm7" }, { "C-", minusDim, "C-" },      { "C-7", minusDim7, "C-7" },
+        { "C-", minusDim7, "Cm" },  { "C7-9", plain, "C7-9" },     { "-", plain, "-" },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ReadMinusAsMinor(c.typed, c.options), c.kept) << c.typed;
+}
+
 // Whatever options a song has, what they write is read again as the same chord.
 TEST(ChordNames, AreReadAsTheyAreWritten)
 {
