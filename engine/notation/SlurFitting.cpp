@@ -219,6 +219,20 @@ SlurEnd GetEnd(const CChord& chord, const Box& box, At rule, bool isStart)
         return { box.bottomHead - HalfHead, BesideHead };
     return { box.bottomHead + Gap, beside ? -BesideHead : 0 };
 }
+
+// By how much an end must move out, so that the slur does not cross the bracket or number there.
+int GetWayPastTuplet(const CChord& chord, CNotateDC& dc, bool above, int height)
+{
+    const CTuplet* tuplet = chord.GetTuplet();
+    if (!tuplet)
+        return 0;
+    const CRect number = tuplet->GetRect(dc);
+    const int x = chord.GetCell().GetXInMeasure();
+    if (x < number.left || x > number.right)
+        return 0;
+    return above ? std::min(0, number.top - Gap - height)
+                 : std::max(0, number.bottom + Gap - height);
+}
 }
 
 // What a slur has to stay clear of: points, x from its start, heights from the staff's top line.
@@ -382,6 +396,10 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
                             static_cast<std::int16_t>(start.height + arms.start.y) };
     values.endControl = { static_cast<std::int16_t>(arms.end.x),
                           static_cast<std::int16_t>(end.height + arms.end.y) };
+    const int startWay = GetWayPastTuplet(from, dc, above, start.height),
+              endWay = GetWayPastTuplet(to, dc, above, end.height);
+    values.startHeight += startWay, values.startControl.height += startWay;
+    values.endHeight += endWay, values.endControl.height += endWay;
     if (from.GetTrack() == to.GetTrack()) {
         const CLocation first = from.GetCell().GetLocation(), last = to.GetCell().GetLocation();
         for (const CSlur* inner : GetSlursWithin(first, last, above)) {
