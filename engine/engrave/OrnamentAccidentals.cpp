@@ -92,7 +92,7 @@ void ChooseOrnamentAccidentals(const CMeasure& measure, const CTrackMeasure& sou
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
             if (ornament->NeedsLayout() && !ornament->IsAwayFromStart()) {
                 ChooseAccidentals(measure, source, *ornament);
-                ornament->SetNeedsLayout(false);
+                ornament->SetLaidOut();
             }
 }
 }

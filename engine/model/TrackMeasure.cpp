@@ -378,11 +378,11 @@ void CTrackMeasure::CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart&
     m_start = source;
 }
 
-void CTrackMeasure::MarkOrnamentsForKeyChange(int value)
+void CTrackMeasure::MarkOrnamentsForKeyChange(CUndoManager* undo)
 {
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            ornament->SetNeedsLayout(value != 0);
+            ornament->SetNeedsLayout(undo);
 }
 
 // ---- Marks --------------------------------------------------------------------------------------

@@ -96,7 +96,7 @@ public:
     void SetStartsKeySignature(CUndoManager* undo, bool shows);
     CKeyDef GetKeyBefore(bool concert) const;
     void CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart& source);
-    void MarkOrnamentsForKeyChange(int value);
+    void MarkOrnamentsForKeyChange(CUndoManager* undo);
 
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.

@@ -495,7 +495,7 @@ void CTrack::ChangeKeys(CUndoManager* undo, int first, int last, Change change)
     ChangeMeasureStarts(undo, first, last, change);
     for (int i = first; i <= last; ++i)
         if (CTrackMeasure* measure = FindTrackMeasure(i))
-            measure->MarkOrnamentsForKeyChange(1);
+            measure->MarkOrnamentsForKeyChange(undo);
     MarkMeasuresForEngraving(undo, first, last + 1);
 }
 

@@ -142,6 +142,36 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
     EXPECT_EQ(SongToBytes(music.song), before);
 }
 
+// Also a natural that only reminds, as long as the key stays.
+TEST(Ornaments, KeepTheAccidentalThatWasChosen)
+{
+    constexpr int Natural = 3, None = 16;
+    Music music("1e");
+    const auto shown = [](CSong& song) {
+        CScore score(song);
+        EngraveSong(score, score.GetMeasuringDC());
+        return FindEngraveOrnamentAt(*song.GetTracks().GetLastTrack(), CLocation(), true)
+            ->GetAccidentalOptions()
+            ->upper;
+    };
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(), { .type = O::Trill }));
+    EXPECT_EQ(shown(music.song), None);
+    FindEngraveOrnamentAt(*music.track, CLocation(), true)
+        ->SetAccidentals(nullptr, Natural, None, true);
+    const auto file = SongToBytes(music.song);
+    std::string error;
+    const SongPtr opened = LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error);
+    ASSERT_TRUE(opened) << error;
+    EXPECT_EQ(shown(*opened), Natural);
+
+    // A key change that is refused leaves it, too.
+    music.song.BeginTransaction("Key");
+    music.track->SetKeySignatureForMeasures(&music.undo, 0, 7, CKeyDef::FromFifths(4), true, true);
+    music.undo.AbortTransaction();
+    EXPECT_EQ(shown(music.song), Natural);
+}
+
 // A trill from A to B in F major is one from B to C sharp for a clarinet in B flat.
 TEST(Ornaments, TellTheNeighbourThatAPartShows)
 {

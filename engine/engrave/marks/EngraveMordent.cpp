@@ -52,5 +52,6 @@ void CEngraveMordent::Serialize(CArchive& ar)
     ar.UInt16(m_type);
     if (m_type != MordentUp && m_type != MordentDown)
         m_type = MordentUp;
+    KeepAccidentalsOf(ar);
 }
 }

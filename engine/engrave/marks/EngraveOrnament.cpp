@@ -279,8 +279,20 @@ void CEngraveOrnament::ChangePitches(CUndoManager* undo, const std::vector<CEngr
             ThrowNotationWarning(13244, "A note of the ornament would be too high or too low.");
     for (CEngraveNote* note : notes)
         note->SetPitch(undo, note->GetPitch() + interval);
-    m_needsLayout = true;
+    SetNeedsLayout(undo);
     MarkSpanForEngraving(undo);
+}
+
+void CEngraveOrnament::SetNeedsLayout(CUndoManager* undo)
+{
+    RecordChange(undo);
+    m_needsLayout = true;
+}
+
+void CEngraveOrnament::KeepAccidentalsOf(const CArchive& ar)
+{
+    if (const auto read = GetAccidentalOptions(); read && ar.IsLoading())
+        m_needsLayout = read->upper == AccidentalNone && read->lower == AccidentalNone;
 }
 
 // ---- Taking it away -----------------------------------------------------------------------------

@@ -132,7 +132,8 @@ public:
     void ApplyAccidentals(CUndoManager* undo);
     // The next engraving chooses the accidentals.
     virtual bool NeedsLayout() const { return m_needsLayout; }
-    void SetNeedsLayout(bool needs) { m_needsLayout = needs; }
+    void SetNeedsLayout(CUndoManager* undo);
+    void SetLaidOut() { m_needsLayout = false; }
 
     // All other objects of this ornament, the one at the start too.
     std::vector<CEngraveOrnament*> CollectTwins() const;
@@ -147,6 +148,9 @@ protected:
     }
     // For constructors of the kinds: the slice takes the ornament, and its span is engraved anew.
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
+    // For kinds with accidentals, when they have been read: those of a file stay, also such as the key
+    // has anyway.
+    void KeepAccidentalsOf(const CArchive& archive);
     virtual bool DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                        const CEngraveNote* principal);
     void DeletePerformance(CUndoManager* undo, const CEngraveNote* principal);
@@ -171,7 +175,7 @@ private:
     CLocation m_start, m_end;
     bool m_needsLayout = true;
 
-    UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end)
+    UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end, m_needsLayout)
 };
 
 // The class whose objects have the type: CEngraveTrill::Class for Trill.

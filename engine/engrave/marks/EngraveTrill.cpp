@@ -61,5 +61,6 @@ void CEngraveTrill::Serialize(CArchive& ar)
     CEngraveOrnament::Serialize(ar);
     ar.UInt16(m_accidental);
     ar.UInt8(m_wavyLine);
+    KeepAccidentalsOf(ar);
 }
 }

@@ -65,5 +65,6 @@ void CEngraveTurn::Serialize(CArchive& ar)
     ar.UInt16(m_type);
     if (m_type != TurnAtNote && m_type != TurnAfterNote)
         m_type = TurnAtNote;
+    KeepAccidentalsOf(ar);
 }
 }
