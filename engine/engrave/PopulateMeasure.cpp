@@ -360,7 +360,8 @@ void TieIntoNextMeasure(CMeasure& measure)
         if (ornament.start.measure <= measure.GetNumber())
             for (CNoteHead* head : first->GetNoteHeads())
                 if (CNoteHead* before = FindHeadBeforeBarline(*next, ornament, head->GetPitch());
-                    before && !head->GetIncomingTie() && head->GetVoice() != 2)
+                    before && !head->GetIncomingTie() &&
+                    (head->GetVoice() == 2) == ornament.engrave->IsInLowerVoice())
                     new CTie(*before, *head);
 }
 

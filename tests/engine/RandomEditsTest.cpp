@@ -12,6 +12,7 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngraveSlur.h"
@@ -202,14 +203,57 @@ private:
     }
     void AddOrnament(CUndoManager* undo)
     {
-        static const int types[] = { CEngraveOrnament::Trill, CEngraveOrnament::TurnAtNote,
-                                     CEngraveOrnament::MordentUp, CEngraveOrnament::ArpeggioUp,
-                                     CEngraveOrnament::SingleTremolo };
         WithNote([&](CEngraveNote& note) {
             MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
                 undo, *m_track, note.GetFirstPieceOfEvent()->GetLocation(),
-                { .type = types[Pick(std::size(types))] });
+                { .type = CEngraveOrnament::Trill + Pick(CEngraveOrnament::TremoloBetweenChords -
+                                                         CEngraveOrnament::Trill + 1),
+                  .resolution = 15 << Pick(4),
+                  .lowerVoice = note.GetVoice() == 2 });
         });
+    }
+    void WithOrnament(CUndoManager* undo,
+                      void (CRandomEdits::*work)(CUndoManager*, CEngraveNote&, CEngraveOrnament&))
+    {
+        for (CEngraveNote* note : CollectNotesInRange(*m_track, From(), To()))
+            if (auto* ornament = FindEngraveOrnamentAt(*m_track, note->GetLocation(), false,
+                                                       nullptr, note->GetVoice());
+                ornament && Chance(50) &&
+                (ornament->SpanIncludesEnd() ||
+                 ornament->GetStartLocation() == note->GetLocation())) // what is shown
+                return (this->*work)(undo, *note, *ornament);
+    }
+    void WriteOrnamentPlain(CUndoManager* undo) { WithOrnament(undo, &CRandomEdits::WritePlain); }
+    void WritePlain(CUndoManager* undo, CEngraveNote&, CEngraveOrnament& ornament)
+    {
+        ornament.ConvertToNotes(undo);
+    }
+    void DeleteOrnamentedNote(CUndoManager* undo)
+    {
+        WithOrnament(undo, &CRandomEdits::DeleteWithOrnament);
+    }
+    void DeleteWithOrnament(CUndoManager* undo, CEngraveNote& note, CEngraveOrnament& ornament)
+    {
+        ornament.DeleteWrittenNote(undo, note);
+    }
+    void AddGraceNotes(CUndoManager* undo)
+    {
+        WithNote([&](CEngraveNote& any) {
+            const CEngraveNote& note = *any.GetFirstPieceOfEvent();
+            CLocation start = note.GetLocation(), end = note.GetNotatedEnd();
+            const bool onBeat =
+                m_track->RoundToNotatableEnd(start, CLocation(start.measure + 1)) > end;
+            if (ValidateGraceNoteSpan(*m_track, undo, onBeat, start, end))
+                CreateGraceNoteGroup(*m_track, undo, start, end, onBeat,
+                                     CEngraveGraceNoteGroup::AutomaticStem, Chance(50));
+        });
+    }
+    void MoveGraceNotes(CUndoManager* undo)
+    {
+        for (auto* slice = m_track->GetTrackMeasure(m_measure)->GetFirstSlice(); slice;
+             slice = slice->GetNext())
+            if (auto* group = slice->FindGraceNoteGroup())
+                return group->ConvertType(undo, !group->IsOnBeat());
     }
     void RemoveOrnaments(CUndoManager* undo)
     {
@@ -457,21 +501,70 @@ const std::vector<CRandomEdits::Kind> CRandomEdits::Kinds = {
     {                                                                                              \
 #name, &CRandomEdits::name                                                                 \
     }
-    KIND(AddNote),        KIND(AddNote),         KIND(AddNote),         KIND(DeleteNote),
-    KIND(SetPitch),       KIND(SetDuration),     KIND(DoubleValues),    KIND(MoveNote),
-    KIND(StepNotes),      KIND(SetLengths),      KIND(SetVoice),        KIND(ToOtherStaff),
-    KIND(JoinInChord),    KIND(SetPlayedTimes),  KIND(SetNoteHead),     KIND(MarkNote),
-    KIND(AddOrnament),    KIND(RemoveOrnaments), KIND(SplitNotes),      KIND(MakeTuplet),
-    KIND(SetVoices),      KIND(AdjustLengths),   KIND(RemoveSoftNotes), KIND(Transpose),
-    KIND(Transcribe),     KIND(ClearRange),      KIND(CopyRange),       KIND(Cut),
-    KIND(Copy),           KIND(Paste),           KIND(Paste),           KIND(InsertMeasures),
-    KIND(DeleteMeasures), KIND(AppendMeasures),  KIND(ChangeMeter),     KIND(SplitMeasure),
-    KIND(MergeMeasures),  KIND(SetRepeats),      KIND(SetEnding),       KIND(SetTempo),
-    KIND(BreakPage),      KIND(SetKey),          KIND(SetClef),         KIND(SetLyric),
-    KIND(ShiftLyrics),    KIND(AddSpan),         KIND(AddMark),         KIND(AddTrack),
-    KIND(DuplicateTrack), KIND(DeleteTrack),     KIND(SplitMelody),     KIND(HideStaff),
-    KIND(MoveStaves),     KIND(ChangePart),      KIND(SetOptions),      KIND(SetViewRange),
+    KIND(AddNote),
+    KIND(AddNote),
+    KIND(AddNote),
+    KIND(DeleteNote),
+    KIND(SetPitch),
+    KIND(SetDuration),
+    KIND(DoubleValues),
+    KIND(MoveNote),
+    KIND(StepNotes),
+    KIND(SetLengths),
+    KIND(SetVoice),
+    KIND(ToOtherStaff),
+    KIND(JoinInChord),
+    KIND(SetPlayedTimes),
+    KIND(SetNoteHead),
+    KIND(MarkNote),
+    KIND(AddOrnament),
+    KIND(RemoveOrnaments),
+    KIND(SplitNotes),
+    KIND(MakeTuplet),
+    KIND(SetVoices),
+    KIND(AdjustLengths),
+    KIND(RemoveSoftNotes),
+    KIND(Transpose),
+    KIND(Transcribe),
+    KIND(ClearRange),
+    KIND(CopyRange),
+    KIND(Cut),
+    KIND(Copy),
+    KIND(Paste),
+    KIND(Paste),
+    KIND(InsertMeasures),
+    KIND(DeleteMeasures),
+    KIND(AppendMeasures),
+    KIND(ChangeMeter),
+    KIND(SplitMeasure),
+    KIND(MergeMeasures),
+    KIND(SetRepeats),
+    KIND(SetEnding),
+    KIND(SetTempo),
+    KIND(BreakPage),
+    KIND(SetKey),
+    KIND(SetClef),
+    KIND(SetLyric),
+    KIND(ShiftLyrics),
+    KIND(AddSpan),
+    KIND(AddMark),
+    KIND(AddTrack),
+    KIND(DuplicateTrack),
+    KIND(DeleteTrack),
+    KIND(SplitMelody),
+    KIND(HideStaff),
+    KIND(MoveStaves),
+    KIND(ChangePart),
+    KIND(SetOptions),
+    KIND(SetViewRange),
     KIND(SetInstrument),
+    KIND(AddOrnament),
+    KIND(AddOrnament),
+    KIND(WriteOrnamentPlain),
+    KIND(DeleteOrnamentedNote),
+    KIND(AddGraceNotes),
+    KIND(AddGraceNotes),
+    KIND(MoveGraceNotes),
 #undef KIND
 };
 
