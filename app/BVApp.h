@@ -71,7 +71,10 @@ public:
 
     // ---- Settings that belong together ----------------------------------------------------------
     static constexpr int FontRoles = 19;
-    const NE::CFontDescription& GetFontDescription(int role) const { return m_fonts.at(role); }
+    const NE::CFontDescription& GetFontDescription(int role) const override
+    {
+        return m_fonts.at(role);
+    }
     void SetFontDescription(int role, const NE::CFontDescription& font) override;
     NE::CPickupBeatsOptions::Values GetPickupOptions() const;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;

@@ -1,3 +1,5 @@
+#include "engine/layout/NewSongPages.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
@@ -186,6 +188,8 @@ static void RequireOwnName(CForm& form, const CBVView& view, const std::string& 
                  "Another part has this name.");
 }
 
+static int GetUsualSize() { return GetProgram()->GetFontDescription(NE::FontDefault).size; }
+
 static void ExtractPart(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
@@ -213,6 +217,7 @@ static void ExtractPart(CBVView& view)
     view.Edit("Extract Part", [&](CUndoManager* undo) {
         Part* part = view.GetStaffArrangement()->Duplicate(undo, &PartsOf(view));
         part->SetStaffVisibilityForTracks(undo, { staves.begin(), staves.end() }, true);
+        NE::EnlargeStaves(undo, *part, GetUsualSize());
         part->SetName(undo, name);
         part->SetNewStaffTracking(undo, false);
         Show(view, undo, *part);
@@ -236,6 +241,7 @@ static void ExtractParts(CBVView& view)
         for (NE::CTrack* track : staves) {
             Part* part = view.GetStaffArrangement()->Duplicate(undo, &PartsOf(view));
             part->SetStaffVisibilityForTracks(undo, { track }, true);
+            NE::EnlargeStaves(undo, *part, GetUsualSize());
             part->SetName(undo, track->GetName().empty() ? "Part" : track->GetName(), true);
             part->SetNewStaffTracking(undo, false);
         }

@@ -1,5 +1,7 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/layout/NewSongPages.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
@@ -214,6 +216,7 @@ void CPartWizard::MakePart(CUndoManager* undo)
         staff.SetEasyNotes(undo, m_kind == EasyNotes);
         staff.SetSecondEasyNotesFlag(undo, m_kind == EasyNotes);
     }
+    NE::EnlargeStaves(undo, part, GetProgram()->GetFontDescription(NE::FontDefault).size);
     part.SetNewStaffTracking(undo, false);
     m_song.SetCurrentStaffArrangement(undo, &part);
     part.ApplyPlaybackSettingsToTracks(undo);

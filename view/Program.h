@@ -53,6 +53,7 @@ public:
     bool showsPlaybackPlace = true; // until the program ends
 
     // ---- Settings that belong together ----------------------------------------------------------
+    virtual const NE::CFontDescription& GetFontDescription(int role) const = 0;
     virtual void SetFontDescription(int role, const NE::CFontDescription& font) = 0;
     virtual std::string GetTemplatesFolder() const = 0; // songs that others can look like
 };

@@ -53,40 +53,56 @@ bool IsSamePlayer(const CTrack& upper, const CTrack& lower)
             upper.GetName().find(' ') == std::string::npos);
 }
 
-std::vector<CTrack*> GetShownTracks(const CSong& song)
+std::vector<CTrack*> GetShownTracks(const CStaffArrangement& part)
 {
     std::vector<CTrack*> tracks;
-    const CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true))
         if (!staff->IsConductor())
             tracks.push_back(staff->GetTrack());
     return tracks;
 }
-}
 
-void ChooseStaffSize(CSong& song)
+// At which all staves find room on a sheet.
+int GetFittingSize(const CStaffArrangement& part)
 {
-    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    const std::vector<CTrack*> tracks = GetShownTracks(part);
     const auto staves = std::count_if(tracks.begin(), tracks.end(),
                                       [](const CTrack* track) { return track->ContainsNotes(); });
     // A staff takes about 10 spaces of the sheet's height; smaller than the least nobody reads.
     constexpr int HeightInPoints = 660, SpacesOfStaff = 10, Least = 50;
-    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    CSongFontManager& fonts = song.GetFonts();
+    return std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
+}
+
+void SetSize(CUndoManager* undo, CStaffArrangement& part, int size)
+{
+    CSongFontManager& fonts = part.GetSong()->GetFonts();
     CFontDescription font = fonts.GetDefaultFontDescription(part);
-    const int size =
-        std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
-    if (size >= font.size)
-        return;
-    CUndoManager* undo = song.GetUndoManager();
-    part.ScaleRoleFonts(undo, fonts, font.size, size);
-    font.size = size;
+    part.ScaleRoleFonts(undo, fonts, std::exchange(font.size, size), size);
     part.SetDefaultFontIndex(undo, fonts.FindOrAddFont(font));
+}
+
+int GetSize(const CStaffArrangement& part)
+{
+    return part.GetSong()->GetFonts().GetDefaultFontDescription(part).size;
+}
+}
+
+void ChooseStaffSize(CSong& song)
+{
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    if (const int size = GetFittingSize(part); size < GetSize(part))
+        SetSize(song.GetUndoManager(), part, size);
+}
+
+void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize)
+{
+    if (const int size = std::min(GetFittingSize(part), usualSize); size > GetSize(part))
+        SetSize(undo, part, size);
 }
 
 void JoinKeyboardStaves(CSong& song)
 {
-    const std::vector<CTrack*> tracks = GetShownTracks(song);
+    const std::vector<CTrack*> tracks = GetShownTracks(*song.GetCurrentStaffArrangement());
     CConductor& conductor = *song.GetConductor();
     // Two staves of one keyboard and nothing else: a piano piece, whatever their names are.
     const bool alone = tracks.size() == 2 && IsKeyboard(*tracks[0]) && IsKeyboard(*tracks[1]) &&

@@ -2,8 +2,11 @@
 #include <cstdint>
 #include <string>
 
+class CUndoManager;
+
 namespace NE {
 class CSong;
+class CStaffArrangement;
 enum class SongText : std::uint8_t;
 
 // How a song looks that was made from a MIDI file, until somebody changes it.
@@ -11,6 +14,8 @@ enum class SongText : std::uint8_t;
 // Scores of many staves are engraved smaller, so that a system finds room on the sheet. Before the
 // other two.
 void ChooseStaffSize(CSong& song);
+// A part with fewer staves than the score that it comes from has the usual size again, if that fits.
+void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize);
 // Joins the staves for the hands of a keyboard player with a brace.
 void JoinKeyboardStaves(CSong& song);
 // Title, author, copyright and page numbers.
