@@ -4,6 +4,7 @@
 #include "platform/ui/Form.h"
 #include "platform/ui/grid/GridWnd.h"
 
+#include <numeric>
 #include <sstream>
 
 // What the dialog edits of a bank. The sounds and drums of the instrument itself change when it ends.
@@ -201,6 +202,8 @@ private:
 void SetHeadings(CGridWnd& grid, const std::vector<const char*>& headings,
                  const std::vector<int>& widths)
 {
+    constexpr int ScrollBar = 24;
+    grid.setMinimumWidth(std::accumulate(widths.begin(), widths.end(), ScrollBar));
     for (std::size_t i = 0; i < headings.size(); ++i) {
         grid.SetValueForRange(CGridCellRange::Cell(0, int(i) + 1), headings[i]);
         grid.SetColWidth(int(i) + 1, int(i) + 1, widths[i]);

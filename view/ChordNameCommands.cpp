@@ -17,6 +17,7 @@
 
 #include <QComboBox>
 #include <QHBoxLayout>
+#include <QHeaderView>
 #include <QPainter>
 #include <QPushButton>
 
@@ -52,13 +53,14 @@ private:
 
 CChordTypeGrid::CChordTypeGrid(NE::CChordStyle& style) : m_style(style)
 {
-    constexpr int Width = 130;
+    constexpr int Width = 130, Height = 26; // all of them are in sight
     SetColCount(NE::ChordSymbol::Qualities);
     SetRowCount(NE::ChordSymbol::Kinds);
     HideCols(0, 0);
     SetSelectionFlags(0);
     EnableResizing(false, false);
     SetColWidth(1, GetColCount(), Width);
+    verticalHeader()->setDefaultSectionSize(Height);
     ApplyStyleToRange(CGridCellRange::Table(), { .control = CGridControl::CheckBox });
     setMinimumHeight(sizeHint().height());
     MoveCurrentCell(1, 1);

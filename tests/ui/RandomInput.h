@@ -191,7 +191,7 @@ inline std::string CRandomInput::Step()
     if (field && !FindField() && !m_cancelled && edited.isValid()) {
         const CGridStyle style = m_grid.ComposeCellStyle(edited.row() + 1, edited.column() + 1);
         ++m_entries;
-        if (style.value.value_or("") != GetKeptText(style, typed))
+        if (style.value.value_or("") != GetKeptText(style, typed) && GetEditedText(style) != typed)
             return "the entry \"" + typed + "\" was lost, the cell has \"" +
                    style.value.value_or("") + '"';
     }

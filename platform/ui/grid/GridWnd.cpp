@@ -6,6 +6,7 @@
 #include "platform/ui/grid/GridHeader.h"
 #include "platform/ui/grid/GridModel.h"
 
+#include <QScreen>
 #include <QScrollBar>
 
 #include <set>
@@ -43,7 +44,7 @@ CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
 
 void CGridWnd::Initialize()
 {
-    constexpr int RowPadding = 12, ScrollMs = 30;
+    constexpr int RowPadding = 20, ScrollMs = 30;
     m_rowHeader = new CGridHeader(Qt::Vertical, *this);
     m_colHeader = new CGridHeader(Qt::Horizontal, *this);
     setVerticalHeader(m_rowHeader);
@@ -298,8 +299,23 @@ QSize CGridWnd::sizeHint() const
     return QTableView::sizeHint() + QSize(verticalScrollBar()->sizeHint().width(), 0);
 }
 
+// All columns, if the screen has the room: dialogs would take no more than two thirds of it.
+QSize CGridWnd::minimumSizeHint() const
+{
+    constexpr double MostOfScreen = 0.8;
+    const QSize least = QTableView::minimumSizeHint();
+    if (sizeAdjustPolicy() != AdjustToContents)
+        return least;
+    const int room = int(MostOfScreen * screen()->availableGeometry().width());
+    const int needed =
+        horizontalHeader()->stretchLastSection() ? m_neededWidth : sizeHint().width();
+    return { std::max(std::min(needed, room), least.width()), least.height() };
+}
+
 void CGridWnd::showEvent(QShowEvent* event)
 {
+    if (!horizontalHeader()->stretchLastSection())
+        m_neededWidth = sizeHint().width();
     QTableView::showEvent(event);
     horizontalHeader()->setStretchLastSection(true); // not before, or it counts in sizeHint
 }

@@ -159,6 +159,7 @@ public:
     void selectAll() override;
     void keyboardSearch(const QString&) override {} // letters are entries, not searches
     QSize sizeHint() const override;                // all cells
+    QSize minimumSizeHint() const override;
     QRect visualRect(const QModelIndex& index) const override;
     void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;
     QModelIndex indexAt(const QPoint& point) const override;
@@ -272,6 +273,7 @@ private:
     CGridHeader *m_rowHeader, *m_colHeader;
     CGridProperties m_properties;
     int m_frozenRows = 0, m_frozenCols = 0, m_headerRows = 0, m_headerCols = 0;
+    int m_neededWidth = 0; // of all columns, before the last one is stretched
     bool m_isReadOnly = false, m_floats = false;
 
     QPointer<QWidget> m_editor; // of the open cell
