@@ -345,7 +345,12 @@ void TieIntoNextMeasure(CMeasure& measure)
         for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
             const auto* note =
                 static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
-            CNoteHead* next = note ? FindHead(note->GetNextPiece(), score) : nullptr;
+            const CEngraveNote* piece = note ? note->GetNextPiece() : nullptr;
+            // Those under an ornament have no heads.
+            while (piece && piece->GetLocation().measure == measure.GetNumber() &&
+                   !FindHead(piece, score))
+                piece = piece->GetNextPiece();
+            CNoteHead* next = FindHead(piece, score);
             if (next && !next->GetIncomingTie())
                 new CTie(*head->GetLastTiedNoteHead(), *next);
         }
