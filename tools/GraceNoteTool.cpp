@@ -323,7 +323,7 @@ void MoveAcrossBeat(CUndoManager* undo, Group& group)
         const NE::CLocation newStart =
             track.GetConductor()->OffsetLocationByTicks(start, -group.GetSpanTicks());
         for (NE::CEngraveNote* note : CollectNotesInRange(track, newStart, start)) {
-            if (note->GetFirstPieceOfEvent()->GetLocation() < newStart)
+            if (group.IsInVoiceOf(*note) && note->GetFirstPieceOfEvent()->GetLocation() < newStart)
                 note->SetNotatedEnd(undo, newStart, false);
         }
     }

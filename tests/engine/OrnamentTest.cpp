@@ -460,4 +460,16 @@ TEST(GraceNotes, ChangeTheirType)
     EXPECT_EQ(music.Find(62, 0, 960)->GetAttackTick(), 960);
     EXPECT_EQ(group->GetStartLocation(), CLocation(0, 960));
 }
+
+TEST(GraceNotes, LeaveTheOtherVoiceWhereTheyMoveBeforeTheBeat)
+{
+    Music music("2c'' 16d'' 16e'' 4.f'' // 1c'");
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 960), CLocation(0, 1200),
+                                     true, CEngraveGraceNoteGroup::AutomaticStem, true));
+    music.track->GetSliceAtLocation(CLocation(0, 960))
+        ->FindGraceNoteGroup()
+        ->ConvertType(nullptr, false);
+    EXPECT_EQ(MusicReader(music.track).Notes(),
+              "84@0+720/1 72@0+1920/2 86@720+120/1 88@840+120/1 89@960+960/1");
+}
 }

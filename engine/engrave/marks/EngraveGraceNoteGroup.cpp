@@ -102,10 +102,11 @@ void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
     m_onBeat = onBeat; // says at which end the group is kept
     ShiftNotes(undo, onBeat ? ticks : -ticks);
     if (!onBeat)
-        // The notes before make room.
+        // The notes before make room. What another voice holds goes on.
         for (CEngraveNote* note :
              CollectNotesInRange(*GetTrack(), GetStartLocation(), GetStartLocation()))
-            note->SetNotatedEnd(undo, GetStartLocation(), false);
+            if (IsInVoiceOf(*note))
+                note->SetNotatedEnd(undo, GetStartLocation(), false);
 }
 
 void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
