@@ -190,8 +190,12 @@ void CBeamTool::Deactivate()
 bool CBeamTool::Add(const CPlace& place)
 {
     const NE::CChord* chord = place.FindChord();
-    if (!chord || chord->IsRest() || HasBeams(*chord, m_beams))
+    if (!chord || chord->IsRest())
         return false;
+    if (HasBeams(*chord, m_beams)) {
+        ShowStatus("The note has these beams already.");
+        return true;
+    }
     const NE::CNotationPtr handle(*chord);
     if (Edit("Change Beam", [&](CUndoManager* undo) { SetBeams(undo, *chord, m_beams); }))
         Select({ handle.GetNotation() });

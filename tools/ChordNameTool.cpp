@@ -122,9 +122,7 @@ const CPalette palette(1717,
 // The user has chosen sharps and flats, so they stay.
 NE::CEngrave* CChordNameTool::Create(CUndoManager* undo, const CNewText& made)
 {
-    auto* name = GetConductor()
-                     .GetSliceAtLocation(made.location, undo, true)
-                     ->MakeMark<NE::CEngraveChordName>(undo);
+    auto* name = GetConductor().MakeMark<NE::CEngraveChordName>(undo, made.location);
     name->SetAdjusted(undo, true);
     made.PutInto(undo, name);
     name->SetText(undo,

@@ -283,8 +283,7 @@ bool CDynamicMarkTool::Add(const CPlace& place)
 {
     const NE::CEngraveDynamicMark* added = nullptr;
     const bool done = Edit("Add Dynamic Mark", [&](CUndoManager* undo) {
-        auto* mark = place.track.GetSliceAtLocation(place.location, undo, true)
-                         ->MakeMark<NE::CEngraveDynamicMark>(undo);
+        auto* mark = place.track.MakeMark<NE::CEngraveDynamicMark>(undo, place.location);
         mark->SetType(undo, m_dynamic);
         mark->SetPlacement(undo, m_place);
         mark->SetOffsets(undo, 0, 0);

@@ -256,8 +256,7 @@ bool CLyricTool::AddAtPoint(CBVView& view, CPoint point)
 
 NE::CEngrave* CLyricTool::Create(CUndoManager* undo, const CNewText& made)
 {
-    return made.PutInto(undo, made.track->GetSliceAtLocation(made.location, undo, true)
-                                  ->MakeMark<NE::CEngraveLyric>(undo));
+    return made.PutInto(undo, made.track->MakeMark<NE::CEngraveLyric>(undo, made.location));
 }
 
 CPoint CLyricTool::GetBaseline(const CNewText& made) const

@@ -164,6 +164,15 @@ void MakeTuplet(CNotesTool& tool, int count)
             start = std::min(start, note->GetLocation());
             end = std::max(end, note->GetNotatedEnd());
         }
+        for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>()) {
+            if (rest->GetTrack() != first.GetTrack())
+                NE::Refuse("Cannot create tuplet for notes and rests in different tracks.");
+            severalPositions = true;
+            start = std::min(start, rest->GetLocation());
+            end = std::max(end, rest->GetEndLocation());
+        }
+        if (!severalPositions)
+            NE::Refuse("Select all notes and rests of the triplet or quintuplet first.");
         ConvertToTuplet(*first.GetTrack(), undo,
                         { .measure = start.measure,
                           .start = start,

@@ -6,6 +6,7 @@
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Keys.h"
 #include "settings/Settings.h"
@@ -160,10 +161,21 @@ const NE::CChord* FindNeighbour(const NE::CScore& score, const NE::CChord& from,
 
 }
 
+// Those that the arrow keys lead on from. An ornament stands at its chord.
+static std::vector<NE::CChord*> GetChordsToLeave(const NE::CSelectedNotationList& selection)
+{
+    std::vector<NE::CChord*> chords = NE::GetSelectedChords(selection, true);
+    if (chords.empty()) {
+        for (const NE::COrnament* ornament : selection.Collect<NE::COrnament>())
+            chords.push_back(&ornament->GetChord());
+    }
+    return chords;
+}
+
 // All notes of the next or previous chord in the voice, or the rest there.
 void CNotesTool::SelectNeighbour(bool forward)
 {
-    const std::vector<NE::CChord*> chords = NE::GetSelectedChords(GetSelection(), true);
+    const std::vector<NE::CChord*> chords = GetChordsToLeave(GetSelection());
     if (chords.empty())
         return;
     const NE::CChord& from = forward ? *chords.back() : *chords.front();
@@ -185,8 +197,12 @@ void CNotesTool::SelectNeighbour(bool forward)
 void CNotesTool::SelectInChord(bool up)
 {
     const auto selected = GetSelection().Collect<NE::CNoteHead>();
-    if (selected.empty())
+    if (selected.empty()) {
+        const auto chords = GetChordsToLeave(GetSelection());
+        if (!chords.empty() && chords.front()->GetFirstNoteHead())
+            Select({ chords.front()->GetFirstNoteHead() });
         return;
+    }
     const auto heads = selected.front()->GetChord().GetCell().GetNoteHeads(true);
     const auto now = std::find(heads.begin(), heads.end(), selected.front());
     if (now == heads.end())

@@ -60,8 +60,7 @@ void CRehearsalMarkTool::EditSelection()
 NE::CEngrave* CRehearsalMarkTool::Create(CUndoManager* undo, const CNewText& made)
 {
     NE::CConductor* conductor = GetView()->GetSong()->GetConductor();
-    return made.PutInto(undo, conductor->GetSliceAtLocation(made.location, undo, true)
-                                  ->MakeMark<NE::CEngraveRehearsalMark>(undo));
+    return made.PutInto(undo, conductor->MakeMark<NE::CEngraveRehearsalMark>(undo, made.location));
 }
 
 NE::CNotation* CRehearsalMarkTool::FindText(const CPlace& place) const

@@ -85,11 +85,16 @@ bool CTool::OfferKeyToNotes(const CKeyMessage& message) const
         if (!object->IsKindOf(NE::CNoteHead::Class) && !object->IsKindOf(NE::CChord::Class))
             return false;
     }
-    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    const std::vector<NE::CNotationPtr> selected = selection.GetPtrs();
     GetToolMgr().ConvertSelection(CToolMgr::Notes);
-    const bool taken = !selection.IsEmpty() && notes.OnKeyDown(message);
-    GetToolMgr().ConvertSelection(mode);
-    return taken;
+    if (!selection.IsEmpty() && notes.OnKeyDown(message)) {
+        GetToolMgr().ConvertSelection(GetToolMgr().selectionMode);
+        return true;
+    }
+    selection.Clear();
+    for (const NE::CNotationPtr& handle : selected)
+        selection.Add(handle);
+    return false;
 }
 
 // -- What tools do unless they do better ------------------------------------------------------

@@ -119,11 +119,18 @@ bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManage
                    std::uintptr_t subject)
 {
     CWaitCursor wait;
+    const CUndoManager& undo = GetSongDocument()->GetUndoManager();
+    const CUndoTransaction* last = undo.GetUndoCandidate();
+    const std::size_t count = undo.GetCount();
     const auto refusal = EditSong(*GetSong(), name, work, subject);
+    const bool joined = subject && last && last->GetUserValue() == subject;
     if (refusal)
         ShowRefusal(*refusal);
     else
         RestoreStatusPrompt(); // a former refusal is history
+    if (!refusal && !joined && !undo.IsOpen() && undo.GetUndoCandidate() == last &&
+        undo.GetCount() == count)
+        ShowStatus("There is nothing to change here.");
     return !refusal;
 }
 

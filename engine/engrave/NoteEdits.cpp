@@ -277,8 +277,10 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
         track->MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
     }
     if (voice) {
-        for (CEngraveNote* note : notes)
+        for (CEngraveNote* note : notes) {
             note->SetVoiceInZone(undo, voice);
+            note->GetSlice()->MoveArticulationsToNotes(undo);
+        }
     }
 }
 }

@@ -325,7 +325,7 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
     if (resetVoices)
         for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
              slice = slice->GetNext())
-            slice->SetVoiceOfAllNotes(undo, 0);
+            slice->SetVoiceOfAllNotes(undo, 0), slice->MoveArticulationsToNotes(undo);
     SetNeedsEngraving(undo);
 }
 
@@ -379,7 +379,7 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
     if (split)
         for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
              slice = slice->GetNext())
-            AssignVoices(undo, *slice, *split);
+            AssignVoices(undo, *slice, *split), slice->MoveArticulationsToNotes(undo);
     DeleteRedundantTiePieces(undo);
     EnsureZones(undo, false);
     RemoveRedundantZones(undo);

@@ -22,7 +22,7 @@ PERSISTENT_CLASS(CConductor, CTrack, 513)
 CConductor::CConductor(CUndoManager* undo, CTrackList* list)
     : CTrack(undo, list, new CConductorMeasureArray(this))
 {
-    SetMute(true);
+    SetMute(nullptr, true);
 }
 
 void CConductor::Reset(CUndoManager* undo, bool newEvents, bool newMeasures)

@@ -232,8 +232,9 @@ bool CSong::CommitTransaction(int measure, bool setModified)
     }
     if (setModified && outermost)
         m_modified = m_modifiedSinceAutoSave = true;
+    constexpr bool KeepsWhatWasOnlySeen = false; // an edit that changed nothing is no step
     if (undo)
-        undo->EndTransaction();
+        undo->EndTransaction(KeepsWhatWasOnlySeen);
     return true;
 }
 

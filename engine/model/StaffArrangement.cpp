@@ -318,7 +318,7 @@ void CStaffArrangement::ApplyPlaybackSettingsToTracks(CUndoManager* undo)
     for (const CStaffDescription* staff : m_staves) {
         const bool silent =
             !staff->Plays() || staff->IsPlayAlong() || (anySolo && !staff->IsSolo());
-        staff->GetTrack()->SetMute(silent);
+        staff->GetTrack()->SetMute(undo, silent);
         staff->GetTrack()->SetPlaysHidden(undo, staff->IsHidden() && !silent);
     }
 }
@@ -456,6 +456,8 @@ void CStaffArrangement::SetFirstPageNumber(CUndoManager* undo, int number)
 
 void CStaffArrangement::SetShowTransposedPitches(CUndoManager* undo, bool transposed)
 {
+    if (ShowsTransposedPitches() == transposed)
+        return;
     RecordChange(undo);
     m_settings.showsTransposedPitches = transposed;
     for (CStaffDescription* staff : m_staves) {

@@ -116,8 +116,11 @@ void CTrack::SetPlaysHidden(CUndoManager* undo, bool plays)
     m_playsHidden = plays;
 }
 
-void CTrack::SetMute(bool mute)
+void CTrack::SetMute(CUndoManager* undo, bool mute)
 {
+    if (m_mute == mute)
+        return;
+    RecordChange(undo);
     m_mute = mute;
     if (CSong* song = GetSong())
         song->NoteTrackSetupChanged();

@@ -112,8 +112,8 @@ public:
     void SetTransposition(CUndoManager* undo, int semitones);
     bool GetPlaysHidden() const { return m_playsHidden; }
     void SetPlaysHidden(CUndoManager* undo, bool plays);
-    bool IsMuted() const { return m_mute; } // not brought back by undo: the part derives it again
-    void SetMute(bool mute);
+    bool IsMuted() const { return m_mute; } // the part derives it from its staves
+    void SetMute(CUndoManager* undo, bool mute);
     // While it plays; 50 leaves the volume as written. Not saved, nor undone.
     int GetVolumePercent() const { return m_volumePercent; }
     void SetVolumePercent(int percent) { m_volumePercent = percent; }
@@ -299,7 +299,8 @@ public:
     template <class T>
     T* MakeMark(CUndoManager* undo, const CLocation& location)
     {
-        return GetSliceAtLocation(location, undo, true)->template MakeMark<T>(undo);
+        constexpr bool CutsNotes = false; // that sound there
+        return GetSliceAtLocation(location, undo, true, CutsNotes)->template MakeMark<T>(undo);
     }
     // A slur, a hairpin, a line: from there to the end of the measure, level. Null beyond the last
     // measure. ShowSpan (SpanningObject.h) puts it on the page at once.
@@ -374,6 +375,6 @@ private:
     std::unique_ptr<std::array<int, 128>> m_noteEnds;
 
     UNDO_STATE(CTrack, CUndoObj, m_name, m_shortName, m_thirdName, m_instrument, m_drums, m_list,
-               m_transposition, m_staffKind, m_playsHidden, m_defaultSettings)
+               m_transposition, m_staffKind, m_mute, m_playsHidden, m_defaultSettings)
 };
 }

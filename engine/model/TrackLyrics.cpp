@@ -117,8 +117,7 @@ bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int 
             continue;
         found = true;
         const std::string text = lyric->GetText(); // the two may be one
-        CEngraveLyric* copy =
-            track.GetSliceAtLocation(location, undo, true)->MakeMark<CEngraveLyric>(undo);
+        CEngraveLyric* copy = track.MakeMark<CEngraveLyric>(undo, location);
         for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
             copy->CopyVerse(undo, text, verse, firstVerse + verse);
     }

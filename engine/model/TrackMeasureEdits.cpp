@@ -230,10 +230,15 @@ void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, c
          slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const CLocation& end = note->GetNotatedEnd();
-            if (!note->GetNextPiece() && end.measure == m_index && end.slice < to &&
-                end.slice > slice->GetPosition() && end.slice < GetLength())
-                occupied.push_back(
-                    GetSliceAt(end.slice, undo, true)->GetVoice(note->GetVoice(), undo, true));
+            if (note->GetNextPiece() || end.measure != m_index || end.slice >= to ||
+                end.slice <= slice->GetPosition() || end.slice >= GetLength())
+                continue;
+            CTrackMeasureSlice& next = *GetSliceAt(end.slice, undo, true);
+            const int voice = note->GetVoice();
+            // Where voices part or meet, the record there may hold the accents of other notes.
+            const auto* other = voice == 2 ? nullptr : next.GetVoice(1 - voice);
+            if (!other || (!other->GetArticulation() && !other->GetBeamGroup()))
+                occupied.push_back(next.GetVoice(voice, undo, true));
         }
 
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;

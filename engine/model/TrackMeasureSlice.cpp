@@ -520,6 +520,24 @@ CTrackMeasureSliceVoice* CTrackMeasureSlice::GetVoice(int voice, CUndoManager* u
     return slot && slot->GetVoice() == voice ? slot : nullptr;
 }
 
+void CTrackMeasureSlice::MoveArticulationsToNotes(CUndoManager* undo)
+{
+    for (CTrackMeasureSliceVoice* record : { m_voice, m_lowerVoice }) {
+        CEngraveArticulation* left = record ? record->GetArticulation() : nullptr;
+        if (!left || !m_firstNote || HasNoteInVoice(record->GetVoice(), false))
+            continue;
+        const int voice = m_firstNote->GetVoice();
+        if (voice != 2 && record == m_voice) {
+            record->SetVoice(undo, voice);
+            continue;
+        }
+        CTrackMeasureSliceVoice* target = GetVoice(voice, undo, true);
+        if (!target->GetArticulation())
+            new CEngraveArticulation(undo, *left, target);
+        left->Delete(undo);
+    }
+}
+
 bool CTrackMeasureSlice::HasSplitVoices() const
 {
     const CTrackMeasureZone* zone = GetTrackMeasure()->FindZone(AnyVoice, m_position);

@@ -95,6 +95,8 @@ public:
     // 0 for a voice that the measure does not use here.
     int GetVoiceOccupied(int voice) const;
     void SetVoiceOccupied(CUndoManager* undo, int voice, int occupied);
+    // After notes have changed their voice: their accents and the like go with them.
+    void MoveArticulationsToNotes(CUndoManager* undo);
 
     // ---- Marks and ornaments --------------------------------------------------------------------
     using MarkIterator = CUndoableList<CTrackMeasureSliceEngrave>::Iterator;

@@ -54,6 +54,15 @@ CTrackMeasureSlice* CTrackMeasureSliceVoice::GetSlice() const
     return slice;
 }
 
+void CTrackMeasureSliceVoice::SetVoice(CUndoManager* undo, int voice)
+{
+    if (m_voice == voice)
+        return;
+    InvalidateMeasure();
+    RecordChange(undo);
+    m_voice = static_cast<std::uint8_t>(voice);
+}
+
 void CTrackMeasureSliceVoice::SetOccupied(CUndoManager* undo, int occupied)
 {
     if (m_occupied == occupied)

@@ -25,7 +25,8 @@ public:
     void Serialize(CArchive& archive) override;
 
     CTrackMeasureSlice* GetSlice() const;
-    int GetVoice() const { return m_voice; } // 0 single, 1 upper, 2 lower
+    int GetVoice() const { return m_voice; }      // 0 single, 1 upper, 2 lower
+    void SetVoice(CUndoManager* undo, int voice); // 0 or 1: only one of them is in a slice
     bool IsEmpty() const
     {
         return !m_occupied && !m_restPlacement && !m_collapsedTieLength && !m_beamGroup &&

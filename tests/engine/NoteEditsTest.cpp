@@ -1,7 +1,10 @@
 #include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/EditSong.h"
+#include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -129,6 +132,36 @@ TEST(NoteEdits, KeepSpellingAndOrnament)
     trill = FindEngraveOrnamentAt(*music.track, NE::CLocation(0, 960), true);
     ASSERT_TRUE(trill);
     EXPECT_EQ(trill->GetSpanTicks(), 960);
+}
+
+TEST(NoteEdits, AccentsGoWithNotesThatChangeTheirVoice)
+{
+    Music music("4c 4d 2f");
+    const NE::CLocation start(0), next(0, 480);
+    for (const NE::CLocation& place : { start, next })
+        music.track->GetSliceVoice(place, 0, nullptr, true)
+            ->MakeArticulation(nullptr)
+            ->AddKind(nullptr, 3, 0);
+    for (int voice : { 1, 2, 0, 2, 1 }) {
+        EXPECT_FALSE(EditSong(music.song, "Change Voice", [&](CUndoManager* undo) {
+            NE::SetVoiceOfNotes(undo, { music.track->FindSlice(start)->GetFirstNote() }, voice);
+        }));
+        const auto* record = music.track->GetSliceVoice(start, voice);
+        EXPECT_TRUE(record && record->GetArticulation()) << voice;
+        music.track->GetTrackMeasure(0)->PutInOrder(nullptr); // as when the file is opened
+        record = music.track->GetSliceVoice(next, 0);
+        EXPECT_TRUE(record && record->GetArticulation()) << "of the next note, " << voice;
+    }
+}
+
+TEST(NoteEdits, MarksWhileANoteIsHeldDoNotCutIt)
+{
+    Music music("1c");
+    EXPECT_FALSE(EditSong(music.song, "Add Dynamic Mark", [&](CUndoManager* undo) {
+        music.track->MakeMark<NE::CEngraveDynamicMark>(undo, NE::CLocation(0, 480));
+    }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 C4");
 }
 
 }

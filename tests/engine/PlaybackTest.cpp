@@ -233,7 +233,7 @@ TEST_F(Playback, LeavesNoNoteSounding)
         case 3: player.Seek(int(random() % 7600)); break;
         case 4: player.SetSpeed(1 + random() % 40); break;
         case 5:
-            music.track->SetMute(!music.track->IsMuted());
+            music.track->SetMute(nullptr, !music.track->IsMuted());
             player.UpdateTracks();
             EXPECT_TRUE(!music.track->IsMuted() || !listener.KeysDown());
             break;

@@ -96,6 +96,8 @@ void CEngraveSpanningObject::SetEndTrack(CUndoManager* undo, CTrack* track)
 
 void CEngraveSpanningObject::SetMember(CUndoManager* undo, std::int16_t& member, int value)
 {
+    if (member == value)
+        return;
     InvalidateSpan(undo);
     member = value;
 }
