@@ -95,9 +95,20 @@ bool CSlur::ExtendByMeasure(CUndoManager* undo, bool end, bool backwards)
 {
     CEngraveSlur& slur = *GetEngraveSlur();
     const auto offset = [&] { return end ? slur.GetEndOffset() : slur.GetStartOffset(); };
+    const auto place = [&] { return end ? slur.GetEndLocation() : slur.GetStartLocation(); };
     const int before = offset();
+    const CLocation from = place();
     if (!CSpanningObject::ExtendByMeasure(undo, end, backwards))
         return false;
+    if (place() == from) // there is no room between the ends
+        return true;
+    // From note to note again, on the side where it was.
+    const Chords chords = GetEndChords();
+    if (chords.start && chords.end && chords.start != chords.end) {
+        FitToChords(undo, *chords.start, *chords.end,
+                    IsAbove() ? SlurSide::Above : SlurSide::Below);
+        return true;
+    }
     CEngraveSlur::ControlPoint control = slur.GetEndpointAnchor(!end);
     control.offset = static_cast<std::int16_t>(control.offset + offset() - before);
     slur.SetEndpointAnchor(undo, !end, control);

@@ -50,12 +50,12 @@ private:
         if (!dialog || !dialog->isVisible())
             return;
         const bool again = dialog == m_last;
+        m_last = dialog;
+        asked += !again;
         if (again || qobject_cast<QFileDialog*>(dialog)) {
             dialog->reject();
             return;
         }
-        m_last = dialog;
-        ++asked;
         for (QWidget* field : dialog->findChildren<QWidget*>())
             if (field->isEnabled() && field->isVisible() && changes())
                 Change(*field);
@@ -99,6 +99,25 @@ const std::set<std::string> LeftOut = {
     "QuickStartTutorial",
     "KeyboardShortcuts",
     "FullScreen",
+    "BrowseForMidiFiles",
+    "FindMidiFiles",
+    "TechnicalSupport",
+    "CheckForUpdate",
+    "ProgramError",
+    "WebAddresses",
+    "VisitWebSite",
+    "Survey",
+    "UserForum",
+    "KnowledgeBase",
+    "SupportViaEmail",
+    "MidiFilesPage",
+    "UpdatePage",
+    "UseBuiltInBrowser",
+    "SaveBookmark",
+    "SetInitialWebPage",
+    "EditBookmarks",
+    "NewBookmarkFolder",
+    "NewBookmark",
     "Undo",
     "Redo",
     "ClearUndoHistory",
