@@ -172,8 +172,11 @@ static void ForEachDocument(const std::vector<std::unique_ptr<CDocTemplate>>& te
 bool CDocManager::SaveAllModified()
 {
     bool goOn = true;
-    ForEachDocument(m_templates,
-                    [&](CDocument& document) { return goOn = document.SaveModified(); });
+    ForEachDocument(m_templates, [&](CDocument& document) {
+        if (document.IsModified())
+            BringToFront(document); // the one that is asked about
+        return goOn = document.SaveModified();
+    });
     return goOn;
 }
 
