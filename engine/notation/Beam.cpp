@@ -324,8 +324,31 @@ int CBeam::AvoidSlits(int y, int rise) const
     return y;
 }
 
+bool CBeam::IsTremoloWithoutStems() const
+{
+    const CChord& chord = m_first->GetChord();
+    return chord.ornamentType == CEngraveOrnament::TremoloBetweenChords && chord.durationClass < -1;
+}
+
+// Its bars lead from the middle of one chord to that of the other.
+void CBeam::PlaceBetweenHeads()
+{
+    constexpr int HalfSpace = 32;
+    const int thickness = (GetMaxBeamCount() - 1) * CNotateDC::BeamSpacing + HalfSpace;
+    const auto middleOf = [](const CChord& chord) {
+        return (chord.GetFirstNoteHead()->step + chord.GetLastNoteHead()->step) * HalfSpace / 2;
+    };
+    const int first = middleOf(m_first->GetChord()), last = middleOf(m_last->GetChord());
+    const int rise = std::clamp(last - first, -2 * HalfSpace, 2 * HalfSpace);
+    const int y = (first + last - rise) / 2 + (stemsUp ? -thickness : thickness) / 2;
+    m_first->stemEnd = y;
+    m_last->stemEnd = y + rise;
+}
+
 void CBeam::ComputeSlope(CNotateDC& dc)
 {
+    if (IsTremoloWithoutStems())
+        return PlaceBetweenHeads();
     Line line = ChooseLine(dc);
     const int away = stemsUp ? -1 : 1;
     line.y += away * GetShortfall(dc, line);
@@ -399,6 +422,17 @@ void CBeam::Draw(CNotateDC& dc)
             node = run.next;
             piece.xa = xOf(run.first);
             piece.xb = xOf(run.last) + stem;
+            if (IsTremoloWithoutStems()) { // from heads to heads, or their accidentals
+                const int gap = dc.NoteHeadWidth / 4, origin = GetAbsolutePosition().x;
+                int from = INT_MIN, to = INT_MAX;
+                for (const CNoteHead* head : CChain(run.first->GetChord().GetFirstNoteHead()))
+                    from = std::max(from, head->GetAbsoluteRect(dc).right);
+                for (const CNoteHead* head : CChain(run.last->GetChord().GetFirstNoteHead()))
+                    to = std::min(to, head->GetAbsoluteRect(dc).left);
+                piece.xa = dc.ToPixelsX(from - origin + gap);
+                piece.xb = dc.ToPixelsX(to - origin - gap);
+                piece.shorten = false;
+            }
             if (run.first == run.last) {
                 const CBeamNode& single = *run.first;
                 if (std::max({ single.left, single.right, single.own }) < level ||

@@ -80,6 +80,8 @@ private:
     friend class CBeamNode;
     void AppendNode(CBeamNode& node);
     bool IsAlternatingPattern() const;
+    bool IsTremoloWithoutStems() const; // between whole notes
+    void PlaceBetweenHeads();
     struct Line; // of the stem ends
     Line ChooseLine(CNotateDC& dc) const;
     int GetShortfall(CNotateDC& dc, const Line& line) const;
