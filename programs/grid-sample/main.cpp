@@ -22,6 +22,9 @@ int main(int argc, char** argv)
     if (argc < 3 || std::strcmp(argv[1], "-r") != 0)
         return QApplication::exec();
 
+    constexpr qint64 ToAppear = 1000;
+    for (const qint64 shown = clock.elapsed(); clock.elapsed() < shown + ToAppear;)
+        QApplication::processEvents();
     const qint64 end = clock.elapsed() + 1000LL * std::atoi(argv[2]);
     CRandomInput input(grid, argc > 3 ? unsigned(std::atoi(argv[3])) : 1);
     while (clock.elapsed() < end) {
