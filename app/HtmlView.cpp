@@ -89,8 +89,7 @@ static const std::map<BuiltInPage, CHtmlPage> pages = {
 static QString Introduction(BuiltInPage page)
 {
     if (page == BuiltInPage::CheckForUpdate)
-        return "This is " + QCoreApplication::applicationName() + " version " +
-               QCoreApplication::applicationVersion() + ".";
+        return "This is Brevanto Solvio, version " + QCoreApplication::applicationVersion() + ".";
     if (page == BuiltInPage::ProgramError)
         return "When the program ends by itself, it writes where that happened into this file:\n" +
                QString::fromStdString(DataFolder()) + "/CrashReport.txt";
