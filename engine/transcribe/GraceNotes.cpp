@@ -1,3 +1,4 @@
+#include "engine/engrave/NoteValues.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/EventNote.h"
@@ -127,6 +128,12 @@ void CNoteClusterArray::SeparateGraceNotes()
     m_clusters = std::move(clusters);
 }
 
+static int GetRestOfTuplet(const CNoteCluster& cluster)
+{
+    return cluster.tupletSpan -
+           cluster.tupletPosition * GetTupletNormalCount(cluster.tupletKind) / cluster.tupletKind;
+}
+
 void CNoteClusterArray::PlaceGraceNotes()
 {
     for (std::size_t main = m_clusters.size(); main-- > 0;) {
@@ -136,12 +143,20 @@ void CNoteClusterArray::PlaceGraceNotes()
         const auto count = static_cast<int>(main - before);
         int tick = count ? m_conductor.LocationToTicks(m_clusters[main].location) : 0;
         int step = ThirtySecond / 2;
+        // In a tuplet they stand on its finer places: of that one which reaches up to the main note.
+        const auto useTuplet = [&](const CNoteCluster& cluster) {
+            if (cluster.tupletKind)
+                step = cluster.tupletSpan / cluster.tupletKind / 4;
+        };
+        if (count && m_clusters[main].tupletPosition > 0)
+            useTuplet(m_clusters[main]);
         if (count && before > 0) {
-            // In a tuplet they stand on its finer places. A cadenza has what the last note leaves.
+            // A cadenza has what the last note leaves.
             const CNoteCluster& last = m_clusters[before - 1];
-            const int room = tick - m_conductor.LocationToTicks(last.location) - ThirtySecond;
-            if (last.tupletKind)
-                step = last.tupletSpan / last.tupletKind / 4;
+            const int lastTick = m_conductor.LocationToTicks(last.location);
+            const int room = tick - lastTick - ThirtySecond;
+            if (last.tupletKind && lastTick + GetRestOfTuplet(last) >= tick)
+                useTuplet(last);
             if (count > MostGraceNotes)
                 step = std::clamp(room / count, 1, step);
         }

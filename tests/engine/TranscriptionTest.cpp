@@ -147,6 +147,20 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
     }
 }
 
+// Else every later edit of the measure would be refused.
+TEST(Transcription, GraceNotesFitTheirMeasureBesideTuplets)
+{
+    const std::string rest = " 72@1440-1920 74@1920-2400 72@2400-2880 74@2880-3360 72@3360-3840";
+    for (const char* notes : { "72@0-160 74@160-320 76@320-480 79@900-960 81@960-1440",
+                               "72@0-480 74@595-640 76@640-800 79@800-960 81@960-1440" }) {
+        Transcription music(Performance({ notes + rest }));
+        EXPECT_TRUE(
+            music.song.GetTracks().GetLastTrack()->FindTrackMeasure(0)->CheckAllZones(true, false))
+            << music.Measure(0);
+        EXPECT_NE(music.Measure(0).find("g8"), std::string::npos) << music.Measure(0);
+    }
+}
+
 TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
 {
     const struct
