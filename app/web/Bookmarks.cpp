@@ -162,12 +162,41 @@ void CBookmarkFolder::ReadFile(const std::string& path)
 
 static std::string BookmarkPath() { return DataFolder() + "/bookmark.bmk"; }
 
-CBookmarkFolder& GetBookmarks()
+// Of the file as this program knows it; none as long as nobody has kept a page.
+static std::filesystem::file_time_type s_readTime;
+
+static std::filesystem::file_time_type FileTime()
+{
+    std::error_code none;
+    const auto time = std::filesystem::last_write_time(BookmarkPath(), none);
+    return none ? std::filesystem::file_time_type() : time;
+}
+
+static CBookmarkFolder& Top()
 {
     static CBookmarkFolder top("Unclassified Web Pages");
-    static const bool isRead = (top.ReadFile(BookmarkPath()), true);
-    (void)isRead;
     return top;
 }
 
-void SaveBookmarks() { GetBookmarks().WriteFile(BookmarkPath()); }
+bool RefreshBookmarks()
+{
+    const auto time = FileTime();
+    if (time == s_readTime)
+        return false;
+    s_readTime = time;
+    Top().ReadFile(BookmarkPath());
+    return true;
+}
+
+CBookmarkFolder& GetBookmarks()
+{
+    static const bool isRead = (RefreshBookmarks(), true);
+    (void)isRead;
+    return Top();
+}
+
+void SaveBookmarks()
+{
+    GetBookmarks().WriteFile(BookmarkPath());
+    s_readTime = FileTime();
+}

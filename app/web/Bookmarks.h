@@ -64,6 +64,8 @@ private:
 
 // The user's bookmarks. Whoever changes them saves them at once.
 CBookmarkFolder& GetBookmarks();
+// Reads them again if another window of the program has saved some since. True: all nodes are new.
+bool RefreshBookmarks();
 void SaveBookmarks();
 
 // Puts "http://" in front of an address that does not say how its page is reached.

@@ -85,6 +85,7 @@ CBookmarksView::CBookmarksView() : CView(static_cast<QWidget*>(this))
 void CBookmarksView::OnInitialUpdate()
 {
     GetDocument()->SetTitle("Bookmarks");
+    RefreshBookmarks();
     CView::OnInitialUpdate();
 }
 
@@ -144,6 +145,8 @@ void CBookmarksView::Fill(const CBookmarkNode* selected)
         if (node == selected)
             setCurrentItem(const_cast<QTreeWidgetItem*>(item));
     }
+    if (!currentItem())
+        setCurrentItem(topLevelItem(0));
 }
 
 void CBookmarksView::SaveAndFill(const CBookmarkNode* selected)

@@ -107,7 +107,7 @@ static void BrowseForMidiFiles()
     if (address.empty())
         address = Setting::MidiFilesURL;
     if (address.empty() && IsBuiltInBrowserUsed())
-        ShowBrowser().ShowStartPage(); // an address can be typed there
+        ShowBrowser(); // an address can be typed there
     else
         BrowseUrl(address);
 }

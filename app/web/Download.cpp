@@ -1,6 +1,7 @@
 #include "app/web/Download.h"
 
 #include "app/FileKind.h"
+#include "platform/core/Encoding.h"
 #include "platform/ui/Progress.h"
 
 #include <QEventLoop>
@@ -93,8 +94,15 @@ bool CDownload::IsWebPage() const
 std::string CDownload::GetFileName() const
 {
     const QString disposition =
-        m_reply->header(QNetworkRequest::ContentDispositionHeader).toString();
-    const QString given = disposition.section("filename=", 1).section(';', 0, 0).remove('"');
+        QString::fromStdString(FromBytes(m_reply->rawHeader("Content-Disposition").toStdString()));
+    const auto textAfter = [&](const char* mark) {
+        return disposition.section(mark, 1, -1, QString::SectionCaseInsensitiveSeps)
+            .section(';', 0, 0)
+            .remove('"');
+    };
+    QString given = QUrl::fromPercentEncoding(textAfter("filename*=UTF-8''").toUtf8());
+    if (given.isEmpty())
+        given = textAfter("filename=");
     return MakeFileName(
         (given.isEmpty() ? m_reply->url().fileName(QUrl::FullyDecoded) : given).toStdString());
 }
@@ -141,15 +149,19 @@ void CDownload::WriteTo(QFileDevice& file, std::int64_t largest)
 
 std::string MakeFileName(const std::string& path)
 {
-    constexpr int LongestName = 80;
+    constexpr int LongestName = 120; // in bytes; some folders take no more than 143
     QString name = QString::fromStdString(path.substr(path.find_last_of("/\\") + 1));
     name.removeIf([](QChar c) { return !c.isPrint() || QString(":*?\"<>|").contains(c); });
     name = name.trimmed();
     while (name.startsWith('.'))
         name.remove(0, 1);
     const QFileInfo parts(name);
-    if (name.size() > LongestName)
-        name = parts.completeBaseName().left(LongestName) + "." + parts.suffix().left(5);
+    if (name.toUtf8().size() > LongestName) {
+        name = parts.completeBaseName().left(LongestName);
+        while (name.toUtf8().size() > LongestName)
+            name.chop(1);
+        name += "." + parts.suffix().left(5);
+    }
     return name.toStdString();
 }
 

@@ -24,15 +24,39 @@ bool LeadsToMusic(const QUrl& address)
 
 // -- Where to ---------------------------------------------------------------------------------
 
+static std::string NameOf(const std::string& path)
+{
+    return QFileInfo(QString::fromStdString(path)).fileName().toStdString();
+}
+
 static CBVDocManager& Documents()
 {
     return static_cast<CBVDocManager&>(*GetApp()->GetDocManager());
 }
 
-// Empty when the user cancelled.
+static bool IsOpen(const std::string& path)
+{
+    const auto& kinds = Documents().GetTemplates();
+    return std::any_of(kinds.begin(), kinds.end(), [&](const auto& kind) {
+        CDocument* open = nullptr;
+        return kind->MatchDocType(path, open) == CDocTemplate::AlreadyOpen;
+    });
+}
+
+// Empty when the user cancelled. A file that a window shows is never replaced: the window would go on showing
+// the old one, and save it over the new one.
 static std::string AskForPath(std::string name)
 {
-    return Documents().AskWhereToSaveDownload(name) ? name : "";
+    if (IsOpen(Documents().GetFolder() + "/" + name))
+        name = FindFreePath(Documents().GetFolder(), name);
+    while (Documents().AskWhereToSaveDownload(name)) {
+        if (!IsOpen(name))
+            return name;
+        AfxMessageBox(NameOf(name) + " is open in another window. Please choose another name, or "
+                                     "close that window first.",
+                      MB_ICONEXCLAMATION);
+    }
+    return "";
 }
 
 static std::string AskForFolder()
@@ -47,11 +71,6 @@ static std::string AskForFolder()
 }
 
 // -- Opening ----------------------------------------------------------------------------------
-
-static std::string NameOf(const std::string& path)
-{
-    return QFileInfo(QString::fromStdString(path)).fileName().toStdString();
-}
 
 static void OpenOneOf(const std::string& folder, const std::vector<std::string>& paths,
                       const std::string& failure)
@@ -143,13 +162,13 @@ static void OpenFile(CDownload& download)
     GetApp()->OpenDocumentFile(path); // which tells if it is none
 }
 
-bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request)
+bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request, bool canBePage)
 {
     bool isFile = true;
     try {
         ShowStatus("Downloading MIDI file...");
         CDownload download(network, request);
-        isFile = !download.IsWebPage();
+        isFile = !canBePage || !download.IsWebPage();
         if (download.GetStart().starts_with("PK"))
             OpenArchive(download);
         else if (isFile)

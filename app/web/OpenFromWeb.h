@@ -8,5 +8,6 @@ bool LeadsToMusic(const QUrl& address);
 
 // Fetches such a file, asks where to save it, and opens it as a score. Of an archive with several, the user
 // chooses the one to open now. Whatever goes wrong gives one message. False: a web page came in its place,
-// which is better shown.
-bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request);
+// which is better shown, if it can be.
+bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request,
+                 bool canBePage = true);

@@ -13,6 +13,7 @@
 #include "settings/Settings.h"
 #include "tools/CommandPicture.h"
 
+#include <QApplication>
 #include <QComboBox>
 #include <QEvent>
 #include <QHBoxLayout>
@@ -50,11 +51,13 @@ static void ShowStatusOfPage(const QString& text)
 
 // -- The window -------------------------------------------------------------------------------
 
+static constexpr char BackButton[] = "back";
+
 CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new QComboBox)
 {
     m_control = CWebControl::Create({
         .beforeNavigate = [this](const QUrl& address) { return OnBeforeNavigate(address); },
-        .fileOffered = [this](const QUrl& address) { Download(address); },
+        .fileOffered = [this](const QUrl& address) { Download(address, false); },
         .navigated = [this] { OnNavigated(); },
         .statusText = ShowStatusOfPage,
     });
@@ -79,7 +82,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     add("@window-close", "Close web browser window", [this] { PostCommand("CloseWindow"); });
     add("@go-previous", "Go to previously visited web page. Double click to exit browser.", [this] {
         m_control->GoBack();
-    })->installEventFilter(this);
+    })->setObjectName(BackButton);
     add("@go-next", "Go to more recently visited web page", [this] { m_control->GoForward(); });
     add("@process-stop", "Stop download in progress", [this] { m_control->Stop(); });
 
@@ -89,7 +92,6 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     bar->addWidget(label);
     bar->addWidget(m_address, 1);
     m_address->setEditable(true);
-    m_address->installEventFilter(this);
     m_address->setInsertPolicy(QComboBox::NoInsert);
     m_address->setCompleter(nullptr);
     m_address->setToolTip("Use 'Enter' key after typing in web page address");
@@ -97,6 +99,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
             [this] { NavigateToURL(m_address->currentText().trimmed().toStdString()); });
     connect(m_address, &QComboBox::activated, this,
             [this](int place) { NavigateToURL(m_address->itemText(place).toStdString()); });
+    qApp->installEventFilter(this); // the page has widgets of its own, which come and go
 }
 
 CWebSiteView::~CWebSiteView() = default;
@@ -111,12 +114,24 @@ void CWebSiteView::OnInitialUpdate()
 
 bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
 {
-    if (object == m_address) {
+    switch (event->type()) {
+    case QEvent::FocusIn:
         // What is typed or pasted takes the place of the whole address.
-        if (event->type() == QEvent::FocusIn)
+        if (object == m_address)
             QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
-    } else if (event->type() == QEvent::MouseButtonDblClick) {
-        PostCommand("CloseWindow");
+        break;
+    case QEvent::MouseButtonDblClick:
+        if (object->parent() == this && object->objectName() == BackButton)
+            PostCommand("CloseWindow");
+        break;
+    case QEvent::MouseButtonPress:
+    case QEvent::TouchBegin:
+    case QEvent::KeyPress:
+        if (object->isWidgetType() &&
+            m_control->GetWidget()->isAncestorOf(static_cast<QWidget*>(object)))
+            m_mayDownload = true;
+        break;
+    default: break;
     }
     return QWidget::eventFilter(object, event);
 }
@@ -130,8 +145,9 @@ void CWebSiteView::NavigateToURL(const std::string& address)
     const QString whole = QString::fromStdString(EnsureUrlScheme(address));
     m_address->setEditText(whole);
     setFocus();
+    m_mayDownload = true;
     if (LeadsToMusic(QUrl(whole)))
-        Download(QUrl(whole)); // the page stays
+        Download(QUrl(whole), true); // the page stays
     else
         m_control->Navigate(QUrl(whole));
 }
@@ -152,18 +168,25 @@ bool CWebSiteView::OnBeforeNavigate(const QUrl& address)
 {
     if (!LeadsToMusic(address) || address == std::exchange(m_shownAsPage, {}))
         return true;
-    Download(address);
+    Download(address, true);
     return false;
 }
 
 // The engine waits for an answer, so the file is fetched afterwards.
-void CWebSiteView::Download(const QUrl& address)
+void CWebSiteView::Download(const QUrl& address, bool canBePage)
 {
-    QTimer::singleShot(0, this, [this, address] {
-        if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address))) {
+    if (m_isDownloading || !std::exchange(m_mayDownload, false))
+        return;
+    m_isDownloading = true;
+    QTimer::singleShot(0, this, [this, address, canBePage] {
+        const bool isFile =
+            OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address), canBePage);
+        m_isDownloading = false;
+        if (isFile) {
             m_address->setEditText(m_control->GetAddress().toDisplayString());
             return;
         }
+        m_mayDownload = true; // the engine may find that it is a file nevertheless
         m_shownAsPage = address;
         m_control->Navigate(address);
     });
@@ -260,6 +283,8 @@ void FillBookmarksMenu(QMenu& menu)
     auto* view = window ? dynamic_cast<CWebSiteView*>(window->GetActiveView()) : nullptr;
     if (!view)
         return;
+    if (RefreshBookmarks())
+        UpdateWebWindow(BookmarksWindow);
     for (QAction* action : menu.actions()) {
         if (action->isSeparator() || action->menu() || !CMDIFrameWnd::CommandOf(action))
             delete (action->menu() ? static_cast<QObject*>(action->menu()) : action);

@@ -60,8 +60,11 @@ void CDocument::SetPathName(const std::string& path, bool addToRecentFiles)
 
 bool CDocument::IsOpenAs(const std::string& path) const
 {
-    return !m_path.empty() &&
-           QFileInfo(QString::fromStdString(m_path)) == QFileInfo(QString::fromStdString(path));
+    const QFileInfo own(QString::fromStdString(m_path)), other(QString::fromStdString(path));
+    if (m_path.empty() || own.absoluteFilePath() == other.absoluteFilePath())
+        return !m_path.empty();
+    return own.exists() && other.exists() &&
+           own == other; // the toolkit takes all missing files for one
 }
 
 bool CDocument::OnNewDocument()

@@ -119,6 +119,10 @@ TEST_F(Web, FilesOpenOrSayWhyNot)
           "", "A tune.MID" },
         { "/get", Answer(midi, "Content-Disposition: attachment; filename=\"../../b.mid\"\r\n"),
           "b", "", "b.mid" },
+        { "/get?2",
+          Answer(midi,
+                 "Content-Disposition: attachment; filename=x; filename*=utf-8''F%C3%BCr.mid\r\n"),
+          "F\xC3\xBCr", "", "F\xC3\xBCr.mid" },
         { "/circle.mid", "HTTP/1.1 302 Found\r\nLocation: /circle.mid\r\nContent-Length: 0\r\n\r\n",
           "", "could not be downloaded", "" },
         { "/missing.mid", "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n", "",
@@ -162,6 +166,18 @@ TEST_F(Web, FilesOpenOrSayWhyNot)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList("tune.mid"));
 }
 
+TEST_F(Web, AFileThatAWindowShowsIsNotReplaced)
+{
+    const auto midi = ReadFile(WriteMidi("tune.mid"));
+    QDir(folder.path()).mkdir("songs");
+    files["/a.mid"] = Answer(std::string(midi.begin(), midi.end()));
+    QNetworkAccessManager network;
+    for (int i = 0; i < 2; ++i)
+        OpenFromWeb(network, QNetworkRequest(Address("/a.mid")));
+    EXPECT_EQ(Songs(), "a (2).mid a.mid");
+    EXPECT_EQ(app->GetActiveSong()->GetTitle(), "a (2)");
+}
+
 TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
 {
 #ifdef SOLVIO_SANITIZED
@@ -183,6 +199,19 @@ TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
     EXPECT_TRUE(
         QTest::qWaitFor([&] { return view.GetDocument()->GetTitle() == "Please log in"; }, 60000));
     EXPECT_EQ(messages, "");
+
+    // What is no page either ends there, and no page asks for ever.
+    files["/list.xml"] = Answer("<?xml?>", "Content-Disposition: attachment; filename=x.xml\r\n");
+    files["/frames"] = Answer("<title>Frames</title><iframe src='list.xml'></iframe>"
+                              "<iframe src='list.xml'></iframe><iframe src='list.xml'></iframe>");
+    view.NavigateToURL(Address("/frames").toString().toStdString());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !messages.empty(); }, 60000));
+    QTest::qWait(200);
+    EXPECT_EQ(messages,
+              "This is neither a MIDI file nor a song, nor an archive with some:\n\nx.xml\n");
+    view.NavigateToURL(Address("/login.mid").toString().toStdString());
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return view.GetDocument()->GetTitle() == "Please log in"; }, 60000));
 
     view.SaveBookmark(GetBookmarks());
     QMenu menu;
