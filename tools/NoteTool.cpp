@@ -39,6 +39,7 @@ public:
     }
 
     bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool CanAdd() const override { return false; }
 
 private:
     static std::vector<const char*> Menu();

@@ -280,8 +280,10 @@ bool CPaletteMgr::Follow(const CWay& way, bool typed)
     if (!tools.IsStandBy(tool)) {
         tools.ChooseTool(tool);
         tools.selectionMode = way.mode;
-        if (!mouse.IsAddMode() && !tools.ConvertSelection(way.mode) &&
-            &tools.FindToolForSelection() != &tool)
+        if (mouse.IsAddMode() && !tool.CanAdd())
+            mouse.SetMode(CMouseModeMgr::Select);
+        else if (!mouse.IsAddMode() && !tools.ConvertSelection(way.mode) &&
+                 &tools.FindToolForSelection() != &tool && tool.CanAdd())
             mouse.SetMode(CMouseModeMgr::Add);
     }
     m_frame.RefreshTool();

@@ -146,17 +146,31 @@ void Tie(CUndoManager* undo, const CPair& pair)
 
 // -- One value instead of two -----------------------------------------------------------------
 
-// Of a chord that is cut by a beat into tied values: can one value show it?
+// The chord to which all notes of this one are tied, in the same measure, without others.
+const NE::CChord* FindContinuation(const NE::CChord& chord)
+{
+    const NE::CChord* next = nullptr;
+    int tied = 0;
+    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead())) {
+        if (!head->GetOutgoingTie())
+            return nullptr;
+        next = &head->GetOutgoingTie()->GetTo().GetChord();
+        ++tied;
+    }
+    if (!next || next->GetMeasureNumber() != chord.GetMeasureNumber())
+        return nullptr;
+    for ([[maybe_unused]] const NE::CNoteHead* head : NE::CChain(next->GetFirstNoteHead()))
+        --tied;
+    return tied ? nullptr : next;
+}
+
+// Of a chord that is cut into tied values, by a beat or by the user: can one value show it?
 bool CanCollapse(const NE::CChord& first)
 {
     int length = first.duration;
     const NE::CChord* last = &first;
-    while (last->GetFirstNoteHead() && last->GetFirstNoteHead()->GetOutgoingTie()) {
-        const NE::CNoteHead& next = last->GetFirstNoteHead()->GetOutgoingTie()->GetTo();
-        if (next.GetMeasureNumber() != first.GetMeasureNumber() ||
-            next.CNotationLinkedToEngrave::GetEngrave()) // a note of its own
-            break;
-        last = &next.GetChord();
+    while (const NE::CChord* next = FindContinuation(*last)) {
+        last = next;
         length += last->duration;
     }
     const NE::NoteValue value = NE::DecomposeDuration(length);
@@ -170,9 +184,24 @@ bool IsCollapsed(const NE::CChord& chord)
     return voice && voice->GetCollapsedTieLength();
 }
 
+// Notes that the user has tied become one.
+void JoinTiedNotes(CUndoManager* undo, const NE::CChord& chord)
+{
+    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead())) {
+        NE::CEngraveNote* note = head->GetEngraveNote();
+        while (NE::CEngraveNote* piece = note ? note->GetNextPiece() : nullptr) {
+            if (piece->GetLocation().measure != chord.GetMeasureNumber())
+                break;
+            piece->Delete(undo);
+        }
+    }
+}
+
 void SetCollapsed(CUndoManager* undo, const NE::CChord& chord, bool collapsed)
 {
     constexpr int Whole = 1920;
+    if (collapsed)
+        JoinTiedNotes(undo, chord);
     chord.GetTrack()
         ->GetSliceAtLocation(chord.GetLocation(), undo, true)
         ->GetVoice(chord.GetVoice(), undo, true)

@@ -88,6 +88,8 @@ public:
     virtual bool Add(const CPlace& place) { return false; }
     // The same for tools that add where no staff is near. By default Add, where the music is.
     virtual bool AddAtPoint(CBVView& view, CPoint point);
+    // Whether it adds anything at all. Add mode never begins with a tool that does not.
+    virtual bool CanAdd() const { return true; }
     // A click on a text that is selected already, and a double click. False: it only selects.
     virtual bool OnClickSelected(NE::CNotation& object) { return false; }
     // The user has selected something else, and this is now the current tool.

@@ -110,13 +110,13 @@ void CToolMgr::Refresh()
     m_current = &tool;
     m_current->Activate();
     // What the user edits is also what he adds next.
-    if (!IsStandBy(tool))
+    if (!IsStandBy(tool) && tool.CanAdd())
         m_chosen = &tool;
 }
 
 void CToolMgr::ChooseTool(CTool& tool)
 {
-    if (!IsStandBy(tool))
+    if (!IsStandBy(tool) && tool.CanAdd())
         m_chosen = &tool;
 }
 

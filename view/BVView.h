@@ -198,6 +198,7 @@ private:
     bool ToggleAt(CPoint point);
     void SelectIn(const CRect& rect, CPoint point);
     void SelectBandTo(QPoint pixel, bool toggle);
+    void SelectHandlesIn(const CRect& band);
 
     std::unique_ptr<NE::CScore> m_score;
     NE::CNotationDrag m_drag; // goes before the score

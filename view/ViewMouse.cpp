@@ -312,7 +312,27 @@ void CBVView::SelectBandTo(QPoint pixel, bool)
                std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
     band.Inflate(Tolerance, Tolerance);
     m_bandStart.x = point.x;
-    SelectIn(band, point);
+    if (AreLayoutHandlesShown())
+        SelectHandlesIn(band);
+    else
+        SelectIn(band, point);
+}
+
+// Staves, systems or barlines whose handles the band passes; the first one decides which.
+void CBVView::SelectHandlesIn(const CRect& band)
+{
+    const auto dc = CreateNotateDC(nullptr);
+    NE::CSelectedNotationList& selection = m_score->GetSelection();
+    for (NE::CNotation* object : GetLayoutObjects()) {
+        const NE::CNotation* first = selection.GetFirst();
+        if (first && !object->IsExactly(first->GetRuntimeClass()))
+            continue;
+        for (int handle = 0; handle < object->GetHandleCount(); ++handle) {
+            if (GetHandleRect(*object, *dc, handle).Intersects(band))
+                selection.Add(*object);
+        }
+    }
+    OnSelectionChanged();
 }
 
 void CBVView::BringIntoView(const NE::CNotation& object)

@@ -198,6 +198,29 @@ TEST_F(Tools, TiedValuesAreWrittenAsOne)
     EXPECT_EQ(heads(), before);
 }
 
+TEST_F(Tools, NotesThatTheUserTiedAreWrittenAsOne)
+{
+    Play({ "60@0-480 60@480-960 62@960-1440" });
+    Click(*Chords()[0]->GetFirstNoteHead());
+    Type("ti");
+    Click(*Chords()[0]->GetFirstNoteHead());
+    Type("T");
+    Type("T");
+    Type("ct");
+    EXPECT_EQ(LastEdit(), "Collapse Tie") << Status();
+    ASSERT_EQ(Chords().size(), 2u);
+    EXPECT_EQ(Chords()[0]->duration, 960);
+}
+
+// A click in add mode would be refused while the tool is that of notes.
+TEST_F(Tools, AddModeDoesNotBeginWithNotes)
+{
+    Click(*Chords()[0]->GetFirstNoteHead());
+    QTest::keyClick(&view(), Qt::Key_Return);
+    EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
+}
+
 // Beams of four eighths, as the numbers of notes under each.
 TEST_F(Tools, BeamsJoinAndBreakBesideTheSelectedChord)
 {
