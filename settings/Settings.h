@@ -82,8 +82,6 @@ NUMBER("SetupOptions", ShowInstNamePrintSecondSystem, 1, 0, 2)
 NUMBER("SetupOptions", StretchPercentage, 100, 25, 300)
 NUMBER("SetupOptions", MinVertSpacingBetweenStaves, 64, 0, 4800)
 NUMBER("SetupOptions", MaxVertSpacingBetweenStaves, 96, 0, 9600)
-NUMBER("SetupOptions", TempoGraphMin, 20, 1, 999)
-NUMBER("SetupOptions", TempoGraphMax, 240, 1, 999)
 NUMBER("Practice", DefaultPageTurnAnticipation, 0, 0, 7680)
 
 // Transcription

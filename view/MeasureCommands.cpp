@@ -4,6 +4,8 @@
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 
+#include <algorithm>
+
 // Commands for whole measures.
 
 namespace {
@@ -14,9 +16,13 @@ void AskAndRemoveMeasures(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
     NE::CConductor& conductor = *song.GetConductor();
-    const auto region = view.GetRegion().Get();
-    int first = region ? region.from.measure : view.GetCurrentMeasure();
-    int last = region ? region.GetLastMeasure() : first;
+    const std::vector<CStretchesEdit::Stretch> selected = CStretchesEdit::Collect(view);
+    int first = selected.empty() ? view.GetCurrentMeasure() : selected.front().from.measure;
+    int last = first;
+    for (const auto& [track, from, to] : selected) {
+        first = std::min(first, from.measure);
+        last = std::max(last, to.measure - to.slice.IsZero());
+    }
     CSongForm form(song, "Delete Measures");
     form.Measures("Measures", first, last);
     form.Require([&] { return std::abs(last - first) + 1 < conductor.GetMeasureCount(); },
