@@ -181,6 +181,8 @@ private:
     // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
     void ScrollToMeasure(int measure);
+    void RememberStaff(const NE::CSystem& system);
+    void ScrollToStaff(const NE::CSystem& system);
     int GetMeasureToKeep() const; // in sight while sizes change
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
@@ -224,8 +226,10 @@ private:
     int m_pointedOut = -1;  // measure
     NE::CLocation m_playbackPlace;
     QElapsedTimer m_followingPause;
-    int m_followedSystem = -1;                  // its first measure
-    const NE::CTrack* m_clickedStaff = nullptr; // may have gone since
-    int m_wheel = 0;                            // of turns that have not moved anything yet
+    int m_followedSystem = -1;                   // its first measure
+    const NE::CTrack* m_followedStaff = nullptr; // may have gone since
+    int m_followedHeight = 0;                    // of its top line in the window
+    const NE::CTrack* m_clickedStaff = nullptr;  // may have gone since
+    int m_wheel = 0;                             // of turns that have not moved anything yet
     QPoint m_mouse{ -1, -1 };
 };

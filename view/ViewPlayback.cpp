@@ -1,5 +1,6 @@
 // What a score view shows while its song plays: lit notes, the cursor, and the page that sounds.
 #include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
@@ -97,9 +98,54 @@ NE::CScoreHost::PracticeMark CBVView::GetPracticeMark(const NE::CRehearsalMark& 
 
 static constexpr int PausedMilliseconds = 4000;
 
+// Where a staff is in the window, from its top line to its lowest.
+static std::pair<int, int> FindLines(const NE::CStaff& staff, NE::CNotateDC& dc, int originY)
+{
+    const int top = staff.GetParentSystem().GetAbsolutePosition().y + staff.GetTop();
+    const int height = staff.GetBottom(dc) - staff.GetTop();
+    return { dc.ToPixelsY(top) + originY, dc.ToPixelsY(top + height) + originY };
+}
+
+// Where not all staves fit the window, the user has scrolled to his own: the one that stays in sight, else
+// that in the middle.
+void CBVView::RememberStaff(const NE::CSystem& system)
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const int height = GetViewportSize().height();
+    int nearest = height / 2;
+    for (const NE::CStaff* staff = system.GetFirstVisibleStaff(); staff;
+         staff = system.GetNextVisibleStaff(*staff)) {
+        const auto [top, bottom] = FindLines(*staff, *dc, GetPageOrigin().y());
+        const bool isFollowed = staff->GetTrack() == m_followedStaff;
+        const int distance = isFollowed ? -1 : std::abs(top + bottom - height) / 2;
+        if (top >= 0 && bottom <= height && distance < nearest) {
+            nearest = distance;
+            m_followedStaff = staff->GetTrack();
+            m_followedHeight = top;
+        }
+    }
+}
+
+// The followed staff stays where it was in the window.
+void CBVView::ScrollToStaff(const NE::CSystem& system)
+{
+    const NE::CStaff* staff = system.FindStaff(m_followedStaff);
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system.GetAbsoluteRect(*dc);
+    const bool fits =
+        dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top) <= GetViewportSize().height();
+    if (fits || !staff || staff->IsHidden() || staff == system.GetFirstVisibleStaff())
+        return ScrollToMeasure(system.GetFirstMeasureNumber());
+    const int top = FindLines(*staff, *dc, GetPageOrigin().y()).first;
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + top - m_followedHeight);
+}
+
 void CBVView::BeginFollowing(const NE::CLocation& place)
 {
     setFocus();
+    const NE::CSystem* system = m_score ? m_score->FindSystemOfMeasure(place.measure) : nullptr;
+    if (system && &system->GetParentPage() == GetCurrentPage())
+        RememberStaff(*system);
     m_followingPause.invalidate();
     m_followedSystem = -1;
     Follow(place, place.measure + 1);
@@ -142,7 +188,9 @@ void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
         const int top = dc->ToPixelsY(rect.top) + origin.y();
         const int bottom = dc->ToPixelsY(rect.bottom) + origin.y();
         if (top < 0 || bottom > GetViewportSize().height())
-            ScrollToMeasure(measure);
+            ScrollToStaff(*system);
+    } else {
+        RememberStaff(*system);
     }
     const int width = GetViewportSize().width(), margin = width / 5;
     const int cursor = system->GetAbsolutePosition().x + system->LocationToX(*dc, m_playbackPlace);

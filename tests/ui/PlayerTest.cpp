@@ -5,11 +5,13 @@
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/layout/System.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/StaffArrangement.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
+#include "engine/notation/Score.h"
 #include "platform/midi/MidiDrivers.h"
 #include "settings/Settings.h"
 #include "view/DeviceTest.h"
@@ -19,6 +21,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QScrollBar>
 #include <QTest>
 
 #include <atomic>
@@ -66,6 +69,33 @@ TEST_F(Player, CursorFollowsTheMusicAndPlayingGoesOnFromThere)
     EXPECT_EQ(view->GetPlaybackPlace().measure, 1);
     Run("StartOrEndPlayback"); // at the end: from the beginning
     EXPECT_EQ(view->GetPlaybackPlace(), NE::CLocation());
+}
+
+// Who plays the last part of a score that is higher than the window goes on seeing it.
+TEST_F(Player, TheStaffThatIsReadStaysInSight)
+{
+    std::string notes;
+    for (int beat = 0; beat < 80; ++beat)
+        notes += "60@" + std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 470) + ' ';
+    const auto file = Performance(std::vector(8, notes)).File();
+    WriteFile(Path("band.mid"), file.data(), file.size());
+    app->GetMainFrame()->resize(900, 500);
+    app->GetMainFrame()->show();
+    ASSERT_TRUE(Open(Path("band.mid")));
+    CBVView* view = app->GetActiveScoreView();
+    view->SetZoom(200);
+    view->verticalScrollBar()->setValue(100000);
+    const auto findLastStaff = [&] {
+        const int measure = view->GetPlaybackPlace().measure;
+        return view->GetRectInWindow(*view->GetScore()->FindSystemOfMeasure(measure)).bottom();
+    };
+    view->BeginFollowing({});
+    const int before = findLastStaff();
+    EXPECT_LT(before, view->viewport()->height());
+    for (int measure = 1; measure < 20; ++measure) {
+        view->Follow(NE::CLocation(measure), measure + 1);
+        EXPECT_NEAR(findLastStaff(), before, 20) << measure;
+    }
 }
 
 TEST_F(Player, SongsCanBeClosedWhileTheyPlayOrPractise)
