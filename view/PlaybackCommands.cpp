@@ -109,7 +109,7 @@ static const CCommands commands = {
           } },
     { .name = "ShowPlaybackPosition",
       .id = 43051,
-      .text = "Show play&back position",
+      .text = "Show playbac&k position",
       .letters = "qspp",
       .status = "Show or hide the line where playing begins",
       .run =

@@ -120,7 +120,7 @@ static void ReTranscribe(CBVView& view)
 static const CCommands commands = {
     { .name = "SplitHands",
       .id = 32787,
-      .text = "Split &hands...",
+      .text = "Split h&ands...",
       .letters = "qsplh",
       .status = "Write piano music of one staff on two, one for each hand",
       .run = SplitHandsOfStaff,
