@@ -64,8 +64,9 @@ void CPlayer::FindInstruments()
     NE::CMidiDeviceConfigManager& manager = m_midi.GetManager();
     manager.DetectPorts(true);
     for (NE::CWindowsMidiPort* port : manager.GetPorts()) {
-        // One that was unplugged and is back has to be opened again.
-        if (port->IsExternal())
+        // One that was unplugged and is back has to be opened again. The synthesizer reads its sounds
+        // for long, and cannot be unplugged.
+        if (port->GetName() != SynthesizerPort)
             port->Close();
         if (port->IsDetected() && !config->HasPort(port))
             port->GetDeviceForPort(*config);
@@ -85,6 +86,7 @@ void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
 {
     Stop();
     m_midi.ActivateConfig(config);
+    m_knowsClosedPort = false;
     AttachSongs(&config); // devices may have gone that tracks still know
 }
 
@@ -149,8 +151,27 @@ static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practic
     return counts ? pickup.CountInTicks(*song.GetConductor(), from, practice) : 0;
 }
 
+// Of the instruments that are connected, one that does not answer.
+static std::string FindClosedPort(const NE::CMidiDeviceConfig& config)
+{
+    for (const NE::CMidiDeviceConnection* connection : config.GetConnections()) {
+        const NE::CWindowsMidiPort* port = connection->GetPort();
+        if (!port || !port->IsDetected())
+            continue;
+        if (connection->IsOutputActive() && !port->GetOutput())
+            return "Cannot open MIDI output device: " + port->GetName();
+        if (connection->IsInputActive() && !port->GetInput())
+            return "Cannot open MIDI input device: " + port->GetName();
+    }
+    return {};
+}
+
 void CPlayer::TellProblem()
 {
+    const std::string closed = FindClosedPort(*m_midi.GetConfig());
+    if (!closed.empty() && !std::exchange(m_knowsClosedPort, true))
+        AfxMessageBox(closed + "\n\nIt may be switched off, or another program uses it.",
+                      MB_ICONEXCLAMATION);
     const NE::CMidiDevice* device = m_midi.GetConfig()->GetDefaultOutputDevice();
     if (!device || device->GetSettings().external)
         return;

@@ -82,7 +82,8 @@ private:
 
     NE::CMidiSystem m_midi;
     bool m_cannotSave = false;
-    bool m_knowsProblem = false; // the user does, that nothing can be heard
+    bool m_knowsProblem = false;    // the user does, that nothing can be heard
+    bool m_knowsClosedPort = false; // or that an instrument does not answer
     CBVView* m_view = nullptr;
     bool m_closesView = false;
     int m_tempoPercent = 100, m_volume = 50;

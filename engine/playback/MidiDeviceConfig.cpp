@@ -302,7 +302,16 @@ void CMidiDeviceConfig::ForgetDevice(const CMidiDevice* device)
 
 // ---- Playing along ------------------------------------------------------------------------------
 namespace {
+
 bool IsChannel(int channel) { return channel >= 0 && channel < CMidiDevice::Channels; }
+
+// An instrument that is switched off is played by what is there.
+CMidiDevice* FindEchoDevice(const CMidiDeviceConfig& config)
+{
+    CMidiDevice* device = config.GetPlayAlongEcho().device;
+    return !device || config.GetDeviceOutputHandle(device) ? device : config.ChooseOutputDevice();
+}
+
 }
 
 void CMidiDeviceConfig::SetPlayAlongEcho(const Echo& echo)
@@ -318,24 +327,26 @@ void CMidiDeviceConfig::SetPlayAlongEcho(const Echo& echo)
 void CMidiDeviceConfig::StartPlayAlong()
 {
     Activate();
-    if (!m_echo.device)
+    CMidiDevice* device = FindEchoDevice(*this);
+    if (!device)
         return;
     // Songs have their own channels from the first on.
     if (m_echo.channel == Echo::AutomaticChannel)
         m_echo.channel =
-            m_echo.device->FindFreeChannel(m_echo.drums, true).value_or(Echo::AutomaticChannel);
-    const auto [output, channel] = GetThru();
-    if (IsChannel(channel))
-        m_echo.device->SetChannelOwner(nullptr, channel, CMidiDevice::ReservedChannel);
-    if (output)
-        m_echo.device->SendBankAndProgram(channel, m_echo.bank, m_echo.program, output);
+            device->FindFreeChannel(m_echo.drums, true).value_or(Echo::AutomaticChannel);
+    if (!IsChannel(m_echo.channel))
+        return;
+    device->SetChannelOwner(nullptr, m_echo.channel, CMidiDevice::ReservedChannel);
+    if (const MidiHandle output = device->GetOutput())
+        device->SendBankAndProgram(m_echo.channel, m_echo.bank, m_echo.program, output);
 }
 
 CMidiDeviceConfig::Thru CMidiDeviceConfig::GetThru() const
 {
-    if (!m_echo.device || !IsChannel(m_echo.channel))
+    CMidiDevice* device = FindEchoDevice(*this);
+    if (!device || !IsChannel(m_echo.channel))
         return {};
-    return { GetDeviceOutputHandle(m_echo.device), m_echo.channel };
+    return { device->GetOutput(), m_echo.channel };
 }
 
 }

@@ -23,13 +23,6 @@ constexpr CPlaybackPerformer::Time FullMillisecond = 1000;
 constexpr CPlaybackPerformer::Time LongestWait = 100 * FullMillisecond;
 constexpr CPlaybackPerformer::Time TempoMemory = 10'000 * FullMillisecond; // for who asks late
 
-CPlaybackPerformer::Time Now()
-{
-    return std::chrono::duration_cast<std::chrono::microseconds>(
-               std::chrono::steady_clock::now().time_since_epoch())
-        .count();
-}
-
 std::chrono::steady_clock::time_point ClockTime(CPlaybackPerformer::Time time)
 {
     return std::chrono::steady_clock::time_point(std::chrono::microseconds(time));
@@ -57,6 +50,13 @@ void AskForPriority()
     pthread_setschedparam(pthread_self(), SCHED_RR, &parameters);
 }
 
+}
+
+CPlaybackPerformer::Time CPlaybackPerformer::Now()
+{
+    return std::chrono::duration_cast<std::chrono::microseconds>(
+               std::chrono::steady_clock::now().time_since_epoch())
+        .count();
 }
 
 bool CPlaybackPerformer::Later::operator()(const PlaybackObject& a, const PlaybackObject& b) const
@@ -394,10 +394,10 @@ CPlaybackPerformer::Time CPlaybackPerformer::GetPreparedTime()
     return TimeOfTick(m_preparedTo) - (m_begun ? PositionAt(Now()) : m_tempos.front().time);
 }
 
-int CPlaybackPerformer::GetSongTick()
+int CPlaybackPerformer::GetSongTick(Time time)
 {
     const std::lock_guard guard(m_lock);
-    const int tick = static_cast<int>(TickAt(Now()));
+    const int tick = static_cast<int>(TickAt(time));
     if (m_tempos.empty())
         return tick;
     const Tempo& tempo = *FindTempo(tick);

@@ -78,7 +78,8 @@ public:
     // What a muted track sounds is silenced; a new volume holds at once.
     void SetTracks(std::vector<PlaybackTrack> tracks);
     void SetMetronome(bool sounds);
-    int GetSongTick();
+    static Time Now();
+    int GetSongTick(Time time);
     // How much music is ready beyond what sounds, at the song's own tempo.
     Time GetPreparedTime();
 

@@ -166,9 +166,11 @@ void CRecordPlaybackEngine::UpdateTracks()
         m_context->UpdateTracks();
 }
 
-int CRecordPlaybackEngine::GetTick() const
+int CRecordPlaybackEngine::GetTick() const { return GetTickAt(CPlaybackPerformer::Now()); }
+
+int CRecordPlaybackEngine::GetTickAt(std::int64_t time) const
 {
-    return m_context ? m_context->GetPerformer().GetSongTick() : m_options.startTick;
+    return m_context ? m_context->GetPerformer().GetSongTick(time) : m_options.startTick;
 }
 
 }

@@ -80,6 +80,7 @@ public:
     void SetMetronome(bool sounds);
     void UpdateTracks(); // after tracks were muted or their volume percent was set
     int GetTick() const; // of the song, where it sounds now
+    int GetTickAt(std::int64_t time) const; // microseconds of the monotonic clock
 
 private:
     bool Begin();

@@ -1,5 +1,8 @@
 #include "engine/model/EventControlChange.h"
+#include "engine/model/EventNote.h"
+#include "engine/model/EventStream.h"
 #include "engine/model/EventTempo.h"
+#include "engine/playback/MidiInputNotificationWnd.h"
 #include "engine/playback/MidiSystem.h"
 #include "engine/playback/PlaybackContext.h"
 #include "tests/engine/Music.h"
@@ -367,6 +370,96 @@ TEST(PlayingAlong, IsHeardOrCommands)
     }
     EXPECT_EQ(commands, std::vector{ 0x42 });
     EXPECT_TRUE(listener.Heard(true).starts_with("0:64 0:-64 0:65 0:-65")) << listener.Heard(true);
+    RemoveMidiPort("Keyboard");
+    std::filesystem::remove(File);
+}
+
+// Where his instrument is switched off, another one sounds, until it is back.
+TEST(PlayingAlong, IsHeardWithoutItsInstrument)
+{
+    CListener synthesizer;
+    MidiInputCallback keyboard;
+    AddMidiInput({ "Keyboard" }, [&keyboard](MidiInputCallback callback) {
+        keyboard = std::move(callback);
+        return std::make_unique<CMidiInput>();
+    });
+    {
+        CListener piano("Stage piano");
+        std::optional<CListener> again;
+        CMidiSystem midi(File);
+        midi.SetPlayAlongSound({ .device = midi.GetManager().FindDevice("Stage piano") });
+        keyboard(0x403C90);
+        EXPECT_EQ(piano.KeysDown(), 1);
+        const auto connect = [&] {
+            midi.GetManager().GetPorts().FindPortByName("Stage piano")->Close();
+            midi.ActivateConfig(*midi.GetConfig());
+        };
+        RemoveMidiPort("Stage piano");
+        connect();
+        keyboard(0x403C90);
+        EXPECT_EQ(synthesizer.KeysDown(), 1);
+        again.emplace("Stage piano");
+        connect();
+        EXPECT_EQ(synthesizer.KeysDown(), 0);
+        keyboard(0x403C90);
+        EXPECT_EQ(again->KeysDown(), 1);
+    }
+    RemoveMidiPort("Keyboard");
+    std::filesystem::remove(File);
+}
+
+TEST(PlayingAlong, IsRecordedInTime)
+{
+    CListener listener;
+    MidiInputCallback keyboard;
+    AddMidiInput({ "Keyboard" }, [&keyboard](MidiInputCallback callback) {
+        keyboard = std::move(callback);
+        return std::make_unique<CMidiInput>();
+    });
+    Music music("1c | 1d | 1e", CommonTime, 0, 3);
+    CTrack* track = music.song.GetTracks().AddTrack(nullptr);
+    const auto play = [&](std::uint32_t message) {
+        keyboard(message);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    };
+    {
+        CMidiSystem midi(File);
+        CMidiInputNotificationWnd recorder(midi, *track, 960);
+        play(0x503C90);
+        play(0xF8);
+        play(0x3C80);
+        while (DispatchPostedMessage())
+            ;
+        ASSERT_TRUE(
+            midi.GetPlayer().StartPlayback(music.song, *midi.GetConfig(), { .startTick = 1920 }));
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        play(0x504090);
+        play(0x4080);
+        // The program is busy: notes keep their times, but not more than there is room for.
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        while (DispatchPostedMessage())
+            ;
+        EXPECT_FALSE(recorder.HasLostNotes());
+        for (int i = 0; i < 201; ++i)
+            keyboard(0x40E0);
+        EXPECT_TRUE(recorder.HasLostNotes());
+    }
+    std::vector<const CEventNoteOn*> notes;
+    for (CEvent* event = track->GetEventStream()->GetFirst(); event; event = event->GetNext()) {
+        if (event->IsNoteOn())
+            notes.push_back(As<CEventNoteOn>(event));
+    }
+    ASSERT_EQ(notes.size(), 2u);
+    const auto length = [](const CEventNoteOn* note) {
+        return note->GetNoteOff()->GetTick() - note->GetStartTime();
+    };
+    EXPECT_EQ(notes[0]->GetPitch(), 60);
+    EXPECT_GE(notes[0]->GetStartTime(), 960);
+    EXPECT_LT(notes[0]->GetStartTime(), 1920);
+    EXPECT_GE(length(notes[0]), 38);
+    EXPECT_EQ(notes[1]->GetPitch(), 64);
+    EXPECT_GE(notes[1]->GetStartTime(), 1920);
+    EXPECT_GE(length(notes[1]), 18);
     RemoveMidiPort("Keyboard");
     std::filesystem::remove(File);
 }

@@ -1,0 +1,34 @@
+#pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+namespace NE {
+
+// What an instrument plays, on its way to the user-interface thread. One thread at a time puts it in, and one
+// takes it out; neither waits for the other.
+class CMidiInputQueue
+{
+public:
+    struct Entry
+    {
+        std::int64_t time;     // microseconds of the monotonic clock
+        std::uint32_t message; // status | data 1 << 8 | data 2 << 16
+    };
+
+    // False for what is no music, as the ticks of a clock, and when nobody has taken anything for long.
+    bool Push(const Entry& entry);
+    std::optional<Entry> Pop();
+    bool HasOverflowed() const { return m_overflowed; }
+
+private:
+    static constexpr unsigned Size = 200;
+
+    std::array<Entry, Size> m_entries;
+    unsigned m_write = 0, m_read = 0; // each belongs to one of the threads
+    std::atomic<unsigned> m_count = 0;
+    std::atomic<bool> m_overflowed = false;
+};
+
+}
