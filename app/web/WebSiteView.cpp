@@ -17,6 +17,7 @@
 #include <QComboBox>
 #include <QEvent>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -51,8 +52,6 @@ static void ShowStatusOfPage(const QString& text)
 
 // -- The window -------------------------------------------------------------------------------
 
-static constexpr char BackButton[] = "back";
-
 CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new QComboBox)
 {
     m_control = CWebControl::Create({
@@ -80,9 +79,8 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
         return button;
     };
     add("@window-close", "Close web browser window", [this] { PostCommand("CloseWindow"); });
-    add("@go-previous", "Go to previously visited web page. Double click to exit browser.", [this] {
-        m_control->GoBack();
-    })->setObjectName(BackButton);
+    m_back = add("@go-previous", "Go to previously visited web page. Double click to exit browser.",
+                 [this] { m_control->GoBack(); });
     add("@go-next", "Go to more recently visited web page", [this] { m_control->GoForward(); });
     add("@process-stop", "Stop download in progress", [this] { m_control->Stop(); });
 
@@ -112,27 +110,25 @@ void CWebSiteView::OnInitialUpdate()
     setFocusProxy(m_control->GetWidget());
 }
 
+// What can press a link or a button of a page.
+static bool IsClick(const QEvent& event)
+{
+    if (event.type() != QEvent::KeyPress)
+        return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::TouchBegin;
+    const int key = static_cast<const QKeyEvent&>(event).key();
+    return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space;
+}
+
 bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
 {
-    switch (event->type()) {
-    case QEvent::FocusIn:
-        // What is typed or pasted takes the place of the whole address.
-        if (object == m_address)
-            QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
-        break;
-    case QEvent::MouseButtonDblClick:
-        if (object->parent() == this && object->objectName() == BackButton)
-            PostCommand("CloseWindow");
-        break;
-    case QEvent::MouseButtonPress:
-    case QEvent::TouchBegin:
-    case QEvent::KeyPress:
-        if (object->isWidgetType() &&
-            m_control->GetWidget()->isAncestorOf(static_cast<QWidget*>(object)))
-            m_mayDownload = true;
-        break;
-    default: break;
-    }
+    auto* widget = qobject_cast<QWidget*>(object);
+    if (widget && IsClick(*event) && m_control->GetWidget()->isAncestorOf(widget))
+        m_mayDownload = true;
+    // What is typed or pasted takes the place of the whole address.
+    if (object == m_address && event->type() == QEvent::FocusIn)
+        QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
+    if (object == m_back && event->type() == QEvent::MouseButtonDblClick)
+        PostCommand("CloseWindow");
     return QWidget::eventFilter(object, event);
 }
 

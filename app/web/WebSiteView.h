@@ -33,10 +33,11 @@ private:
 
     std::unique_ptr<CWebControl> m_control;
     QComboBox* m_address; // with the pages of late, newest first
-    QUrl m_page;          // that shows; empty for one of our own
-    QUrl m_shownAsPage;   // a link to music that led to a page
+    QWidget* m_back;
+    QUrl m_page;        // that shows; empty for one of our own
+    QUrl m_shownAsPage; // a link to music that led to a page
 
-    // Pages can ask for files without end. Each click and key in them gives one, and one at a time.
+    // Pages can ask for files without end. Each click in them gives one, and one at a time.
     bool m_mayDownload = false, m_isDownloading = false;
 };
 

@@ -18,6 +18,18 @@ Q_GUI_EXPORT void qt_gl_set_global_share_context(QOpenGLContext* context);
 
 namespace {
 
+// Links of other kinds start some program of the system with what the page wants it to do. Only a letter may be
+// written that way, and not one that takes the user's files along.
+bool IsSafe(const QUrl& address)
+{
+    static const QStringList pages = { "http", "https", "ftp", "file",       "data",
+                                       "blob", "about", "qrc", "view-source" };
+    const QString scheme = address.scheme();
+    if (scheme == "mailto")
+        return !address.query(QUrl::FullyDecoded).contains("attach", Qt::CaseInsensitive);
+    return pages.contains(scheme) || scheme.startsWith("chrome"); // which has the engine's own
+}
+
 class CPage : public QWebEnginePage
 {
 public:
@@ -35,7 +47,7 @@ public:
 private:
     bool acceptNavigationRequest(const QUrl& address, NavigationType, bool) override
     {
-        return m_events.beforeNavigate(address);
+        return IsSafe(address) && m_events.beforeNavigate(address);
     }
 
     const CWebControl::Events& m_events;
