@@ -138,6 +138,9 @@ private:
                  (!AllOn(start, length, 6) || IsPlain(start, length / 2) ||
                   IsPlain(start + length / 2, length / 2)))
             Halve(start, length);
+        else if (length > Eighth && HasAttackAt(start + length * 3 / 4) &&
+                 IsPlain(start, length * 3 / 4))
+            Halve(start, length); // quick notes after a dotted one
         else if (AllOn(start, length, 6) || AllOn(start, length, 12))
             m_tuplets.push_back({ 3, start, length });
         else if (AllOn(start, length, 10))
@@ -441,10 +444,21 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     if (exact && next != after && !after->grace) {
         // A finger may leave its key a little after the next one is struck, also on a written place. In
         // three against four another note follows there.
-        const bool leadsOn = next != m_clusters.end() && next->time <= release + Rounding;
+        const auto hasOtherKey = [&](const CNoteCluster& c) {
+            const auto notes = m_notes.begin() + c.firstNote;
+            return std::any_of(notes, notes + c.noteCount, [&](const Note& other) {
+                return other.event && other.event->GetPitch() != note.event->GetPitch();
+            });
+        };
+        const bool leadsOn =
+            next != m_clusters.end() && next->time <= release + Rounding && hasOtherKey(*next);
         const int step = after->time - own.time, overlap = release - after->time;
         const int half = (step + Rounding) / 2;
         if (!leadsOn && overlap <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)
+            return after->location;
+        // No voice begins between sixteenths to last past the next one.
+        if (!own.tupletKind && !IsOn(own.location.slice.ToUnits(), Sixteenth) &&
+            step <= ThirtySecond + Rounding && length <= Sixteenth + Rounding)
             return after->location;
         // In a legato run of 32nd notes all slip.
         const auto allSlipOver = [&](const CNoteCluster& c, int time) {

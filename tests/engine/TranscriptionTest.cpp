@@ -136,6 +136,13 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         { 1, 4,
           "72@0-120 74@60-180 76@120-240 77@180-300 79@240-360 77@300-420 76@360-480 74@420-480",
           "32 C5 v[, 32 D5 v=, 32 E5 v=, 32 F5 v=, 32 G5 v=, 32 F5 v=, 32 E5 v=, 32 D5 v]" },
+        // only the end of the beat is a triplet, in which the held key is struck again
+        { 2, 4, "72@0-420 74@360-400 72@400-440 71@440-480 72@480-960",
+          "8. C5 v[, 16 C5~ v] turn, 4 C5 v" },
+        // octaves that take turns, one of them held until it is struck again
+        { 1, 4,
+          "72@0-60 60@60-180 72@120-180 60@180-300 72@240-300 60@300-420 72@360-420 62@420-480",
+          "32 C5 ^[, 32 C4 ^=, 32 C5 ^=, 32 C4 ^=, 32 C5 ^=, 32 C4 ^=, 32 C5 ^=, 32 D4 ^]" },
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
