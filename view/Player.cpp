@@ -33,6 +33,18 @@ CPlayer::CPlayer() : m_midi(ConfigFile())
     ApplyPitchCommands(m_midi);
     m_second.setInterval(1000);
     QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
+    m_connected.setInterval(1000); // it may have several ports, and needs its time
+    QObject::connect(&m_connected, &QTimer::timeout, [this] {
+        if (IsPlaying() || IsPractising() || QApplication::activeModalWidget())
+            return; // later
+        m_connected.stop();
+        FindInstruments();
+    });
+    m_watcher = RegisterWindow([this](unsigned, std::intptr_t, std::intptr_t) {
+        m_connected.start();
+        return std::intptr_t{ 0 };
+    });
+    WatchForInstruments(m_watcher);
     if (m_midi.MustChooseConfig())
         QTimer::singleShot(0, &m_second, [] {
             if (CMainWindow* frame = GetProgram()->GetMainWindow())
@@ -40,7 +52,12 @@ CPlayer::CPlayer() : m_midi(ConfigFile())
         });
 }
 
-CPlayer::~CPlayer() { Stop(); }
+CPlayer::~CPlayer()
+{
+    WatchForInstruments(0);
+    UnregisterWindow(m_watcher);
+    Stop();
+}
 
 void CPlayer::Save()
 {

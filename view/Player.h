@@ -22,7 +22,7 @@ public:
     NE::CMidiSystem& GetMidi() { return m_midi; }
     // In idle time: the set-up of the instruments, when it has changed.
     void Save();
-    // What was plugged in or out since the start.
+    // What was plugged in or out since the start. What is plugged in is found by itself when nothing plays.
     void FindInstruments();
     // Makes it the current one; also after each change in it. Playing stops.
     void ActivateConfig(NE::CMidiDeviceConfig& config);
@@ -81,6 +81,8 @@ private:
     void TellProblem();
 
     NE::CMidiSystem m_midi;
+    WindowHandle m_watcher = 0; // is told of instruments that are connected
+    QTimer m_connected;         // runs until they are used
     bool m_cannotSave = false;
     bool m_knowsProblem = false;    // the user does, that nothing can be heard
     bool m_knowsClosedPort = false; // or that an instrument does not answer

@@ -12,3 +12,5 @@ inline constexpr char SynthesizerPort[] = "Synthesizer";
 
 // Those of the sequencer alone; none where the system has no sequencer.
 void AddSequencerPorts();
+// The window is told when an instrument is connected. 0: nobody is told any more.
+void WatchForInstruments(WindowHandle window);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <set>
 #include <thread>
 
@@ -123,13 +124,16 @@ private:
     bool m_open = false;
 };
 
-class CSequencerInput : public CMidiInput
+// Calls back, on a thread of its own, for all that comes from an address.
+class CSequencerListener
 {
 public:
-    CSequencerInput(const snd_seq_addr_t& source, MidiInputCallback callback)
+    using Callback = std::function<void(snd_seq_t*, const snd_seq_event_t&)>;
+
+    CSequencerListener(const snd_seq_addr_t& source, Callback callback)
         : m_callback(std::move(callback)), m_sequencer(SND_SEQ_OPEN_INPUT), m_wake(eventfd(0, 0))
     {
-        if (!m_sequencer.handle || !m_coder.coder || m_wake < 0)
+        if (!m_sequencer.handle || m_wake < 0)
             return;
         const int port = snd_seq_create_simple_port(
             m_sequencer.handle, "Input", SND_SEQ_PORT_CAP_WRITE | SND_SEQ_PORT_CAP_SUBS_WRITE,
@@ -138,7 +142,7 @@ public:
             snd_seq_connect_from(m_sequencer.handle, port, source.client, source.port) >= 0)
             m_thread = std::thread([this] { Listen(); });
     }
-    ~CSequencerInput() override
+    ~CSequencerListener()
     {
         if (m_thread.joinable()) {
             eventfd_write(m_wake, 1);
@@ -147,6 +151,8 @@ public:
         if (m_wake >= 0)
             close(m_wake);
     }
+    CSequencerListener(const CSequencerListener&) = delete;
+    CSequencerListener& operator=(const CSequencerListener&) = delete;
     bool IsOpen() const { return m_thread.joinable(); }
 
 private:
@@ -162,23 +168,39 @@ private:
                 return;
             snd_seq_event_t* event = nullptr;
             while (snd_seq_event_input(m_sequencer.handle, &event) >= 0 && event)
-                Take(*event);
+                m_callback(m_sequencer.handle, *event);
         }
     }
+
+    Callback m_callback;
+    CSequencer m_sequencer;
+    int m_wake;
+    std::thread m_thread;
+};
+
+class CSequencerInput : public CMidiInput
+{
+public:
+    CSequencerInput(const snd_seq_addr_t& source, MidiInputCallback callback)
+        : m_callback(std::move(callback)),
+          m_listener(source, [this](snd_seq_t*, const snd_seq_event_t& event) { Take(event); })
+    {
+    }
+    bool IsOpen() const { return m_coder.coder && m_listener.IsOpen(); }
+
+private:
     void Take(const snd_seq_event_t& event)
     {
         unsigned char bytes[3] = {};
-        if (event.type != SND_SEQ_EVENT_SYSEX &&
+        if (m_coder.coder && event.type != SND_SEQ_EVENT_SYSEX &&
             snd_midi_event_decode(m_coder.coder, bytes, sizeof bytes, &event) > 0)
             m_callback(bytes[0] | static_cast<std::uint32_t>(bytes[1]) << 8 |
                        static_cast<std::uint32_t>(bytes[2]) << 16);
     }
 
     MidiInputCallback m_callback;
-    CSequencer m_sequencer;
     CCoder m_coder;
-    int m_wake;
-    std::thread m_thread;
+    CSequencerListener m_listener; // last: its thread uses the others
 };
 
 template <class Port, class Base, class... Arguments>
@@ -252,4 +274,27 @@ void AddSequencerPorts()
                              });
         }
     }
+}
+
+void WatchForInstruments(WindowHandle window)
+{
+    static std::unique_ptr<CSequencerListener> listener;
+    listener.reset();
+    if (!window)
+        return;
+    snd_lib_error_set_handler(IgnoreError);
+    const snd_seq_addr_t announcements{ SND_SEQ_CLIENT_SYSTEM, SND_SEQ_PORT_SYSTEM_ANNOUNCE };
+    listener = std::make_unique<CSequencerListener>(
+        announcements, [window](snd_seq_t* sequencer, const snd_seq_event_t& event) {
+            snd_seq_client_info_t* client = nullptr;
+            snd_seq_port_info_t* port = nullptr;
+            snd_seq_client_info_alloca(&client);
+            snd_seq_port_info_alloca(&port);
+            const snd_seq_addr_t& address = event.data.addr;
+            if (event.type == SND_SEQ_EVENT_PORT_START &&
+                snd_seq_get_any_client_info(sequencer, address.client, client) >= 0 &&
+                snd_seq_get_any_port_info(sequencer, address.client, address.port, port) >= 0 &&
+                IsWanted(client, port))
+                PostMessage(window, 0);
+        });
 }
