@@ -309,8 +309,9 @@ NotatedValue NotateDuration(bool isRest, int position, int length, const CMeterD
             length -= overshoot;
         }
     }
-    const bool hasSixths = group.length >= 6;
-    if (hasSixths && group.length / group.beats < 64 && group.beats % 3 == 0 && group.beats % 6) {
+    // Not nine or fifteen, as the long measures of cadenzas have them.
+    const bool isDotted = group.length >= 6 && group.beats == 3;
+    if (isDotted && group.length / group.beats < 64) {
         NotatedValue value = NotateInSixths(isRest, group.length, group.position, length);
         value.remainder += cut;
         return value;
