@@ -49,6 +49,9 @@ FILES = [
     ("long.mid", "less is promised than comes", (40, MIDI)),
     ("empty.mid", "nothing", b""),
     ("wrong.mid", "no MIDI file", b"something else"),
+    ("list.xml", "neither a page nor music", b"<?xml version='1.0'?><list/>"),
+    ("frames.html", "a page that asks for files without end; only a click gives another", b"<script>setInterval("
+     b"() => document.body.append(Object.assign(document.createElement('iframe'), {src: 'good.mid'})), 300)</script>"),
     ("program.exe", "a program", b"MZ" + bytes(100)),
     ("endless.mid", "a file without end", endless),
     ("slow.mid", "one that also takes its time: Cancel stops it", slow),
@@ -76,7 +79,7 @@ class Site(http.server.BaseHTTPRequestHandler):
         else:
             self.send_response(404 if sent is None else 200)
         length, sent = sent if isinstance(sent, tuple) else (None, sent or b"")
-        is_page = isinstance(sent, bytes) and sent[:1] == b"<"
+        is_page = isinstance(sent, bytes) and sent[:1] == b"<" and not self.path.endswith(".xml")
         kind = "text/html" if is_page else "application/octet-stream"
         self.send_header("Content-Type", kind)
         if callable(sent):

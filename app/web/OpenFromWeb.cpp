@@ -140,6 +140,7 @@ static void OpenArchive(CDownload& download)
     const auto paths = UnpackAll(archive, folder, failure);
     if (paths.empty())
         throw CWebError{ failure };
+    RestoreStatusPrompt();
     OpenOneOf(folder, paths, failure);
 }
 

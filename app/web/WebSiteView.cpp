@@ -100,7 +100,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     qApp->installEventFilter(this); // the page has widgets of its own, which come and go
 }
 
-CWebSiteView::~CWebSiteView() = default;
+CWebSiteView::~CWebSiteView() { RestoreStatusPrompt(); } // it may tell of a link
 
 void CWebSiteView::OnInitialUpdate()
 {

@@ -38,8 +38,10 @@ CZipArchive::CZipArchive(const std::string& path)
         if (HasKnownExtension(name) && !isHidden && IsPlainFile(m_archive.get(), place))
             m_entries.push_back({ name, place });
     }
-    std::sort(m_entries.begin(), m_entries.end(),
-              [](const CEntry& a, const CEntry& b) { return a.name < b.name; });
+    std::sort(m_entries.begin(), m_entries.end(), [](const CEntry& a, const CEntry& b) {
+        return QString::fromStdString(a.name).compare(QString::fromStdString(b.name),
+                                                      Qt::CaseInsensitive) < 0;
+    });
     if (m_entries.empty())
         throw CWebError{ "There are no MIDI files in the downloaded archive." };
     if (m_entries.size() > MostEntries)
