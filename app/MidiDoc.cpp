@@ -69,7 +69,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     song.ApplyStartVolumes(nullptr);
     song.HideStavesOfEmptyTracks(nullptr);
     NE::ChooseStaffSize(song);
-    NE::JoinKeyboardStaves(song);
+    NE::JoinStaves(song);
     AddPageTexts();
     song.SetUndoEnabled(true);
     SetModifiedFlag(false);

@@ -6,6 +6,7 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/model/TrackLyrics.h"
 
 #include <algorithm>
 #include <cctype>
@@ -100,21 +101,53 @@ void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize)
         SetSize(undo, part, size);
 }
 
-void JoinKeyboardStaves(CSong& song)
+namespace {
+
+enum Family { NoFamily, Strings, Brass, Woodwinds, Singers };
+
+Family GetFamily(const CTrack& track)
+{
+    const int program = track.GetProgram();
+    const auto isIn = [&](int first, int last) { return program >= first && program <= last; };
+    return track.IsPercussion()               ? NoFamily
+           : HasLyrics(track) || isIn(52, 54) ? Singers
+           : isIn(40, 45) || isIn(48, 51)     ? Strings
+           : isIn(56, 63)                     ? Brass
+           : isIn(64, 79)                     ? Woodwinds
+                                              : NoFamily;
+}
+
+// However many staves it has: "right first", "right second", "left".
+bool IsPianoPiece(const std::vector<CTrack*>& tracks)
+{
+    return std::all_of(tracks.begin(), tracks.end(), [&](const CTrack* track) {
+        return IsKeyboard(*track) && track->GetProgram() == tracks[0]->GetProgram() &&
+               (tracks.size() == 2 || NamesHand(track->GetName()));
+    });
+}
+}
+
+void JoinStaves(CSong& song)
 {
     const std::vector<CTrack*> tracks = GetShownTracks(*song.GetCurrentStaffArrangement());
-    CConductor& conductor = *song.GetConductor();
-    // Two staves of one keyboard and nothing else: a piano piece, whatever their names are.
-    const bool alone = tracks.size() == 2 && IsKeyboard(*tracks[0]) && IsKeyboard(*tracks[1]) &&
-                       tracks[0]->GetProgram() == tracks[1]->GetProgram();
+    const bool alone = IsPianoPiece(tracks);
     for (std::size_t first = 0, last; first < tracks.size(); first = last + 1) {
-        last = first;
-        while (last + 1 < tracks.size() &&
-               (alone || IsSamePlayer(*tracks[last], *tracks[last + 1])))
-            ++last;
-        if (last > first)
-            conductor.AddEngraveBracket(song.GetUndoManager(), tracks[first], tracks[last],
-                                        CEngraveBracket::Brace);
+        const auto findLast = [&](const auto& belongTogether) {
+            last = first;
+            while (last + 1 < tracks.size() && belongTogether(*tracks[last], *tracks[last + 1]))
+                ++last;
+            return last > first;
+        };
+        const auto join = [&](int kind) {
+            song.GetConductor()->AddEngraveBracket(song.GetUndoManager(), tracks[first],
+                                                   tracks[last], kind);
+        };
+        if (findLast([&](const CTrack& a, const CTrack& b) { return alone || IsSamePlayer(a, b); }))
+            join(CEngraveBracket::Brace);
+        else if (findLast([](const CTrack& a, const CTrack& b) {
+                     return GetFamily(a) && GetFamily(a) == GetFamily(b);
+                 }))
+            join(CEngraveBracket::Square);
     }
 }
 

@@ -16,8 +16,9 @@ enum class SongText : std::uint8_t;
 void ChooseStaffSize(CSong& song);
 // A part with fewer staves than the score that it comes from has the usual size again, if that fits.
 void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize);
-// Joins the staves for the hands of a keyboard player with a brace.
-void JoinKeyboardStaves(CSong& song);
+// Joins the staves for the hands of a keyboard player with a brace, and those of neighbours in the
+// orchestra or the choir with a bracket.
+void JoinStaves(CSong& song);
 // Title, author, copyright and page numbers.
 void AddDefaultPageTexts(CSong& song);
 // The same as the template has them, with its margins: the places and fonts are the template's, the

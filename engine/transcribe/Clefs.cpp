@@ -157,7 +157,14 @@ std::vector<ClefCode> ChooseClefs(const std::vector<Stretch>& stretches)
 // their names too: choirs and strings have one program.
 ClefCode GetInstrumentClef(const CTrack& track)
 {
-    enum Program { Viola = 41, FirstGuitar = 24, LastGuitar = 31, FirstWind = 56, LastWind = 79 };
+    enum Program {
+        Viola = 41,
+        FirstGuitar = 24,
+        LastGuitar = 31,
+        FirstWind = 56,
+        Piccolo = 72,
+        LastWind = 79
+    };
     const int program = track.GetProgram();
     std::string name = track.GetName();
     std::transform(name.begin(), name.end(), name.begin(),
@@ -166,6 +173,8 @@ ClefCode GetInstrumentClef(const CTrack& track)
         return ClefAlto;
     if (program >= FirstGuitar && program <= LastGuitar)
         return ClefTreble8Down;
+    if (program == Piccolo)
+        return ClefTreble8Up;
     const bool wind = program >= FirstWind && program <= LastWind;
     return name.starts_with("tenor") && !wind ? ClefTreble8Down : ClefNone;
 }

@@ -70,7 +70,7 @@ SongPtr ReadMidiFile(const char* source, CStopwatch& watch)
     song->SyncWithTracks(nullptr);
     song->HideStavesOfEmptyTracks(nullptr);
     ChooseStaffSize(*song);
-    JoinKeyboardStaves(*song);
+    JoinStaves(*song);
     AddDefaultPageTexts(*song);
     return song;
 }

@@ -1,5 +1,8 @@
 #include "engine/transcribe/ImportMidi.h"
+#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/layout/NewSongPages.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
@@ -145,6 +148,7 @@ TEST(ImportMidi, InstrumentsHaveTheirClef)
         ClefCode clef;
     } cases[] = { { 41, "", ClefAlto },
                   { 24, "", ClefTreble8Down },
+                  { 72, "", ClefTreble8Up },
                   { 0, "Tenore", ClefTreble8Down },
                   { 66, "Tenor Sax", ClefTreble } };
     for (const auto& c : cases) {
@@ -153,6 +157,48 @@ TEST(ImportMidi, InstrumentsHaveTheirClef)
                      { MidiText(0, MidiEvent::TrackName, c.name), MidiProgram(0, 0, c.program) });
         auto song = Open(WriteMidiTracks({ track }));
         EXPECT_EQ(song->GetTracks().GetLastTrack()->GetMeasureStart(0).clef, c.clef) << c.program;
+    }
+}
+
+TEST(ImportMidi, NeighboursAreJoined)
+{
+    const struct
+    {
+        std::vector<std::pair<int, const char*>> staves; // program and name
+        const char* joined;
+    } cases[] = {
+        { { { 0, "" }, { 0, "" } }, "{12}" },
+        { { { 0, "right 1" }, { 0, "right 2" }, { 0, "left" } }, "{13}" },
+        { { { 40, "" }, { 0, "Piano right" }, { 0, "Piano left" } }, "{23}" },
+        { { { 73, "" }, { 68, "" }, { 56, "" }, { 40, "" }, { 41, "" }, { 42, "" } }, "[46][12]" },
+        { { { 65, "" }, { 25, "" }, { 33, "" } }, "" },
+    };
+    for (const auto& c : cases) {
+        std::vector<MidiTrack> tracks;
+        for (const auto& [program, name] : c.staves) {
+            const int channel = static_cast<int>(tracks.size());
+            Performance music({});
+            music.channel = channel;
+            tracks.push_back(music.Track(FourNotes));
+            tracks.back().insert(tracks.back().begin(), { MidiText(0, MidiEvent::TrackName, name),
+                                                          MidiProgram(0, channel, program) });
+        }
+        auto song = Open(WriteMidiTracks(tracks));
+        JoinStaves(*song);
+        std::string joined;
+        const auto* list = song->GetConductor()->FindLastBracketList(0, 0);
+        for (auto* bracket = list ? list->GetFirst() : nullptr; bracket;
+             bracket = bracket->GetNext()) {
+            const bool brace = bracket->GetKind() == CEngraveBracket::Brace;
+            joined += brace ? '{' : '[';
+            for (std::size_t i = 1; i <= c.staves.size(); ++i) {
+                const CTrack* track = song->GetTracks()[i];
+                if (track == bracket->GetTopTrack() || track == bracket->GetBottomTrack())
+                    joined += std::to_string(i);
+            }
+            joined += brace ? '}' : ']';
+        }
+        EXPECT_EQ(joined, c.joined);
     }
 }
 
