@@ -81,6 +81,8 @@ CMidiDeviceConfigFrameWnd::CMidiDeviceConfigFrameWnd()
     device.addSeparator();
     AddItem(device, "&Connect to port...", Device, &W::ConnectToPort);
     AddItem(device, "&Disconnect", Device, &W::Disconnect);
+    AddItem(device, "Move &up", Device, &W::MoveUp);
+    AddItem(device, "Move do&wn", Device, &W::MoveDown);
     AddItem(device, "Plays by de&fault", Device, &W::PlayByDefault);
     AddItem(device, "&Test", Device, &W::Test);
     device.addSeparator();
@@ -285,6 +287,12 @@ void CMidiDeviceConfigFrameWnd::ToggleExternal()
 {
     NE::CWindowsMidiPort* port = m_diagram->GetPort();
     Change([&] { port->SetExternal(!port->IsExternal()); });
+}
+
+void CMidiDeviceConfigFrameWnd::Move(bool up)
+{
+    NE::CMidiDeviceConnection* connection = m_diagram->GetConnection();
+    Change([&] { Config().MoveConnection(connection, up); });
 }
 
 void CMidiDeviceConfigFrameWnd::ConnectToPort()

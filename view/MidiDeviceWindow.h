@@ -48,6 +48,9 @@ private:
     void ShowDrums();
     void ConnectToPort();
     void Disconnect();
+    void Move(bool up); // among the devices of its port
+    void MoveUp() { Move(true); }
+    void MoveDown() { Move(false); }
     void PlayByDefault();
     void Test();
     void CopyDevice();

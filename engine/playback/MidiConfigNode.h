@@ -75,11 +75,10 @@ public:
     void Move(T* element, bool up)
     {
         const auto at = std::find(m_elements.begin(), m_elements.end(), element);
-        const auto other = up ? at - 1 : at + 1;
-        if (at == m_elements.end() || (up && at == m_elements.begin()) || other == m_elements.end())
+        if (at == m_elements.end() || at == (up ? m_elements.begin() : m_elements.end() - 1))
             return;
         SetModified();
-        std::iter_swap(at, other);
+        std::iter_swap(at, up ? at - 1 : at + 1);
     }
     void DeleteAll()
     {

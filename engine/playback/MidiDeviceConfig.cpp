@@ -155,6 +155,22 @@ void CMidiDeviceConfig::RemoveConnection(CMidiDeviceConnection* connection)
     m_connections->Delete(connection);
 }
 
+bool CMidiDeviceConfig::MoveConnection(CMidiDeviceConnection* connection, bool up)
+{
+    const std::vector<CMidiDeviceConnection*> all(m_connections->begin(), m_connections->end());
+    const int count = static_cast<int>(all.size()), step = up ? -1 : 1;
+    const auto place =
+        static_cast<int>(std::find(all.begin(), all.end(), connection) - all.begin());
+    for (int i = place + step; connection->GetPort() && i >= 0 && i < count; i += step) {
+        if (all[static_cast<std::size_t>(i)]->GetPort() != connection->GetPort())
+            continue;
+        for (int moved = place; moved != i; moved += step)
+            m_connections->Move(connection, up);
+        return true;
+    }
+    return false;
+}
+
 void CMidiDeviceConfig::DisconnectConnection(CMidiDeviceConnection* connection)
 {
     CMidiDevice* device = connection->GetDevice();

@@ -72,6 +72,8 @@ public:
     CMidiDeviceConnection* ConnectPortToDevice(CWindowsMidiPort* port, CMidiDevice* device);
     CMidiDeviceConnection* AddConnection(CWindowsMidiPort* port, CMidiDevice* device);
     void RemoveConnection(CMidiDeviceConnection* connection);
+    // One place up or down among the devices of its port. False: it is the first or the last.
+    bool MoveConnection(CMidiDeviceConnection* connection, bool up);
     // Takes the port away from an external device, which stays in the configuration.
     void DisconnectConnection(CMidiDeviceConnection* connection);
     void ConnectExternalDevices();

@@ -142,6 +142,38 @@ TEST(MidiDevices, LendTheirChannels)
     EXPECT_EQ(device->GetDrumChannel(3), 9);
 }
 
+// The first of several on one port comes first in the set-up window.
+TEST(MidiDevices, ChangePlacesOnTheirPort)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    CMidiDeviceConfig* config = midi->CreateConfig("Home", true, true);
+    CWindowsMidiPort* port = midi->GetPorts().FindPortByName("Keyboard");
+    for (const char* name : { "Organ", "Strings" }) {
+        CMidiDevice* device = midi->AddDevice(name); // also known without a port
+        config->AddConnection(port, device);
+    }
+    const auto order = [&] {
+        std::string names;
+        for (const CMidiDeviceConnection* connection : config->GetConnections()) {
+            if (connection->GetPort() == port)
+                names += connection->GetDevice()->GetName() + ' ';
+        }
+        return names;
+    };
+    CMidiDeviceConnection* organ = config->FindOutput(midi->FindDevice("Organ"));
+    EXPECT_EQ(order(), "Keyboard Organ Strings ");
+    EXPECT_TRUE(config->MoveConnection(organ, true));
+    EXPECT_EQ(order(), "Organ Keyboard Strings ");
+    EXPECT_FALSE(config->MoveConnection(organ, true));
+    EXPECT_TRUE(config->MoveConnection(organ, false));
+    EXPECT_TRUE(config->MoveConnection(organ, false));
+    EXPECT_EQ(order(), "Keyboard Strings Organ ");
+    EXPECT_FALSE(config->MoveConnection(organ, false));
+}
+
 TEST(MidiDevices, KeepTheirSetUpInAFile)
 {
     CTestPorts ports;
