@@ -3,6 +3,7 @@
 #include "app/AutoSave.h"
 #include "app/BVDocManager.h"
 #include "app/ChildFrame.h"
+#include "app/ErrorReport.h"
 #include "app/FileKind.h"
 #include "app/Help.h"
 #include "app/MainFrame.h"
@@ -98,6 +99,7 @@ bool CBVApp::InitInstance()
     if (!Setting::DisplayFirstTip) // newcomers are welcomed by the start page
         ShowSplash(3500);
     Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
+    OfferErrorReport();
     m_exitStatus = 0;
     return true;
 }

@@ -10,7 +10,6 @@
 #include "tools/ToolMgr.h"
 
 #include <QAction>
-#include <QFile>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QListWidget>
@@ -193,10 +192,7 @@ static QString ListOfKeys()
 
 std::string GetHelpPage(const std::string& name)
 {
-    QFile file(QString::fromStdString(":/res/help/" + name + ".html"));
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
-    const QString source = QString::fromUtf8(file.readAll());
+    const QString source = QString::fromStdString(LoadTextResource("help/" + name + ".html"));
     static const QRegularExpression inserted("\\{(\\w+)\\}");
     QString page;
     qsizetype end = 0;

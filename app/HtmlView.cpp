@@ -2,12 +2,14 @@
 
 #include "app/BVApp.h"
 #include "app/ChildFrame.h"
+#include "app/ErrorReport.h"
 #include "app/MainFrame.h"
 #include "app/PictureLabel.h"
 #include "app/web/Browser.h"
-#include "platform/core/Folders.h"
+#include "engine/model/EngineHost.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/Resources.h"
 #include "platform/ui/View.h"
 #include "settings/Settings.h"
 
@@ -18,82 +20,71 @@
 #include <QScrollArea>
 #include <QVBoxLayout>
 
-// -- Pages ------------------------------------------------------------------------------------
+// -- Announcements ----------------------------------------------------------------------------
 
-struct CHtmlChoice
+static const struct CAnnouncementLink
 {
+    const char* label;
     const char* command;
     const char* picture;
-    const char* caption;
-    const char* description;
+} AnnouncementLinkCommands[] = {
+    { "User's Guide", "UsersGuide", "@help-contents" },
+    { "Online Help", "UsersGuide", "@help-contents" },
+    { "Brevanto Users Community Forum", "UserForum", "@dialog-messages" },
+    { "KnowledgeBase", "KnowledgeBase", "@edit-find" },
+    { "Brevanto KnowledgeBase", "KnowledgeBase", "@edit-find" },
+    { "Support Via Email", "SupportViaEmail", "@mail-message-new" },
+    { "Report a Program Error", "ProgramError", "@tools-report-bug" },
+    { "How to Send Automated Error Report", "ToggleErrorReporting", "@tools-report-bug" },
+    { "Visit Our Web Site", "VisitWebSite", "@globe" },
+    { "Web Site FAQ", "KnowledgeBase", "@edit-find" },
+    { "Survey", "Survey", "@globe" },
+    { "Find MIDI Files", "MidiFilesPage", "@globe" },
+    { "Download MIDI File from the Internet", "MidiFilesPage", "@globe" },
+    { "Choose Internet Browser", "UseBuiltInBrowser", "@globe" },
+    { "Use Brevanto's Built-In Internet Browser", "TakeBuiltInBrowser", "" },
+    { "Use Your System's Default Internet Browser", "TakeSystemBrowser", "" },
+    { "Check for Latest Update", "UpdatePage", "@view-refresh" },
+    { "Check for Latest Software Update", "UpdatePage", "@view-refresh" },
+    { "Return", "CloseWindow", "" },
+    { "OK", "CloseWindow", "" },
+    { "Exit", "CloseWindow", "" },
 };
 
-struct CHtmlPage
+static const CAnnouncementLink& FindLink(const QString& label)
 {
-    const char* title;
-    const char* introduction;
-    std::vector<CHtmlChoice> choices;
-};
+    for (const CAnnouncementLink& link : AnnouncementLinkCommands) {
+        if (label == link.label)
+            return link;
+    }
+    return AnnouncementLinkCommands[0];
+}
 
-static const CHtmlChoice browserChoice = {
-    "UseBuiltInBrowser", "@globe", "Choose Internet Browser",
-    "Web pages open in a window of Solvio, or in the browser that you use for everything else."
-};
+namespace {
 
-static const std::map<BuiltInPage, CHtmlPage> pages = {
-    { BuiltInPage::TechnicalSupport,
-      { "Technical Support for Brevanto Solvio",
-        "Most questions are answered in the user's guide, at once and without the Internet.",
-        { { "UsersGuide", "@help-contents", "User's Guide",
-            "How to open, play, practise, correct and print a song. F1 opens it at any time, at "
-            "the "
-            "right place." },
-          { "UserForum", "@dialog-messages", "Brevanto Users Community Forum",
-            "Other musicians may have met the same question, and answered it." },
-          { "KnowledgeBase", "@edit-find", "KnowledgeBase",
-            "Articles about single questions, to search through." },
-          { "SupportViaEmail", "@mail-message-new", "Support Via Email",
-            "Say what you did, what happened, and what you expected. The song in question helps "
-            "most." },
-          { "ProgramError", "@tools-report-bug", "Report a Program Error",
-            "When the program has ended by itself, it has written down where." } } } },
-    { BuiltInPage::FindMidiFiles,
-      { "How to Find MIDI Files",
-        "There are MIDI files of most well-known pieces. A search for the name of the piece and "
-        "the "
-        "word \"MIDI\" finds them. A click on such a file opens it as a score.",
-        { { "MidiFilesPage", "@globe", "Download MIDI File from the Internet",
-            "Opens a page with MIDI files." },
-          browserChoice } } },
-    { BuiltInPage::CheckForUpdate,
-      { "Check for Latest Software Update",
-        "",
-        { { "UpdatePage", "@view-refresh", "Check for Latest Software Update",
-            "Opens the page that tells which version is the latest. Solvio never looks by "
-            "itself." } } } },
-    { BuiltInPage::ProgramError,
-      { "Reporting a Brevanto Internal Program Error",
-        "",
-        { { "SupportViaEmail", "@mail-message-new", "Support Via Email",
-            "Send that file, and say what you did last. There is nothing of your songs in "
-            "it." } } } },
-    { BuiltInPage::WhichBrowser,
-      { "Which Internet Browser Do You Want to Use?",
-        "",
-        { { "TakeBuiltInBrowser", "", "Use Brevanto's Built-In Internet Browser",
-            "A click on a MIDI file opens it as a score." },
-          { "TakeSystemBrowser", "", "Use Your System's Default Internet Browser",
-            "A MIDI file is saved first, and then opened with File > Open." } } } },
-};
-
-static QString Introduction(BuiltInPage page)
+struct CAnnouncement
 {
-    if (page == BuiltInPage::CheckForUpdate)
-        return "This is Brevanto Solvio, version " + QCoreApplication::applicationVersion() + ".";
-    if (page == BuiltInPage::ProgramError)
-        return "When the program ends by itself, it writes where that happened into this file:\n" +
-               QString::fromStdString(DataFolder()) + "/CrashReport.txt";
-    return pages.at(page).introduction;
+    explicit CAnnouncement(const std::string& name)
+    {
+        QString text = QString::fromStdString(LoadTextResource("help/" + name + ".txt"));
+        text.replace("{version}", QString::fromStdString(NE::GetEngineHost().GetProgramVersion()));
+        text.replace("{report}", QString::fromStdString(GetErrorReportPath()));
+        QStringList parts = text.split('~');
+        const QString head = parts.takeFirst();
+        title = head.section('\n', 0, 0);
+        body = head.section('\n', 1).trimmed();
+        for (const QString& part : parts)
+            buttons.push_back({ part.section('\n', 0, 0), part.section('\n', 1).trimmed() });
+    }
+
+    struct CButton
+    {
+        QString label, description;
+    };
+    QString title, body;
+    std::vector<CButton> buttons;
+};
+
 }
 
 // -- The window -------------------------------------------------------------------------------
@@ -110,11 +101,10 @@ public:
         setAlignment(Qt::AlignHCenter);
     }
 
-    void BuildPage(BuiltInPage kind)
+    void BuildPage(const std::string& name)
     {
         constexpr int PageWidth = 700, Margin = 24, PictureSize = 22;
-        const CHtmlPage& page = pages.at(kind);
-        m_kind = kind;
+        const CAnnouncement page(name);
         auto* all = new QWidget;
         all->setBackgroundRole(QPalette::Base);
         auto* centred = new QHBoxLayout(all);
@@ -134,27 +124,27 @@ public:
         title->setFont(large);
         title->setWordWrap(true);
         layout->addWidget(title);
-        if (const QString text = Introduction(kind); !text.isEmpty())
-            layout->addWidget(Words(text));
-        for (const CHtmlChoice& choice : page.choices) {
-            const bool chosen = IsChosen(choice.command);
+        if (!page.body.isEmpty())
+            layout->addWidget(Words(page.body));
+        for (const CAnnouncement::CButton& button : page.buttons) {
+            const CAnnouncementLink& link = FindLink(button.label);
+            const bool chosen = IsChosen(link.command);
             auto* row = new QHBoxLayout;
             auto* picture = new CPictureLabel({ PictureSize, PictureSize },
-                                              chosen ? "@dialog-ok-apply" : choice.picture);
+                                              chosen ? "@dialog-ok-apply" : link.picture);
             auto* words = new QVBoxLayout;
             words->setSpacing(6);
-            words->addWidget(Button(choice.caption, choice.command), 0, Qt::AlignLeft);
-            words->addWidget(Words(choice.description));
+            words->addWidget(Button(button.label), 0, Qt::AlignLeft);
+            words->addWidget(Words(button.description));
             row->addWidget(picture, 0, Qt::AlignTop);
             row->addLayout(words, 1);
             layout->addLayout(row);
         }
-        layout->addWidget(Button("Return", "CloseWindow"), 0, Qt::AlignLeft);
+        layout->addWidget(Button("Return"), 0, Qt::AlignLeft);
         layout->addStretch();
         setWidget(all);
         GetParentFrame()->GetWidget()->setWindowTitle(page.title);
     }
-    void Refresh() { BuildPage(m_kind); }
 
 private:
     static QLabel* Words(const QString& text)
@@ -165,11 +155,12 @@ private:
         label->setWordWrap(true);
         return label;
     }
-    static QPushButton* Button(const char* text, const char* command)
+    static QPushButton* Button(const QString& label)
     {
-        auto* button = new QPushButton(text);
-        connect(button, &QPushButton::clicked, button,
-                [command] { GetApp()->GetMainFrame()->PostCommand(command); });
+        auto* button = new QPushButton(label);
+        connect(button, &QPushButton::clicked, button, [command = FindLink(label).command] {
+            GetApp()->GetMainFrame()->PostCommand(command);
+        });
         return button;
     }
     static bool IsChosen(const std::string& command)
@@ -177,13 +168,11 @@ private:
         return command ==
                (Setting::UseInternalBrowser ? "TakeBuiltInBrowser" : "TakeSystemBrowser");
     }
-
-    BuiltInPage m_kind = BuiltInPage::TechnicalSupport;
 };
 
 }
 
-void ShowHtmlPage(BuiltInPage page)
+void ShowAnnouncement(const std::string& name)
 {
     static QPointer<CBVHtmlView> view;
     CMainFrame& frame = *GetApp()->GetMainFrame();
@@ -194,7 +183,7 @@ void ShowHtmlPage(BuiltInPage page)
         frame.GetClient()->addSubWindow(child);
         child->SetActiveView(view);
     }
-    view->BuildPage(page);
+    view->BuildPage(name);
     auto* child = static_cast<QMdiSubWindow*>(view->GetParentFrame()->GetWidget());
     child->showMaximized();
     frame.GetClient()->setActiveSubWindow(child);
@@ -205,7 +194,7 @@ void ShowHtmlPage(BuiltInPage page)
 static void TakeBrowser(bool builtIn)
 {
     Setting::UseInternalBrowser.Set(builtIn);
-    ShowHtmlPage(BuiltInPage::WhichBrowser);
+    ShowAnnouncement("browser");
 }
 
 static void AskForAddresses()
@@ -241,26 +230,26 @@ static const CCommands commands = {
       .id = 33065,
       .text = "&Technical support",
       .status = "Where questions are answered",
-      .run = [] { ShowHtmlPage(BuiltInPage::TechnicalSupport); } },
+      .run = [] { ShowAnnouncement("support"); } },
     { .name = "FindMidiFiles",
       .id = 42827,
       .text = "Find &MIDI Files",
       .status = "Where MIDI files can be found",
-      .run = [] { ShowHtmlPage(BuiltInPage::FindMidiFiles); } },
+      .run = [] { ShowAnnouncement("find-music"); } },
     { .name = "CheckForUpdate",
       .id = 43811,
       .text = "Check for latest software update",
       .status = "Which version this is, and where to find a newer one",
-      .run = [] { ShowHtmlPage(BuiltInPage::CheckForUpdate); } },
+      .run = [] { ShowAnnouncement("update"); } },
     { .name = "ProgramError",
       .id = 43716,
       .text = "Report a program error",
-      .run = [] { ShowHtmlPage(BuiltInPage::ProgramError); } },
+      .run = [] { ShowAnnouncement("error"); } },
     { .name = "UseBuiltInBrowser",
       .id = 43854,
       .text = "Use Brevanto's built-in Internet browser...",
       .status = "Choose whether web pages open here or in your usual browser",
-      .run = [] { ShowHtmlPage(BuiltInPage::WhichBrowser); },
+      .run = [] { ShowAnnouncement("browser"); },
       .checked = [] { return int(Setting::UseInternalBrowser); } },
     { .name = "TakeBuiltInBrowser", .run = [] { TakeBrowser(true); } },
     { .name = "TakeSystemBrowser", .id = 43873, .run = [] { TakeBrowser(false); } },

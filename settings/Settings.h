@@ -64,6 +64,7 @@ SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
 SWITCH("SetupOptions", ShowMidiDisplayButtons, true)
 SWITCH("SetupOptions", DragNotePitches, false)
 SWITCH("SetupOptions", DisplayFirstTip, true) // offers the tutorial
+SWITCH("SetupOptions", ReportErrors, false)   // after a crash, tells how to send the report
 NUMBER("SetupOptions", LowMemoryPercentage2, 95, 1, 100)
 SWITCH("ShowHide", PlayToolBar, true)
 SWITCH("ShowHide", StatusBar, true)

@@ -116,11 +116,8 @@ CCatalogue& Catalogue()
     static CCatalogue catalogue = [] {
         CCatalogue made;
         QDir folder(":/res");
-        for (const QString& name : folder.entryList({ "*.txt" })) {
-            QFile file(folder.filePath(name));
-            if (file.open(QIODevice::ReadOnly))
-                Add(made, file.readAll().toStdString());
-        }
+        for (const QString& name : folder.entryList({ "*.txt" }))
+            Add(made, LoadTextResource(name.toStdString()));
         return made;
     }();
     return catalogue;
@@ -142,6 +139,12 @@ std::string LoadString(unsigned id)
     auto& texts = Catalogue().texts;
     auto found = texts.find(id);
     return found == texts.end() ? std::string() : found->second;
+}
+
+std::string LoadTextResource(const std::string& name)
+{
+    QFile file(QString::fromStdString(":/res/" + name));
+    return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : std::string();
 }
 
 void AddResources(std::string_view text) { Add(Catalogue(), text); }

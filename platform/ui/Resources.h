@@ -23,5 +23,8 @@ const CResourceLine* FindResource(std::string_view kind, unsigned number);
 // A text of the section "[texts]"; empty when there is none.
 std::string LoadString(unsigned id);
 
+// A file of the folder res as it is, "help/index.html"; empty when there is none.
+std::string LoadTextResource(const std::string& name);
+
 // Adds the text of a resource file to what is found: tests bring their own.
 void AddResources(std::string_view text);

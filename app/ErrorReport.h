@@ -1,0 +1,10 @@
+#pragma once
+#include <string>
+
+// When the program ends by itself, it writes down where: see engine/model/EngineHost.h. This is the last
+// such report; there may be none.
+std::string GetErrorReportPath();
+
+// At the start: if the program ended by itself the last time, and the user has chosen to help with that,
+// tells how to send the report. Each report is offered once.
+void OfferErrorReport();
