@@ -1,5 +1,7 @@
 #include "settings/Style.h"
 
+#include "settings/PictureColours.h"
+
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -76,9 +78,14 @@ void CStyle::drawControl(ControlElement element, const QStyleOption* option, QPa
     painter->fillRect(edge, LineColour(option->palette));
 }
 
+// Under the mouse a picture stands out a little more; one that cannot be used is grey and pale, as texts are.
 QPixmap CStyle::generatedIconPixmap(QIcon::Mode mode, const QPixmap& picture,
                                     const QStyleOption* option) const
 {
+    constexpr float Step = 0.08F;
+    if (mode == QIcon::Active)
+        return QPixmap::fromImage(
+            MakeLighter(picture.toImage(), IsDark(option->palette) ? Step : -Step));
     if (mode != QIcon::Disabled)
         return QProxyStyle::generatedIconPixmap(mode, picture, option);
     QPixmap pale(picture.size());
@@ -86,7 +93,7 @@ QPixmap CStyle::generatedIconPixmap(QIcon::Mode mode, const QPixmap& picture,
     pale.fill(Qt::transparent);
     QPainter painter(&pale);
     painter.setOpacity(DisabledOpacity);
-    painter.drawPixmap(0, 0, picture);
+    painter.drawImage(0, 0, MakeGrey(picture.toImage()));
     return pale;
 }
 

@@ -1,3 +1,5 @@
+#include "app/ErrorReport.h"
+#include "settings/PictureColours.h"
 #include "settings/Settings.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
@@ -40,6 +42,40 @@ TEST_F(HtmlPages, StandInOneWindowAndGiveTheSongBack)
     Click("Return");
     EXPECT_EQ(Windows().size(), 1);
     EXPECT_EQ(app->GetMainFrame()->GetActiveSongDocument(), song);
+}
+
+TEST_F(HtmlPages, ACrashIsReportedOnceAndOnlyWhenTheUserWantsTo)
+{
+    const auto crash = [] {
+        WriteFile(DataFolder() + "/CrashReport.txt", "Signal 11", 9);
+        OfferErrorReport();
+        return GetFileStamp(GetErrorReportPath()).has_value();
+    };
+    EXPECT_TRUE(crash());
+    EXPECT_EQ(Windows().size(), 0);
+    app->GetMainFrame()->SendCommand("ToggleErrorReporting");
+    OfferErrorReport(); // the old one
+    EXPECT_EQ(Windows().size(), 0);
+    EXPECT_TRUE(crash());
+    ASSERT_EQ(Windows().size(), 1);
+    Click("Return");
+    OfferErrorReport();
+    EXPECT_EQ(Windows().size(), 0);
+}
+
+TEST(PictureColours, ChangeOnlyWhatIsSeen)
+{
+    const auto colour = [](QImage (*filter)(const QImage&), QRgb before) {
+        QImage dot(1, 1, QImage::Format_ARGB32);
+        dot.setPixel(0, 0, before);
+        return filter(dot).pixel(0, 0);
+    };
+    const auto lighter = [](const QImage& picture) { return MakeLighter(picture, 0.2F); };
+    EXPECT_EQ(colour(MakeGrey, 0xFFFF0000), 0xFF4C4C4C);
+    EXPECT_EQ(colour(MakeGrey, 0x80FFFFFF), 0x80FFFFFF);
+    EXPECT_EQ(colour(lighter, 0xFF00FF00), 0xFF66FF66);
+    EXPECT_EQ(colour(lighter, 0xFFFFFFFF), 0xFFFFFFFF);
+    EXPECT_EQ(qAlpha(colour(lighter, 0)), 0);
 }
 
 }
