@@ -172,6 +172,12 @@ static std::vector<NE::CChord*> GetChordsToLeave(const NE::CSelectedNotationList
     return chords;
 }
 
+// Whoever adds notes is likely to add the next one there.
+static void MovePointerTo(const NE::CNotation& object, CBVView& view)
+{
+    QCursor::setPos(view.viewport()->mapToGlobal(view.GetRectInWindow(object).center()));
+}
+
 // All notes of the next or previous chord in the voice, or the rest there.
 void CNotesTool::SelectNeighbour(bool forward)
 {
@@ -191,6 +197,8 @@ void CNotesTool::SelectNeighbour(bool forward)
         objects = { const_cast<NE::CChord*>(chord) };
     Select(objects);
     GetView()->BringIntoView(*objects.front());
+    if (GetFrame().GetMouseModeMgr().GetMode() == CMouseModeMgr::AddNotes)
+        MovePointerTo(*objects.front(), *GetView());
 }
 
 // Through the notes of both voices at that place.
