@@ -35,7 +35,7 @@ void CBVDocManager::OnFileNew()
         frame->MDIMaximize(frame->MDIGetActive());
 }
 
-static const char DownloadFilter[] = "MIDI (*.mid), (*.kar) or Kantrel (.qsf) file (*.mid *.MID "
+static const char DownloadFilter[] = "MIDI (*.mid), (*.kar) or Note (.qsf) file (*.mid *.MID "
                                      "*.midi *.MIDI *.rmi *.RMI *.kar *.KAR "
                                      "*.qsf *.QSF)"
                                      ";;All Files (*)";

@@ -304,7 +304,7 @@ static void FormatUsingTemplate(CBVView& view)
     const std::string path =
         QFileDialog::getOpenFileName(view.window(), "Song that this part should look like",
                                      QString::fromStdString(GetProgram()->GetTemplatesFolder()),
-                                     "Songs (*.qsf)")
+                                     "Note file (*.qsf)")
             .toStdString();
     if (path.empty())
         return;
