@@ -10,6 +10,7 @@
 #include "view/Player.h"
 
 #include <QLabel>
+#include <QLayout>
 #include <QPainter>
 #include <QSlider>
 #include <QSpinBox>
@@ -153,10 +154,8 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
         Group made{ {}, group.givesWay, group.isWanted };
         for (const std::string& name : group.commands) {
             if (name == Tempo || name == Volume) {
-                for (QWidget* widget : name == Tempo ? MakeTempo() : MakeVolume()) {
+                for (QWidget* widget : name == Tempo ? MakeTempo() : MakeVolume())
                     made.actions.append(addWidget(widget));
-                    made.width += widget->sizeHint().width() + 2;
-                }
                 continue;
             }
             const CCommandRow* row = FindCommand(name);
@@ -181,14 +180,11 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
                 connect(button, &QWidget::customContextMenuRequested, &frame,
                         [&frame] { frame.SendCommand("MetronomeSetup"); });
             }
-            made.width += std::max(button->sizeHint().width(), button->minimumWidth()) + 2;
         }
         if (made.actions.isEmpty())
             return;
-        if (group.endsWithGap) {
+        if (group.endsWithGap)
             made.actions.append(addSpace(QSizePolicy::Fixed));
-            made.width += GroupGap + 2;
-        }
         m_groups.push_back(made);
     };
     for (const CToolBarGroup& group : Listening)
@@ -212,9 +208,21 @@ void CMainToolBar::resizeEvent(QResizeEvent* event)
     ShowWhatFits();
 }
 
+int CMainToolBar::WidthOf(const Group& group) const
+{
+    int width = 0;
+    for (QAction* action : group.actions) {
+        const QWidget& item = *widgetForAction(action);
+        width += std::clamp(item.sizeHint().width(), item.minimumWidth(), item.maximumWidth()) +
+                 layout()->spacing();
+    }
+    return width;
+}
+
 void CMainToolBar::ShowWhatFits()
 {
-    int needed = 0;
+    const QMargins edges = layout()->contentsMargins();
+    int needed = edges.left() + edges.right() + layout()->spacing(); // of the space in the middle
     std::vector<Group*> givingWay;
     for (Group& group : m_groups) {
         if (group.isWanted && !*group.isWanted) {
@@ -222,7 +230,7 @@ void CMainToolBar::ShowWhatFits()
                 action->setVisible(false);
             continue;
         }
-        needed += group.width;
+        needed += WidthOf(group);
         if (group.givesWay)
             givingWay.push_back(&group);
     }
@@ -233,6 +241,6 @@ void CMainToolBar::ShowWhatFits()
         for (QAction* action : group->actions)
             action->setVisible(fits);
         if (!fits)
-            needed -= group->width;
+            needed -= WidthOf(*group);
     }
 }

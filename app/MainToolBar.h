@@ -31,8 +31,8 @@ private:
         QList<QAction*> actions;
         int givesWay; // 0: never; else the lowest first
         const CBoolSetting* isWanted;
-        int width = 0;
     };
+    int WidthOf(const Group& group) const;
     QList<QWidget*> MakeTempo();
     QList<QWidget*> MakeVolume();
 
