@@ -72,8 +72,11 @@ void CAutoSave::Restart()
 {
     if (Setting::EnableAutoSave)
         m_interval.start(std::chrono::minutes(Setting::AutoSaveFrequencyInMinutes));
-    else
+    else {
         m_interval.stop();
+        for (auto& [song, copy] : m_copies)
+            copy.isDue = false;
+    }
 }
 
 void CAutoSave::AddToAutoSaveList()

@@ -25,6 +25,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QScopedValueRollback>
 
 TRANSIENT_CLASS(CUpdateHintDoEngraving, CObject)
 
@@ -175,6 +176,8 @@ bool CBVDoc::OnSongCommit(NE::CSong& song, int measure)
         UpdateHint hint = HintFor(song);
         CUpdateHintDoEngraving upTo(measure);
         UpdateAllViews(nullptr, hint, hint == HintEngrave ? &upTo : nullptr);
+        if (CMainFrame* frame = GetApp()->GetMainFrame())
+            frame->ClearTypedLetters();
         for (CView* view : GetViews()) {
             if (auto* score = dynamic_cast<CBVView*>(view))
                 score->OnSongChanged(song);
@@ -216,12 +219,11 @@ void CBVDoc::Redo(unsigned steps)
         return;
     CWaitCursor wait;
     ShowStatus("Redo operation may take a while...");
-    isRedoing = true;
+    const QScopedValueRollback redoing(isRedoing, true);
     while (steps-- && m_undo.Redo())
         ;
     SetModifiedFlag();
     UpdateAllViews(nullptr, HintRedo);
-    isRedoing = false;
     RestoreStatusPrompt();
 }
 
@@ -367,7 +369,7 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     if (!saved) {
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
         ShowStatus(isExport ? "WARNING: Could not save MIDI file"
-                            : "WARNING: Could not save Kantrel file");
+                            : "WARNING: Could not save Note file");
         return false;
     }
     if (!isExport) {
@@ -478,7 +480,7 @@ void CBVDoc::ReportSaveLoadException(const std::string& path, const std::excepti
     if (reason == NE::MadeByNewerProgram)
         text += "\n\nIf this file was saved by another user of a more recent\nversion of Brevanto, "
                 "then you should check for the availability\nof a free update of Solvio which will "
-                "read newer\nKantrel (.qsf) files.  You can do this using the 'Check for\nLatest "
+                "read newer\nNote (.qsf) files.  You can do this using the 'Check for\nLatest "
                 "Software Update' option in the Help menu.";
     const bool isLong = path.size() > 80;
     text = text.arg(isLong ? file.fileName() : QString::fromStdString(path));

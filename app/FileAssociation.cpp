@@ -3,6 +3,7 @@
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
+#include "platform/ui/Resources.h"
 #include "settings/Settings.h"
 
 #include <QDir>
@@ -65,29 +66,30 @@ bool WriteNew(const QString& path, const QByteArray& text)
     return file.open(QIODevice::WriteOnly) && file.write(text) == text.size();
 }
 
-QByteArray Resource(const char* name)
+QByteArray Resource(const std::string& name)
 {
-    QFile file(QString(":/res/") + name);
-    file.open(QIODevice::ReadOnly);
-    return file.readAll();
+    return QByteArray::fromStdString(LoadTextResource(name));
 }
 
-// A program that was not installed, only built, makes itself known to the desktop.
+// A program that was not installed, only built, makes itself known to the desktop; so does one that has
+// been moved.
 bool MakeKnownToDesktop()
 {
-    if (!QStandardPaths::locate(QStandardPaths::ApplicationsLocation, DesktopEntry).isEmpty())
-        return true;
     const QString data = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
     QString program = QCoreApplication::applicationFilePath();
     program.replace('\\', "\\\\\\\\").replace('"', "\\\\\"").replace('%', "%%");
     program.replace('`', "\\\\`").replace('$', "\\\\$");
+    QFile known(QStandardPaths::locate(QStandardPaths::ApplicationsLocation, DesktopEntry));
+    if (known.open(QIODevice::ReadOnly) && known.readAll().contains(program.toUtf8()))
+        return true;
     const QByteArray entry = Resource("desktop/solvio.desktop")
                                  .replace("Exec=solvio", "Exec=\"" + program.toUtf8() + "\"");
     const bool written =
         WriteNew(data + "/applications/" + DesktopEntry, entry) &&
         WriteNew(data + "/mime/packages/solvio.xml", Resource("desktop/solvio.xml")) &&
         WriteNew(data + "/icons/hicolor/128x128/apps/solvio.png", Resource("icons/128.png"));
-    QProcess::execute("update-mime-database", { data + "/mime" }); // where there is one
+    QProcess::execute("update-mime-database", { data + "/mime" }); // where there are such
+    QProcess::execute("update-desktop-database", { data + "/applications" });
     return written;
 }
 

@@ -241,6 +241,14 @@ void CMainFrame::SetTypedLetters(const std::string& letters)
     m_palettes->GetBar().MarkTypedLetters(letters);
 }
 
+void CMainFrame::ClearTypedLetters()
+{
+    if (m_typedLetters.starts_with('q'))
+        SetQuickCommand("");
+    else if (!m_typedLetters.empty())
+        SetTypedLetters("");
+}
+
 // A typed command that cannot be used now must not fail in silence.
 void CMainFrame::RunTyped(const CCommandRow& row)
 {

@@ -39,6 +39,7 @@ public:
     bool OnViewChar(const CKeyMessage& message) override;
     void OnViewKeyUp() override;
     void SetTypedLetters(const std::string& letters);
+    void ClearTypedLetters(); // after each edit: what is typed next begins anew
 
     void RunFromStartPage(CCommandId command);
     void KeepDockPosition() const; // of the palette, for the next start

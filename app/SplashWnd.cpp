@@ -16,7 +16,8 @@ namespace {
 class CSplashWnd : public QWidget
 {
 public:
-    CSplashWnd() : QWidget(DefaultDialogParent(), Qt::SplashScreen)
+    explicit CSplashWnd(bool isAbout)
+        : QWidget(DefaultDialogParent(), Qt::SplashScreen), m_isAbout(isAbout)
     {
         setAttribute(Qt::WA_DeleteOnClose);
         setAttribute(Qt::WA_ShowWithoutActivating);
@@ -32,7 +33,7 @@ private:
             return false;
         qApp->removeEventFilter(this);
         close();
-        return true;
+        return m_isAbout; // at the start the user may be at work already
     }
 
     void paintEvent(QPaintEvent*) override
@@ -56,13 +57,15 @@ private:
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(rect().adjusted(0, 0, -1, -1));
     }
+
+    const bool m_isAbout;
 };
 
 }
 
 void ShowSplash(int milliseconds)
 {
-    auto* splash = new CSplashWnd;
+    auto* splash = new CSplashWnd(!milliseconds);
     splash->show();
     if (milliseconds)
         QTimer::singleShot(milliseconds, splash, &QWidget::close);
