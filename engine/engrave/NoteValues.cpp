@@ -404,11 +404,12 @@ std::optional<NotatedValue> KeepInOneValue(int position, int length, const CMete
         const int beat = 3 * 256 / meter.denominator;
         if (meter.numeratorParts[0] % 3)
             return {};
-        // Inside a dotted beat any value that begins on its own grid.
+        // Inside a dotted beat any value that begins on its own grid, also the part of a longer note.
         if (position % beat) {
-            const bool inside = position % beat + length <= beat;
-            return value && inside && position % beat % (value->base / 2) == 0
-                       ? std::optional(ToNotatedValue(*value, 0))
+            const int written = std::min(length, beat - position % beat);
+            const auto inside = FindPlainValue(written);
+            return inside && position % beat % (inside->base / 2) == 0
+                       ? std::optional(ToNotatedValue(*inside, length - written))
                        : std::nullopt;
         }
         for (const int beats : { 4, 2 })

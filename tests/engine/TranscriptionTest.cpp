@@ -146,6 +146,8 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
+        { 6, 8, "72@0-360 74@360-1080 72@1080-1440",
+          "8. C5 v[, 8. D5~ v], 8. D5 v[, 8. C5 v]" },
     };
     for (auto& c : cases) {
         Transcription music(Performance({ c.notes }, c.numerator, c.denominator));
