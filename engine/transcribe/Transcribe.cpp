@@ -22,6 +22,7 @@ namespace NE {
 
 namespace {
 
+constexpr int Eighth = 240;
 constexpr int NearbyAttack = 120; // ticks from a syllable to the note that it is sung on
 
 template <class Function>
@@ -103,6 +104,38 @@ void EndNotesOfManyPieces(CUndoManager* undo, CTrackMeasure& measure)
         }
         for (CEngraveNote* end : ends)
             end->GetPreviousPiece()->SetNotatedEnd(undo, end->GetLocation(), false);
+    }
+}
+
+// A bass that is let go in the middle of its beat, while the other voice moves on over it, fills the
+// beat: the rests after it would tell nothing.
+void FillBeatsBesideOtherVoice(CUndoManager* undo, CTrackMeasure& measure)
+{
+    const int beat = measure.GetMeter().GetGroupLengthOrQuarter();
+    if (beat != 3 * Eighth || measure.GetLength().ToUnits() % beat)
+        return;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
+        const int start = slice->GetPosition().ToUnits();
+        if (start % beat)
+            continue;
+        for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
+            const CLocation end = note->GetNotatedEnd();
+            const int voice = note->GetVoice();
+            if (!voice || !note->IsAttack() || end.measure != measure.GetMeasureIndex() ||
+                end.slice.ToUnits() != start + beat / 2)
+                continue;
+            bool silent = true, moves = false;
+            for (auto* next = measure.FindFirstSliceAtOrAfter(end.slice);
+                 next && next->GetPosition().ToUnits() < start + beat; next = next->GetNext()) {
+                silent = silent && !next->HasNoteInVoice(voice, false);
+                moves = moves || next->HasNoteInVoice(3 - voice, true);
+            }
+            if (silent && moves)
+                note->SetNotatedEnd(
+                    undo,
+                    CLocation(measure.GetMeasureIndex(), CSlice(start + beat), measure.GetMeter()),
+                    false);
+        }
     }
 }
 
@@ -194,6 +227,8 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
                                     { removeRests, cutsAll, options.minimumRestNotRemoved });
     if (options.removeOverlappingNotes && exact)
         ForEachMeasure(track, [&](CTrackMeasure& m) { EndNotesOfManyPieces(undo, m); });
+    if (options.splitVoices && exact)
+        ForEachMeasure(track, [&](CTrackMeasure& m) { FillBeatsBesideOtherVoice(undo, m); });
     if (options.splitVoices)
         ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m); });
     CreatePlayedOrnaments(undo, track, ornaments);

@@ -146,8 +146,12 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
-        { 6, 8, "72@0-360 74@360-1080 72@1080-1440",
-          "8. C5 v[, 8. D5~ v], 8. D5 v[, 8. C5 v]" },
+        // a bass under a run lasts for its beat
+        { 6, 8,
+          "48@0-360 60@120-240 64@240-360 67@360-480 72@480-600 76@600-720 72@720-1440 "
+          "72@1440-2160",
+          "16 r, 16 C4 ^[, 16 E4 ^=, 16 G4 ^=, 16 C5 ^=, 16 E5 ^], 4. C5 v // 4. C3 v" },
+        { 6, 8, "72@0-360 74@360-1080 72@1080-1440", "8. C5 v[, 8. D5~ v], 8. D5 v[, 8. C5 v]" },
     };
     for (auto& c : cases) {
         Transcription music(Performance({ c.notes }, c.numerator, c.denominator));
