@@ -137,6 +137,7 @@ bool CAutoSave::DoPendingAutoSave()
         ShowStatus("Auto-save " + song->GetTitle() + " ...");
         if (copy.path.empty())
             copy.path = ChoosePath(*song);
+        QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
         QFile mark(QString::fromStdString(copy.path) + MarkEnd);
         mark.open(QIODevice::WriteOnly);
         copy.writing = std::async(std::launch::async,

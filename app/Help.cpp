@@ -19,6 +19,7 @@
 #include <QTextBrowser>
 #include <QToolButton>
 
+#include <algorithm>
 #include <set>
 
 static const CCommands commands = {
@@ -171,10 +172,21 @@ static QString ListOfTools()
     return list;
 }
 
+static bool IsOnlyForTools(const CCommandRow& row)
+{
+    CMainFrame& frame = *GetApp()->GetMainFrame();
+    const auto& tools = frame.GetToolMgr().GetTools();
+    return !row.run.Fits(frame) && std::any_of(tools.begin(), tools.end(), [&](const auto& tool) {
+        return row.run.Fits(*tool);
+    });
+}
+
 static QString ListOfKeys()
 {
     QString keys = TableHead, letters = TableHead;
+    std::set<const CCommandRow*> inMenus;
     ForEachItem([&](const CCommandRow& row, const QString& menus) {
+        inMenus.insert(&row);
         const QString item = menus + " &gt; " + Html(row.GetTitle());
         if (*row.keys)
             keys +=
@@ -183,6 +195,11 @@ static QString ListOfKeys()
             letters +=
                 "<tr><td width='20%'><b>" + Html(typed) + "</b></td><td>" + item + "</td></tr>";
     });
+    for (const CCommandRow* row : GetCommandRows()) {
+        if (*row->keys && !inMenus.contains(row) && !IsOnlyForTools(*row))
+            keys += "<tr><td><b>" + Html(row->keys) + "</b></td><td>" + Anchor(*row) +
+                    Html(row->GetTitle()) + "</td></tr>";
+    }
     return keys +
            "</table><h2>Typed commands</h2><p>Type these letters one after the other, without "
            "Shift, while the score is in front. The status bar shows what you have "
