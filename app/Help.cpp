@@ -198,7 +198,7 @@ static QString ListOfKeys()
     for (const CCommandRow* row : GetCommandRows()) {
         if (*row->keys && !inMenus.contains(row) && !IsOnlyForTools(*row))
             keys += "<tr><td><b>" + Html(row->keys) + "</b></td><td>" + Anchor(*row) +
-                    Html(row->GetTitle()) + "</td></tr>";
+                    Html(FindCommand(row->id)->GetTitle()) + "</td></tr>";
     }
     return keys +
            "</table><h2>Typed commands</h2><p>Type these letters one after the other, without "
