@@ -146,7 +146,6 @@ void CFrontPanelWnd::LoadPage()
     m_page = new QWidget;
     m_layout->addWidget(m_page, 1, 1);
     auto* columns = new QGridLayout(m_page);
-    columns->setHorizontalSpacing(44);
     columns->setColumnStretch(0, 1);
 
     auto* title = new QLabel("Brevanto Solvio");
@@ -212,6 +211,7 @@ void CFrontPanelWnd::FitPage()
     if (!m_page)
         return;
     const int room = width() - 2 * Margin - verticalScrollBar()->sizeHint().width();
+    static_cast<QGridLayout*>(m_page->layout())->setHorizontalSpacing(room < PageWidth ? 16 : 44);
     m_page->setFixedWidth(
         std::max(std::min(room, PageWidth), m_page->layout()->minimumSize().width()));
     const int left = height() - m_page->sizeHint().height() - 2 * Margin;

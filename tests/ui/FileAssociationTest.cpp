@@ -4,6 +4,8 @@
 
 #include <QCheckBox>
 
+#include <fstream>
+
 namespace {
 
 TEST_F(Shell, FileTypesAreTakenOverAndGivenBack)
@@ -14,6 +16,8 @@ TEST_F(Shell, FileTypesAreTakenOverAndGivenBack)
     const std::string choices = Write("mimeapps.list", "[Default Applications]\n"
                                                        "audio/midi=player.desktop;\n"
                                                        "text/plain=editor.desktop\n");
+    std::filesystem::create_directories(Path("data/applications"));
+    const std::string entry = Write("data/applications/solvio.desktop", "Exec=\"/moved/solvio\"");
     const auto owner = [&](const char* type) {
         return CIniFile(choices).GetText("Default Applications", type, "none");
     };
@@ -30,7 +34,9 @@ TEST_F(Shell, FileTypesAreTakenOverAndGivenBack)
     choose(true);
     EXPECT_EQ(owner("audio/midi"), "solvio.desktop");
     EXPECT_EQ(owner("application/x-solvio-song"), "solvio.desktop");
-    EXPECT_TRUE(std::filesystem::exists(Path("data/applications/solvio.desktop")));
+    std::ifstream known(entry);
+    const std::string text(std::istreambuf_iterator<char>(known), {});
+    EXPECT_NE(text.find(QCoreApplication::applicationFilePath().toStdString()), std::string::npos);
     choose(false);
     EXPECT_EQ(owner("audio/midi"), "player.desktop;");
     EXPECT_EQ(owner("application/x-solvio-song"), "none");
