@@ -3,11 +3,13 @@
 #include "settings/PictureColours.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QIcon>
+#include <QListView>
 #include <QPainter>
 #include <QStyleOption>
 
@@ -100,9 +102,11 @@ QPixmap CStyle::generatedIconPixmap(QIcon::Mode mode, const QPixmap& picture,
 int CStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                       QStyleHintReturn* result) const
 {
-    return hint == SH_DialogButtonBox_ButtonsHaveIcons
-               ? 0
-               : QProxyStyle::styleHint(hint, option, widget, result);
+    switch (hint) {
+    case SH_DialogButtonBox_ButtonsHaveIcons:
+    case SH_ComboBox_Popup: return 0; // else long lists fill the screen
+    default: return QProxyStyle::styleHint(hint, option, widget, result);
+    }
 }
 
 // -- Light and dark ---------------------------------------------------------------------------
@@ -126,6 +130,16 @@ void CStyle::polish(QPalette& palette)
     palette.setColor(QPalette::PlaceholderText, QuietColour(palette));
     for (const auto role : { QPalette::WindowText, QPalette::Text, QPalette::ButtonText })
         palette.setColor(QPalette::Disabled, role, Mixed(text, DisabledOpacity));
+}
+
+void CStyle::polish(QWidget* widget)
+{
+    constexpr int MostItems = 16, Spacing = 2;
+    QProxyStyle::polish(widget);
+    if (auto* choices = qobject_cast<QComboBox*>(widget))
+        choices->setMaxVisibleItems(MostItems);
+    else if (widget->inherits("QComboBoxListView"))
+        static_cast<QListView*>(widget)->setSpacing(Spacing);
 }
 
 static QPalette DarkPalette()

@@ -22,6 +22,7 @@ public:
                   QStyleHintReturn* result) const override;
     using QProxyStyle::polish;
     void polish(QPalette& palette) override; // quiet and disabled texts
+    void polish(QWidget* widget) override;   // lists that drop down
 
     static constexpr double DisabledOpacity = 0.38;
     static QColor Mixed(const QColor& colour, double strength);

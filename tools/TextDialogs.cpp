@@ -5,10 +5,10 @@
 #include "engine/notation/ChordSymbol.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/TextEdit.h"
 #include "view/BVView.h"
 
 #include <QPainter>
-#include <QPlainTextEdit>
 
 // -- Texts with symbols -----------------------------------------------------------------------
 
@@ -30,7 +30,7 @@ std::optional<std::string> AskForMixedText(const CBVView& view, const std::strin
 {
     constexpr int Height = 90;
     CForm form("Text and Symbols");
-    auto* edit = new QPlainTextEdit(QString::fromStdString(text));
+    auto* edit = new CTextEdit(QString::fromStdString(text));
     edit->setTabChangesFocus(true);
     edit->setMaximumHeight(Height);
     QObject::connect(edit, &QPlainTextEdit::textChanged, [&form] { form.Changed(); });

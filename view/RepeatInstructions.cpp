@@ -97,7 +97,7 @@ public:
 private:
     enum Column { Measure = 1, Time, GoTo, Reason };
     static constexpr char End[] = "end";
-    static constexpr int MostPasses = 99;
+    static constexpr int MostPasses = 99, UsualPasses = 8;
 
     CGridStyle ReadCellStyle(int row, int col) const override;
     void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
@@ -122,10 +122,31 @@ CInstructionGrid::CInstructionGrid(CInstructions& instructions, const NE::CSong&
     HideCols(0, 0);
     SetSelectionFlags(0);
     MarkCurrentRow(true);
-    ApplyStyleToRange(CGridCellRange::Cols(Time, Time),
-                      { .toolTip = "1: the first time that playing gets there" });
-    ApplyStyleToRange(CGridCellRange::Cols(GoTo, GoTo),
-                      { .toolTip = "The number of a measure, or \"end\"" });
+    const auto count = [](int first, int last) {
+        std::vector<std::string> numbers;
+        for (int number = first; number <= last; ++number)
+            numbers.push_back(std::to_string(number));
+        return numbers;
+    };
+    const auto measures = [this, count] { return count(m_firstNumber, m_lastNumber); };
+    const auto offer = [this](int col, std::function<std::vector<std::string>()> choices,
+                              const char* tip) {
+        ApplyStyleToRange(CGridCellRange::Cols(col, col), { .control = CGridControl::ComboEdit,
+                                                            .choiceList = std::move(choices),
+                                                            .toolTip = tip });
+    };
+    offer(Measure, measures, "Where playing goes elsewhere, at its end");
+    offer(
+        Time, [count] { return count(1, UsualPasses); },
+        "1: the first time that playing gets there");
+    offer(
+        GoTo,
+        [measures] {
+            std::vector<std::string> targets = measures();
+            targets.push_back(End);
+            return targets;
+        },
+        "The number of a measure, or \"end\"");
     SetColWidth(Measure, GoTo, NumberWidth);
     SetColWidth(Reason, Reason, ReasonWidth);
     setMinimumHeight(Height);
@@ -175,7 +196,7 @@ static std::optional<int> ReadNumber(const std::string& text, int first, int las
 std::optional<std::string> CInstructionGrid::OnValidateCell(int row, int col,
                                                             const std::string& text)
 {
-    if (col == Reason || (col == GoTo && text == End))
+    if (col == Reason || (col == GoTo && (text.empty() || text == End)))
         return {};
     if (col == Time) {
         const auto pass = ReadNumber(text, 1, MostPasses);
@@ -208,8 +229,10 @@ void CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style,
     } else if (col == Time) {
         edited.pass = std::stoi(text);
     } else if (col == GoTo) {
-        edited.target =
-            text == End ? int(NE::CBranchInstruction::EndOfSong) : std::stoi(text) - m_firstNumber;
+        edited.target.reset();
+        if (!text.empty())
+            edited.target = text == End ? int(NE::CBranchInstruction::EndOfSong)
+                                        : std::stoi(text) - m_firstNumber;
     } else {
         edited.reason = text;
     }

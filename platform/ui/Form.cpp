@@ -2,6 +2,7 @@
 
 #include "platform/core/Settings.h"
 #include "platform/ui/MessageBox.h"
+#include "platform/ui/TextEdit.h"
 
 #include <QCheckBox>
 #include <QColorDialog>
@@ -16,7 +17,6 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPainter>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
@@ -358,7 +358,7 @@ CFormField& CForm::Text(const std::string& label, CFormVariable<std::string> val
 CFormField& CForm::LongText(const std::string& label, CFormVariable<std::string> value)
 {
     constexpr int Lines = 4;
-    auto* edit = new QPlainTextEdit;
+    auto* edit = new CTextEdit;
     edit->setTabChangesFocus(true);
     edit->setMinimumHeight(Lines * edit->fontMetrics().lineSpacing() + BetweenGroups);
     Tie<std::string>(value, [edit](const std::string& text) {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <QClipboard>
+#include <QScrollBar>
 #include <QTest>
 
 namespace {
@@ -196,6 +197,42 @@ TEST_F(Grid, CheckBoxesAndChoices)
     choices->setCurrentIndex(1);
     emit choices->activated(1);
     EXPECT_EQ(grid.edits, "1,1=1 1,1=0 2,2=Horn ");
+
+    QApplication::clipboard()->setText("fl\nTuba");
+    grid.MoveCurrentCell(3, 2);
+    grid.Paste();
+    EXPECT_EQ(Column(2), "a2 Horn Flute d2 ");
+    EXPECT_EQ(messages, "The list of this cell has no \"Tuba\".\n");
+    Press(Qt::Key_F2); // what is none of the choices stays
+    ASSERT_TRUE(grid.findChild<QComboBox*>());
+    grid.TransferCurrentCell();
+    EXPECT_EQ(grid.GetCellValue(4, 2), "d2");
+}
+
+TEST_F(Grid, AListSelectsRows)
+{
+    using Ranges = std::vector<CGridCellRange>;
+    grid.SetSelectionFlags(CGridWnd::OneRow);
+    Press(Qt::Key_Down);
+    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(2, 2) });
+    Press(Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(3, 3) });
+
+    grid.SetSelectionFlags(CGridWnd::SeveralRows);
+    Press(Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(3, 4) });
+    Click(1, 2);
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, Qt::ControlModifier, Middle(3, 1));
+    EXPECT_EQ(grid.GetSelectedRanges(),
+              (Ranges{ CGridCellRange::Rows(1, 1), CGridCellRange::Rows(3, 3) }));
+}
+
+TEST_F(Grid, ACellGrowsWithItsText)
+{
+    grid.ApplyStyleToRange(CGridCellRange::Cols(1, 1), { .autoSize = true });
+    const int before = grid.columnWidth(0);
+    Type("A text that is much longer than its column");
+    EXPECT_GT(grid.columnWidth(0), before);
 }
 
 TEST_F(Grid, StylesComeFromCellThenRowThenColumnThenTable)
@@ -375,6 +412,21 @@ TEST_F(Grid, HeadingsSelectMoveAndSort)
     EXPECT_EQ(Column(1), "d1 c1 b1 a1 ");
 }
 
+TEST_F(Grid, EscGivesBackWhatIsDragged)
+{
+    QWidget* cols = grid.horizontalHeader()->viewport();
+    const int width = grid.columnWidth(0);
+    QTest::mousePress(cols, Qt::LeftButton, {}, { width - 1, 5 });
+    QMouseEvent move(QEvent::MouseMove, QPoint(width + 50, 5), cols->mapToGlobal(QPoint()),
+                     Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(cols, &move);
+    EXPECT_EQ(grid.columnWidth(0), width + 51);
+    Press(Qt::Key_Escape);
+    QApplication::sendEvent(cols, &move);
+    QTest::mouseRelease(cols, Qt::LeftButton, {}, { width + 50, 5 });
+    EXPECT_EQ(grid.columnWidth(0), width);
+}
+
 TEST_F(Grid, TwoViewsShowTheSameCells)
 {
     CGridWnd other(grid);
@@ -383,6 +435,15 @@ TEST_F(Grid, TwoViewsShowTheSameCells)
     EXPECT_EQ(other.GetCellValue(2, 1), "new");
     other.HideCols(2, 2);
     EXPECT_TRUE(grid.isColumnHidden(1));
+
+    grid.SetRowCount(100);
+    other.resize(grid.size());
+    other.show();
+    other.ShareScrolling(grid, Qt::Vertical);
+    grid.MoveCurrentCell(100, 1);
+    EXPECT_EQ(other.indexAt({ 5, 5 }), grid.indexAt({ 5, 5 }));
+    other.verticalScrollBar()->setValue(0);
+    EXPECT_EQ(grid.indexAt({ 5, 5 }).row(), 0);
 
     CGridWnd copy;
     copy.CopyFrom(grid);

@@ -24,6 +24,8 @@ protected:
         grid.MoveCurrentCell(row, 1);
         for (const char* letter = texts; *letter; ++letter) {
             QWidget* editor = grid.findChild<QLineEdit*>();
+            if (editor && editor->focusProxy()) // of a field with a list
+                editor = editor->focusProxy();
             QWidget* target = editor ? editor : &grid;
             *letter == ' ' ? QTest::keyClick(target, Qt::Key_Tab)
                            : QTest::keyClick(target, *letter);

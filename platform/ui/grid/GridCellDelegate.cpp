@@ -1,15 +1,14 @@
 #include "platform/ui/grid/GridCellDelegate.h"
 
+#include "platform/ui/TextEdit.h"
 #include "platform/ui/grid/GridCellText.h"
 #include "platform/ui/grid/GridCheckList.h"
 
 #include <QApplication>
-#include <QClipboard>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
-#include <QPlainTextEdit>
 #include <QTimer>
 
 #include <qdrawutil.h>
@@ -77,6 +76,8 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const QRect& rect, const CGri
         option.text.replace('\n', QChar::LineSeparator);
     if (!option.text.isEmpty())
         option.features |= QStyleOptionViewItem::HasDisplay;
+    if (option.text.isRightToLeft() && style.control != CGridControl::CheckBox)
+        option.direction = Qt::RightToLeft; // as the field has it that edits the cell
     return option;
 }
 
@@ -132,7 +133,7 @@ void CGridCellDelegate::DrawGround(QPainter& painter, const QRect& rect, const Q
     if (properties.verticalLines && !runsOn)
         painter.drawLine(rect.topRight(), rect.bottomRight());
     DrawBorders(painter, rect, style);
-    if (index != m_grid.currentIndex() || !m_grid.hasFocus() ||
+    if (index != m_grid.currentIndex() || !m_grid.hasFocus() || m_grid.IsList() ||
         properties.currentCell == CGridProperties::NoBorder)
         return;
     const int width = properties.currentCell == CGridProperties::ThickBorder ? 2 : 1;
@@ -294,7 +295,7 @@ static QWidget* MakeField(QWidget* parent, const CGridStyle& style)
         return choices;
     }
     if (style.allowEnter.value_or(false)) {
-        auto* text = new QPlainTextEdit(parent);
+        auto* text = new CTextEdit(parent);
         text->setFrameShape(QFrame::NoFrame);
         text->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         text->setTabChangesFocus(true);
@@ -306,6 +307,13 @@ static QWidget* MakeField(QWidget* parent, const CGridStyle& style)
     line->setAlignment(style.alignment.value_or(Qt::AlignLeft) | Qt::AlignVCenter);
     line->setTextMargins(Padding - 2, 0, Padding - 2, 0);
     return line;
+}
+
+// Where a click opens the list at once, beside a text that can also be typed.
+bool CGridCellDelegate::IsOnArrow(const QModelIndex& index, const QPoint& point) const
+{
+    const CGridStyle style = m_grid.ComposeCellStyle(index.row() + 1, index.column() + 1);
+    return IsDropDown(style) && point.x() > m_grid.visualRect(index).right() - ArrowWidth - Padding;
 }
 
 QWidget* CGridCellDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&,
@@ -322,6 +330,13 @@ QWidget* CGridCellDelegate::createEditor(QWidget* parent, const QStyleOptionView
         if (style.control != CGridControl::ComboEdit)
             QTimer::singleShot(0, choices, [choices] { choices->showPopup(); });
     }
+    if (style.autoSize.value_or(false)) {
+        const auto grow = [grid = &m_grid] { grid->GrowWithText(); };
+        if (auto* text = qobject_cast<QPlainTextEdit*>(editor))
+            QObject::connect(text, &QPlainTextEdit::textChanged, &m_grid, grow);
+        else if (auto* line = qobject_cast<QLineEdit*>(editor))
+            QObject::connect(line, &QLineEdit::textChanged, &m_grid, grow);
+    }
     editor->setFont(MakeOption({}, style).font);
     editor->setAccessibleName(
         m_grid.model()->headerData(index.column(), Qt::Horizontal, Qt::DisplayRole).toString());
@@ -335,7 +350,8 @@ QString CGridCellDelegate::GetText(const QWidget* editor)
     if (auto* list = dynamic_cast<const CGridCheckList*>(editor))
         return QString::fromStdString(list->GetTicks());
     if (auto* choices = qobject_cast<const QComboBox*>(editor))
-        return choices->currentText();
+        return choices->currentIndex() < 0 && !choices->isEditable() ? choices->placeholderText()
+                                                                     : choices->currentText();
     if (auto* text = qobject_cast<const QPlainTextEdit*>(editor))
         return text->toPlainText();
     return static_cast<const QLineEdit*>(editor)->text();
@@ -350,9 +366,12 @@ void CGridCellDelegate::setEditorData(QWidget* editor, const QModelIndex& index)
     if (auto* list = dynamic_cast<CGridCheckList*>(editor)) {
         list->SetTicks(text.toStdString());
     } else if (auto* choices = qobject_cast<QComboBox*>(editor)) {
+        choices->setPlaceholderText(text); // shown and kept when it is none of the choices
         choices->setCurrentIndex(choices->findText(text));
-        if (choices->isEditable())
+        if (choices->isEditable()) {
             choices->setEditText(text);
+            choices->lineEdit()->selectAll(); // what is typed replaces it
+        }
     } else if (auto* lines = qobject_cast<QPlainTextEdit*>(editor)) {
         lines->setPlainText(text);
         lines->selectAll();
@@ -387,7 +406,7 @@ static CCaret GetCaret(const QWidget& editor)
     if (line) {
         const bool free = !line->hasSelectedText();
         return { free && !line->cursorPosition(),
-                 free && line->cursorPosition() == line->text().size(), !choices, !choices };
+                 free && line->cursorPosition() == line->text().size(), true, true };
     }
     if (const auto* text = qobject_cast<const QPlainTextEdit*>(&editor)) {
         const QTextCursor caret = text->textCursor();
@@ -403,13 +422,14 @@ static bool IsForTable(const QWidget& editor, const QKeyEvent& key)
 {
     const CCaret caret = GetCaret(editor);
     const bool isPlain = !(key.modifiers() & ~Qt::KeypadModifier);
+    const bool opensList = key.modifiers() & Qt::AltModifier;
     switch (key.key()) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab: return true;
     case Qt::Key_PageUp:
     case Qt::Key_PageDown: return !qobject_cast<const QComboBox*>(&editor);
-    case Qt::Key_Up: return caret.inFirstLine;
-    case Qt::Key_Down: return caret.inLastLine;
+    case Qt::Key_Up: return !opensList && caret.inFirstLine;
+    case Qt::Key_Down: return !opensList && caret.inLastLine;
     case Qt::Key_Left: return isPlain && caret.atStart;
     case Qt::Key_Right: return isPlain && caret.atEnd;
     default: return false;
@@ -419,12 +439,8 @@ static bool IsForTable(const QWidget& editor, const QKeyEvent& key)
 bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
 {
     const bool isEnter = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
-    if (qobject_cast<QPlainTextEdit*>(&editor)) {
-        if (isEnter)
-            return false; // a new line
-        if (event.matches(QKeySequence::Paste) && QApplication::clipboard()->text().isEmpty())
-            return true; // the toolkit would crash
-    }
+    if (isEnter && qobject_cast<QPlainTextEdit*>(&editor))
+        return false; // a new line
     if (event.key() == Qt::Key_Escape) {
         m_grid.TransferCurrentCell(false);
     } else if (isEnter || event.key() == Qt::Key_F2) {

@@ -17,7 +17,8 @@ public:
     void DrawContent(QPainter& painter, const QRect& rect, const QModelIndex& index,
                      const CGridStyle& style) const;
     static bool IsFloatingText(const CGridStyle& style);
-    int GetTextWidth(const CGridStyle& style) const;                      // with what is around it
+    int GetTextWidth(const CGridStyle& style) const; // with what is around it
+    bool IsOnArrow(const QModelIndex& index, const QPoint& point) const;
     QRect GetCheckRect(const QRect& cell, const CGridStyle& style) const; // with its label
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option,

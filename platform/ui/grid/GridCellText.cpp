@@ -9,6 +9,20 @@ std::vector<std::string> GetChoices(const CGridStyle& cell)
     return cell.choiceList && *cell.choiceList ? (*cell.choiceList)() : std::vector<std::string>();
 }
 
+std::optional<std::string> FindChoice(const CGridStyle& cell, const std::string& text)
+{
+    const std::vector<std::string> choices = GetChoices(cell);
+    const QString wanted = QString::fromStdString(text);
+    for (const bool whole : { true, false }) {
+        for (const std::string& choice : choices) {
+            const QString shown = QString::fromStdString(choice);
+            if (!(whole ? shown : shown.left(wanted.size())).compare(wanted, Qt::CaseInsensitive))
+                return choice;
+        }
+    }
+    return {};
+}
+
 static int GetFirstPlace(const CGridStyle& cell)
 {
     return cell.keptChoice == CGridChoice::PlaceFrom1 ? 1 : 0;

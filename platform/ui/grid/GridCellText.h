@@ -8,3 +8,5 @@ std::string GetEditedText(const CGridStyle& cell);
 std::string GetKeptText(const CGridStyle& cell, const std::string& edited);
 
 std::vector<std::string> GetChoices(const CGridStyle& cell);
+// That with this text in any case, else the first that begins with it.
+std::optional<std::string> FindChoice(const CGridStyle& cell, const std::string& text);

@@ -6,6 +6,8 @@
 #include <QStylePainter>
 #include <QTimer>
 
+static constexpr int MostTicks = 64; // one bit each
+
 CGridCheckList::CGridCheckList(QWidget* parent, const std::vector<std::string>& texts)
     : QComboBox(parent)
 {
@@ -17,7 +19,10 @@ CGridCheckList::CGridCheckList(QWidget* parent, const std::vector<std::string>& 
             continue;
         }
         auto* item = new QStandardItem(text);
-        item->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
+        if (items->rowCount() < MostTicks)
+            item->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
+        else
+            item->setFlags(Qt::NoItemFlags);
         item->setCheckState(Qt::Unchecked);
         items->appendRow(item);
     }
@@ -28,22 +33,22 @@ CGridCheckList::CGridCheckList(QWidget* parent, const std::vector<std::string>& 
 
 std::string CGridCheckList::GetTicks() const
 {
-    quint32 ticks = 0;
-    for (int i = 0; i < std::min(count(), 32); ++i)
-        ticks |= itemData(i, Qt::CheckStateRole).toInt() == Qt::Checked ? 1U << i : 0;
+    quint64 ticks = 0;
+    for (int i = 0; i < std::min(count(), MostTicks); ++i)
+        ticks |= quint64(itemData(i, Qt::CheckStateRole).toInt() == Qt::Checked) << i;
     return ticks ? std::to_string(ticks) : "";
 }
 
 void CGridCheckList::SetTicks(const std::string& text)
 {
-    const quint32 ticks = QString::fromStdString(text).toUInt();
-    for (int i = 0; i < std::min(count(), 32); ++i)
+    const quint64 ticks = QString::fromStdString(text).toULongLong();
+    for (int i = 0; i < std::min(count(), MostTicks); ++i)
         setItemData(i, ticks >> i & 1 ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
 }
 
 void CGridCheckList::Turn(const QModelIndex& index)
 {
-    if (index.isValid())
+    if (index.flags() & Qt::ItemIsUserCheckable)
         setItemData(index.row(),
                     itemData(index.row(), Qt::CheckStateRole).toInt() == Qt::Checked ? Qt::Unchecked
                                                                                      : Qt::Checked,

@@ -5,6 +5,7 @@
 
 #include <QPaintEvent>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QScrollBar>
 
 #include <set>
@@ -89,6 +90,26 @@ void CGridWnd::updateEditorGeometries()
 {
     QTableView::updateEditorGeometries();
     ClipOpenCell();
+}
+
+// While it is typed: the row when the text has several lines, else the column.
+void CGridWnd::GrowWithText()
+{
+    constexpr int Margin = 16;
+    if (!m_editor)
+        return;
+    if (auto* text = qobject_cast<QPlainTextEdit*>(m_editor)) {
+        const int lines = int(text->document()->size().height()); // broken ones count
+        const int needed = lines * text->fontMetrics().lineSpacing() + Margin;
+        if (needed > text->height())
+            setRowHeight(m_edited.row(), needed);
+    } else {
+        const int needed =
+            m_editor->fontMetrics().horizontalAdvance(CGridCellDelegate::GetText(m_editor)) +
+            Margin;
+        if (needed > m_editor->width())
+            setColumnWidth(m_edited.column(), needed);
+    }
 }
 
 // The open cell scrolls away behind the frozen ones.

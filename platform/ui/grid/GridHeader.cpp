@@ -136,7 +136,8 @@ std::optional<std::pair<int, int>> CGridHeader::FindSelectedSections(int section
 void CGridHeader::mousePressEvent(QMouseEvent* event)
 {
     const int at = Along(event->pos());
-    if (event->button() != Qt::LeftButton || !m_grid.TransferCurrentCell())
+    if (m_grid.CancelDragging() || event->button() != Qt::LeftButton ||
+        !m_grid.TransferCurrentCell())
         return;
     m_shift = at < GetFrozenLength() ? -offset() : 0;
     if (const auto edge = FindEdge(at)) {
@@ -172,6 +173,8 @@ void CGridHeader::mouseMoveEvent(QMouseEvent* event)
 
 void CGridHeader::mouseReleaseEvent(QMouseEvent* event)
 {
+    if (event->button() != Qt::LeftButton)
+        return;
     const auto done = std::exchange(m_doing, Nothing);
     if (done == Resizing) {
         QMouseEvent shifted = WhereToolkitHasIt(*event);
@@ -180,6 +183,18 @@ void CGridHeader::mouseReleaseEvent(QMouseEvent* event)
     } else if (done != Nothing) {
         m_grid.StopFollowingMouse();
     }
+}
+
+bool CGridHeader::CancelResizing()
+{
+    if (m_doing != Resizing)
+        return false;
+    m_doing = Nothing;
+    QMouseEvent release(QEvent::MouseButtonRelease, {}, mapToGlobal(QPointF()), Qt::LeftButton, {},
+                        {});
+    QHeaderView::mouseReleaseEvent(&release); // the toolkit would go on
+    resizeSection(m_resized, m_sizeBefore);
+    return true;
 }
 
 void CGridHeader::Hide(int section, bool hide)

@@ -18,6 +18,7 @@ public:
     int FindSection(int at) const;
     int FindNearestSection(int at) const;
     int GetPosition(int section) const;
+    bool CancelResizing(); // false: nobody drags an edge
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -154,8 +154,8 @@ bool CGridWnd::HandleMoveKey(const QKeyEvent& event)
             continue;
         if (!TransferCurrentCell())
             return true;
-        const bool extend = modifiers & Qt::ShiftModifier && m_selecting & ExtendWithKeys &&
-                            m_selecting & SelectCells;
+        const bool extend = modifiers & Qt::ShiftModifier && CanAdd(ExtendWithKeys) &&
+                            m_selecting & (SelectCells | SeveralRows);
         GoTo(moveCursor(move.action, modifiers), extend);
         return true;
     }
@@ -187,13 +187,8 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
     if (m_editor) { // it had no use for the key
         if (!HandleMoveKey(*event))
             event->ignore();
-    } else if (m_dragging != NoDrag) {
-        if (key == Qt::Key_Escape) { // what was dragged stays where it is
-            m_dropBefore = 0;
-            m_pressed = QModelIndex();
-            selectionModel()->clearSelection();
-            StopFollowingMouse();
-        }
+    } else if (key == Qt::Key_Escape && CancelDragging()) {
+    } else if (m_dragging != NoDrag) { // no key changes what is dragged
     } else if (HandleMoveKey(*event) || HandleClipboardKey(*event)) {
     } else if (isPlain && (key == Qt::Key_Delete || key == Qt::Key_Backspace)) {
         Clear();
@@ -210,7 +205,7 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
         PressCell(current);
     } else if (event->modifiers() & Qt::AltModifier && key == Qt::Key_Down) {
         OpenCell(current);
-    } else if (key == Qt::Key_Escape && !selectionModel()->selection().isEmpty()) {
+    } else if (key == Qt::Key_Escape && !IsList() && !selectionModel()->selection().isEmpty()) {
         selectionModel()->clearSelection();
     } else {
         QTableView::keyPressEvent(event);

@@ -3,6 +3,7 @@
 #include "platform/ui/grid/GridModel.h"
 #include "platform/ui/grid/GridWnd.h"
 
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QScrollBar>
@@ -68,10 +69,10 @@ void CGridWnd::selectAll()
 // A new block: in place of the others, or beside them.
 void CGridWnd::BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers)
 {
-    if (modifiers & Qt::ShiftModifier && m_selecting & ExtendWithShift && m_anchor.isValid())
+    if (modifiers & Qt::ShiftModifier && CanAdd(ExtendWithShift) && m_anchor.isValid())
         return; // the old one goes on
     m_selectedBefore = {};
-    if (modifiers & Qt::ControlModifier && m_selecting & AddWithCtrl) {
+    if (modifiers & Qt::ControlModifier && CanAdd(AddWithCtrl)) {
         m_selectedBefore = selectionModel()->selection();
         const QModelIndex current = currentIndex();
         if (m_selectedBefore.isEmpty() && current.isValid() && current != anchor)
@@ -84,6 +85,8 @@ void CGridWnd::SelectTo(const QModelIndex& index, CDragging what)
 {
     if (!m_anchor.isValid() || !index.isValid())
         return;
+    if (IsList())
+        what = SelectingRows;
     CGridCellRange block = CGridCellRange::Cells(m_anchor.row() + 1, m_anchor.column() + 1,
                                                  index.row() + 1, index.column() + 1);
     if (what == SelectingRows)
@@ -113,6 +116,8 @@ void CGridWnd::SelectTo(const QModelIndex& index, CDragging what)
 
 void CGridWnd::mousePressEvent(QMouseEvent* event)
 {
+    if (CancelDragging())
+        return;
     m_pressed = QModelIndex();
     if (!TransferCurrentCell())
         return;
@@ -126,11 +131,11 @@ void CGridWnd::mousePressEvent(QMouseEvent* event)
         return;
     }
     const Qt::KeyboardModifiers modifiers = event->modifiers();
-    const bool extends = modifiers & Qt::ShiftModifier && m_selecting & ExtendWithShift;
-    const bool adds = modifiers & Qt::ControlModifier && m_selecting & AddWithCtrl;
+    const bool extends = modifiers & Qt::ShiftModifier && CanAdd(ExtendWithShift);
+    const bool adds = modifiers & Qt::ControlModifier && CanAdd(AddWithCtrl);
     m_pressed = index;
     const QModelIndex before = currentIndex();
-    if (m_selecting & SelectCells)
+    if (m_selecting & (SelectCells | OneRow | SeveralRows))
         BeginBlock(index, modifiers);
     m_isExtending = extends || adds;
     if (m_model->flags(index) & Qt::ItemIsEnabled)
@@ -138,7 +143,7 @@ void CGridWnd::mousePressEvent(QMouseEvent* event)
     m_isExtending = false;
     if (before != currentIndex() && currentIndex() != index)
         return; // somebody sent it elsewhere
-    if (m_selecting & SelectCells) {
+    if (m_selecting & (SelectCells | OneRow | SeveralRows)) {
         m_dragging = SelectingCells;
         m_pointer = event->pos();
         if (extends || adds)
@@ -161,7 +166,7 @@ void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
     const QModelIndex index = indexAt(event->pos());
     if (event->button() != Qt::LeftButton || !index.isValid() || index != pressed ||
         event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier) ||
-        !selectionModel()->selection().isEmpty())
+        (!IsList() && !selectionModel()->selection().isEmpty()))
         return;
     const auto control =
         ComposeCellStyle(index.row() + 1, index.column() + 1).control.value_or(CGridControl::Edit);
@@ -172,6 +177,10 @@ void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
     OpenCell(index);
     if (auto* line = qobject_cast<QLineEdit*>(m_editor))
         line->setCursorPosition(line->cursorPositionAt(line->mapFrom(viewport(), event->pos())));
+    else if (auto* choices = qobject_cast<QComboBox*>(m_editor);
+             choices && choices->isEditable() &&
+             static_cast<CGridCellDelegate*>(itemDelegate())->IsOnArrow(index, event->pos()))
+        choices->showPopup();
 }
 
 void CGridWnd::mouseDoubleClickEvent(QMouseEvent* event)
@@ -253,10 +262,27 @@ void CGridWnd::FollowMouse(const QPoint& point)
     } else if (m_dragging != NoDrag && index.isValid() &&
                (m_dragging != SelectingCells || index != m_anchor ||
                 !selectionModel()->selection().isEmpty())) {
-        SelectTo(index, m_dragging);
+        if (m_selecting & OneRow)
+            MoveCurrentCell(index.row() + 1, index.column() + 1);
+        else
+            SelectTo(index, m_dragging);
     }
     if (m_dragging != NoDrag && !m_scrolling.isActive())
         m_scrolling.start();
+}
+
+// By Esc or another button: all stays as it was.
+bool CGridWnd::CancelDragging()
+{
+    if (m_rowHeader->CancelResizing() || m_colHeader->CancelResizing())
+        return true;
+    if (m_dragging == NoDrag)
+        return false;
+    m_dropBefore = 0;
+    m_pressed = QModelIndex();
+    selectionModel()->clearSelection();
+    StopFollowingMouse();
+    return true;
 }
 
 void CGridWnd::StopFollowingMouse()

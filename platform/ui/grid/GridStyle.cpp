@@ -6,12 +6,13 @@
 template <class Style>
 static auto Attributes(Style& style)
 {
-    return std::tie(
-        style.value, style.control, style.choiceList, style.keptChoice, style.toolTip, style.label,
-        style.picture, style.alignment, style.textColor, style.negativeColor, style.interior,
-        style.frame, style.wrapText, style.ellipsis, style.format, style.places, style.floatCell,
-        style.floatOver, style.readOnly, style.enabled, style.triState, style.allowEnter,
-        style.maxLength, style.validMin, style.validMax, style.validWarning, style.baseStyle);
+    return std::tie(style.value, style.control, style.choiceList, style.keptChoice, style.toolTip,
+                    style.label, style.picture, style.alignment, style.textColor,
+                    style.negativeColor, style.interior, style.frame, style.wrapText,
+                    style.ellipsis, style.format, style.places, style.floatCell, style.floatOver,
+                    style.readOnly, style.enabled, style.triState, style.allowEnter, style.autoSize,
+                    style.maxLength, style.validMin, style.validMax, style.validWarning,
+                    style.baseStyle);
 }
 
 template <class T>

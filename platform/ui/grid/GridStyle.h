@@ -64,6 +64,7 @@ struct CGridStyle
     std::optional<bool> enabled = {}; // only an enabled cell can be the current one
     std::optional<bool> triState = {};
     std::optional<bool> allowEnter = {}; // a text of several lines
+    std::optional<bool> autoSize = {};   // its row or column grows while it is typed
     std::optional<int> maxLength = {};
     std::optional<double> validMin = {}, validMax = {}; // with either, only numbers are taken
     std::optional<std::string> validWarning = {};       // told when they are not met

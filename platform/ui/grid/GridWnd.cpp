@@ -42,6 +42,17 @@ CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
     }
 }
 
+void CGridWnd::ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation)
+{
+    const auto getBar = [orientation](CGridWnd& view) {
+        return orientation == Qt::Vertical ? view.verticalScrollBar() : view.horizontalScrollBar();
+    };
+    QScrollBar *mine = getBar(*this), *other = getBar(neighbour);
+    connect(mine, &QScrollBar::valueChanged, other, &QScrollBar::setValue);
+    connect(other, &QScrollBar::valueChanged, mine, &QScrollBar::setValue);
+    other->setValue(mine->value());
+}
+
 void CGridWnd::Initialize()
 {
     constexpr int RowPadding = 20, ScrollMs = 30;
@@ -546,10 +557,16 @@ void CGridWnd::StoreValue(int row, int col, const std::string& text)
 bool CGridWnd::PutText(int row, int col, const std::string& edited)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
-    const std::string text = GetKeptText(style, edited);
-    if (!CanEdit(style) || style.value.value_or("") == text || !m_table.OnStartEditing(row, col))
+    const auto choice = style.control == CGridControl::ComboBox && !edited.empty()
+                            ? FindChoice(style, edited)
+                            : std::optional(edited);
+    const std::string text = GetKeptText(style, choice.value_or(edited));
+    if (!CanEdit(style) || GetEditedText(style) == edited || style.value.value_or("") == text ||
+        !m_table.OnStartEditing(row, col))
         return true;
-    if (const auto fault = FindFault(row, col, style, text)) {
+    const auto fault = choice ? FindFault(row, col, style, text)
+                              : std::optional("The list of this cell has no \"" + edited + "\".");
+    if (fault) {
         selectionModel()->clearSelection();
         MoveCurrentCell(row, col);
         AfxMessageBox(*fault);
@@ -658,6 +675,8 @@ void CGridWnd::currentChanged(const QModelIndex& current, const QModelIndex& pre
     if (!m_isExtending) {
         m_anchor = current;
         m_selectedBefore = {};
+        if (IsList())
+            SelectTo(current, SelectingRows);
     }
     viewport()->update(); // the marked row, and cells that the toolkit looks for elsewhere
     m_rowHeader->viewport()->update();

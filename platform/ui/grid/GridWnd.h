@@ -57,6 +57,8 @@ public:
     // Another view of the same cells, with a place and a selection of its own. The first one lives longer.
     explicit CGridWnd(CGridWnd& sameCells, QWidget* parent = nullptr);
     ~CGridWnd() override;
+    // Two views beside each other show the same rows, two above each other the same columns.
+    void ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation);
     // The cells, their looks, the sizes and what is frozen, hidden or covered.
     void CopyFrom(const CGridWnd& other);
 
@@ -142,6 +144,8 @@ public:
         AddWithCtrl = 16,
         ExtendWithShift = 32, // by the mouse
         ExtendWithKeys = 64,  // and Shift
+        OneRow = 128, // as in a list: the row of the current cell is selected, whatever else is set
+        SeveralRows = 256, // the same, and more of them by Ctrl and Shift
     };
     void SetSelectionFlags(int flags);
     std::vector<CGridCellRange> GetSelectedRanges() const;
@@ -236,6 +240,7 @@ private:
     void DrawCells(QPainter& painter, const CBand& rows, const CBand& cols) const;
     void DrawLines(QPainter& painter) const;
     void ClipOpenCell();
+    void GrowWithText();
 
     // ---- GridKeys.cpp
     QModelIndex FindEnabled(QModelIndex index, int rowStep, int colStep) const;
@@ -246,7 +251,13 @@ private:
 
     // ---- GridSelecting.cpp
     enum CDragging { NoDrag, SelectingCells, SelectingRows, SelectingCols, MovingRows, MovingCols };
+    bool IsList() const { return m_selecting & (OneRow | SeveralRows); }
+    bool CanAdd(Selecting way) const
+    {
+        return IsList() ? m_selecting & SeveralRows : m_selecting & way;
+    }
     void SelectTo(const QModelIndex& index, CDragging what);
+    bool CancelDragging(); // false: nothing was dragged
     void BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers);
     bool StartSelectingHeading(Qt::Orientation orientation, int section,
                                Qt::KeyboardModifiers modifiers);
@@ -280,7 +291,7 @@ private:
     QPersistentModelIndex m_edited, m_pressed;
     bool m_isWarning = false, m_isStoringMany = false;
 
-    int m_selecting = 255;
+    int m_selecting = 127;
     QPersistentModelIndex m_anchor; // where the block that is being selected began
     QItemSelection m_selectedBefore;
     bool m_isExtending = false;
