@@ -3,6 +3,7 @@
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/Utility.h"
+#include "engine/notation/Barline.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/Score.h"
@@ -70,6 +71,16 @@ static void AddMarks(CForm& form, const std::vector<CMarkPlace>& marks, NE::CLoc
         form.Beside().DropDown("mark", choice, names);
 }
 
+// A drag that begins at a barline selects barlines: what lies between them is meant.
+static std::vector<int> FindMeasuresAtBarlines(const CBVView& view)
+{
+    std::vector<int> measures;
+    for (const NE::CBarline* barline : view.GetScore()->GetSelection().Collect<NE::CBarline>())
+        measures.push_back(barline->GetLocation().measure + (barline->IsAtMeasureEnd() ? 1 : 0));
+    std::sort(measures.begin(), measures.end());
+    return measures;
+}
+
 static void SetUpPractice(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
@@ -85,6 +96,9 @@ static void SetUpPractice(CBVView& view)
             loop.from = std::min(loop.from, chord->GetLocation());
             loop.to = std::max(*loop.to, chord->GetEndLocation());
         }
+    } else if (const auto measures = FindMeasuresAtBarlines(view); measures.size() > 1) {
+        loop.from = NE::CLocation(measures.front());
+        loop.to = NE::CLocation(measures.back());
     } else if (loop.from == NE::CLocation() && !loop.to) { // none was chosen yet
         loop.from = NE::CLocation(view.GetPlaybackPlace().measure);
     }
