@@ -113,6 +113,8 @@ static const CCommands commands = {
           },
       .enabled = [](CMainFrame& frame) { return frame.GetActiveScoreView() && NotWhilePlaying(); },
       .checked = &CMainFrame::IsShowingKaraokeLineBreaks },
+    // Nothing answers these letters, so that the last of them does not reach the current tool.
+    { .name = "NoCommand", .id = 42841, .letters = "qstr", .run = [] {} },
 };
 
 // ---------------------------------------------------------------------------------------------
@@ -265,7 +267,7 @@ void CMainFrame::SetQuickCommand(const std::string& letters)
     std::string choices;
     for (const CCommandRow* row : GetCommandRows()) {
         for (const std::string& all : row->GetLetters()) {
-            if (letters.size() > 1 && all.starts_with(letters))
+            if (letters.size() > 1 && all.starts_with(letters) && *row->text)
                 choices += (choices.empty() ? "" : ",  ") + all + ": " + row->GetTitle();
         }
     }

@@ -31,6 +31,7 @@ TEST_F(SongInWindow, TypedCommandsRun)
         { "qspal", 36065 }, { "qssc", 32777 }, { "qspp", 43051 }, { "qssb", 42277 }, { "qpnr", 35360 },
         { "qppr", 35359 }, { "qsm", 42958 }, { "qspr", 32953 }, { "qsv", 41010 }, { "qsg", 42710 },
         { "qsar", 41009 }, { "qqds", 33885 }, { "qdc", 33004 }, { "qto", 42968 }, { "qpc", 42700 },
+        { "qstr", 42841 },
     };
     // clang-format on
     answer = IDCANCEL;
