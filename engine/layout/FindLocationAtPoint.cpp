@@ -51,13 +51,30 @@ bool CFindLocationAtPoint::Find()
     return true;
 }
 
-// Outside the nearest staff, and at most this many half spaces away from both together.
+// Outside the nearest staff, and at most this many half spaces away from both together. What is drawn
+// far above or below its staff can be nearer to another system, and still belongs to its own.
 CStaff* CFindLocationAtPoint::Prefer(CStaff& nearest) const
 {
-    constexpr int HalfSpace = 32, FarthestSteps = 20, LastStep = 8;
-    CStaff* preferred = preferredTrack ? system->FindStaff(preferredTrack) : nullptr;
-    if (!preferred || !preferred->IsShown() || preferred == &nearest)
+    constexpr int HalfSpace = 32, FarthestSteps = 20, LastStep = 8, MuchNearer = 3;
+    const auto findIn = [&](const CSystem& where) {
+        CStaff* found = where.FindStaff(preferredTrack);
+        return found && found->IsShown() ? found : nullptr;
+    };
+    CStaff* preferred = preferredTrack ? findIn(*system) : nullptr;
+    if (!preferred || preferred == &nearest)
         return &nearest;
+    const auto distance = [&](const CStaff& from) {
+        return std::abs(from.GetAbsolutePosition().y - m_point.y);
+    };
+    const auto& systems = m_page.GetSystems();
+    const auto here = std::find_if(systems.begin(), systems.end(),
+                                   [&](const auto& other) { return other.get() == system; });
+    CStaff* before = here != systems.begin() ? findIn(*here[-1]) : nullptr;
+    CStaff* after = here + 1 != systems.end() ? findIn(*here[1]) : nullptr;
+    for (CStaff* other : { before, after })
+        if (other && MuchNearer * distance(*other) < distance(*preferred))
+            return other;
+
     const int y = m_point.y - system->GetAbsolutePosition().y;
     const int fromPreferred = (y - preferred->GetTop()) / HalfSpace,
               fromNearest = (y - nearest.GetTop()) / HalfSpace;
@@ -81,9 +98,11 @@ void CFindLocationAtPoint::FindStaff()
     if (!staff)
         return;
     staff = Prefer(*staff);
+    system = staff->GetSystem();
     track = staff->GetTrack();
     constexpr int HalfSpace = 32;
-    step = static_cast<int>(std::lround(double(m_point.y - systemY - staff->GetTop()) / HalfSpace));
+    const int height = m_point.y - staff->GetAbsolutePosition().y;
+    step = static_cast<int>(std::lround(double(height) / HalfSpace));
 }
 
 void CFindLocationAtPoint::FindMeasure()
