@@ -96,8 +96,14 @@ void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
         return;
     CEngraveFreeText& text = *GetEngraveFreeText();
     CTrackMeasure* measure = under.track->GetTrackMeasure(under.location.measure, undo);
-    if (measure != text.GetParent())
+    if (measure != text.GetParent()) {
         text.SetParent(undo, measure);
+        CNotationKey key;
+        GetKey(key);
+        key.track = under.track;
+        key.measure = under.location.measure;
+        GetScore()->GetSelection().Follow(&text, &text, key);
+    }
     CSlice position = under.location.slice;
     position.offset = 0;
     text.SetPosition(undo, position);
@@ -131,9 +137,11 @@ void CTrackMeasure::CreateFreeTextNotation(CScore* score)
     if (!row)
         return;
     for (CEngraveFreeText* text = m_firstFreeText; text; text = text->GetNext()) {
-        if (FindNotationOf(*text, *score))
-            continue;
         CMeasure& measure = *row->GetMeasure(GetMeasureIndex());
+        CNotation* shown = FindNotationOf(*text, *score);
+        if (shown && shown->GetParent() == &measure)
+            continue;
+        delete shown; // it came from another measure, which may not have been engraved again yet
         if (text->IsSymbol())
             new CSymbol(measure, *text);
         else

@@ -1,12 +1,16 @@
 #include "tests/engine/MarksSong.h"
 
 #include "engine/engrave/EngraveSong.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasure.h"
 #include "engine/notation/Barline.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
@@ -175,6 +179,52 @@ TEST_F(MarksSong, HasMarksThatAreClickedDeletedAndBroughtBack)
         undo.Undo();
         LayOut(score);
     }
+}
+
+// What hangs far above its staff is nearer to the system above.
+TEST_F(MarksSong, HasMarksThatStayWithTheirStaffWhenDragged)
+{
+    CScore score(*song);
+    LayOut(score);
+    const CPage& page = *score.GetPages()[0];
+    const CSystem &above = *page.GetSystems()[0], &own = *page.GetSystems()[1];
+    const CTrack* voice = song->GetTracks()[1];
+    CNotateDC& dc = score.GetMeasuringDC();
+    const int y = above.GetAbsoluteRect(dc).bottom - 1;
+    CFindLocationAtPoint under(*score.GetPages()[0], { 3000, y }, dc);
+    ASSERT_TRUE(under.Find());
+    EXPECT_EQ(under.system, &above);
+    under.preferredTrack = voice;
+    ASSERT_TRUE(under.Find());
+    EXPECT_EQ(under.system, &own);
+    EXPECT_EQ(under.track, voice);
+}
+
+TEST_F(MarksSong, KeepsATextThatGoesToAnotherStaffAndBack)
+{
+    CScore score(*song);
+    LayOut(score);
+    CTrack *upper = song->GetTracks()[2], *lower = song->GetTracks()[3];
+    int number = 0;
+    while (!upper->FindTrackMeasure(number) || !upper->FindTrackMeasure(number)->GetFirstFreeText())
+        ++number;
+    CEngraveFreeText& text = *upper->FindTrackMeasure(number)->GetFirstFreeText();
+    const auto staffOf = [&] {
+        song->ClearEngravingMarks();
+        LayOut(score);
+        const CNotation* shown = FindNotationOf(text, score);
+        return shown ? shown->GetTrack() : nullptr;
+    };
+    EXPECT_EQ(staffOf(), upper);
+    const auto refusal = EditSong(*song, "Move", [&](CUndoManager* manager) {
+        text.SetParent(manager, lower->GetTrackMeasure(number));
+    });
+    EXPECT_EQ(refusal.value_or(""), "");
+    LayOut(score);
+    EXPECT_EQ(staffOf(), lower);
+    undo.Undo();
+    LayOut(score);
+    EXPECT_EQ(staffOf(), upper);
 }
 
 TEST_F(MarksSong, LooksTheSameFromItsFile)
