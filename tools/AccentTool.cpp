@@ -55,7 +55,7 @@ public:
     void ReplaceRestsWithStaccato();
 
 private:
-    std::vector<NE::CChord*> GetChords() const { return NE::GetSelectedChords(GetSelection()); }
+    std::vector<NE::CChord*> GetChords() const;
     std::vector<NE::CEngraveArticulation*> GetArticulations() const;
 
     int m_first = MediumAccent, m_second = NoKind;
@@ -207,10 +207,22 @@ void CAccentTool::ChooseKind(int kind)
                 present->RemoveKind(undo, kind);
                 if (present->GetFirstKind() == NoKind)
                     present->Delete(undo);
-            } else if (!remove)
+            } else if (!remove && (!chord->IsRest() || kind == Fermata))
                 AddKind(undo, *chord, kind, present ? present->GetPlacement() : m_placement);
         }
     });
+}
+
+// Rests count with what stands on them, and when nothing else is selected: they have fermatas.
+std::vector<NE::CChord*> CAccentTool::GetChords() const
+{
+    std::vector<NE::CChord*> chords = NE::GetSelectedChords(GetSelection(), true);
+    const auto isRest = [](const NE::CChord* chord) { return chord->IsRest(); };
+    if (!std::all_of(chords.begin(), chords.end(), isRest))
+        std::erase_if(chords, [&](const NE::CChord* chord) {
+            return isRest(chord) && !FindArticulation(*chord);
+        });
+    return chords;
 }
 
 std::vector<NE::CEngraveArticulation*> CAccentTool::GetArticulations() const
@@ -265,7 +277,7 @@ void CAccentTool::DeleteSelection()
 void CAccentTool::ReplaceRestsWithStaccato()
 {
     Edit("Change Note and Rest to Staccato Note", [&](CUndoManager* undo) {
-        for (NE::CChord* chord : GetChords()) {
+        for (NE::CChord* chord : NE::GetSelectedChords(GetSelection())) {
             NE::CChord* last = nullptr;
             for (NE::CChord* rest = chord; (rest = rest->GetFollowingRest());)
                 last = rest;

@@ -1,6 +1,8 @@
 #include "tools/ToolMgr.h"
 
 #include "engine/notation/ConvertSelection.h"
+#include "engine/notation/Fingering.h"
+#include "engine/notation/InstrumentSoundChange.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/PaletteMgr.h"
@@ -21,7 +23,8 @@ CToolEntry::CToolEntry(std::function<std::unique_ptr<CTool>()> make)
 
 namespace {
 
-// Current while nothing is selected that a tool edits.
+// Current while nothing is selected that another tool edits. What has no tool of its own can be
+// selected and deleted all the same.
 class CNoObjectSelectedTool : public CTool
 {
 public:
@@ -30,14 +33,17 @@ public:
               { .name = "&Object",
                 .command = "",
                 .palette = CPaletteMgr::MainPalette,
+                .picks = { &NE::CTempo::Class, &NE::CFingering::Class, &NE::CSpelling::Class,
+                           &NE::CInstrumentSoundChange::Class },
                 .menu = { "SelectMode", "AddMode", "-", "EditSelection", "-", "DeleteSelection" } })
     {
     }
     void EditSelection() override
     {
-        AfxMessageBox(
-            "First select an object with the mouse before using this button to update the "
-            "object properties.");
+        AfxMessageBox(!GetView() || GetSelection().IsEmpty()
+                          ? "First select an object with the mouse before using this button to "
+                            "update the object properties."
+                          : "This object has no properties to update. The Delete key deletes it.");
     }
 };
 
@@ -131,6 +137,8 @@ std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
         for (const CRuntimeClass* picked : tool->GetSelectableClasses())
             classes.push_back(picked);
     }
+    for (const CRuntimeClass* picked : m_standBy->GetSelectableClasses())
+        classes.push_back(picked);
     return classes;
 }
 

@@ -64,6 +64,13 @@ struct SelectWalk : CListDescendentInfo
     CSelectedNotationList& selected;
     CPoint parent; // absolute
 
+    // A curve need not be hit more exactly than other signs.
+    CSize AroundAnchor() const
+    {
+        return { std::max(0, std::min(anchor.x - band.left, band.right - anchor.x)),
+                 std::max(0, std::min(anchor.y - band.top, band.bottom - anchor.y)) };
+    }
+
     bool IsWanted(const CNotation& object) const
     {
         const CRuntimeClass& c = object.GetRuntimeClass();
@@ -97,7 +104,7 @@ struct SelectWalk : CListDescendentInfo
         const CPoint position = walk.parent + object.GetOffset();
         const bool hit = object.IsRectangular()
                              ? object.IntersectsRect(walk.dc, walk.band, true, position)
-                             : object.HitTest(walk.dc, walk.anchor, {}, position);
+                             : object.HitTest(walk.dc, walk.anchor, walk.AroundAnchor(), position);
         if (hit && walk.IsWanted(object)) {
             if (walk.selection.sameClassOnly && !walk.selection.chosenClass)
                 walk.selection.chosenClass = &object.GetRuntimeClass();
