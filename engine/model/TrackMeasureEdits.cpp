@@ -374,6 +374,13 @@ std::optional<CSlice> ChooseLongerEnd(const CMeterDef& meter, const CSlice& end,
                                                            : std::nullopt;
 }
 
+// Where a tuplet of the other voice has its notes, this voice may have none.
+bool CanEndAt(const CTrackMeasure& measure, const CSlice& position, int voice)
+{
+    const CTrackMeasureZone* zone = measure.FindZone(voice, position);
+    return zone && zone->IsTuplet() ? zone->IsOnTupletGrid(position) : position.IsOn128thNoteGrid();
+}
+
 }
 
 void CTrackMeasure::AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to,
@@ -412,7 +419,8 @@ void CTrackMeasure::CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const 
     const CTrackMeasureZone* zone = note.GetZone();
     if (zone && zone->IsTuplet() && end.slice <= zone->GetEnd() && limit > zone->GetEnd())
         return;
-    if (const auto longer = ChooseLongerEnd(GetMeter(), end.slice, limit, maximumGap))
+    const auto longer = ChooseLongerEnd(GetMeter(), end.slice, limit, maximumGap);
+    if (longer && CanEndAt(*this, *longer, note.GetVoice()))
         note.SetNotatedEnd(
             undo, *longer == GetLength() ? CLocation(m_index + 1) : GetLocation(*longer), false);
 }

@@ -45,7 +45,11 @@ private:
     void CollectNotes(int start, int end);
     bool MoveTogether(std::size_t time) const;
     bool IsOneVoice(std::size_t from, std::size_t to) const;
-    bool IsInTuplet(int position) const;
+    CSlice GetStartOfTuplets(CSlice position) const;
+    bool IsInTuplet(int position) const
+    {
+        return GetStartOfTuplets(CSlice(position)) < CSlice(position);
+    }
     bool PartsBeam(int position) const;
     bool MayChangeAt(std::size_t time) const
     {
@@ -121,13 +125,18 @@ bool CVoiceJoiner::IsOneVoice(std::size_t from, std::size_t to) const
     return !sounds(1) || !sounds(2);
 }
 
-bool CVoiceJoiner::IsInTuplet(int position) const
+// Where the voices can change: a tuplet is of one kind from its start to its end.
+CSlice CVoiceJoiner::GetStartOfTuplets(CSlice position) const
 {
-    const auto [both, upper, lower] = m_measure.FindZonesAt(CSlice(position));
-    const CTrackMeasureZone* zones[] = { both, upper, lower };
-    return std::any_of(std::begin(zones), std::end(zones), [&](const CTrackMeasureZone* zone) {
-        return zone && zone->IsTuplet() && zone->GetStart() < CSlice(position);
-    });
+    for (CSlice start = position;; position = start) {
+        const auto [both, upper, lower] = m_measure.FindZonesAt(position);
+        for (const CTrackMeasureZone* zone : { both, upper, lower }) {
+            if (zone && zone->IsTuplet())
+                start = std::min(start, zone->GetStart());
+        }
+        if (start == position)
+            return start;
+    }
 }
 
 // Between beats, with beamed notes of one voice on both sides.
@@ -207,7 +216,7 @@ void CVoiceJoiner::Run()
             continue;
         const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
         if (split && !open)
-            ranges.push_back({ slice->GetPosition(), m_measure.GetLength() });
+            ranges.push_back({ GetStartOfTuplets(slice->GetPosition()), m_measure.GetLength() });
         else if (!split && open)
             ranges.back().end = slice->GetPosition();
         open = split;

@@ -1,6 +1,8 @@
 #include "engine/engrave/TrackMeasureZone.h"
 
 #include "engine/model/Error.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/transcribe/SplitVoices.h"
 #include "tests/engine/MusicText.h"
 
 #include <functional>
@@ -142,6 +144,34 @@ TEST(Tuplets, SayWhichNoteDoesNotFit)
         if (c.warning) {
             EXPECT_EQ(GetLastWarning().number, c.warning) << c.note;
         }
+    }
+}
+
+TEST(Tuplets, StayWholeWhenVoicesMeetAndRestsGo)
+{
+    const auto joinVoices = [](CTrackMeasure& measure) { JoinVoices(nullptr, measure); };
+    const auto removeRests = [](CTrackMeasure& measure) {
+        AdjustNotatedLengthsInRange(*measure.GetTrack(), nullptr, CLocation(), CLocation(1),
+                                    AnyVoice, { true, false, 480 });
+    };
+    const struct
+    {
+        const char *zones, *notes;
+        std::function<void(CTrackMeasure&)> edit;
+    } cases[] = {
+        // The music begins within a triplet.
+        { "0/1 0/2x3 480/1x3 480/2 960", "48@320+160/2 72@480+160/1 74@640+160/1 76@800+160/1",
+          joinVoices },
+        // The next note of this pitch stands in a triplet of the other voice.
+        { "0/1 0/2x3 480/2", "72@0+120/1 48@0+160/2 60@160+160/2 72@320+160/2", removeRests },
+    };
+    for (const auto& c : cases) {
+        MusicText music;
+        SetZones(music.Measure(), c.zones);
+        music.Write(c.notes);
+        ASSERT_TRUE(music.Measure().CheckAllZones(true, true)) << c.zones;
+        c.edit(music.Measure());
+        EXPECT_TRUE(music.Measure().CheckAllZones(true, true)) << c.zones << ' ' << music.Notes();
     }
 }
 
