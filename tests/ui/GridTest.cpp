@@ -198,6 +198,15 @@ TEST_F(Grid, CheckBoxesAndChoices)
     emit choices->activated(1);
     EXPECT_EQ(grid.edits, "1,1=1 1,1=0 2,2=Horn ");
 
+    grid.MoveCurrentCell(4, 2);
+    QTest::keyClick(&grid, 'h');
+    EXPECT_EQ(grid.GetCellValue(4, 2), "d2") << "there may be more to type";
+    choices = grid.findChildren<QComboBox*>().back();
+    QTest::keyClick(choices->view(), Qt::Key_Return);
+    QTest::qWait(1);
+    EXPECT_EQ(grid.GetCellValue(4, 2), "Horn");
+    Put(4, 2, "d2");
+
     QApplication::clipboard()->setText("fl\nTuba");
     grid.MoveCurrentCell(3, 2);
     grid.Paste();

@@ -290,7 +290,8 @@ static QWidget* MakeField(QWidget* parent, const CGridStyle& style)
     if (style.control == CGridControl::CheckList)
         return new CGridCheckList(parent, GetChoices(style));
     if (IsDropDown(style)) {
-        auto* choices = new QComboBox(parent);
+        auto* choices = style.control == CGridControl::ComboEdit ? new QComboBox(parent)
+                                                                 : new CGridChoiceList(parent);
         Fill(*choices, style);
         return choices;
     }
@@ -328,7 +329,10 @@ QWidget* CGridCellDelegate::createEditor(QWidget* parent, const QStyleOptionView
         QObject::connect(choices, &QComboBox::activated, &m_grid,
                          [grid = &m_grid] { grid->TransferCurrentCell(); });
         if (style.control != CGridControl::ComboEdit)
-            QTimer::singleShot(0, choices, [choices] { choices->showPopup(); });
+            QTimer::singleShot(0, choices, [choices] {
+                if (!choices->view()->isVisible())
+                    choices->showPopup();
+            });
     }
     if (style.autoSize.value_or(false)) {
         const auto grow = [grid = &m_grid] { grid->GrowWithText(); };
@@ -441,6 +445,12 @@ bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
     const bool isEnter = event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
     if (isEnter && qobject_cast<QPlainTextEdit*>(&editor))
         return false; // a new line
+    auto* list = dynamic_cast<CGridChoiceList*>(&editor);
+    if (list && !event.text().isEmpty() && event.text().front().isPrint()) {
+        list->showPopup(); // there all that is typed is looked for; else the first letter would choose
+        QApplication::sendEvent(list->view(), &event);
+        return true;
+    }
     if (event.key() == Qt::Key_Escape) {
         m_grid.TransferCurrentCell(false);
     } else if (isEnter || event.key() == Qt::Key_F2) {

@@ -6,10 +6,18 @@
 #include <QStylePainter>
 #include <QTimer>
 
+void CGridChoiceList::hidePopup()
+{
+    const bool wasOpen = view()->isVisible();
+    QComboBox::hidePopup();
+    if (wasOpen)
+        QTimer::singleShot(0, this, [this] { emit activated(currentIndex()); });
+}
+
 static constexpr int MostTicks = 64; // one bit each
 
 CGridCheckList::CGridCheckList(QWidget* parent, const std::vector<std::string>& texts)
-    : QComboBox(parent)
+    : CGridChoiceList(parent)
 {
     auto* items = new QStandardItemModel(this);
     for (std::size_t i = 0; i < texts.size(); ++i) {
@@ -67,15 +75,6 @@ bool CGridCheckList::eventFilter(QObject* object, QEvent* event)
         return true;
     }
     return QComboBox::eventFilter(object, event);
-}
-
-// What is ticked is kept however the list is closed.
-void CGridCheckList::hidePopup()
-{
-    const bool wasOpen = view()->isVisible();
-    QComboBox::hidePopup();
-    if (wasOpen)
-        QTimer::singleShot(0, this, [this] { emit activated(currentIndex()); });
 }
 
 void CGridCheckList::paintEvent(QPaintEvent*)
