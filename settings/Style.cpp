@@ -136,10 +136,12 @@ void CStyle::polish(QWidget* widget)
 {
     constexpr int MostItems = 16, Spacing = 2;
     QProxyStyle::polish(widget);
-    if (auto* choices = qobject_cast<QComboBox*>(widget))
-        choices->setMaxVisibleItems(MostItems);
-    else if (widget->inherits("QComboBoxListView"))
-        static_cast<QListView*>(widget)->setSpacing(Spacing);
+    auto* choices = qobject_cast<QComboBox*>(widget);
+    if (!choices)
+        return;
+    choices->setMaxVisibleItems(MostItems);
+    if (auto* list = qobject_cast<QListView*>(choices->view()))
+        list->setSpacing(Spacing);
 }
 
 static QPalette DarkPalette()
