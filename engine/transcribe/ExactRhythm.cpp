@@ -143,7 +143,7 @@ private:
             Halve(start, length); // quick notes after a dotted one
         else if (AllOn(start, length, 6) || AllOn(start, length, 12))
             m_tuplets.push_back({ 3, start, length });
-        else if (AllOn(start, length, 10))
+        else if (CountAttacks(start, length) > 1 && AllOn(start, length, 10))
             m_tuplets.push_back({ 5, start, length });
         else if (AllOn(start, length, 3, length / 60))
             m_tuplets.push_back({ 3, start, length });
@@ -450,8 +450,11 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
                 return other.event && other.event->GetPitch() != note.event->GetPitch();
             });
         };
-        const bool leadsOn =
-            next != m_clusters.end() && next->time <= release + Rounding && hasOtherKey(*next);
+        // No long note of another voice ends between sixteenths.
+        const bool slips =
+            length > Quarter && IsOn(release, ThirtySecond) && !IsOn(release, Sixteenth);
+        const bool leadsOn = !slips && next != m_clusters.end() &&
+                             next->time <= release + Rounding && hasOtherKey(*next);
         const int step = after->time - own.time, overlap = release - after->time;
         const int half = (step + Rounding) / 2;
         if (!leadsOn && overlap <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)

@@ -146,6 +146,11 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // dotted values inside dotted beats, and over beats that are halves
         { 3, 8, "72@0-240 74@240-600 72@600-720", "8 C5 v[, 8. D5 v=, 16 C5 v]" },
         { 3, 2, "72@0-960 74@960-2400 72@2400-2880", "2 C5 v, 2. D5 v, 4 C5 v" },
+        { 4, 4, "72@0-900 69@840-900 71@900-960 69@960-1200 67@1200-1440",
+          "4 C5~ v, 8. C5 ^[, 32 A4 ^=, 32 B4 ^], 8 A4 ^[, 8 G4 ^], 4 r" },
+        // a single late or early note makes no quintuplet
+        { 2, 4, "72@0-240 74@457-600 76@600-720 77@720-960",
+          "8 C5 v, 8 r, 16 D5 v[, 16 E5 v=, 8 F5 v]" },
         // a bass under a run lasts for its beat
         { 6, 8,
           "48@0-360 60@120-240 64@240-360 67@360-480 72@480-600 76@600-720 72@720-1440 "
