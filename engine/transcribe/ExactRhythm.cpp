@@ -441,7 +441,7 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
         exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
     if (!exact && next != after && !next[-1].grace && release - next[-1].time <= tolerance)
         return next[-1].location;
-    if (exact && next != after && !after->grace) {
+    if (next != after && !after->grace) {
         // A finger may leave its key a little after the next one is struck, also on a written place. In
         // three against four another note follows there.
         const auto hasOtherKey = [&](const CNoteCluster& c) {
