@@ -58,7 +58,8 @@ void ChooseAccidentals(const CMeasure& measure, const CTrackMeasure& source,
 {
     const auto options = ornament.GetAccidentalOptions();
     const CEngraveNote* principal = ornament.GetPrincipalNote();
-    if (!options || !principal)
+    // Drums show none. What was there stays, for a staff that has pitches again.
+    if (!options || !principal || source.GetTrack()->IsPercussion())
         return;
     const int pitch = principal->GetPitch();
     const CKeyDef key = source.GetConcertKey();

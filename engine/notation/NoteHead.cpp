@@ -132,7 +132,7 @@ int CNoteHead::GetHeadGlyph() const
 CNoteHead::Name CNoteHead::GetNoteName() const
 {
     const ClefCode clef = m_chord.clef;
-    if (clef == ClefNone || clef == ClefPercussion)
+    if (clef == ClefNone || clef == ClefPercussion || GetTrack()->IsPercussion())
         return { ' ', AccidentalNone };
     const int fromC = DiatonicStepToStaffPosition(0, clef) - step;
     return { static_cast<char>('A' + (fromC % 7 + 7 + 2) % 7), GetAccidentalBaseCode(accidental) };

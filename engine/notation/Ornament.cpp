@@ -208,8 +208,9 @@ void COrnament::DrawOver(CNotateDC& dc, int y, int length) const
     const CEngraveOrnament* engrave = GetEngraveOrnament();
     const int type = engrave->GetOrnamentType(), x = m_chord.xOffset, state = GetStateFlags();
     const auto accidentals = engrave->GetAccidentalOptions();
-    const bool hasUpper = accidentals && accidentals->hasUpper;
-    const bool hasLower = accidentals && accidentals->hasLower;
+    const bool drums = GetTrack()->IsPercussion(); // these have no pitches
+    const bool hasUpper = accidentals && !drums && accidentals->hasUpper;
+    const bool hasLower = accidentals && !drums && accidentals->hasLower;
     const auto upper =
         static_cast<AccidentalCode>(hasUpper ? ToShownAccidental(accidentals->upper, 1) : 16);
     const auto lower =

@@ -143,7 +143,6 @@ const std::set<std::string> LeftOut = {
     "PageView",
     "RefreshPage",
     "RefreshScore",
-    "InstrumentSound",
     "SelectMode",
     "ViewMeasureRange", // can be undone, and is not in the file
 };
