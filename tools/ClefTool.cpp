@@ -3,6 +3,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/notation/Clef.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/QtDC.h"
@@ -19,10 +20,21 @@
 
 namespace {
 
-const std::vector<NE::ClefCode> Clefs = { NE::ClefTreble, NE::ClefBass,      NE::ClefAlto,
-                                          NE::ClefTenor,  NE::ClefTreble8Up, NE::ClefTreble8Down };
-const CForm::Texts ClefNames = { "Treble",          "Bass",           "Alto", "Tenor",
-                                 "Treble clef 8va", "Treble clef 8vb" };
+const std::vector<NE::ClefCode> Clefs = { NE::ClefTreble,    NE::ClefBass,      NE::ClefAlto,
+                                          NE::ClefTenor,     NE::ClefTreble8Up, NE::ClefTreble8Down,
+                                          NE::ClefPercussion };
+const CForm::Texts ClefNames = { "Treble",          "Bass",     "Alto", "Tenor", "Treble clef 8va",
+                                 "Treble clef 8vb", "Drum clef" };
+
+// Drums on one line can have any clef, which changes nothing but the sign. Those of a kit have their own
+// places on five lines.
+void RefuseUnfit(const NE::CTrack& track, NE::ClefCode clef)
+{
+    if (HasDrumPlaces(track))
+        NE::Refuse("A drum kit on five lines keeps its own clef.");
+    if (clef == NE::ClefPercussion && !track.IsPercussion())
+        NE::Refuse("Only a staff of drums can have the drum clef.");
+}
 
 class CClefTool : public CTool
 {
@@ -34,7 +46,7 @@ public:
                   .palette = 300,
                   .picks = { &NE::CClef::Class },
                   .menu = { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
-                            "TrebleClef8vb", "-", "ChangeClef", "SetClefInRange", "-",
+                            "TrebleClef8vb", "DrumClef", "-", "ChangeClef", "SetClefInRange", "-",
                             "DeleteSelection" } })
     {
     }
@@ -62,6 +74,7 @@ const CCommands commands = {
     ToolChoice<CClefTool>(NE::ClefTenor,       "TenorClef",     9003, "Te&nor",           "n",   "#99,12,10 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Tenor clef (n)"),
     ToolChoice<CClefTool>(NE::ClefTreble8Up,   "TrebleClef8va", 9004, "Treble clef 8&va", "8va", "#100,12,18", "Treble clef 8va (8va)"),
     ToolChoice<CClefTool>(NE::ClefTreble8Down, "TrebleClef8vb", 9005, "Treble clef 8vb",  "8vb", "#101,12,16", "Treble clef 8vb (8vb)"),
+    ToolChoice<CClefTool>(NE::ClefPercussion,  "DrumClef",      9006, "&Drum clef",       "d",   "#96,12,16",  "Drum clef (d)"),
     { .name = "ChangeClef",
       .id = 42389,
       .text = "&Change clef using dialog",
@@ -81,20 +94,21 @@ const CPalette palette(300, { "TrebleClef", "BassClef", "AltoClef", "TenorClef",
 
 // ---------------------------------------------------------------------------------------------
 
-void AddClefField(CForm& form, NE::ClefCode& clef)
+void AddClefField(CForm& form, NE::ClefCode& clef, bool drums)
 {
     constexpr int Height = 80, FontSize = 240;
     form.Picture(Height, [&](QPainter& painter, const QRect& room) {
         const auto dc = PaintingDC(painter, painter.device()->logicalDpiY());
         NE::DrawClefInRect(*dc, clef, FontSize, FromQt(room));
     });
-    form.DropDown("Clef", PlaceIn(Clefs, clef), ClefNames);
+    form.DropDown("Clef", PlaceIn(Clefs, clef),
+                  CForm::Texts(ClefNames.begin(), ClefNames.end() - !drums)); // theirs is the last
 }
 
-bool AskForClef(NE::ClefCode& clef)
+bool AskForClef(NE::ClefCode& clef, const NE::CTrack& track)
 {
     CForm form("Clef");
-    AddClefField(form, clef);
+    AddClefField(form, clef, track.IsPercussion());
     return form.Ask();
 }
 
@@ -112,10 +126,6 @@ NE::CNotation* FindStartClef(const NE::CScore& score, const NE::CTrack& track, i
 bool CClefTool::Add(const CPlace& place)
 {
     const int measure = place.location.measure;
-    if (place.track.IsPercussion()) {
-        ShowRefusal("A staff of drums keeps its own clef.");
-        return false;
-    }
     const NE::CTrackMeasure* written = place.track.FindTrackMeasure(measure);
     // Where the staff rests, the whole measure is meant.
     const NE::CSlice slice =
@@ -123,10 +133,12 @@ bool CClefTool::Add(const CPlace& place)
     const NE::ClefCode now =
         written ? written->GetClefAt(slice) : place.track.GetMeasureStart(measure).clef;
     NE::ClefCode clef = m_clef;
-    if (now == clef && (!AskForClef(clef) || clef == now))
+    if (now == clef && !HasDrumPlaces(place.track) &&
+        (!AskForClef(clef, place.track) || clef == now))
         return false;
     const bool atStart = slice.IsZero();
     const bool done = Edit("Set Clef", [&](CUndoManager* undo) {
+        RefuseUnfit(place.track, clef);
         if (atStart)
             NE::SetStartClef(undo, place.track, measure, clef);
         else
@@ -156,8 +168,7 @@ void CClefTool::Set(NE::ClefCode clef) const
 {
     Edit("Set Clef", [&](CUndoManager* undo) {
         for (NE::CClef* present : GetSelection().Collect<NE::CClef>()) {
-            if (present->GetTrack()->IsPercussion())
-                NE::Refuse("A staff of drums keeps its own clef.");
+            RefuseUnfit(*present->GetTrack(), clef);
             present->SetClef(undo, clef);
         }
     });
@@ -181,7 +192,7 @@ void CClefTool::EditSelection()
         return;
     }
     NE::ClefCode clef = clefs.front()->clef;
-    if (AskForClef(clef))
+    if (AskForClef(clef, *clefs.front()->GetTrack()))
         Set(clef);
 }
 
@@ -202,11 +213,14 @@ void CClefTool::AskForRange() const
     int last = region ? region.GetLastMeasure() : song.GetConductor()->GetMeasureCount() - 1;
     NE::ClefCode clef = NE::ClefNone;
     CSongForm form(song, "Set Clef in Range");
-    AddClefField(form, clef);
+    AddClefField(form, clef, true);
     clef = m_clef;
-    form.Staff("Staff", track, [](const NE::CTrack& staff) { return !staff.IsPercussion(); });
+    form.Staff("Staff", track, [](const NE::CTrack& staff) { return !HasDrumPlaces(staff); });
     form.Measures("Measures", first, last);
-    form.Edit([&](CUndoManager* undo) { track->SetClefForMeasures(undo, first, last, clef); });
+    form.Edit([&](CUndoManager* undo) {
+        RefuseUnfit(*track, clef);
+        track->SetClefForMeasures(undo, first, last, clef);
+    });
 }
 
 }

@@ -3,6 +3,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMidMeasureClef.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
@@ -54,7 +55,7 @@ void CClef::Draw(CNotateDC& dc)
     dc.DrawClef(GetSign(), GetMeasure()->GetRow().GetLineCount(), IsChange(), GetStateFlags());
 }
 
-ClefCode CClef::GetSign() const { return GetTrack()->IsPercussion() ? ClefPercussion : clef; }
+ClefCode CClef::GetSign() const { return HasDrumPlaces(*GetTrack()) ? ClefPercussion : clef; }
 
 bool CClef::IsChange() const { return !IsStartClef() || !GetMeasure()->IsFirstOnStaff(); }
 

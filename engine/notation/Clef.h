@@ -15,7 +15,7 @@ public:
     CClef(CMeasure& measure, const CSlice& position, ClefCode clef);
 
     const ClefCode clef;      // by which the notes stand
-    ClefCode GetSign() const; // percussion has its own
+    ClefCode GetSign() const; // a drum kit has its own
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
     bool IsEndClef() const { return GetSlicePosition() == SliceClefAtEnd; }

@@ -155,6 +155,30 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
     EXPECT_EQ(clefs(), "tttt");
 }
 
+TEST_F(MeasureTools, DrumsOnOneLineCanHaveOtherClefs)
+{
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    const auto set = [&](const char* letters) {
+        view().GetScore()->GetSelection().Clear();
+        view().GetScore()->GetSelection().Add(*Shown<NE::CClef>()[0]);
+        view().OnSelectionChanged();
+        Type(letters);
+        return Shown<NE::CClef>()[0]->GetSign();
+    };
+    EXPECT_EQ(set("d"), NE::ClefTreble);
+    EXPECT_EQ(Status(), "Only a staff of drums can have the drum clef.");
+    view().Edit("Drums", [&](CUndoManager* undo) {
+        track.SetPercussionStaff(undo, true, NE::CTrack::OneLineStaff, true, 60);
+    });
+    EXPECT_EQ(set("b"), NE::ClefBass);
+    EXPECT_EQ(set("d"), NE::ClefPercussion);
+    view().Edit("Drums", [&](CUndoManager* undo) {
+        track.SetPercussionStaff(undo, true, NE::CTrack::NormalStaff, true, 60);
+    });
+    EXPECT_EQ(set("t"), NE::ClefPercussion);
+    EXPECT_EQ(Status(), "A drum kit on five lines keeps its own clef.");
+}
+
 TEST_F(MeasureTools, BracketsAreDrawnOverStaves)
 {
     Play({ "60@0-480", "62@0-480", "64@0-480" });
