@@ -458,7 +458,7 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
     if (grace && measure) // it has one already, which is fitted again
         slur = static_cast<CEngraveSlur*>(
             measure->FindNearestSpanningEngraveAt(CEngraveSlur::Class, start.slice, 0));
-    if (!slur)
+    if (!slur || slur->GetEndLocation() != to.GetLocation()) // that of the phrase stays
         slur = track.AddSpan<CEngraveSlur>(undo, start);
     if (!slur)
         return nullptr;
