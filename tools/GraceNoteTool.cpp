@@ -49,6 +49,11 @@ public:
                                  "GraceLeftSlur",
                                  "GraceLeftSlurAccent",
                                  "-",
+                                 ">&Written as",
+                                 "GraceEighths",
+                                 "GraceSixteenths",
+                                 "GraceThirtySeconds",
+                                 "<",
                                  "GraceSlash",
                                  "NoGraceSlash",
                                  "GraceStemUp",
@@ -82,10 +87,12 @@ public:
 
     bool Edits(const NE::CSelectedNotationList& selection) const override;
     void Deactivate() override;
+    bool TakesLettersOf(const CCommandRow& command) const override;
 
     // Of grace notes to come.
     bool slash = true;
     int stem = Group::AutomaticStem;
+    int flags = 0; // 0: as many as suit their number
 };
 
 const CToolEntry entry([] { return std::make_unique<CGraceNoteTool>(); });
@@ -106,6 +113,13 @@ void CGraceNoteTool::Deactivate()
 {
     if (GetToolMgr().selectionMode == CToolMgr::GraceNotes)
         GetToolMgr().selectionMode = CToolMgr::Notes;
+}
+
+// Those of values are about grace notes here.
+bool CGraceNoteTool::TakesLettersOf(const CCommandRow& command) const
+{
+    const std::string name = command.name;
+    return name != "EighthNote" && name != "SixteenthNote" && name != "ThirtySecondNote";
 }
 
 CGraceNoteTool& GetTool(const CNotesTool& tool)
@@ -192,12 +206,21 @@ NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)
                                        NE::CLocation(group.start.measure - 1), NE::AnyVoice);
 }
 
-NE::CEngraveSlur* FindSlur(const CPlaceOfGroup& group, const NE::CLocation& start)
+NE::CLocation GetSlurEnd(const CPlaceOfGroup& group, const Type& type)
 {
+    return type.onBeat ? group.end : group.start;
+}
+
+// The slur of the grace notes; one over the whole phrase may begin at the same note.
+NE::CEngraveSlur* FindSlur(const CPlaceOfGroup& group, const Type& type)
+{
+    const NE::CLocation start = GetShownLocation(*group.track, GetSlurStart(group, type));
+    const NE::CLocation end = GetShownLocation(*group.track, GetSlurEnd(group, type));
     const NE::CTrackMeasure* measure = group.track->FindTrackMeasure(start.measure);
     auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr;
     for (; span; span = span->GetNext()) {
-        if (auto* slur = As<NE::CEngraveSlur>(span); slur && slur->GetStartLocation() == start)
+        auto* slur = As<NE::CEngraveSlur>(span);
+        if (slur && slur->GetStartLocation() == start && slur->GetEndLocation() == end)
             return slur;
     }
     return nullptr;
@@ -211,13 +234,12 @@ void SetSlurs(CNotesTool& tool, const std::string& edit, const std::vector<CPlac
         edit,
         [&](CUndoManager* undo) {
             for (const CPlaceOfGroup& group : groups) {
-                const NE::CLocation start = GetSlurStart(group, type);
-                const NE::CLocation end = type.onBeat ? group.end : group.start;
-                if (NE::CEngraveSlur* old = FindSlur(group, start))
+                if (NE::CEngraveSlur* old = FindSlur(group, type))
                     old->Delete(undo);
                 if (type.slur)
-                    tool.GetView()->GetScore()->AddSlurAt(undo, *group.track, start, end,
-                                                          NE::SlurSide::Automatic);
+                    tool.GetView()->GetScore()->AddSlurAt(
+                        undo, *group.track, GetSlurStart(group, type), GetSlurEnd(group, type),
+                        NE::SlurSide::Automatic);
             }
         },
         subject);
@@ -241,6 +263,12 @@ void LetLongNotesWait(CUndoManager* undo, const CPlaceOfGroup& group)
     }
 }
 
+Group* FindGroup(const CPlaceOfGroup& place)
+{
+    return NE::CGraceNoteGroups(*place.track->GetTrackMeasure(place.start.measure))
+        .Find(place.start);
+}
+
 // Which side they take their time from follows from where they stand: on the beat, or before it.
 CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOfGroup group)
 {
@@ -254,6 +282,8 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
         LetLongNotesWait(undo, group);
     if (!CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem, tool.slash))
         NE::Refuse("There must be a note behind the grace notes.");
+    if (tool.flags)
+        FindGroup(group)->SetFlagCount(undo, tool.flags);
     return group;
 }
 
@@ -284,6 +314,9 @@ std::uintptr_t NextSubject()
 
 void ConvertNotes(CNotesTool& tool, const Type& type)
 {
+    const auto chords = NE::GetSelectedChords(tool.GetSelection());
+    if (!chords.empty() && GetGraceChords(tool).size() == chords.size())
+        return ShowRefusal("These are grace notes already.");
     constexpr char Name[] = "Convert Notes to Grace Notes";
     const std::uintptr_t subject = NextSubject();
     std::vector<CPlaceOfGroup> made;
@@ -347,7 +380,7 @@ void ConvertGroups(CNotesTool& tool, const Type& type)
                     const CPlaceOfGroup old(*group);
                     SetAccent(undo, old, false);
                     const Type now{ group->IsOnBeat() };
-                    if (NE::CEngraveSlur* slur = FindSlur(old, GetSlurStart(old, now)))
+                    if (NE::CEngraveSlur* slur = FindSlur(old, now))
                         slur->Delete(undo);
                     MoveAcrossBeat(undo, *group);
                 }
@@ -374,7 +407,7 @@ int GetStateOfType(CNotesTool& tool, const Type& type)
     return CheckStateOf(GetGroups(tool), [&](const Group* group) {
         const CPlaceOfGroup place(*group);
         return group->IsOnBeat() == type.onBeat && (FindAccent(place) != nullptr) == type.accent &&
-               (FindSlur(place, GetSlurStart(place, type)) != nullptr) == type.slur;
+               (FindSlur(place, type) != nullptr) == type.slur;
     });
 }
 
@@ -411,17 +444,44 @@ void TranscribeStretch(CNotesTool& tool)
     });
 }
 
-// -- Slash and stem ---------------------------------------------------------------------------
+// -- Values, slash and stem -------------------------------------------------------------------
+
+// What the user chooses for selected grace notes, the next ones get too.
+void EditGroups(CNotesTool& tool, const char* name,
+                const std::function<void(CUndoManager*, Group&)>& change)
+{
+    if (GetGroups(tool).empty())
+        return ShowStatus("The next grace notes will be written so.");
+    tool.GetView()->Edit(name, [&](CUndoManager* undo) {
+        for (Group* group : GetGroups(tool))
+            change(undo, *group);
+    });
+}
+
+template <int Flags>
+void SetValue(CNotesTool& tool)
+{
+    GetTool(tool).flags = Flags;
+    EditGroups(tool, "Set Grace Note Duration",
+               [](CUndoManager* undo, Group& group) { group.SetFlagCount(undo, Flags); });
+}
+
+template <int Flags>
+int HasValue(CNotesTool& tool)
+{
+    const auto groups = GetGroups(tool);
+    return groups.empty() ? GetTool(tool).flags == Flags
+                          : CheckStateOf(groups, [](const Group* group) {
+                                return group->GetFlagCount() == Flags;
+                            });
+}
 
 template <bool On>
 void SetSlash(CNotesTool& tool)
 {
     GetTool(tool).slash = On;
-    tool.GetView()->Edit(On ? "Add Slash to Grace Note" : "Remove Slash from Grace Note",
-                         [&](CUndoManager* undo) {
-                             for (Group* group : GetGroups(tool))
-                                 group->SetSlash(undo, On);
-                         });
+    EditGroups(tool, On ? "Add Slash to Grace Note" : "Remove Slash from Grace Note",
+               [](CUndoManager* undo, Group& group) { group.SetSlash(undo, On); });
 }
 
 template <bool On>
@@ -437,10 +497,8 @@ template <int Direction>
 void SetStem(CNotesTool& tool)
 {
     GetTool(tool).stem = Direction;
-    tool.GetView()->Edit("Set Grace Note Stem Direction", [&](CUndoManager* undo) {
-        for (Group* group : GetGroups(tool))
-            group->SetStemDirection(undo, Direction);
-    });
+    EditGroups(tool, "Set Grace Note Stem Direction",
+               [](CUndoManager* undo, Group& group) { group.SetStemDirection(undo, Direction); });
 }
 
 template <int Direction>
@@ -462,6 +520,17 @@ CCommandRow Row(unsigned id, const char* name, const char* text, const Type& typ
              .text = text,
              .run = [type](CNotesTool& tool) { ChooseType(tool, type); },
              .checked = [type](CNotesTool& tool) { return GetStateOfType(tool, type); } };
+}
+
+template <int Flags>
+CCommandRow Value(const char* name, const char* text, const char* letters, const char* picture)
+{
+    return { .name = name,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .run = [](CGraceNoteTool& tool) { SetValue<Flags>(tool); },
+             .checked = [](CGraceNoteTool& tool) { return HasValue<Flags>(tool); } };
 }
 
 constexpr int Up = 1, Down = 2;
@@ -488,6 +557,9 @@ const CCommands commands = {
       .text = "&Transcribe grace notes",
       .letters = "tgn",
       .run = TranscribeStretch },
+    Value<1>("GraceEighths",       "&Eighths",       "8",  "#215"),
+    Value<2>("GraceSixteenths",    "&Sixteenths",    "16", "#216"),
+    Value<3>("GraceThirtySeconds", "&Thirty-seconds", "32", ""),
     { .name = "GraceSlash",
       .id = 43002,
       .text = "Add slas&h to stem",

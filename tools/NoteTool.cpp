@@ -65,7 +65,7 @@ std::vector<const char*> CNoteTool::Menu()
             "LongerNote", "ShorterNote", "-",
             "ShiftNoteRight", "ShiftNoteLeft", "<",
         "-",
-        "DeleteSelection", "AddTie", "CourtesyAccidental", "NoCourtesyAccidental", "-",
+        "DeleteSelection", "AddTie", "CollapseTie", "CourtesyAccidental", "NoCourtesyAccidental", "-",
         ">&Enharmonic spelling",
             "RaiseSpelling", "LowerSpelling", "DefaultSpelling", "<",
         "AccentMark",
@@ -363,6 +363,8 @@ CCommandRow Voice(int voice, unsigned id, const char* name, const char* text, co
     return Row(
         id, name, text, letters, picture,
         [voice](CNotesTool& tool) {
+            if (tool.IsAddMode() && tool.ChooseVoice(voice))
+                return;
             tool.EditNotes("Change Voice", [voice](CUndoManager* undo, const Notes& notes) {
                 SetVoiceOfNotes(undo, notes, voice);
             });
@@ -420,6 +422,12 @@ const CCommands others = {
       .run =
           [](CNotesTool& tool) {
               tool.GetToolMgr().FindToolByCommand("Ties").SendCommand("TieToNextNote");
+          } },
+    { .name = "CollapseTie",
+      .letters = "ct",
+      .run =
+          [](CNotesTool& tool) {
+              tool.GetToolMgr().FindToolByCommand("Ties").SendCommand("CollapseTie");
           } },
     { .name = "AccentMark",
       .text = "Accent mark",

@@ -29,6 +29,12 @@ namespace {
 using Ornament = NE::CEngraveOrnament;
 using Notes = std::vector<NE::CEngraveNote*>;
 
+struct Kind
+{
+    int type;
+    const char* title; // in the undo list
+};
+
 class COrnamentTool : public CNotesTool
 {
 public:
@@ -39,6 +45,8 @@ public:
                        .palette = 1748,
                        .picks = { &NE::COrnament::Class },
                        .menu = { "ShowOrnaments",
+                                 "GraceLeft",
+                                 "GraceRight",
                                  "-",
                                  "Trill",
                                  "TrillWithLine",
@@ -64,6 +72,11 @@ public:
                                  "<",
                                  "-",
                                  "TranscribeGraceNotes",
+                                 ">&Voice",
+                                 "SingleVoice",
+                                 "UpperVoice",
+                                 "LowerVoice",
+                                 "<",
                                  "-",
                                  "DeleteSelection" } })
     {
@@ -74,17 +87,15 @@ public:
     bool Add(const CPlace& place) override;
     void Deactivate() override;
     void DeleteSelection() override;
+    bool ChooseVoice(int voice) override;
 
-    int kind = Ornament::Trill; // that a click adds
+    Kind kind{ Ornament::Trill, "Trill (tr)" }; // that a click adds
+
+private:
+    int m_voice = 0; // that a click means
 };
 
 const CToolEntry entry([] { return std::make_unique<COrnamentTool>(); });
-
-struct Kind
-{
-    int type;
-    const char* title; // in the undo list
-};
 
 // -- What is picked ---------------------------------------------------------------------------
 
@@ -102,6 +113,7 @@ std::vector<const CRuntimeClass*> COrnamentTool::GetSelectableClasses() const
 
 void COrnamentTool::Deactivate()
 {
+    m_voice = 0;
     if (GetToolMgr().selectionMode == CToolMgr::Ornaments)
         GetToolMgr().selectionMode = CToolMgr::Notes;
 }
@@ -124,6 +136,15 @@ std::string WhyNot()
 
 constexpr int Lower = 2;
 
+bool COrnamentTool::ChooseVoice(int voice)
+{
+    m_voice = voice;
+    ShowStatus(!voice           ? "A click adds the ornament to the nearest note."
+               : voice == Lower ? "Where there are two voices, a click adds to the lower one."
+                                : "Where there are two voices, a click adds to the upper one.");
+    return true;
+}
+
 void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location, int voice,
            int type)
 {
@@ -137,7 +158,7 @@ void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location,
 
 bool COrnamentTool::Add(const CPlace& place)
 {
-    const NE::CChord* chord = place.FindChord();
+    const NE::CChord* chord = place.FindChord(m_voice);
     if (!chord || chord->IsRest()) {
         ShowStatus("Click a note that is to have the ornament.");
         return false;
@@ -145,8 +166,8 @@ bool COrnamentTool::Add(const CPlace& place)
     const NE::CNotationPtr handle(*chord);
     const NE::CLocation location = chord->GetLocation();
     const int voice = chord->GetVoice();
-    const bool added = Edit("Add Ornament", [&](CUndoManager* undo) {
-        AddTo(undo, place.track, location, voice, kind);
+    const bool added = Edit(std::string("Add ") + kind.title, [&](CUndoManager* undo) {
+        AddTo(undo, place.track, location, voice, kind.type);
     });
     if (const auto* now = added ? handle.Get<NE::CChord>() : nullptr; now && now->GetOrnament())
         Select({ now->GetOrnament() });
@@ -273,7 +294,7 @@ void Choose(CNotesTool& tool, const Kind& kind)
 {
     if (tool.IsAddMode()) {
         CTool& ornaments = tool.GetToolMgr().FindToolByCommand("Ornaments");
-        static_cast<COrnamentTool&>(ornaments).kind = kind.type;
+        static_cast<COrnamentTool&>(ornaments).kind = kind;
         if (&ornaments != &tool)
             tool.GetFrame().GetPaletteMgr().SwitchTo("Ornaments");
         return;
@@ -290,7 +311,7 @@ int GetState(CNotesTool& tool, int type)
 {
     if (tool.IsAddMode()) {
         const auto* ornaments = dynamic_cast<COrnamentTool*>(&tool);
-        return ornaments && ornaments->kind == type;
+        return ornaments && ornaments->kind.type == type;
     }
     return CheckStateOf(GetOrnaments(tool),
                         [type](const auto* one) { return one->GetOrnamentType() == type; });

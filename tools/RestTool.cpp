@@ -39,6 +39,7 @@ public:
     // From rest to rest, and to notes.
     bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 
+    void SelectRests(const std::vector<NE::CNotation*>& rests) const { Select(rests); }
     Rests GetRests() const { return GetView() ? GetSelection().Collect<NE::CRest>() : Rests(); }
 };
 
@@ -50,13 +51,28 @@ template <bool Split>
 void SetVoices(CRestTool& tool)
 {
     constexpr int MiddleC = 60;
-    tool.GetView()->Edit("Change Voice", [&](CUndoManager* undo) {
+    std::vector<std::pair<NE::CTrack*, NE::CLocation>> places;
+    const bool done = tool.GetView()->Edit("Change Voice", [&](CUndoManager* undo) {
         for (const NE::CRest* rest : tool.GetRests()) {
             const NE::CLocation start = rest->GetLocation(), end = rest->GetEndLocation();
+            places.emplace_back(rest->GetTrack(), start);
             SetVoiceOfRange(*rest->GetTrack(), undo, start, end, MiddleC, Split, false);
             rest->GetTrack()->MarkMeasuresChanged(start.measure, start.measure);
         }
     });
+    if (!done)
+        return;
+    // The same rests, which have others' names now.
+    std::vector<NE::CNotation*> rests;
+    for (const auto& [track, start] : places) {
+        for (const int voice : { 0, 1, 2 }) {
+            NE::CChord* chord =
+                tool.GetView()->GetScore()->FindChord(track, start.measure, start.slice, voice);
+            if (chord && chord->IsRest())
+                rests.push_back(chord);
+        }
+    }
+    tool.SelectRests(rests);
 }
 
 template <bool Split>

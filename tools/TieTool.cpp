@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveTie.h"
+#include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
@@ -7,6 +8,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/ConvertSelection.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
@@ -55,6 +57,7 @@ public:
     void SetArc(std::optional<Direction> direction);
 
 private:
+    bool Collapse(const CPlace& place);
     std::vector<NE::CChord*> GetSelectedChords() const;
 
     bool m_collapses = false;
@@ -137,6 +140,14 @@ std::optional<CPair> FindPair(NE::CNoteHead& note)
     NE::CNoteHead* after = score.FindNoteHead(track, end.measure, end.slice, last.GetPitch(),
                                               NE::CChordCell::AnyVoice);
     return after ? std::optional(CPair{ &last, after }) : std::nullopt;
+}
+
+// Of a note that is tied on already, a click cannot mean what follows far behind.
+std::optional<CPair> FindPairToClick(NE::CNoteHead& note)
+{
+    const auto pair = FindPair(note);
+    return pair && note.GetOutgoingTie() && pair->first == note.GetLastTiedNoteHead() ? std::nullopt
+                                                                                      : pair;
 }
 
 void Tie(CUndoManager* undo, const CPair& pair)
@@ -250,18 +261,31 @@ bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
                                        !selection.Collect<NE::CNoteHead>().empty());
 }
 
+// A click on the tie itself, or on the note that it leaves.
+bool CTieTool::Collapse(const CPlace& place)
+{
+    const auto* tie = As<NE::CTie>(NE::FindNotationAtAbsPoint(
+        *place.view.GetCurrentPage(), place.view.GetScore()->GetMeasuringDC(), place.point, {},
+        &NE::CTie::Class));
+    NE::CNoteHead* note = tie ? &tie->GetFrom() : place.FindNoteHead();
+    if (!note || !CanCollapse(note->GetChord())) {
+        ShowStatus("Click a tied note that can be replaced as a Collapsed untied note.");
+        return false;
+    }
+    const NE::CNotationPtr handle(*note);
+    const bool done = Edit("Replace Tie with Collapsed Note",
+                           [&](CUndoManager* undo) { SetCollapsed(undo, note->GetChord(), true); });
+    if (NE::CNotation* collapsed = done ? handle.GetNotation() : nullptr)
+        Select({ collapsed });
+    return done;
+}
+
 bool CTieTool::Add(const CPlace& place)
 {
+    if (m_collapses)
+        return Collapse(place);
     NE::CNoteHead* note = place.FindNoteHead();
-    if (m_collapses) {
-        if (!note || !CanCollapse(note->GetChord())) {
-            ShowStatus("Click a tied note that can be replaced as a Collapsed untied note.");
-            return false;
-        }
-        return Edit("Replace Tie with Collapsed Note",
-                    [&](CUndoManager* undo) { SetCollapsed(undo, note->GetChord(), true); });
-    }
-    const auto pair = note ? FindPair(*note) : std::nullopt;
+    const auto pair = note ? FindPairToClick(*note) : std::nullopt;
     if (!pair) {
         ShowStatus(note ? "There is not an adjacent note of same pitch for tie."
                         : "Click a note that can be tied to an adjacent note with the same pitch.");
@@ -278,7 +302,7 @@ bool CTieTool::Add(const CPlace& place)
 void CTieTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
 {
     NE::CNoteHead* note = place.FindNoteHead();
-    const auto pair = note ? FindPair(*note) : std::nullopt;
+    const auto pair = note ? FindPairToClick(*note) : std::nullopt;
     if (!pair)
         return;
     const CRect first = pair->first->GetAbsoluteRect(dc),

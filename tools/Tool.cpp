@@ -157,7 +157,7 @@ std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
     return CPlace{ view, point, *under.track, *under.staff, under.location, under.step };
 }
 
-NE::CChord* CPlace::FindChord() const
+NE::CChord* CPlace::FindChord(int wantedVoice) const
 {
     enum Voice { Single, Upper, Lower };
     NE::CScore& score = *view.GetScore();
@@ -170,6 +170,8 @@ NE::CChord* CPlace::FindChord() const
     NE::CChord* lower = find(Lower);
     if (!upper || !lower)
         return upper ? upper : lower;
+    if (wantedVoice)
+        return wantedVoice == Upper ? upper : lower;
     NE::CNotateDC& dc = score.GetMeasuringDC();
     const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
     const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);

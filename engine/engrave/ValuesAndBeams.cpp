@@ -231,7 +231,7 @@ void CVoiceValues::NotateGraceNotes()
         const CEngraveGraceNoteGroup* group = (*first)->graceGroup;
         end = std::find_if(first, m_graceChords.end(),
                            [&](const CChord* chord) { return chord->graceGroup != group; });
-        const int beams = group->GetSizeClass();
+        const int beams = group->GetFlagCount();
         auto* beam = end - first > 1 ? new CBeam(m_measure) : nullptr;
         for (auto chord = first; chord != end; ++chord) {
             (*chord)->durationClass = static_cast<std::int8_t>(beams);

@@ -451,7 +451,7 @@ TEST(GraceNotes, ChangeTheirType)
     auto* group = music.track->GetSliceAtLocation(CLocation(0, 960))->FindGraceNoteGroup();
     ASSERT_TRUE(group);
     EXPECT_EQ(group->CountGraceChords(), 2);
-    EXPECT_EQ(group->GetSizeClass(), 2);
+    EXPECT_EQ(group->GetFlagCount(), 2);
     EXPECT_EQ(group->GetChordRole(CLocation(0, 720)), CEngraveGraceNoteGroup::TrailingGrace);
 
     group->ConvertType(nullptr, true);

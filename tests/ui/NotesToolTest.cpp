@@ -188,12 +188,41 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     Do("gn");
     EXPECT_TRUE(Heads()[1]->GetChord().IsGrace());
     EXPECT_EQ(Notes(), grace);
-    Do("8");
-    EXPECT_EQ(Status(), "Cannot change the attack or duration of a grace note");
+    Do("gn");
+    EXPECT_EQ(Status(), "These are grace notes already.");
+    Do("32"); // a value, for this one and those to come
+    EXPECT_EQ(Heads()[1]->GetChord().durationClass, 3);
+    Do("Back");
+    Do("gn");
+    EXPECT_EQ(Heads()[1]->GetChord().durationClass, 3);
+    EXPECT_EQ(Notes(), grace);
     // With its main note it leaves the note before it as long as it was written.
     Select({ 74, 76 });
     Do("Del");
     EXPECT_EQ(Notes(), "72@0+960 77@1440+480");
+}
+
+TEST_F(NotesTool, ChosenVoiceGetsTheOrnament)
+{
+    Play({ "72@0-960 60@0-960 74@960-1920 62@960-1920" });
+    Select({ 60, 62 });
+    Do("lv");
+    app->GetMainFrame()->GetPaletteMgr().SwitchTo("Ornaments");
+    app->GetMainFrame()->GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+    const auto click = [&] {
+        QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::NoModifier,
+                          view().GetRectInWindow(*Heads().front()).center());
+        const auto* sign =
+            dynamic_cast<NE::COrnament*>(view().GetScore()->GetSelection().GetFirst());
+        const int voice = sign ? sign->GetChord().GetVoice() : 0;
+        view().SendCommand("Undo");
+        app->GetMainFrame()->GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+        return voice;
+    };
+    ASSERT_EQ(Heads().front()->GetPitch(), 72);
+    EXPECT_EQ(click(), 1);
+    Do("lv");
+    EXPECT_EQ(click(), 2);
 }
 
 // Whatever a menu of these tools offers does something, or says why not; and can be undone.

@@ -52,15 +52,19 @@ int CEngraveGraceNoteGroup::CountGraceChords() const
     });
 }
 
-void CEngraveGraceNoteGroup::SetSizeClass(CUndoManager* undo, int count)
+int CEngraveGraceNoteGroup::GetDefaultFlagCount() const
 {
-    if (count == 0)
-        count = CountGraceChords();
-    const int sizeClass = count <= 1 ? 1 : count <= 4 ? 2 : 3;
-    if (sizeClass == m_sizeClass)
+    const int chords = CountGraceChords();
+    return chords <= 1 ? 1 : chords <= 4 ? 2 : 3;
+}
+
+void CEngraveGraceNoteGroup::SetFlagCount(CUndoManager* undo, int flags)
+{
+    if (flags == m_sizeClass)
         return;
     RecordChange(undo);
-    m_sizeClass = sizeClass;
+    m_sizeClass = static_cast<std::uint16_t>(flags);
+    MarkSpanForEngraving(undo);
 }
 
 CEngraveGraceNoteGroup::ChordRole
@@ -152,6 +156,7 @@ bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocatio
 void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 {
     const CLocation from = note.GetFirstPieceOfEvent()->GetLocation();
+    const bool hasDefault = m_sizeClass == GetDefaultFlagCount();
     note.DeleteNote(undo);
     if (Revalidate(undo, false))
         return;
@@ -164,7 +169,8 @@ void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote&
         if (!m_onBeat && from == GetStartLocation())
             SetSpan(undo, to, GetEndLocation());
     }
-    SetSizeClass(undo, 0);
+    if (hasDefault)
+        SetDefaultFlagCount(undo);
 }
 
 bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
@@ -307,7 +313,7 @@ bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& st
     }
     CTrackMeasureSlice* slice = track.GetSliceAtLocation(onBeat ? start : end, undo, true);
     auto* group = new CEngraveGraceNoteGroup(undo, slice, start, end, onBeat, stemDirection, slash);
-    group->SetSizeClass(undo, 0);
+    group->SetDefaultFlagCount(undo);
     return true;
 }
 

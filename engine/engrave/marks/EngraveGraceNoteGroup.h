@@ -29,9 +29,11 @@ public:
     bool HasSlash() const { return m_slash; }
     void SetSlash(CUndoManager* undo, bool slash);
 
-    // 1 for one chord, 2 for up to four, 3 for more. Count 0: count them.
-    int GetSizeClass() const { return m_sizeClass; }
-    void SetSizeClass(CUndoManager* undo, int count);
+    // Written as eighths (1), sixteenths or thirty-seconds (3). By themselves one chord is an eighth, up to
+    // four are sixteenths.
+    int GetFlagCount() const { return m_sizeClass; }
+    void SetFlagCount(CUndoManager* undo, int flags);
+    void SetDefaultFlagCount(CUndoManager* undo) { SetFlagCount(undo, GetDefaultFlagCount()); }
     int CountGraceChords() const;
 
     // How a chord of the group is written: see the chord kinds.
@@ -61,6 +63,7 @@ public:
     void Serialize(CArchive& archive) override;
 
 private:
+    int GetDefaultFlagCount() const;
     void ShiftNotes(CUndoManager* undo, int ticks);
     void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to);
 
