@@ -208,7 +208,17 @@ void CNoteClusterArray::GatherNotesLetGoTogether()
             }))
             continue;
         const int atStart = GetPlaceStrength(start), atEnd = GetPlaceStrength(end);
-        if (atStart || atEnd)
+        // Nobody begins to roll a chord a 32nd note before the beat but to be there on it.
+        const int beat = start + ThirtySecond;
+        const bool leadsToBeat = atStart < 2 && atEnd < 2 && end < beat &&
+                                 GetPlaceStrength(beat) == 3 && release > beat + Sixteenth &&
+                                 std::none_of(first, last, [&](const Note& note) {
+                                     return note.tick > end && note.tick <= beat;
+                                 });
+        if (leadsToBeat)
+            for (Note* note : chord)
+                note->tick = beat;
+        else if (atStart || atEnd)
             for (Note* note : chord)
                 note->tick = atStart >= atEnd ? start : end;
     }
