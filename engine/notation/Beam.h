@@ -54,6 +54,7 @@ public:
 
     CBeamNode* GetFirstNode() const { return m_first; }
     CBeamNode* GetLastNode() const { return m_last; }
+    bool IsTremoloWithoutStems() const; // between whole notes
     int GetNodeCount() const;
     int GetMaxBeamCount() const;
     bool HasTwoNoteChords() const;
@@ -80,7 +81,6 @@ private:
     friend class CBeamNode;
     void AppendNode(CBeamNode& node);
     bool IsAlternatingPattern() const;
-    bool IsTremoloWithoutStems() const; // between whole notes
     void PlaceBetweenHeads();
     struct Line; // of the stem ends
     Line ChooseLine(CNotateDC& dc) const;

@@ -2,6 +2,7 @@
 
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
@@ -108,6 +109,14 @@ void CChordCell::AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const
     side.MergeMax(ties);
 }
 
+bool CChordCell::BeginsTremoloBetweenHeads() const
+{
+    return std::any_of(std::begin(m_chords), std::end(m_chords), [](const CChord* chord) {
+        const CBeam* beam = chord ? chord->GetBeam() : nullptr;
+        return beam && beam->IsTremoloWithoutStems() && &beam->GetFirstNode()->GetChord() == chord;
+    });
+}
+
 CChordCell::Sides CChordCell::GetSides(CNotateDC& dc) const
 {
     constexpr int Gap = 20; // white that stays before what follows
@@ -120,6 +129,13 @@ CChordCell::Sides CChordCell::GetSides(CNotateDC& dc) const
     AddTieRoom(sides.right, ShortestTie - Gap,
                [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
     const CRect heads = GetHeads(dc);
+    if (BeginsTremoloBetweenHeads()) {
+        constexpr int FarAway =
+            2000; // from the staff: also high accidentals leave room for the bars
+        constexpr int ShortestBars = 210;
+        const int top = GetSpacingBand();
+        sides.right.MergeMax(CBlock{ top - FarAway, top + FarAway, heads.right + ShortestBars });
+    }
     const int y = GetSpacingBand() + HeightOfHeads;
     sides.left.MergeMax(CBlock{ y, y + 1, std::max(1, -heads.left) });
     sides.right.MergeMax(CBlock{ y, y + 1, std::max(1, heads.right - Gap / 2) });

@@ -2,9 +2,12 @@
 
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/layout/Page.h"
 #include "engine/model/Error.h"
 #include "engine/model/SongFile.h"
+#include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
 #include "engine/transcribe/TranscribeGraceNotes.h"
@@ -441,6 +444,19 @@ TEST(GraceNotes, AreFoundInAChord)
                 break;
             }
     }
+}
+
+TEST(Ornaments, TremoloBarsBetweenWholeNotesHaveRoomBeforeAccidentals)
+{
+    Music music("2c+e+g 2db'+eb'+gb'+ab' | 1c | 1c");
+    const OrnamentRequest request{ .type = O::TremoloBetweenChords };
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(nullptr, *music.track,
+                                                                       CLocation(), request));
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true });
+    const CBeam* beam = FindFirstDescendent<CBeam>(*music.score.GetPages()[0], false);
+    ASSERT_TRUE(beam);
+    EXPECT_GT(MeasureDrawing(*beam, music.score.GetMeasuringDC()).Width(), 128);
 }
 
 TEST(GraceNotes, ChangeTheirType)
