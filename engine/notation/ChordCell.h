@@ -38,7 +38,7 @@ private:
     friend class CChord;
     friend class CMeasure; // makes it: CMeasure::GetChordCell
     CChordCell(CMeasure& measure, const CSlice& position);
-    CRect GetHeads(CNotateDC& dc) const; // the box around all of them
+    CRect GetHeads(CNotateDC& dc) const;    // the box around all of them
     bool BeginsTremoloBetweenHeads() const; // whose bars need room before the next chord
     template <class Wanted>
     void AddTieRoom(CBlockRegion& side, int length, Wanted wanted) const;

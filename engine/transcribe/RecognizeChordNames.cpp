@@ -234,6 +234,7 @@ private:
     std::optional<Change> FindChangePoint(int from, int to, int tempo) const;
     bool DecideChord(int from, int to, int measureStart);
     int FindChordAt(int from, int to, int earliest) const;
+    std::optional<int> FindChordWithBass(int from, int to, int measureStart) const;
     void PlaceChord(int chord, int tick, int earliest);
     bool IsFilledBy(int chord, int from, int to) const;
     int GetTempo(int measure);
@@ -468,6 +469,31 @@ int CChordRecognizer::FindChordAt(int from, int to, int earliest) const
     return chord < 0 && m_gap ? match(from, true) : chord;
 }
 
+// In waltzes and marches the bass comes alone, and the other notes after it: together they are the
+// chord. G, then B, D and F are G7, not G and B diminished.
+std::optional<int> CChordRecognizer::FindChordWithBass(int from, int to, int measureStart) const
+{
+    const auto named = m_names.upper_bound(measureStart);
+    if (from == measureStart || named != m_names.end())
+        return {};
+    const std::vector<Attack> all = GetSounding(measureStart, to);
+    std::bitset<12> before;
+    int bass = INT_MAX, lowest = INT_MAX;
+    for (const Attack& attack : all) {
+        if (attack.start < from)
+            before.set(static_cast<std::size_t>(attack.pitch % 12));
+        int& least = attack.start < from ? bass : lowest;
+        least = std::min(least, attack.pitch);
+    }
+    if (before.count() != 1 || bass > lowest)
+        return {};
+    const int chord = FindChordAt(measureStart, to, measureStart);
+    const bool explainsAll = std::all_of(all.begin(), all.end(), [&](const Attack& attack) {
+        return Contains(chord, attack.pitch % 12);
+    });
+    return explainsAll ? std::optional(chord) : std::nullopt;
+}
+
 // True when a new chord begins there.
 bool CChordRecognizer::DecideChord(int from, int to, int measureStart)
 {
@@ -488,10 +514,14 @@ bool CChordRecognizer::DecideChord(int from, int to, int measureStart)
 
     const auto last = std::find_if(m_names.rbegin(), m_names.rend(),
                                    [](const auto& name) { return name.second >= 0; });
-    const int earliest = m_gap || heard.count() < 3
-                             ? std::max(measureStart, last == m_names.rend() ? 0 : last->first + 1)
-                             : from;
-    const int chord = FindChordAt(from, to, earliest);
+    int earliest = m_gap || heard.count() < 3
+                       ? std::max(measureStart, last == m_names.rend() ? 0 : last->first + 1)
+                       : from;
+    int chord = FindChordAt(from, to, earliest);
+    if (const auto withBass = FindChordWithBass(from, to, measureStart); chord >= 0 && withBass) {
+        chord = *withBass;
+        earliest = measureStart;
+    }
     if (chord == m_current || (chord == NoChord && isInChord))
         return false;
     if (chord == NoChord) {

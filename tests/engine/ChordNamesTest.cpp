@@ -62,6 +62,9 @@ TEST(ChordNames, AreRecognized)
         // A song: its chords change with the beats, and a chord that goes on has one name.
         { "2c,+e+g 2a,+c+e | 2f,+a,+c 2g,+b,+d | 1c,+e+g", "C Am F G C" },
         { "4c, 4e+g 4g, 4e+g | 4g, 4b,+d 4d 4b,+d", "C G" },
+        // After the bass, which belongs to them.
+        { "4c, 4e+g 4g,, 4e+g | 4g,, 4f+b+d' 4d, 4f+b+d' | 4d, 4f+a+c' 4a,, 4f+a+c' | 1c,+e+g",
+          "C G7 Dm7 C" },
         { "8c 8e 8g 8e 8c 8e 8g 8e | 8g, 8b, 8d 8b, 8g, 8b, 8d 8b,", "C G" },
         { "8a, 8c 8e 8c 8a, 8c 8e 8c | 8f, 8a, 8c 8a, 8g, 8b, 8d 8b,", "Am F G" },
         { "1c,+e+g | 1f#+g# | 1c,+e+g", "C [ __ ] C" },
