@@ -102,7 +102,7 @@ inline void CGridSample::SetUpColumns()
             .format = CGridFormat::Dollars,
             .places = 2 },
           100);
-    style(Notes, { .wrapText = true, .allowEnter = true }, 160);
+    style(Notes, { .wrapText = true, .allowEnter = true, .autoSize = true }, 160);
     style(Ring, { .value = "Ring", .control = CGridControl::Button }, 80);
 }
 

@@ -218,6 +218,52 @@ TEST_F(Grid, CheckBoxesAndChoices)
     EXPECT_EQ(grid.GetCellValue(4, 2), "d2");
 }
 
+TEST_F(Grid, NothingChangesWhatIsReadOnly)
+{
+    grid.SetReadOnly(true);
+    Type("x");
+    Press(Qt::Key_Delete);
+    Press(Qt::Key_X, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text(), "a1");
+    QApplication::clipboard()->setText("y");
+    grid.Paste();
+    Click(2, 2);
+    EXPECT_FALSE(grid.findChild<QLineEdit*>());
+    EXPECT_EQ(grid.edits, "");
+}
+
+TEST_F(Grid, KeysPassCellsThatAreHiddenOrDisabled)
+{
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 1), { .enabled = false });
+    Type("typed");
+    grid.HideRows(1, 1);
+    EXPECT_EQ(grid.edits, "1,1=typed ") << "before it was out of sight";
+    Press(Qt::Key_Down);
+    EXPECT_EQ(Current(), "c1");
+    grid.ApplyStyleToRange(CGridCellRange::Cell(4, 1), { .enabled = false });
+    Press(Qt::Key_Down);
+    Press(Qt::Key_Up);
+    EXPECT_EQ(Current(), "c1");
+    grid.SetFrozenRows(9); // more than there are
+    Press(Qt::Key_End, Qt::ControlModifier);
+    EXPECT_EQ(Current(), "d3");
+}
+
+TEST_F(Grid, AnotherButtonEndsDragging)
+{
+    QTest::mousePress(grid.viewport(), Qt::LeftButton, {}, Middle(1, 1));
+    QMouseEvent move(QEvent::MouseMove, Middle(3, 2), grid.viewport()->mapToGlobal(Middle(3, 2)),
+                     Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(grid.viewport(), &move);
+    EXPECT_FALSE(grid.GetSelectedRanges().empty());
+    QTest::mousePress(grid.viewport(), Qt::RightButton, {}, Middle(3, 2));
+    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    QApplication::sendEvent(grid.viewport(), &move);
+    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    QTest::mouseRelease(grid.viewport(), Qt::RightButton, {}, Middle(3, 2));
+    QTest::mouseRelease(grid.viewport(), Qt::LeftButton, {}, Middle(3, 2));
+}
+
 TEST_F(Grid, AListSelectsRows)
 {
     using Ranges = std::vector<CGridCellRange>;

@@ -209,6 +209,8 @@ bool CGridWnd::MoveCols(int first, int last, int destination)
 
 void CGridWnd::HideRows(int first, int last, bool hide)
 {
+    if (hide && last > 0 && !StoreOpenCells())
+        return;
     if (first == 0)
         horizontalHeader()->setVisible(!hide);
     for (CGridWnd* view : m_table.m_views) {
@@ -219,6 +221,8 @@ void CGridWnd::HideRows(int first, int last, bool hide)
 
 void CGridWnd::HideCols(int first, int last, bool hide)
 {
+    if (hide && last > 0 && !StoreOpenCells())
+        return;
     if (first == 0)
         verticalHeader()->setVisible(!hide);
     for (CGridWnd* view : m_table.m_views) {
