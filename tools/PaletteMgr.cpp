@@ -133,10 +133,10 @@ static const CCommands commands = {
     Way("Slurs", 42234, "S", "~4,20,30,20,-9",
         "Slur (Left Parenthesis or Right Parenthesis: ( or ) )"),
     Way("Hairpins", 42235, "<", "-5,14.5,29,8 -5,14.5,29,21",
-        "hairpin crescendo or diminuendo ( > or < )"),
+        "Hairpin crescendo or diminuendo ( > or < )"),
     Way("PedalMarks", 42288, "S", "#113", "Sustain pedal mark (Shift + S)"),
     Way("DynamicsP", 42283, "p", "'p'", "p, pp, ppp, or pppp (P)"),
-    Way("DynamicsM", 42284, "m", "'mp'", "mp or mp (M)"),
+    Way("DynamicsM", 42284, "m", "'mp'", "mp or mf (M)"),
     Way("DynamicsF", 42285, "f", "'f'", "f, ff, fff,  ffff, fz or fp (F)"),
     Way("DynamicsS", 42286, "s", "'sf'", "sp, sf or sfz (S)"),
 

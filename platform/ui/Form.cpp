@@ -370,21 +370,38 @@ CFormField& CForm::LongText(const std::string& label, CFormVariable<std::string>
     return Add(label, edit);
 }
 
+// "2 measures", but "1 measure". Abbreviations stay as they are.
+static QString SuffixOf(const std::string& unit, double value)
+{
+    constexpr size_t LongestAbbreviation = 2;
+    if (unit.empty())
+        return {};
+    const bool isWord = unit.size() > LongestAbbreviation && unit.back() == 's';
+    return ' ' + ToQt(value == 1 && isWord ? unit.substr(0, unit.size() - 1) : unit);
+}
+
 CFormField& CForm::Number(const std::string& label, CFormVariable<double> value,
                           const CNumberRange& range)
 {
     auto* number = new QDoubleSpinBox;
     number->setDecimals(range.decimals);
     number->setRange(range.first, range.last);
-    if (!range.unit.empty())
-        number->setSuffix(' ' + ToQt(range.unit));
+    const auto showUnit = [number, unit = range.unit] {
+        const QString suffix = SuffixOf(unit, number->value());
+        if (number->suffix() != suffix) // else the text that is being typed would change
+            number->setSuffix(suffix);
+    };
+    number->setSuffix(SuffixOf(range.unit, range.last));
+    number->setMinimumWidth(number->sizeHint().width());
     const double precision = std::pow(10, -range.decimals) / 2;
-    Tie<double>(value, [number, precision](double shown) {
+    Tie<double>(value, [number, precision, showUnit](double shown) {
         // What is being typed stays as it is, and the variable keeps what the field rounds.
         const QSignalBlocker quiet(number);
         if (std::abs(number->value() - shown) >= precision)
             number->setValue(shown);
+        showUnit();
     });
+    QObject::connect(number, &QDoubleSpinBox::valueChanged, number, showUnit);
     QObject::connect(number, &QDoubleSpinBox::valueChanged, m_dialog.get(), Take(value));
     return Add(label, number);
 }
