@@ -121,7 +121,8 @@ void CTextCell::DrawText(CNotateDC& dc, int top)
             dc.SetDrawMode(CNotateDC::Logical);
             const int y = top + ascent - height / 4;
             const int start = GetHyphenStart(dc, number, x + width);
-            dc.DC->FillRect({ start, y, start + hyphens, y + dc.ThinLine },
+            // A pixel is not a whole number of units: without the last one some hyphens would have none.
+            dc.DC->FillRect({ start, y, start + hyphens, y + dc.ThinLine + 1 },
                             dc.GetStateColor(state));
         }
         top += height;
