@@ -129,7 +129,7 @@ private:
     {
         if (IsPlain(start, length))
             return;
-        const bool divides = length > Sixteenth;
+        const bool divides = length >= Sixteenth;
         if (AllOn(start, length, 3))
             m_tuplets.push_back({ 3, start, length });
         else if (AllOn(start, length, 5))
@@ -445,7 +445,9 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     }
     while (next != m_clusters.end() && next->grace)
         ++next;
-    const bool exact = IsOnWrittenPlace(release);
+    const int inMeasure =
+        m_conductor.TicksToLocation(release + Rounding).slice.ToUnits() - Rounding;
+    const bool exact = IsOnWrittenPlace(inMeasure);
     const int length = release - own.time;
     const int tolerance = std::max(
         exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);

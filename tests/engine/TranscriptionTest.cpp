@@ -167,6 +167,10 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         EXPECT_EQ(music.Measure(0), c.text)
             << c.numerator << '/' << c.denominator << ' ' << c.notes;
     }
+    // Places are counted from the barline.
+    const char* waltz =
+        "72@0-120 74@120-240 76@240-360 72@480-624 72@720-840 74@840-960 76@960-1080";
+    EXPECT_EQ(Transcription(Performance({ waltz }, 3, 16)).Measure(1), "16 r, 8 C5 v");
 }
 
 // Else every later edit of the measure would be refused.
