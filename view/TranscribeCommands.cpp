@@ -51,11 +51,8 @@ static void SplitDrums(CBVView& view)
                                 "The part shows no drums."));
     if (!track)
         return;
-    // A stroke has no length: it is written until the next beat, not with rests behind it.
-    constexpr int Quarter = 480;
     NE::CRhythmStyleOptions options = CTranscriptionChoice().GetOptions();
     options.splitVoices = false;
-    options.minimumRestNotRemoved = Quarter;
     view.Edit("Split Drums", [&](CUndoManager* undo) {
         const auto drums = SplitDrumTrack(
             *track, undo, GetProgram()->GetPlayer().GetMidi().GetConfig(), options, nullptr);

@@ -271,7 +271,7 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
                 continue;
             CEngraveNote* note = m_notes[i].event->GetEngraveNote();
             ENGINE_ASSERT(note, "Duration");
-            const CLocation end = HasDrumPlaces(*m_track) ? ChooseDrumEnd(cluster, m_notes[i])
+            const CLocation end = m_track->IsPercussion() ? ChooseDrumEnd(cluster, m_notes[i])
                                   : m_exact               ? ChooseExactEnd(cluster, m_notes[i])
                                                           : ChooseNotatedEnd(cluster, m_notes[i]);
             const CLocation latest(location.measure + 1 + m_mostMeasures);
@@ -282,20 +282,22 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
     return cluster;
 }
 
-// However long a drum sounds, it is written up to the next stroke of the same hands or feet, or to the
-// next beat.
+// However long a drum sounds, it is written up to the next stroke, or to the next beat. Hands and feet
+// have lengths of their own where they stand apart.
 CLocation CNoteClusterArray::ChooseDrumEnd(std::size_t cluster, const Note& note) const
 {
     const CLocation start = m_clusters[cluster].location;
     const CMeterDef& meter = m_conductor.GetConductorMeasure(start.measure)->GetMeter();
     const int beat = std::max(meter.GetGroupLengthOrQuarter(), 1);
     CLocation end(start.measure, CSlice((start.slice.ToUnits() / beat + 1) * beat), meter);
+    const bool apart = HasDrumPlaces(*m_track);
     const bool foot = GetDrumPlace(note.event->GetPitch()).foot;
     for (std::size_t i = cluster + 1; i < m_clusters.size() && m_clusters[i].location < end; ++i) {
         const auto notes = m_notes.begin() + m_clusters[i].firstNote;
         if (m_clusters[i].location > start &&
             std::any_of(notes, notes + m_clusters[i].noteCount, [&](const Note& other) {
-                return other.event && GetDrumPlace(other.event->GetPitch()).foot == foot;
+                return other.event &&
+                       (!apart || GetDrumPlace(other.event->GetPitch()).foot == foot);
             }))
             end = m_clusters[i].location;
     }

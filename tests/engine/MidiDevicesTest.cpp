@@ -228,7 +228,7 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     midi->SelectConfigAtStartUp("Home");
     midi->GetCurrentConfig()->OpenPorts();
 
-    MusicText music("36@0+480 38@480+480 36@960+480 38@960+480");
+    MusicText music("36@0+240 38@480+480 36@960+480 38@960+480");
     music.undo.BeginTransaction("Split Drums");
     music.track->AssignDefaultMidiDevice(midi->GetCurrentConfig(), true);
     const auto added = SplitDrumTrack(*music.track, &music.undo, midi->GetCurrentConfig(),
@@ -238,12 +238,12 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     EXPECT_EQ(added->first->GetName(), "Bass Drum 1");
     EXPECT_EQ(added->last->GetName(), "Acoustic Snare");
     EXPECT_EQ(added->last->GetTrackMeasure(0)->GetClef(), ClefPercussion);
-    EXPECT_EQ(MusicReader(added->first).Notes().substr(0, 4), "36@0");
+    EXPECT_EQ(MusicReader(added->first).Notes(), "36@0+480 36@960+480"); // each fills its beat
 
     // On one line, and at one pitch, no two notes begin together.
     music.track->SetPercussionStaff(nullptr, true, CTrack::OneLineStaff, false, 40);
     music.Measure().ValidateNotes();
-    EXPECT_EQ(music.Notes(), "40@0+480 40@480+480 40@960+480");
+    EXPECT_EQ(music.Notes(), "40@0+240 40@480+480 40@960+480");
 }
 
 TEST(MidiDevices, AreThoseOfTheSong)
