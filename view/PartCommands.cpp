@@ -41,12 +41,20 @@ static std::set<const NE::CTrack*> GetAllTracks(const Part& part)
     return tracks;
 }
 
-// In a new song all staves are new, and nobody wonders.
-static bool AreAllNew(const Part& part)
+// Those that were added while another part was viewed. They are hidden until the user has chosen. In a new
+// song all staves are marked, and nobody wonders.
+static std::set<const NE::CStaffDescription*> FindNewStaves(const Part& part)
 {
-    return std::all_of(part.GetStaves().begin(), part.GetStaves().end(), [](const auto* staff) {
-        return staff->IsConductor() || staff->GetReferenceValue();
-    });
+    std::set<const NE::CStaffDescription*> found;
+    bool all = true;
+    for (const NE::CStaffDescription* staff : part.GetStaves()) {
+        if (staff->IsConductor())
+            continue;
+        all &= staff->GetReferenceValue() != 0;
+        if (staff->GetReferenceValue() && staff->IsHidden())
+            found.insert(staff);
+    }
+    return all ? std::set<const NE::CStaffDescription*>() : found;
 }
 
 static void ChooseStaves(CBVView& view)
@@ -54,15 +62,13 @@ static void ChooseStaves(CBVView& view)
     Part& part = *view.GetStaffArrangement();
     std::vector<NE::CStaffDescription*> all, shown;
     CForm::Texts names;
-    const bool allNew = AreAllNew(part);
-    bool anyNew = false;
+    const auto added = FindNewStaves(part);
+    const bool anyNew = !added.empty();
     for (NE::CStaffDescription* staff : part.GetStaves()) {
         if (staff->IsConductor())
             continue;
-        const bool added = !allNew && staff->GetReferenceValue();
-        anyNew |= added;
         all.push_back(staff);
-        names.push_back((added ? "(new) " : "") + staff->GetTrack()->GetName());
+        names.push_back((added.contains(staff) ? "(new) " : "") + staff->GetTrack()->GetName());
         if (!staff->IsHidden())
             shown.push_back(staff);
     }
@@ -148,7 +154,7 @@ static void SelectPart(CBVView& view)
         chosen ? Show(view, undo, *chosen) : ShowAllStaves(edit);
     });
     Part& shown = *view.GetStaffArrangement();
-    if (!AreAllNew(shown) && shown.CheckNewStaves())
+    if (!FindNewStaves(shown).empty() && shown.CheckNewStaves())
         ChooseStaves(view);
 }
 

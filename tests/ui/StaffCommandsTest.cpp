@@ -5,6 +5,8 @@
 #include "tests/ui/SongInWindow.h"
 
 #include <QComboBox>
+#include <QLineEdit>
+#include <QListWidget>
 
 namespace {
 
@@ -148,6 +150,42 @@ TEST_F(StaffCommands, PartsArePreparedForSingersBeginnersAndPianists)
         EXPECT_EQ(Staves(), before);
         EXPECT_TRUE(Picture() == picture) << c.kind;
     }
+}
+
+// Only what was added while another part was viewed is new to the reader of a part.
+TEST_F(StaffCommands, APartTellsWhichStavesAreNew)
+{
+    OpenBand();
+    const NE::CTrackList& tracks = view().GetSong()->GetTracks();
+    view().GetRegion().SetStaves(*tracks[2], *tracks[2]);
+    view().SendCommand("SplitHands");
+    const auto listed = [&](const char* command, int part) {
+        std::string names;
+        const auto read = [&](QDialog& dialog) {
+            auto& list = *dialog.findChild<QListWidget*>();
+            for (int i = 0; i < list.count(); ++i)
+                names += list.item(i)->text().toStdString() + ", ";
+            dialog.accept();
+        };
+        WhenAsked([&, read](QDialog& dialog) {
+            if (part < 0)
+                return read(dialog);
+            dialog.findChild<QListWidget*>()->setCurrentRow(part);
+            WhenAsked(read);
+            dialog.accept();
+        });
+        view().SendCommand(command);
+        return names;
+    };
+    EXPECT_EQ(listed("SelectStavesForPart", -1), "Flute, Piano RH, Piano LH, Kit, ");
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Name").setText("Second");
+        dialog.accept();
+    });
+    view().SendCommand("ClonePart");
+    view().GetRegion().SetStaves(*tracks[1], *tracks[1]);
+    view().SendCommand("CloneStaff");
+    EXPECT_EQ(listed("SelectPart", 0), "Flute, (new) Flute Copy 2, Piano RH, Piano LH, Kit, ");
 }
 
 }
