@@ -40,13 +40,28 @@ CBVApp::~CBVApp() { NE::SetEngineHost(nullptr); }
 
 // -- From start to end ------------------------------------------------------------------------
 
+class CBrevantoCommandLineInfo : public CCommandLineInfo
+{
+public:
+    void ParseParam(const std::string& text, bool isFlag, bool isLast) override
+    {
+        CCommandLineInfo::ParseParam(text, isFlag, isLast);
+        if (isFlag &&
+            QString::fromStdString(text).compare("reporterrors", Qt::CaseInsensitive) == 0)
+            m_reportErrors = true;
+    }
+
+    bool m_reportErrors = false;
+};
+
 bool CBVApp::InitInstance()
 {
-    CCommandLineInfo info;
+    CBrevantoCommandLineInfo info;
     ParseCommandLine(info);
     if (info.m_shellCommand == CCommandLineInfo::ShowUsage) {
         std::cout
             << "solvio [FILE]...                       opens songs and MIDI files\n"
+               "solvio -reporterrors                   tells how to report the last crash\n"
                "solvio -p FILE                         prints it on the usual printer\n"
                "solvio -pt FILE PRINTER DRIVER PORT    prints it on that printer; the driver\n"
                "                                       can be \"\", the port is not needed\n"
@@ -99,7 +114,7 @@ bool CBVApp::InitInstance()
     if (!Setting::DisplayFirstTip) // newcomers are welcomed by the start page
         ShowSplash(3500);
     Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
-    OfferErrorReport();
+    OfferErrorReport(info.m_reportErrors);
     m_exitStatus = 0;
     return true;
 }

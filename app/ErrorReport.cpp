@@ -7,13 +7,16 @@
 #include "settings/Settings.h"
 
 #include <cstdio>
+#include <filesystem>
 
 std::string GetErrorReportPath() { return DataFolder() + "/ErrorReport.txt"; }
 
-void OfferErrorReport()
+void OfferErrorReport(bool isAskedFor)
 {
     const std::string fresh = DataFolder() + "/CrashReport.txt";
-    if (!std::rename(fresh.c_str(), GetErrorReportPath().c_str()) && Setting::ReportErrors)
+    const bool isNew = !std::rename(fresh.c_str(), GetErrorReportPath().c_str());
+    if ((isNew && Setting::ReportErrors) ||
+        (isAskedFor && std::filesystem::exists(GetErrorReportPath())))
         ShowAnnouncement("error");
 }
 

@@ -5,6 +5,6 @@
 // such report; there may be none.
 std::string GetErrorReportPath();
 
-// At the start: if the program ended by itself the last time, and the user has chosen to help with that,
-// tells how to send the report. Each report is offered once.
-void OfferErrorReport();
+// At the start: tells how to send the report, if the program ended by itself the last time and the user has
+// chosen to help with that, or if he asks for the last report now.
+void OfferErrorReport(bool isAskedFor);
