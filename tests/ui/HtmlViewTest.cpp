@@ -48,19 +48,21 @@ TEST_F(HtmlPages, ACrashIsReportedOnceAndOnlyWhenTheUserWantsTo)
 {
     const auto crash = [] {
         WriteFile(DataFolder() + "/CrashReport.txt", "Signal 11", 9);
-        OfferErrorReport();
+        OfferErrorReport(false);
         return GetFileStamp(GetErrorReportPath()).has_value();
     };
     EXPECT_TRUE(crash());
     EXPECT_EQ(Windows().size(), 0);
     app->GetMainFrame()->SendCommand("ToggleErrorReporting");
-    OfferErrorReport(); // the old one
+    OfferErrorReport(false); // the old one
     EXPECT_EQ(Windows().size(), 0);
     EXPECT_TRUE(crash());
     ASSERT_EQ(Windows().size(), 1);
     Click("Return");
-    OfferErrorReport();
+    OfferErrorReport(false);
     EXPECT_EQ(Windows().size(), 0);
+    OfferErrorReport(true);
+    EXPECT_EQ(Windows().size(), 1);
 }
 
 TEST(PictureColours, ChangeOnlyWhatIsSeen)
