@@ -5,6 +5,7 @@
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 
 #include <algorithm>
 #include <bit>
@@ -230,7 +231,13 @@ void CTrackMeasureZone::DivideTuplet(CUndoManager* undo)
         return;
     CTrackMeasure* measure = GetTrackMeasure();
     const int half = (GetEnd().ToUnits() - m_start.ToUnits()) / 2;
-    new CTrackMeasureZone(undo, measure, m_start.AddUnits(half), m_voiceKind, m_tupletKind);
+    const CLocation middle = measure->GetLocation(m_start.AddUnits(half));
+    for (const CEngraveNote* note :
+         CollectNotesInRange(*measure->GetTrack(), measure->GetLocation(m_start), middle)) {
+        if (note->GetZone() == this && note->GetNotatedEnd() > middle)
+            Refuse("A note of the tuplet lasts across its middle.");
+    }
+    new CTrackMeasureZone(undo, measure, middle.slice, m_voiceKind, m_tupletKind);
     measure->SetNeedsEngraving(undo);
 }
 

@@ -1,12 +1,15 @@
+#include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/Page.h"
 #include "engine/model/SongFile.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackMeasure.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/Slur.h"
 #include "tests/engine/MusicText.h"
 #include "tests/engine/Performance.h"
 #include "tests/ui/Answers.h"
@@ -113,6 +116,18 @@ TEST_F(NotesTool, WritesWhatIsTyped)
     }
 }
 
+TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
+{
+    Play({ "72@0-160 74@160-320 76@320-480 77@480-640 79@640-800 81@800-960 60@960-1920" });
+    Select({ 72 });
+    Do("dt");
+    EXPECT_EQ(Status(), "A note of the tuplet lasts across its middle.");
+    Do("jt");
+    EXPECT_EQ(Status(), "Ready");
+    Do("dt");
+    EXPECT_EQ(Status(), "Ready");
+}
+
 TEST_F(NotesTool, StepsOnOneSelectionAreUndoneTogether)
 {
     Play({ "72@0-480 74@480-960 76@1440-1920" });
@@ -202,6 +217,29 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     EXPECT_EQ(Notes(), "72@0+960 77@1440+480");
 }
 
+TEST_F(NotesTool, SlurOfThePhraseOutlivesThatOfItsGraceNotes)
+{
+    Play({ "72@0-930 74@930-960 76@960-1440 77@1440-1920" });
+    CMainFrame& frame = *app->GetMainFrame();
+    const auto slurs = [&] {
+        int count = 0;
+        for (const auto* span = Hand(1).GetTrackMeasure(0)->GetFirstSpanningEngrave(); span;
+             span = span->GetNext())
+            ++count;
+        return count;
+    };
+    view().Edit("Slur", [&](CUndoManager* undo) {
+        view().GetScore()->AddSlurAt(undo, Hand(1), {}, NE::CLocation(0, NE::CSlice(1440)),
+                                     NE::SlurSide::Above);
+    });
+    ASSERT_EQ(slurs(), 1);
+    for (const auto& [command, after] : { std::pair("GraceLeftSlur", 2), { "GraceLeft", 1 } }) {
+        Select({ 74 });
+        frame.SendCommand(FindCommand(std::string(command))->id);
+        EXPECT_EQ(slurs(), after) << command << Status();
+    }
+}
+
 TEST_F(NotesTool, ChosenVoiceGetsTheOrnament)
 {
     Play({ "72@0-960 60@0-960 74@960-1920 62@960-1920" });
@@ -245,11 +283,11 @@ TEST_F(NotesTool, EveryCommandAnswersAndCanBeUndone)
                                                    { 52, 53, 55 },
                                                    { 48, 50 } }) {
                 Select(notes);
-                if (!view().QueryCommand(command.c_str()).enabled)
+                if (!app->GetMainFrame()->QueryCommand(row->id).enabled)
                     continue;
                 if (command == "TranscribeGraceNotes")
                     view().GetRegion().SetStaves(Hand(1), Hand(2));
-                view().SendCommand(command.c_str());
+                app->GetMainFrame()->SendCommand(row->id);
                 EXPECT_TRUE(messages.empty()) << command << messages;
                 EXPECT_EQ(Status().find("unexpectedly"), std::string::npos) << command << Status();
                 while (view().QueryCommand("Undo").enabled)
