@@ -99,9 +99,14 @@ void CRangeSelection::DragTo(CPoint point)
         region.lastTrack = staves.back();
     } else if (m_view.GetStaffArrangement()->IsTrackAbove(under.track, region.firstTrack))
         region.lastTrack = region.firstTrack;
-    if (const NE::CLocation end = EndOf(under); region.from < end)
-        region.to = end;
+    region.to = std::max(region.from, EndOf(under));
     Set(region);
 }
 
-void CRangeSelection::End() { m_dragging = false; }
+// Drawn back to before it began, it is given up.
+void CRangeSelection::End()
+{
+    m_dragging = false;
+    if (m_region.to <= m_region.from)
+        Clear();
+}

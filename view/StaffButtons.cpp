@@ -15,6 +15,7 @@
 #include "view/Program.h"
 #include "view/SongDocument.h"
 #include "view/SongForm.h"
+#include "view/StaffCommands.h"
 #include "view/StaffSetup.h"
 
 #include <QHelpEvent>
@@ -177,8 +178,7 @@ static void ToggleSolo(CBVView& view, NE::CStaffDescription& staff)
     });
 }
 
-// The user plays this staff himself, with its sound.
-static void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff)
+void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff)
 {
     view.Edit("Change Staff Solo", [&](CUndoManager* undo) {
         view.GetStaffArrangement()->TogglePlayAlongStaff(undo, &staff);

@@ -12,6 +12,7 @@
 #include "view/BVView.h"
 #include "view/Player.h"
 #include "view/Program.h"
+#include "view/StaffCommands.h"
 
 #include <QGuiApplication>
 #include <QMouseEvent>
@@ -32,6 +33,32 @@ QPoint CBVView::ToPixel(const QMouseEvent& event) const
     return (event.position() * devicePixelRatioF()).toPoint();
 }
 
+static std::optional<NE::CFindLocationAtPoint> FindPlace(const CBVView& view, CPoint point)
+{
+    NE::CFindLocationAtPoint under(*view.GetCurrentPage(), point,
+                                   view.GetScore()->GetMeasuringDC());
+    return under.Find() ? std::optional(under) : std::nullopt;
+}
+
+// With S held, a click opens the menu of the staff; with R, the user plays along on it. With P, and while
+// music plays, it goes on from there.
+static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
+{
+    const bool wantsMenu = IsKeyDown('S'), playsAlong = IsKeyDown('R') && NotWhilePlaying();
+    if (!wantsMenu && !playsAlong && !IsKeyDown('P') && !GetProgram()->IsPlaying())
+        return false;
+    const auto under = FindPlace(view, point);
+    CPlayer& player = GetProgram()->GetPlayer();
+    if (under && wantsMenu) {
+        view.PopUpStaffMenu(*under->track, screen);
+    } else if (under && playsAlong) {
+        TogglePlayAlong(view, *view.GetStaffArrangement()->FindStaffOfTrack(under->track));
+        player.UpdateTracks();
+    } else if (under)
+        player.MoveTo(view, under->location);
+    return true;
+}
+
 void CBVView::mousePressEvent(QMouseEvent* event)
 {
     const QPoint pixel = ToPixel(*event);
@@ -44,16 +71,8 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
         return;
     const CPoint point = ToPage(pixel);
-    const bool wantsStaff = IsKeyDown('S');
-    if (wantsStaff || GetProgram()->IsPlaying() || IsKeyDown('P')) {
-        const auto dc = CreateNotateDC(nullptr);
-        NE::CFindLocationAtPoint under(*GetCurrentPage(), point, *dc);
-        if (under.Find() && wantsStaff)
-            PopUpStaffMenu(*under.track, event->globalPosition().toPoint());
-        else if (under.Find())
-            GetProgram()->GetPlayer().MoveTo(*this, under.location);
+    if (ClickPlace(*this, point, event->globalPosition().toPoint()))
         return;
-    }
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     m_press = pixel;
     m_bandStart = point;
@@ -95,7 +114,15 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
     if (event->button() != Qt::LeftButton)
         return mousePressEvent(event);
     if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true) ||
-        !GetCurrentPage() || PressSelectedText(ToPage(ToPixel(*event))))
+        !GetCurrentPage())
+        return;
+    const CPoint point = ToPage(ToPixel(*event));
+    if (IsKeyDown('P') && NotWhilePlaying()) {
+        if (const auto under = FindPlace(*this, point))
+            GetProgram()->GetPlayer().Play(*this, under->location);
+        return;
+    }
+    if (PressSelectedText(point))
         return;
     if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
         !Frame().GetToolMgr().IsStandBy(CurrentTool()))

@@ -188,4 +188,38 @@ TEST_F(StaffCommands, APartTellsWhichStavesAreNew)
     EXPECT_EQ(listed("SelectPart", 0), "Flute, (new) Flute Copy 2, Piano RH, Piano LH, Kit, ");
 }
 
+TEST_F(StaffCommands, AClickWithALetterHeldIsForTheStaffOrThePlace)
+{
+    const auto clickWith = [&](Qt::Key key, const NE::CNotation& object) {
+        QTest::keyPress(&view(), key);
+        Click(object);
+        QTest::keyRelease(&view(), key);
+    };
+    OpenBand();
+    NE::CChord& chord = *Chords()[1];
+    const NE::CStaffDescription& staff =
+        *view().GetStaffArrangement()->FindStaffOfTrack(chord.GetTrack());
+    clickWith(Qt::Key_R, chord);
+    EXPECT_TRUE(staff.IsPlayAlong());
+    view().SendCommand("Undo");
+    EXPECT_FALSE(staff.IsPlayAlong());
+    clickWith(Qt::Key_P, chord);
+    EXPECT_EQ(view().GetPlaybackPlace(), chord.GetLocation());
+}
+
+TEST_F(StaffCommands, ARegionIsDrawnForwardOnly)
+{
+    OpenBand();
+    const std::vector<NE::CChord*> chords = Chords();
+    const auto later = std::find_if(chords.begin(), chords.end(), [&](const NE::CChord* chord) {
+        return chord->GetLocation() > chords[0]->GetEndLocation();
+    });
+    ASSERT_NE(later, chords.end());
+    const QPoint first = Where(*chords[0]), second = Where(**later);
+    Drag(first, second, Qt::ControlModifier);
+    EXPECT_TRUE(view().GetRegion());
+    Drag(second, first, Qt::ControlModifier);
+    EXPECT_FALSE(view().GetRegion());
+}
+
 }
