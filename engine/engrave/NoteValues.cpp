@@ -405,7 +405,7 @@ std::optional<NotatedValue> KeepInOneValue(int position, int length, const CMete
         if (meter.numeratorParts[0] % 3)
             return {};
         // Inside a dotted beat any value that begins on its own grid, also the part of a longer note.
-        if (position % beat) {
+        if (position % beat || length < beat) {
             const int written = std::min(length, beat - position % beat);
             const auto inside = FindPlainValue(written);
             return inside && position % beat % (inside->base / 2) == 0

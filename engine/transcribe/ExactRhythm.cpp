@@ -494,7 +494,10 @@ CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& not
     }
     // Nobody writes a 64th rest either, but for a note as short.
     const int silence = next == m_clusters.end() ? Quarter : next->time - release;
-    if (silence <= tolerance || (silence <= ThirtySecond / 2 + Rounding && 2 * silence <= length))
+    const bool dotted = !own.tupletKind && next != m_clusters.end() &&
+                        std::abs(next->time - own.time - Sixteenth * 3 / 2) <= Rounding;
+    if (silence <= tolerance || (dotted && 2 * silence <= length + Rounding) ||
+        (silence <= ThirtySecond / 2 + Rounding && 2 * silence <= length))
         return next->location;
 
     const int measure = m_conductor.TicksToLocation(release + Rounding).measure;

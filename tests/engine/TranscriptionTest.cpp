@@ -150,6 +150,9 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
           "4 C5~ v, 8. C5 ^[, 32 A4 ^=, 32 B4 ^], 8 A4 ^[, 8 G4 ^], 4 r" },
         { 1, 4, "62@0-100 64@60-160 67@120-220 62@180-280 64@240-340 67@300-400 62@360-480",
           "32 D4 ^[, 32 E4 ^=, 32 G4 ^=, 32 D4 ^=, 32 E4 ^=, 32 G4 ^=, 16 D4 ^]" },
+        // dotted notes that are let go a little early
+        { 3, 8, "72@0-120 74@180-300 76@360-480 77@540-660",
+          "16. C5 v[, 16. D5 v=, 16. E5 v=, 16 F5 v], 32 r" },
         // a chord that is rolled up to the beat
         { 2, 4, "48@0-420 55@0-420 48@420-960 55@450-960", "4 C3 G3 v, 4 C3 G3 v" },
         // a single late or early note makes no quintuplet
