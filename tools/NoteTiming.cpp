@@ -3,6 +3,7 @@
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/layout/Page.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/MusicDefinitions.h"
@@ -81,6 +82,18 @@ void MoveStart(CNotesTool& tool)
            });
 }
 
+// A note that now lasts into the next page is followed there.
+void KeepEndInView(const CNotesTool& tool)
+{
+    if (tool.GetNotes().empty())
+        return;
+    CBVView& view = *tool.GetView();
+    const NE::CLocation end = tool.GetNotes().front()->GetNotatedEnd();
+    const int measure = end.slice.IsZero() ? end.measure - 1 : end.measure;
+    if (!view.GetCurrentPage() || view.GetCurrentPage()->GetLastMeasureNumber() < measure)
+        view.GoToMeasure(measure);
+}
+
 template <bool Later>
 void MoveEnd(CNotesTool& tool)
 {
@@ -92,6 +105,7 @@ void MoveEnd(CNotesTool& tool)
                                     note.GetConductor()->GetTicksBetween(note.GetLocation(), *to));
                return note;
            });
+    KeepEndInView(tool);
 }
 
 const CCommands commands = {
