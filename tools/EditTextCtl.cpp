@@ -26,10 +26,6 @@ CEditTextCtl::CEditTextCtl(CBVView& view, Typing typing)
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setFrameStyle(QFrame::Box | QFrame::Plain);
     document()->setDocumentMargin(0);
-    QTextOption option;
-    option.setWrapMode(QTextOption::NoWrap);
-    option.setAlignment(m_typing.isCentred ? Qt::AlignHCenter : Qt::AlignLeft);
-    document()->setDefaultTextOption(option);
 
     const QColor paper = IsDark(m_view.palette()) ? QColor(PaperInTheDark) : QColor(Qt::white);
     const COLORREF text = m_view.GetScore()->GetMeasuringDC().GetFlagColor(NE::CNotation::Selected);
@@ -127,6 +123,11 @@ void CEditTextCtl::Fit()
             setFont(font);
             document()->setDefaultFont(font);
         }
+        const Qt::Alignment lines = look->anchor == Middle ? Qt::AlignHCenter : Qt::AlignLeft;
+        if (QTextOption option = document()->defaultTextOption(); option.alignment() != lines) {
+            option.setAlignment(lines);
+            document()->setDefaultTextOption(option);
+        }
         const int margin = int(std::lround(m_typing.frame * scale));
         setViewportMargins(margin, margin, margin, margin);
         QRect place = GetPlace(*look).adjusted(-margin, -margin, margin, margin);
@@ -150,7 +151,7 @@ QRect CEditTextCtl::GetPlace(const Look& look) const
     const double text = document()->idealWidth();
     const int width = int(std::ceil(text)) + fontMetrics().horizontalAdvance('i') + RoomForCaret;
     const int height = int(std::ceil(document()->size().height()));
-    const double left = baseline.x() - (m_typing.isCentred ? width / 2.0 : 0);
+    const double left = baseline.x() - width * look.anchor;
     const int edge = frameWidth();
     return QRect(int(std::lround(left)), int(std::lround(baseline.y() - ascent)), width, height)
         .adjusted(-edge, -edge, edge, edge);

@@ -22,17 +22,19 @@ class CBVView;
 class CEditTextCtl : public QTextEdit, public CWnd
 {
 public:
+    static constexpr double Middle = 0.5;
     struct Look
     {
-        CPoint baseline; // of the first line, on the page: its left end, or its middle
+        CPoint baseline; // of the first line, on the page
         CFont font;      // in logical units
+        double anchor =
+            0; // what stands there: 0 the left end of the text, 0.5 its middle, 1 its right end
     };
     struct Typing
     {
         std::string text;
         int line = 0; // the caret stands at its end; missing lines are added
         bool severalLines = false;
-        bool isCentred = false;
         int frame = 0; // width around it, in logical units
         // Asked after each change of the page. Nothing: the text has left it.
         std::function<std::optional<Look>()> look;

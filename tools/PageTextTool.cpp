@@ -43,6 +43,8 @@ constexpr PageChoice PageChoices[] = {
 
 const PageChoice& Choice(ShownOn pages) { return PageChoices[int(pages)]; }
 
+constexpr const char* SongTitle = "<songtitle>";
+
 class CPageTextTool : public CTextTool
 {
 public:
@@ -72,6 +74,7 @@ public:
     bool AddAtPoint(CBVView& view, CPoint point) override;
     void Activate() override;
     void Deactivate() override;
+    void OnSelectionChanged() override;
     bool GreysMusic() const override { return true; }
 
     // In add mode, where the next text will stand; in select mode, where the selected ones do.
@@ -90,6 +93,8 @@ protected:
         return { made.point.x, made.point.y + GetAscent(made.font) / 3 };
     }
     using CTextTool::GetBaseline;
+    double GetAnchor(const NE::CNotation* object) const override;
+    std::string GetHint() const override;
 
 private:
     std::vector<NE::CPageText*> GetPageTexts() const
@@ -169,7 +174,7 @@ const CCommands commands = {
        "@format-justify-right",  "Right-Justify Page Text"),
 
     Field("<page>",      "AddPageNumber", 35967, "Insert page number", "Ctrl+Shift+P", "'#'"),
-    Field("<songtitle>", "AddSongTitle",  42414, "Insert song title",  "Ctrl+Shift+T", "'T'"),
+    Field(SongTitle,     "AddSongTitle",  42414, "Insert song title",  "Ctrl+Shift+T", "'T'"),
     Field("<filename>",  "AddFileName",   35969, "Insert file path",   "Ctrl+Shift+F", "'file'"),
     Field("<partname>",  "AddPartName",   35968, "Insert part name",   "Ctrl+Shift+I", "'part'"),
 };
@@ -330,6 +335,17 @@ void CPageTextTool::Justify(const char* edit, int justification)
     });
 }
 
+double CPageTextTool::GetAnchor(const NE::CNotation* object) const
+{
+    if (!object)
+        return 0;
+    switch (static_cast<const NE::CPageText*>(object)->GetPageText()->GetJustification()) {
+    case NE::CEngravePageText::Centred: return CEditTextCtl::Middle;
+    case NE::CEngravePageText::AtRight: return 1;
+    default: return 0;
+    }
+}
+
 // -- Fields -----------------------------------------------------------------------------------
 
 void CPageTextTool::AddField(const char* code)
@@ -345,6 +361,20 @@ void CPageTextTool::AddField(const char* code)
                       "displayed at the text cursor.  After you use the Edit Part Name command in "
                       "the Part menu to add the part name, you will see the part name displayed "
                       "where you added this page text.");
+}
+
+// Who wants another title finds a field in its place, and should know where the title is.
+std::string CPageTextTool::GetHint() const
+{
+    return HasField(SongTitle)
+               ? "Use Song title and authors in the File menu to update the song title."
+               : CTextTool::GetHint();
+}
+
+void CPageTextTool::OnSelectionChanged()
+{
+    if (HasField(SongTitle))
+        ShowStatus(GetHint());
 }
 
 int CPageTextTool::HasField(const char* code) const

@@ -245,7 +245,6 @@ void CTextTool::Open(const std::string& text, int line)
         { .text = text,
           .line = line,
           .severalLines = m_kind.severalLines,
-          .isCentred = m_kind.isCentred,
           .frame = m_kind.frame,
           .look = [this] { return GetLook(); },
           .key = [this](const CKeyMessage& message) { return OnKeyWhileTyping(message); },
@@ -253,9 +252,14 @@ void CTextTool::Open(const std::string& text, int line)
     if (m_typed.IsEmpty())
         GetView()->ClearSelection();
     GetView()->BringIntoView(m_editor->geometry());
-    ShowStatus(m_kind.severalLines ? "Enter finishes the text, Ctrl + Enter begins a new line."
-                                   : "Enter finishes the text.");
+    ShowStatus(GetHint());
     GetFrame().RefreshTool();
+}
+
+std::string CTextTool::GetHint() const
+{
+    return m_kind.severalLines ? "Enter finishes the text, Ctrl + Enter begins a new line."
+                               : "Enter finishes the text.";
 }
 
 bool CTextTool::OnKeyWhileTyping(const CKeyMessage& message)
@@ -274,7 +278,7 @@ std::optional<CEditTextCtl::Look> CTextTool::GetLook()
     if (m_typed.IsEmpty()) {
         const NE::CSongFontManager& fonts = view.GetSong()->GetFonts();
         const int font = fonts.GetGlobalFontIndexOf(*view.GetStaffArrangement(), m_new.font);
-        return CEditTextCtl::Look{ GetBaseline(m_new), dc.GetTextFont(font) };
+        return CEditTextCtl::Look{ GetBaseline(m_new), dc.GetTextFont(font), GetAnchor() };
     }
     NE::CNotation* object = m_typed.GetNotation();
     if (!object || !object->GetPage() || object->GetPage() != view.GetCurrentPage())
@@ -284,7 +288,8 @@ std::optional<CEditTextCtl::Look> CTextTool::GetLook()
         view.InvalidateScore();
     }
     return CEditTextCtl::Look{ GetBaseline(*object),
-                               dc.GetTextFont(NE::CMIText(*object).GetFont().index) };
+                               dc.GetTextFont(NE::CMIText(*object).GetFont().index),
+                               GetAnchor(object) };
 }
 
 CPoint CTextTool::GetBaseline(const NE::CNotation& object) const
@@ -292,7 +297,8 @@ CPoint CTextTool::GetBaseline(const NE::CNotation& object) const
     NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
     const CFont font = dc.GetTextFont(NE::CMIText(object).GetFont().index);
     const CRect rect = object.GetAbsoluteRect(dc);
-    return { m_kind.isCentred ? object.GetAbsolutePosition().x : rect.left,
+    return { m_kind.isCentred ? object.GetAbsolutePosition().x
+                              : rect.left + int(rect.Width() * GetAnchor(&object)),
              rect.top + int(std::ceil(font.Ascent())) };
 }
 

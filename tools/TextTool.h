@@ -93,6 +93,13 @@ protected:
     // Where its first line will stand on the page: the left end, or the middle.
     virtual CPoint GetBaseline(const CNewText& made) const = 0;
     virtual CPoint GetBaseline(const NE::CNotation& object) const;
+    // Which end of it stands there: see CEditTextCtl::Look. Null: the text is new.
+    virtual double GetAnchor(const NE::CNotation* object = nullptr) const
+    {
+        return m_kind.isCentred ? CEditTextCtl::Middle : 0;
+    }
+    // In the status bar, while one types.
+    virtual std::string GetHint() const;
     // The text that a click beside it means too, as the syllable of the note. Null: there is none.
     virtual NE::CNotation* FindText(const CPlace& place) const { return nullptr; }
     // Of the keys that are typed into a text, those with a meaning of their own.

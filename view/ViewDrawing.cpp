@@ -246,7 +246,8 @@ void CBVView::PaintHandles(QPainter& painter) const
             for (NE::CNotation* part = object->GetHandleCount() ? object->GetFirstSegment()
                                                                 : nullptr;
                  part; part = part->GetNextSegment())
-                if (part->GetPage() == GetCurrentPage())
+                if (part->GetPage() == GetCurrentPage() &&
+                    !(part->GetStateFlags() & NE::CNotation::HiddenByView))
                     objects.push_back(part);
     if (objects.empty())
         return;

@@ -376,6 +376,14 @@ TEST_F(TextTools, PageTextsChooseTheirPages)
     Press(Qt::Key_M, Qt::ControlModifier);
     EXPECT_GT(view().GetRectInWindow(*text()).left(), left);
     EXPECT_EQ(LastEdit(), "Center Page Text");
+
+    ClickAt(Where(*text()));
+    ASSERT_TRUE(editor());
+    const int middle = editor()->geometry().center().x();
+    Write(" of this book");
+    EXPECT_NEAR(editor()->geometry().center().x(), middle, 1) << "it grows to both sides";
+    Press(Qt::Key_Escape);
+    ClickAt(Where(*text()));
     Press(Qt::Key_1, Qt::ControlModifier);
     EXPECT_FALSE(text()->GetPageText()->IsOnLeftPages());
 }
