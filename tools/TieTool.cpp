@@ -239,11 +239,16 @@ void CTieTool::CollapseSelected()
     if (!collapses && std::none_of(chords.begin(), chords.end(),
                                    [](const auto* chord) { return IsCollapsed(*chord); }))
         return ShowRefusal("Select a tied note that one note value can show.");
-    Edit(collapses ? "Collapse Tie" : "Uncollapse Tie", [&](CUndoManager* undo) {
+    const bool done = Edit(collapses ? "Collapse Tie" : "Uncollapse Tie", [&](CUndoManager* undo) {
         for (const NE::CChord* chord : chords)
             if (collapses ? CanCollapse(*chord) : IsCollapsed(*chord))
                 SetCollapsed(undo, *chord, collapses);
     });
+    const auto shown = GetSelectedChords();
+    if (done && !collapses && std::none_of(shown.begin(), shown.end(), [](const auto* chord) {
+            return chord->GetFirstNoteHead() && chord->GetFirstNoteHead()->GetOutgoingTie();
+        }))
+        ShowStatus("The beats ask for no tie here. Undo brings back one that you made.");
 }
 
 int CTieTool::GetStateOfCollapse() const
