@@ -38,6 +38,11 @@ public:
                 .menu = { "SelectMode", "AddMode", "-", "EditSelection", "-", "DeleteSelection" } })
     {
     }
+    bool AddAtPoint(CBVView&, CPoint) override
+    {
+        ShowRefusal("Choose in the palette what a click adds. Esc leads back to selecting.");
+        return false;
+    }
     void EditSelection() override
     {
         AfxMessageBox(!GetView() || GetSelection().IsEmpty()
