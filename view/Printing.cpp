@@ -172,7 +172,18 @@ struct CPrintJob
 {
     QPrinter printer{ QPrinter::HighResolution };
     std::optional<Sides> sides;
+    QString file; // that the user named, if it is one
+    bool isOfParts = false;
 };
+
+// A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
+static QString NameFileOfPart(const QString& file, const NE::CStaffArrangement& part)
+{
+    const QFileInfo name(file);
+    return name.dir().filePath(name.completeBaseName() + ' ' +
+                               QString::fromStdString(part.GetName()).replace('/', '-') + '.' +
+                               name.suffix());
+}
 
 // False when cancelled or failed.
 static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job, QWidget* parent)
@@ -188,8 +199,11 @@ static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job, QWidget* parent)
         if (!job.sides)
             return false;
         SetSheet(job.printer, part); // the dialog has put in the printer's usual paper
+        job.file = job.printer.outputFileName();
         wait.emplace();
     }
+    if (job.isOfParts && !job.file.isEmpty())
+        job.printer.setOutputFileName(NameFileOfPart(job.file, part));
     const auto pages = ChosenPages(job.printer, score, *job.sides);
     if (PrintPages(score, job.printer, pages)) {
         TellWhatWasPrinted(job.printer, pages.size());
@@ -210,19 +224,9 @@ void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& part
 {
     CPrintJob job;
     const NE::CScratchEdit edit(song, "Print Parts", NE::CScratchEdit::SeenByViews);
-    QString file;
+    job.isOfParts = parts.size() > 1;
     for (std::size_t i = 0; i < parts.size(); ++i) {
         song.SetCurrentStaffArrangement(edit.GetUndoManager(), parts[i]);
-        // A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
-        if (i == 1)
-            file = job.printer.outputFileName();
-        if (i > 0 && !file.isEmpty()) {
-            const QFileInfo name(file);
-            job.printer.setOutputFileName(
-                name.dir().filePath(name.completeBaseName() + ' ' +
-                                    QString::fromStdString(parts[i]->GetName()).replace('/', '-') +
-                                    '.' + name.suffix()));
-        }
         if (i > 0)
             job.printer.setPrintRange(QPrinter::AllPages);
         if (!PrintCurrentPart(song, job, parent))

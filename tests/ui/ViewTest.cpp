@@ -568,7 +568,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     });
     view->SendCommand("PrintParts");
     EXPECT_EQ(messages, "");
-    EXPECT_TRUE(QFile::exists(folder.filePath("Duo.pdf")));
+    EXPECT_TRUE(QFile::exists(folder.filePath("Duo Score.pdf")));
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Left-Right.pdf")));
     EXPECT_EQ(song.GetCurrentStaffArrangement(), shown);
     EXPECT_EQ(song.GetUndoManager()->GetCount(), 0u);
