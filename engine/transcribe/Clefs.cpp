@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -179,6 +180,16 @@ ClefCode GetInstrumentClef(const CTrack& track)
     return name.starts_with("tenor") && !wind ? ClefTreble8Down : ClefNone;
 }
 
+// Horn players read the treble clef where it takes them two ledger lines at the most, on average.
+bool IsHornPart(const CTrack& track, const std::vector<Stretch>& stretches)
+{
+    constexpr int FrenchHorn = 60, Readable = 4 * Line;
+    return track.GetProgram() == FrenchHorn &&
+           std::accumulate(stretches.begin(), stretches.end(), 0LL,
+                           [](long long sum, const Stretch& s) { return sum + s.cost.treble; }) <=
+               Readable * static_cast<long long>(stretches.size());
+}
+
 }
 
 void TranscribeClefs(CUndoManager* undo, CTrack& track)
@@ -197,6 +208,10 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
         return;
     }
     const std::vector<Stretch> stretches = DivideIntoStretches(track);
+    if (IsHornPart(track, stretches)) {
+        track.SetClefForMeasures(undo, 0, count - 1, ClefTreble);
+        return;
+    }
     const std::vector<ClefCode> clefs = ChooseClefs(stretches);
     for (std::size_t first = 0, end = 0; first < clefs.size(); first = end) {
         while (end < clefs.size() && clefs[end] == clefs[first])

@@ -2,6 +2,7 @@
 #include "engine/notation/ChordStyle.h"
 #include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
+#include "tests/TemporaryPath.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -78,8 +79,7 @@ TEST(ChordNames, AreRecognized)
 
 TEST(ChordNames, AreOfTheStyleThatTheUserChooses)
 {
-    const std::string path = testing::TempDir() + "chord-styles.ini";
-    std::remove(path.c_str());
+    const std::string path = TemporaryPath("chord-styles.ini");
     CIniFile file(path);
     CChordStyle normal, triads;
     normal.LoadStyle(file, CChordStyle::Normal);
@@ -96,6 +96,7 @@ TEST(ChordNames, AreOfTheStyleThatTheUserChooses)
     again.LoadStyle(file, "Triads");
     EXPECT_EQ(again, triads);
     EXPECT_EQ(Recognized("1c,+e+g+bb", again), "C");
+    std::filesystem::remove(path);
 }
 
 TEST(ChordNames, ReplaceThoseInTheirRangeAndCanBeUndone)

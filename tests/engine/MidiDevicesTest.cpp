@@ -2,6 +2,7 @@
 #include "engine/playback/MidiDeviceConfigManager.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "platform/core/File.h"
+#include "tests/TemporaryPath.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>
@@ -55,7 +56,7 @@ private:
     };
 };
 
-const std::string File = (std::filesystem::temp_directory_path() / "MidiDevicesTest.cfg").string();
+const std::string File = TemporaryPath("MidiDevicesTest.cfg");
 
 }
 

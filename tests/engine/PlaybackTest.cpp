@@ -5,6 +5,7 @@
 #include "engine/playback/MidiInputNotificationWnd.h"
 #include "engine/playback/MidiSystem.h"
 #include "engine/playback/PlaybackContext.h"
+#include "tests/TemporaryPath.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -88,7 +89,7 @@ private:
     std::string m_name;
 };
 
-const std::string File = (std::filesystem::temp_directory_path() / "PlaybackTest.cfg").string();
+const std::string File = TemporaryPath("PlaybackTest.cfg");
 
 // Plays by a clock that the test makes up.
 void Play(Music& music, CListener& listener, CMidiSystem& midi, const PlaybackOptions& options = {})

@@ -3,6 +3,7 @@
 #include "engine/playback/PlaybackContext.h"
 #include "platform/core/File.h"
 #include "platform/midi/Synthesizer.h"
+#include "tests/TemporaryPath.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +17,7 @@ using namespace NE;
 namespace {
 
 constexpr double SampleRate = 44100;
-const std::string File = (std::filesystem::temp_directory_path() / "SoundFileTest.wav").string();
+const std::string File = TemporaryPath("SoundFileTest.wav");
 
 std::vector<double> PlayIntoFile(CSong& song, double speed)
 {

@@ -1,4 +1,5 @@
 #include "platform/graphics/Picture.h"
+#include "tests/TemporaryPath.h"
 
 #include <gtest/gtest.h>
 
@@ -46,11 +47,6 @@ int InkIn(const CPicture& picture, CRect r)
         for (int x = r.left; x < r.right; x++)
             count += picture.Pixel(x, y) != RGB(255, 255, 255);
     return count;
-}
-
-std::string TemporaryFile(const std::string& name)
-{
-    return testing::TempDir() + std::to_string(getpid()) + name;
 }
 
 }
@@ -127,7 +123,7 @@ TEST(DeviceContext, PictureAndPdfShowTheSamePage)
     CPicture picture(width, height);
     DrawPage(picture.DC(), scale);
 
-    const std::string file = TemporaryFile("page.pdf"), out = TemporaryFile("page");
+    const std::string file = TemporaryPath("page.pdf"), out = TemporaryPath("page");
     CPdf pdf(file, { width, height }, "Page", dpi); // a pixel is a tenth of a millimetre
     pdf.DC().FillRect({ 0, 0, 5, 5 }, 0);
     pdf.NewPage();
