@@ -9,6 +9,7 @@
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/Tool.h"
+#include "view/SongDocument.h"
 #include "view/SongForm.h"
 
 #include <QPainter>
@@ -36,6 +37,8 @@ void RefuseUnfit(const NE::CTrack& track, NE::ClefCode clef)
         NE::Refuse("Only a staff of drums can have the drum clef.");
 }
 
+constexpr const char* SetClefEdit = "Set Clef";
+
 class CClefTool : public CTool
 {
 public:
@@ -59,9 +62,12 @@ public:
     void AskForRange() const;
 
 private:
-    void Set(NE::ClefCode clef) const; // to what is selected
+    void Set(NE::ClefCode clef); // to what is selected
+    bool TakeBackTried() const;
 
     NE::ClefCode m_clef = NE::ClefTreble;
+    const CUndoTransaction* m_tried = nullptr; // the last Set; perhaps gone
+    std::vector<NE::CNotationPtr> m_triedOn;
 };
 
 const CToolEntry entry([] { return std::make_unique<CClefTool>(); });
@@ -137,7 +143,7 @@ bool CClefTool::Add(const CPlace& place)
         (!AskForClef(clef, place.track) || clef == now))
         return false;
     const bool atStart = slice.IsZero();
-    const bool done = Edit("Set Clef", [&](CUndoManager* undo) {
+    const bool done = Edit(SetClefEdit, [&](CUndoManager* undo) {
         RefuseUnfit(place.track, clef);
         if (atStart)
             NE::SetStartClef(undo, place.track, measure, clef);
@@ -164,14 +170,34 @@ void CClefTool::Choose(NE::ClefCode clef)
     Set(clef);
 }
 
-void CClefTool::Set(NE::ClefCode clef) const
+// One tries a clef, and then another. The first may have become one with that of later measures, and the
+// second would then change those too: so the first is taken back before.
+bool CClefTool::TakeBackTried() const
 {
-    Edit("Set Clef", [&](CUndoManager* undo) {
+    const CUndoTransaction* last =
+        GetView()->GetSongDocument()->GetUndoManager().GetLastCommittedTransaction();
+    return last && last == m_tried && last->GetDescription() == SetClefEdit &&
+           GetSelection().GetPtrs() == m_triedOn && GetFrame().SendCommand("Undo");
+}
+
+void CClefTool::Set(NE::ClefCode clef)
+{
+    const bool mayBeRefused = clef == NE::ClefPercussion;
+    if (!mayBeRefused && TakeBackTried() && GetState(clef) == 1)
+        return;
+    const CUndoManager& undo = GetView()->GetSongDocument()->GetUndoManager();
+    const CUndoTransaction* before = undo.GetLastCommittedTransaction();
+    const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    Edit(SetClefEdit, [&](CUndoManager* undo) {
         for (NE::CClef* present : GetSelection().Collect<NE::CClef>()) {
             RefuseUnfit(*present->GetTrack(), clef);
             present->SetClef(undo, clef);
         }
     });
+    if (undo.GetLastCommittedTransaction() != before) {
+        m_tried = undo.GetLastCommittedTransaction();
+        m_triedOn = selected;
+    }
 }
 
 int CClefTool::GetState(NE::ClefCode clef) const

@@ -151,6 +151,12 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
     ASSERT_TRUE(clef);
     EXPECT_EQ(clef->clef, NE::ClefBass);
     QTest::keyClick(&view(), Qt::Key_Escape);
+    Click(*Shown<NE::CClef>()[0]);
+    Type("b");
+    EXPECT_EQ(clefs(), "bbbb");
+    Type("t");
+    EXPECT_EQ(clefs(), "ttbb") << "who only tries a clef keeps those behind it";
+    Click(*Shown<NE::CClef>()[1]);
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(clefs(), "tttt");
 }
