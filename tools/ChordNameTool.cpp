@@ -53,6 +53,7 @@ protected:
     CPoint GetBaseline(const CNewText& made) const override;
     using CTextTool::GetBaseline;
     bool OnTypedKey(const CKeyMessage& message) override;
+    std::string GetHint() const override { return "Tab leads to the next beat, Enter finishes."; }
 
 private:
     NE::CConductor& GetConductor() const { return *GetView()->GetSong()->GetConductor(); }

@@ -87,6 +87,10 @@ protected:
     using CTextTool::GetBaseline;
     bool OnTypedKey(const CKeyMessage& message) override;
     bool StaysSelected() const override { return true; }
+    std::string GetHint() const override
+    {
+        return "Space leads to the next note, Ctrl + dash ( - ) divides a word, Enter finishes.";
+    }
 
 private:
     std::vector<NE::CLyric*> GetLyrics() const { return GetSelection().Collect<NE::CLyric>(); }
