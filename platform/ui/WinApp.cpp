@@ -92,8 +92,10 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))
             NoteKeyState(*static_cast<QKeyEvent*>(event));
-        // Under a dialog that a typed letter opens, nobody hears of its release.
-        if (type == QEvent::WindowBlocked)
+        // Under a dialog that a typed letter opens, nobody hears of its release, nor when the letter chose
+        // something from a menu that is gone by then.
+        const bool closesMenu = type == QEvent::Hide && widget && widget->windowType() == Qt::Popup;
+        if (type == QEvent::WindowBlocked || closesMenu)
             ForgetKeyState();
         if (widget && type == QEvent::KeyPress &&
             DeliverKey(widget, *static_cast<QKeyEvent*>(event)))

@@ -13,6 +13,7 @@
 
 #include <QDialog>
 #include <QMdiArea>
+#include <QMenu>
 #include <QMenuBar>
 #include <QTemporaryDir>
 #include <QTest>
@@ -243,6 +244,14 @@ TEST_F(Frames, KeysComeInTwoSteps)
     QDialog dialog(&frame);
     dialog.setModal(true);
     dialog.show(); // gets to hear of the release in its place
+    EXPECT_FALSE(IsKeyDown('A'));
+
+    // The letter chose something from a menu, which is gone when it is let go.
+    QMenu menu;
+    menu.addAction("&Add");
+    menu.popup({});
+    QTest::keyPress(&menu, Qt::Key_A);
+    EXPECT_FALSE(menu.isVisible());
     EXPECT_FALSE(IsKeyDown('A'));
 }
 
