@@ -215,11 +215,15 @@ void CLayoutRun::GoBackToPage(int index)
 
 void CLayoutRun::ShareLastLines()
 {
-    if (m_tookOver || m_score.GetPageCount() == 0) // they have been shared before
+    // A page taken over from a layout that was broken off before its end has yet to share its lines.
+    if (m_score.GetPageCount() == 0 ||
+        (m_tookOver && m_score.GetPage(m_score.GetPageCount() - 1)->isSettled))
         return;
     m_plan = PlanLastLines(m_score);
-    if (m_plan.empty())
+    if (m_plan.empty()) {
+        m_score.GetPage(m_score.GetPageCount() - 1)->isSettled = true;
         return;
+    }
     const int pages = m_score.GetPageCount();
     const int index = m_score.FindPageOfMeasure(m_plan.begin()->first)->GetIndex();
     GoBackToPage(index);
@@ -231,6 +235,7 @@ void CLayoutRun::ShareLastLines()
     }
     for (int i = index; i < m_score.GetPageCount(); ++i)
         m_score.GetPage(i)->sharesLastLines = true;
+    m_score.GetPage(m_score.GetPageCount() - 1)->isSettled = true;
 }
 
 // ---- Pages that stay ----------------------------------------------------------------------------

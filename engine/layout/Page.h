@@ -53,6 +53,7 @@ public:
     int staffExtra = 0, systemExtra = 0;
     bool isLast = false;          // of the score
     bool sharesLastLines = false; // its lines, or those before it, depend on all up to the end
+    bool isSettled = false;       // the last one: its lines have been shared out, or need not be
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);
