@@ -39,6 +39,8 @@ public:
 
     void EditSelection() override;
     bool OnKeyDown(const CKeyMessage& message) override;
+    // A selected name gives way to the letters of the palettes.
+    bool TakesLettersOf(const CCommandRow&) const override { return IsAddMode(); }
 
     enum Way { Forward, Back };
     void Advance(Way way);

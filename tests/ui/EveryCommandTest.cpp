@@ -24,6 +24,8 @@
 #include <QMenu>
 #include <QPointer>
 
+#include <cstdlib>
+#include <random>
 #include <set>
 #include <sstream>
 
@@ -474,6 +476,192 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
         typed = row;
         Try(row->name, [&] { frame().SendCommand(row->id); });
     }
+}
+
+// Somebody who tries everything in any order. After each step the page must be as a new window would
+// show the saved song, and in the end undo and redo lead through all of it. It runs when one asks for it,
+// on the song with all marks or on files:
+//
+//     RANDOM_COMMANDS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." ui_tests --gtest_filter=*InAnyOrder*
+class RandomCommands : public EveryCommand
+{
+protected:
+    int Pick(std::size_t count) { return count ? int(m_random() % count) : 0; }
+    bool Chance(int percent) { return Pick(100) < percent; }
+    template <class T>
+    const T& Any(const std::vector<T>& things)
+    {
+        return things[std::size_t(Pick(things.size()))];
+    }
+    void Log(const std::string& step)
+    {
+        trying += "\n" + step;
+        std::puts(step.c_str()); // also when it crashes
+        std::fflush(stdout);
+    }
+
+    Qt::KeyboardModifiers AnyModifiers()
+    {
+        return Any<Qt::KeyboardModifiers>({ Qt::NoModifier, Qt::NoModifier, Qt::NoModifier,
+                                            Qt::ShiftModifier, Qt::ControlModifier });
+    }
+    QPoint AnyPlace()
+    {
+        const auto objects = Shown<NE::CNotation>();
+        const QRect window = view().viewport()->rect();
+        for (int i = 0; i < 20 && !objects.empty() && Chance(90); ++i) {
+            const QPoint place = Where(*Any(objects));
+            if (window.contains(place))
+                return place;
+        }
+        return { Pick(std::size_t(window.width())), Pick(std::size_t(window.height())) };
+    }
+    static std::string ToText(QPoint place)
+    {
+        return std::to_string(place.x()) + ' ' + std::to_string(place.y());
+    }
+
+    void UseMouse()
+    {
+        const QPoint from = AnyPlace();
+        const Qt::KeyboardModifiers with = AnyModifiers();
+        if (Chance(30)) {
+            const QPoint to = Chance(50) ? AnyPlace() : from + QPoint(Pick(60) - 30, Pick(60) - 30);
+            Log("drag " + ToText(from) + " to " + ToText(to) + ", " + std::to_string(with));
+            Drag(from, to, with);
+            return;
+        }
+        Log("click " + ToText(from) + ", " + std::to_string(with));
+        QTest::mouseClick(view().viewport(), Qt::LeftButton, with, from);
+        if (Chance(10)) {
+            Log("again");
+            QTest::mouseDClick(view().viewport(), Qt::LeftButton, with, from);
+        }
+    }
+    void PressKey()
+    {
+        const auto key = Any<Qt::Key>(
+            { Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right, Qt::Key_Tab, Qt::Key_Return,
+              Qt::Key_Escape, Qt::Key_Delete, Qt::Key_Delete, Qt::Key_Backspace, Qt::Key_PageDown,
+              Qt::Key_PageUp, Qt::Key_Home, Qt::Key_End, Qt::Key_Insert });
+        const Qt::KeyboardModifiers with = AnyModifiers();
+        Log("key " + QKeySequence(with | key).toString().toStdString());
+        QTest::keyClick(GetTarget(), key, with);
+    }
+    void TypeLetters()
+    {
+        static const char Letters[] = "abcdefghijklmnopqrstuvwxyz0123456789<>.,-+~'[]{}/ #";
+        std::string text;
+        for (int i = 1 + Pick(3); i > 0; --i)
+            text += Letters[Pick(std::size(Letters) - 1)];
+        Log("type \"" + text + '"');
+        QTest::keyClicks(GetTarget(), text.c_str());
+    }
+    QWidget* GetTarget()
+    {
+        QWidget* focused = QApplication::focusWidget();
+        return focused && view().isAncestorOf(focused) ? focused : &view();
+    }
+    // Those of the current tool come often, as they do for a user.
+    void GiveCommand()
+    {
+        std::vector<const CCommandRow*> rows;
+        const bool ofTool = Chance(60);
+        CTool& tool = frame().GetToolMgr().GetCurrentTool();
+        for (const CCommandRow* row : GetCommandRows())
+            if (*row->text && row->run.call && !LeftOut.contains(row->name) &&
+                (!ofTool || row->run.Fits(tool)) && frame().QueryCommand(row->id).enabled)
+                rows.push_back(row);
+        if (rows.empty())
+            return;
+        const CCommandRow& row = *Any(rows);
+        Log(std::string("command ") + row.name);
+        frame().SendCommand(row.id);
+    }
+    void SwitchTool()
+    {
+        const char* palette = Any(frame().GetToolMgr().GetTools())->GetDescription().command;
+        const bool adds = Chance(60);
+        Log(std::string(adds ? "add with " : "palette ") + palette);
+        frame().GetPaletteMgr().SwitchTo(palette);
+        frame().GetMouseModeMgr().SetMode(adds ? CMouseModeMgr::Add : CMouseModeMgr::Select);
+    }
+    void Travel()
+    {
+        const char* way = Chance(60) ? "Undo" : "Redo";
+        const int count = 1 + Pick(5);
+        Log(std::string(way) + ' ' + std::to_string(count));
+        for (int i = 0; i < count; ++i)
+            view().SendCommand(way);
+    }
+
+    void Step()
+    {
+        const int kind = Pick(100);
+        kind < 35   ? UseMouse()
+        : kind < 50 ? TypeLetters()
+        : kind < 60 ? PressKey()
+        : kind < 85 ? GiveCommand()
+        : kind < 92 ? SwitchTool()
+                    : Travel();
+        SettleDown();
+    }
+
+    void Run(const std::string& file, unsigned seed, int steps)
+    {
+        m_random.seed(seed);
+        trying = "seed " + std::to_string(seed) + ", " + file;
+        answers.changes = [this] { return Chance(30); };
+        Show(file);
+        Bytes last = NE::SongToBytes(*view().GetSong());
+        for (int step = 0; step < steps && !HasFailure(); ++step) {
+            messages.clear();
+            Step();
+            const Bytes now = NE::SongToBytes(*view().GetSong());
+            if (now == last)
+                continue;
+            last = now;
+            if (const std::string line = FindStaleLine(now); !line.empty())
+                Fail(line);
+        }
+        if (HasFailure())
+            return;
+        while (view().GetSongDocument()->GetUndoManager().GetRedoCandidate())
+            view().SendCommand("Redo");
+        last = NE::SongToBytes(*view().GetSong());
+        const std::size_t made = CountUndoSteps();
+        for (const char* way : { "Undo", "Redo" })
+            for (std::size_t i = 0; i < made; ++i)
+                view().SendCommand(way);
+        if (NE::SongToBytes(*view().GetSong()) != last)
+            Fail("undo and redo of everything made another song");
+    }
+
+private:
+    std::mt19937 m_random;
+};
+
+TEST_F(RandomCommands, InAnyOrderLeaveSongAndPageInOrder)
+{
+    const char* wanted = std::getenv("RANDOM_COMMANDS");
+    if (!wanted)
+        GTEST_SKIP() << "RANDOM_COMMANDS does not say how many";
+    std::istringstream arguments(wanted);
+    unsigned first = 0, last = 0;
+    int steps = 0;
+    arguments >> first >> last >> steps;
+    std::vector<std::string> files;
+    for (std::string file; arguments >> file;)
+        files.push_back(file);
+    if (files.empty()) {
+        auto song = MakeMarksSong();
+        std::string error;
+        ASSERT_TRUE(NE::SaveSongFile(*song, Path("marks.qsf"), error)) << error;
+        files.push_back(Path("marks.qsf"));
+    }
+    for (const std::string& file : files)
+        for (unsigned seed = first; seed <= last && !HasFailure(); ++seed)
+            Run(file, seed, steps);
 }
 
 }
