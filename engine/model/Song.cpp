@@ -212,8 +212,11 @@ bool CSong::CommitTransaction(int measure, bool setModified)
     CUndoManager* undo = GetUndoManager();
     const bool outermost = !undo || undo->GetDepth() <= 1;
     try {
-        if (outermost && undo)
+        if (outermost && undo) {
             FormatChangedChordNames(undo, *this);
+            for (CTrack* track : *m_tracks)
+                track->PutChangesInOrder(undo);
+        }
         ValidateChanges();
         if (outermost && m_changes.trackList)
             SyncWithTracks(undo);

@@ -413,6 +413,14 @@ void CTrack::MarkMeasuresChanged(int first, int last)
     m_measures->Changed().SetRange(first, last);
 }
 
+void CTrack::PutChangesInOrder(CUndoManager* undo)
+{
+    const CMeasureMarks& changed = m_measures->Changed();
+    for (int i = changed.FindFrom(0); i >= 0; i = changed.FindFrom(i + 1))
+        if (CTrackMeasure* measure = FindTrackMeasure(i))
+            measure->PutInOrder(undo);
+}
+
 void CTrack::ValidateChangedMeasures()
 {
     CMeasureMarks& changed = m_measures->Changed();

@@ -218,6 +218,8 @@ public:
     void MarkMeasuresChanged(int first, int last);
     bool HasChangedMeasures() const { return m_measures->Changed().Any(); }
     bool AnyMeasureNeedsEngraving() const { return m_measures->NeedEngraving().Any(); }
+    // For the commit: without the ties and rests that nothing asks for any more, as in an opened song.
+    void PutChangesInOrder(CUndoManager* undo);
     // For the commit: validates the changed measures (it may throw), or forgets about them.
     void ValidateChangedMeasures();
     void ClearChangedFlags() { m_measures->Changed().ClearAll(); }
