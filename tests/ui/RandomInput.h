@@ -188,7 +188,9 @@ inline std::string CRandomInput::Step()
     usesMouse ? UseMouse() : PressKey();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QApplication::processEvents();
-    if (field && !FindField() && !m_cancelled && edited.isValid()) {
+    // In a column without width it is still open.
+    if (field && !FindField() && !m_cancelled && edited.isValid() &&
+        m_grid.columnWidth(edited.column())) {
         const CGridStyle style = m_grid.ComposeCellStyle(edited.row() + 1, edited.column() + 1);
         ++m_entries;
         if (style.value.value_or("") != GetKeptText(style, typed) && GetEditedText(style) != typed)
