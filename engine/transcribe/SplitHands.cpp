@@ -322,12 +322,14 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             EventCopyMap copies;
             hand->GetEventStream()->ReplaceWithCopyOf(undo, *track.GetEventStream(), false,
                                                       &copies);
+            // What both play together tells the rhythm better than either alone.
+            std::unordered_set<const CEvent*> ofOtherHand;
             for (const auto& [event, copy] : copies)
                 if (event->IsNoteOn() && right.contains(event) != (hand == rightHand))
-                    copy->Delete(undo);
+                    ofOtherHand.insert(copy);
             if (hand == rightHand)
                 CopyLyrics(undo, track, *hand);
-            if (!TranscribeTrack(undo, options, *hand, abort))
+            if (!TranscribeTrack(undo, options, *hand, abort, ofOtherHand))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");
             hand->CopyKeySignaturesFrom(undo, track);
             hand->MarkAllMeasuresForEngraving(undo);

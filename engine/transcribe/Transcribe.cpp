@@ -5,6 +5,7 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
+#include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
@@ -171,6 +172,17 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
     return { exact, clusters.GetOrnaments() };
 }
 
+void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const CEvent*>& dropped,
+               std::vector<CPlayedOrnament>& ornaments)
+{
+    std::erase_if(ornaments, [&](const CPlayedOrnament& ornament) {
+        return dropped.contains(ornament.first) || dropped.contains(ornament.last);
+    });
+    for (CEngraveNote* note : CollectNotesInRange(track, CLocation(), track.GetEndLocation()))
+        if (dropped.contains(note->GetEventNoteOn()))
+            note->DeleteNote(undo);
+}
+
 void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure)
 {
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
@@ -205,9 +217,11 @@ void GiveWordsToSingers(CSong& song)
 }
 
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
-                     const AbortQuery& abort)
+                     const AbortQuery& abort, const std::unordered_set<const CEvent*>& dropped)
 {
-    const auto [exact, ornaments] = WriteRhythm(undo, options, track);
+    auto [exact, ornaments] = WriteRhythm(undo, options, track);
+    if (!dropped.empty())
+        DropNotes(undo, track, dropped, ornaments);
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track);

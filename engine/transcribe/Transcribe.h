@@ -3,10 +3,12 @@
 #include "engine/transcribe/RhythmStyle.h"
 
 #include <functional>
+#include <unordered_set>
 
 class CUndoManager;
 
 namespace NE {
+class CEvent;
 class CSong;
 class CTrack;
 class CTrackList;
@@ -23,9 +25,11 @@ constexpr int TranscriptionAborted = 10777;
 bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options,
                     const ProgressQuery& abort = {});
 
-// One track, without keys. False when it was ended.
+// One track, without keys. False when it was ended. The notes to drop only tell the rhythm of the others:
+// they are deleted once it is known.
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
-                     const AbortQuery& abort = {});
+                     const AbortQuery& abort = {},
+                     const std::unordered_set<const CEvent*>& dropped = {});
 
 // Writes what was played between two places anew. Throws when it was ended.
 void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,

@@ -39,6 +39,17 @@ TEST(SplitHands, GivesEachHandWhatItCanPlay)
     }
 }
 
+// Alone, the right hand would end its triplet between written places, where the other one goes on.
+TEST(SplitHands, KeepsTheRhythmOfBothHandsTogether)
+{
+    MusicText music("67@0+720 68@720+240 55@160+160 58@320+160 63@480+160 58@640+160 "
+                    "39@0+480 46@160+160 51@320+160 55@480+160 51@640+160 55@800+160 46@800+160");
+    const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
+    ASSERT_TRUE(hands);
+    EXPECT_EQ(MusicReader(hands->first).Notes(),
+              "67@0+720/1 55@160+160/2 58@320+160/2 63@480+160/2 58@640+160/2 68@720+240/1");
+}
+
 TEST(SplitHands, LeavesTheWordsToTheRightHand)
 {
     MusicText music("72@0+480 48@0+960 74@480+480");
