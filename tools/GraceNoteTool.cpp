@@ -19,6 +19,8 @@
 #include "view/SongForm.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
 
 // The grace-note tool: short notes are written small before a main note, from which they take their time,
 // or from the note before. With a slur or an accent, with a slash through the stem or without.
@@ -27,6 +29,13 @@ namespace {
 
 using Group = NE::CEngraveGraceNoteGroup;
 using Notes = std::vector<NE::CEngraveNote*>;
+
+// On the beat they take their time from the note on their right.
+struct Type
+{
+    bool onBeat, slur = false, accent = false;
+    bool operator==(const Type&) const = default;
+};
 
 class CGraceNoteTool : public CNotesTool
 {
@@ -50,9 +59,11 @@ public:
                                  "GraceLeftSlurAccent",
                                  "-",
                                  ">&Written as",
+                                 "GraceQuarters",
                                  "GraceEighths",
                                  "GraceSixteenths",
                                  "GraceThirtySeconds",
+                                 "GraceSixtyFourths",
                                  "<",
                                  "GraceSlash",
                                  "NoGraceSlash",
@@ -90,9 +101,10 @@ public:
     bool TakesLettersOf(const CCommandRow& command) const override;
 
     // Of grace notes to come.
+    Type type = { .onBeat = true };
     bool slash = true;
     int stem = Group::AutomaticStem;
-    int flags = 0; // 0: as many as suit their number
+    std::optional<int> flags; // otherwise as many as suit their number
 };
 
 const CToolEntry entry([] { return std::make_unique<CGraceNoteTool>(); });
@@ -115,11 +127,14 @@ void CGraceNoteTool::Deactivate()
         GetToolMgr().selectionMode = CToolMgr::Notes;
 }
 
-// Those of values are about grace notes here.
+// Those of values and tuplets are about grace notes here.
 bool CGraceNoteTool::TakesLettersOf(const CCommandRow& command) const
 {
-    const std::string name = command.name;
-    return name != "EighthNote" && name != "SixteenthNote" && name != "ThirtySecondNote";
+    static const std::set<std::string> ofNotes = { "QuarterNote",     "EighthNote",
+                                                   "SixteenthNote",   "ThirtySecondNote",
+                                                   "SixtyFourthNote", "NoTuplet",
+                                                   "Triplet",         "Quintuplet" };
+    return !ofNotes.contains(command.name);
 }
 
 CGraceNoteTool& GetTool(const CNotesTool& tool)
@@ -128,12 +143,6 @@ CGraceNoteTool& GetTool(const CNotesTool& tool)
 }
 
 // -- Groups -----------------------------------------------------------------------------------
-
-// On the beat they take their time from the note on their right.
-struct Type
-{
-    bool onBeat, slur = false, accent = false;
-};
 
 std::vector<NE::CChord*> GetGraceChords(CNotesTool& tool)
 {
@@ -283,7 +292,7 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
     if (!CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem, tool.slash))
         NE::Refuse("There must be a note behind the grace notes.");
     if (tool.flags)
-        FindGroup(group)->SetFlagCount(undo, tool.flags);
+        FindGroup(group)->SetFlagCount(undo, *tool.flags);
     return group;
 }
 
@@ -394,9 +403,14 @@ void ConvertGroups(CNotesTool& tool, const Type& type)
         SetSlurs(tool, Name, changed, type, subject);
 }
 
+constexpr char NextOnes[] = "The next grace notes will be written so.";
+
 void ChooseType(CNotesTool& tool, const Type& type)
 {
-    if (GetGroups(tool).empty())
+    if (tool.GetNotes().empty()) {
+        GetTool(tool).type = type;
+        ShowStatus(NextOnes);
+    } else if (GetGroups(tool).empty())
         ConvertNotes(tool, type);
     else
         ConvertGroups(tool, type);
@@ -404,6 +418,8 @@ void ChooseType(CNotesTool& tool, const Type& type)
 
 int GetStateOfType(CNotesTool& tool, const Type& type)
 {
+    if (tool.GetNotes().empty())
+        return GetTool(tool).type == type;
     return CheckStateOf(GetGroups(tool), [&](const Group* group) {
         const CPlaceOfGroup place(*group);
         return group->IsOnBeat() == type.onBeat && (FindAccent(place) != nullptr) == type.accent &&
@@ -451,7 +467,7 @@ void EditGroups(CNotesTool& tool, const char* name,
                 const std::function<void(CUndoManager*, Group&)>& change)
 {
     if (GetGroups(tool).empty())
-        return ShowStatus("The next grace notes will be written so.");
+        return ShowStatus(NextOnes);
     tool.GetView()->Edit(name, [&](CUndoManager* undo) {
         for (Group* group : GetGroups(tool))
             change(undo, *group);
@@ -551,15 +567,22 @@ const CCommands commands = {
       .letters = "gn",
       .picture = "#215,13,23 -10,17,24,9",
       .tip = "Convert short note to grace note",
-      .run = [](CNotesTool& tool) { ConvertNotes(tool, { true, false, false }); } },
+      .run = [](CNotesTool& tool) { ConvertNotes(tool, GetTool(tool).type); } },
     { .name = "TranscribeGraceNotes",
       .id = 42876,
       .text = "&Transcribe grace notes",
       .letters = "tgn",
       .run = TranscribeStretch },
+    Value<0>("GraceQuarters",      "&Quarters",      "4",  "#213"),
     Value<1>("GraceEighths",       "&Eighths",       "8",  "#215"),
     Value<2>("GraceSixteenths",    "&Sixteenths",    "16", "#216"),
     Value<3>("GraceThirtySeconds", "&Thirty-seconds", "32", ""),
+    Value<4>("GraceSixtyFourths",  "Sixty-&fourths", "64", ""),
+    { .name = "GraceTuplet",
+      .letters = "00 33 3s 55",
+      .run = [](CGraceNoteTool&) {
+          ShowRefusal("Grace notes are written without tuplets.");
+      } },
     { .name = "GraceSlash",
       .id = 43002,
       .text = "Add slas&h to stem",

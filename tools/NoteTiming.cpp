@@ -10,6 +10,7 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
 #include "tools/NotesTool.h"
+#include "tools/PaletteMgr.h"
 #include "view/PlayedNotes.h"
 
 #include <algorithm>
@@ -113,32 +114,50 @@ const CCommands commands = {
       .id = 32880,
       .text = "Move attack right, as-notated only",
       .keys = "a+Right",
+      .picture = "-5,21,29,21,3 -4,9,16,9,1.4 -12,5,16,9,1.4 -12,13,16,9,1.4 -5,15,5,27,1.4",
       .run = MoveStart<true, false> },
     { .name = "MoveAttackLeft",
       .id = 32881,
       .text = "Move attack left, as-notated only",
       .keys = "a+Left",
+      .picture = "-5,21,29,21,3 -16,9,4,9,1.4 -8,5,4,9,1.4 -8,13,4,9,1.4 -5,15,5,27,1.4",
       .run = MoveStart<false, false> },
     { .name = "LongerNote",
       .id = 32882,
       .text = "Increase duration, as-notated only",
       .keys = "d+Right",
+      .picture = "-5,21,29,21,3 -18,9,30,9,1.4 -26,5,30,9,1.4 -26,13,30,9,1.4 -29,15,29,27,1.4",
       .run = MoveEnd<true> },
     { .name = "ShorterNote",
       .id = 32883,
       .text = "Decrease duration, as-notated only",
       .keys = "d+Left",
+      .picture = "-5,21,29,21,3 -30,9,18,9,1.4 -22,5,18,9,1.4 -22,13,18,9,1.4 -29,15,29,27,1.4",
       .run = MoveEnd<false> },
     { .name = "ShiftNoteRight",
       .id = 32955,
       .text = "Shift note right, as-notated only",
       .keys = "Shift+Right",
+      .picture = "-5,21,29,21,3 -5,9,29,9,1.4 -25,5,29,9,1.4 -25,13,29,9,1.4 -5,15,5,27,1.4 "
+                 "-29,15,29,27,1.4",
       .run = MoveStart<true, true> },
     { .name = "ShiftNoteLeft",
       .id = 32956,
       .text = "Shift note left, as-notated only",
       .keys = "Shift+Left",
+      .picture =
+          "-5,21,29,21,3 -29,9,5,9,1.4 -9,5,5,9,1.4 -9,13,5,9,1.4 -5,15,5,27,1.4 -29,15,29,27,1.4",
       .run = MoveStart<false, true> },
+    { .name = "NoteTiming",
+      .id = 42294,
+      .text = "Show the buttons for &this",
+      .letters = "en",
+      .tip = "Edit as-notated note attacks and durations (en)",
+      .run = [](CNotesTool& tool) { tool.GetFrame().GetPaletteMgr().SwitchTo("NoteTiming"); } },
 };
+
+const CPalette palette(1769,
+                       { "NoteValues", "-", "MoveAttackLeft", "MoveAttackRight", "-", "ShorterNote",
+                         "LongerNote", "-", "ShiftNoteLeft", "ShiftNoteRight" });
 
 }

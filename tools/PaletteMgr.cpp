@@ -71,6 +71,7 @@ const CPaletteMgr::CWay CPaletteMgr::ways[] = {
     { 'F', "DynamicsF",      1753,           DynamicMarks,  1753,    CToolMgr::Anything, true },
     { 's', "DynamicsS",      1754,           DynamicMarks,  1754,    CToolMgr::Anything, true },
     { 'S', "DynamicsS",      1754,           DynamicMarks,  1754,    CToolMgr::Anything, true },
+    { 0,   "NoteTiming",     1769,           128,            1769,    CToolMgr::Notes },
     { 'Z', "MainPalette",    Main,           Main,          Main },
     { 0,   "NotesAndRests",  NotesAndRests,  Main,          NotesAndRests, CToolMgr::Notes },
     { 'P', "PageLayout",     1785,           Main,          1609 },

@@ -223,7 +223,7 @@ void CVoiceValues::Notate()
         }
 }
 
-// The values of a group are the same, whatever is played: eighths, or shorter for more notes.
+// The values of a group are the same, whatever is played.
 void CVoiceValues::NotateGraceNotes()
 {
     for (auto first = m_graceChords.begin(), end = first; first != m_graceChords.end();
@@ -232,7 +232,7 @@ void CVoiceValues::NotateGraceNotes()
         end = std::find_if(first, m_graceChords.end(),
                            [&](const CChord* chord) { return chord->graceGroup != group; });
         const int beams = group->GetFlagCount();
-        auto* beam = end - first > 1 ? new CBeam(m_measure) : nullptr;
+        auto* beam = beams && end - first > 1 ? new CBeam(m_measure) : nullptr;
         for (auto chord = first; chord != end; ++chord) {
             (*chord)->durationClass = static_cast<std::int8_t>(beams);
             if (beam)

@@ -205,16 +205,44 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     EXPECT_EQ(Notes(), grace);
     Do("gn");
     EXPECT_EQ(Status(), "These are grace notes already.");
-    Do("32"); // a value, for this one and those to come
-    EXPECT_EQ(Heads()[1]->GetChord().durationClass, 3);
+    Do("33");
+    EXPECT_EQ(Status(), "Grace notes are written without tuplets.");
+    for (const auto& [letters, value] : { std::pair("4", 0), { "64", 4 }, { "32", 3 } }) {
+        Do(letters); // for this one and those to come
+        EXPECT_EQ(Heads()[1]->GetChord().durationClass, value);
+        EXPECT_EQ(Notes(), grace);
+    }
     Do("Back");
     Do("gn");
     EXPECT_EQ(Heads()[1]->GetChord().durationClass, 3);
     EXPECT_EQ(Notes(), grace);
+    // A type is chosen before there is a note.
+    Do("Back");
+    Select({});
+    CMainFrame& frame = *app->GetMainFrame();
+    frame.GetPaletteMgr().SwitchTo("GraceNotes");
+    frame.SendCommand(FindCommand(std::string("GraceRightSlur"))->id);
+    frame.GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+    Select({ 74 });
+    Do("gn");
+    EXPECT_TRUE(Hand(1).GetTrackMeasure(0)->GetFirstSpanningEngrave());
     // With its main note it leaves the note before it as long as it was written.
     Select({ 74, 76 });
     Do("Del");
     EXPECT_EQ(Notes(), "72@0+960 77@1440+480");
+}
+
+TEST_F(NotesTool, ButtonsMoveWhatIsWritten)
+{
+    Play({ "72@0-480 74@960-1440" });
+    CMainFrame& frame = *app->GetMainFrame();
+    Select({ 74 });
+    Do("en");
+    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), 1769u);
+    const std::string before = Notes();
+    frame.SendCommand(FindCommand(std::string("MoveAttackRight"))->id);
+    EXPECT_NE(Notes(), before);
+    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), 1769u);
 }
 
 TEST_F(NotesTool, SlurOfThePhraseOutlivesThatOfItsGraceNotes)

@@ -29,7 +29,7 @@ public:
     bool HasSlash() const { return m_slash; }
     void SetSlash(CUndoManager* undo, bool slash);
 
-    // Written as eighths (1), sixteenths or thirty-seconds (3). By themselves one chord is an eighth, up to
+    // Written as quarters (0), eighths (1) and so on to sixty-fourths (4). By themselves one chord is an eighth, up to
     // four are sixteenths.
     int GetFlagCount() const { return m_sizeClass; }
     void SetFlagCount(CUndoManager* undo, int flags);
