@@ -61,7 +61,7 @@ bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, co
             if (!handle.Contains(point))
                 continue;
             score->BeginTransaction("Move " + part->GetTypeName());
-            Begin(*part, i, handle.TopLeft(), point - handle.TopLeft());
+            Begin(CNotationPtr(*part), i, handle.TopLeft(), point - handle.TopLeft());
             return true;
         }
     }
@@ -72,14 +72,15 @@ void CNotationDrag::BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle,
 {
     Cancel();
     const CRect square = GetHandleRect(object, dc, handle);
+    const CNotationPtr moved(object); // which may go with the layout
     object.GetScore()->ReopenTransaction();
-    Begin(object, handle, square.TopLeft(), { square.Width() / 2, point.y - square.top });
+    Begin(moved, handle, square.TopLeft(), { square.Width() / 2, point.y - square.top });
     m_level = point.y;
 }
 
-void CNotationDrag::Begin(CNotation& object, int handle, CPoint position, CPoint grab)
+void CNotationDrag::Begin(const CNotationPtr& object, int handle, CPoint position, CPoint grab)
 {
-    m_object = CNotationPtr(object);
+    m_object = object;
     ENGINE_ASSERT(!m_object.IsEmpty(), "Notation"); // what moves needs a key
     m_handle = handle;
     m_current = position;

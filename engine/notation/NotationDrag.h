@@ -45,7 +45,7 @@ public:
     CPoint GetHandlePosition() const { return m_current; } // absolute, top left
 
 private:
-    void Begin(CNotation& object, int handle, CPoint position, CPoint grab);
+    void Begin(const CNotationPtr& object, int handle, CPoint position, CPoint grab);
 
     bool m_active = false;
     CNotationPtr m_object;
