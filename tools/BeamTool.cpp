@@ -1,6 +1,5 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/model/Track.h"
-#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
@@ -69,49 +68,31 @@ const CPalette palette(1606,
 
 // -- How a chord is beamed --------------------------------------------------------------------
 
-// To each side fully, or with fewer beams than to the other.
+// The number of beams to each side.
 struct CSides
 {
     explicit CSides(const NE::CChord& chord)
     {
         const NE::CBeamNode* node = chord.GetBeamNode();
-        const int left = node && node->GetPrevious() ? node->joinedLeft : 0;
-        const int right = node && node->GetNext() ? node->right : 0;
-        fewerRight = left && right && right < left;
-        fewerLeft = left && right && left < right;
-        toRight = right;
-        toLeft = left;
+        left = node && node->GetPrevious() ? node->joinedLeft : 0;
+        right = node && node->GetNext() ? node->right : 0;
     }
-    bool toLeft, toRight, fewerLeft, fewerRight;
+    int left, right;
 };
 
 bool HasBeams(const NE::CChord& chord, Beams beams)
 {
-    const CSides sides(chord);
+    const auto [left, right] = CSides(chord);
     switch (beams) {
-    case Right: return sides.toRight && !sides.toLeft;
-    case Left: return sides.toLeft && !sides.toRight;
-    case Both: return sides.toLeft && sides.toRight && !sides.fewerLeft && !sides.fewerRight;
-    case FewerLeft: return sides.fewerLeft;
-    case FewerRight: return sides.fewerRight;
-    case Flags: return !sides.toLeft && !sides.toRight;
+    case Right: return right && !left;
+    case Left: return left && !right;
+    case Both: return left && left == right;
+    case FewerLeft: return left && left < right;
+    case FewerRight: return right && right < left;
+    case Flags: return !left && !right;
     case Default: return false;
     }
     return false;
-}
-
-NE::CChord* FindNeighbour(const NE::CChord& chord, bool right)
-{
-    const NE::CTrack& track = *chord.GetTrack();
-    const NE::CLocation here = chord.GetLocation();
-    const NE::CLocation next =
-        right ? FindNextAttackInVoice(track, here, false, NE::CLocation(here.measure + 1),
-                                      chord.GetVoice())
-              : FindPrevAttackInVoice(track, here, false, NE::CLocation(here.measure - 1),
-                                      chord.GetVoice());
-    return next.measure == here.measure
-               ? chord.GetScore()->FindChord(&track, next.measure, next.slice, chord.GetVoice())
-               : nullptr;
 }
 
 NE::CTrackMeasureSliceVoice* VoiceOf(CUndoManager* undo, const NE::CChord& chord)
@@ -121,48 +102,61 @@ NE::CTrackMeasureSliceVoice* VoiceOf(CUndoManager* undo, const NE::CChord& chord
         ->GetVoice(chord.GetVoice(), undo, true);
 }
 
-void Link(CUndoManager* undo, const NE::CChord* first, const NE::CChord* second, Group::Kind kind)
+void Link(CUndoManager* undo, const NE::CChord& first, const NE::CChord& second, Group::Kind kind)
 {
-    if (!first || !second)
-        return;
     const auto place = [](const NE::CChord& chord) {
         const NE::CLocation location = chord.GetLocation();
         return Group::Chord{ chord.GetTrack(), location.measure, location.slice, chord.GetVoice() };
     };
-    Group* group = VoiceOf(undo, *first)->MakeBeamGroup(undo);
-    group->SetChords(undo, place(*first), place(*second));
+    Group* group = VoiceOf(undo, first)->MakeBeamGroup(undo);
+    group->SetChords(undo, place(first), place(second));
     group->SetKind(undo, kind);
 }
 
-void Unlink(CUndoManager* undo, const NE::CChord* first)
+void Unlink(CUndoManager* undo, const NE::CChord& first)
 {
-    if (Group* group = first ? VoiceOf(undo, *first)->GetBeamGroup() : nullptr)
-        group->Delete(undo);
+    NE::CTrackMeasureSlice* slice = first.GetTrackSlice();
+    const NE::CTrackMeasureSliceVoice* voice = slice ? slice->GetVoice(first.GetVoice()) : nullptr;
+    if (voice && voice->GetBeamGroup())
+        voice->GetBeamGroup()->Delete(undo);
+}
+
+enum class Side { None, Fewer, All };
+
+// `beams`: how many the two have in common now.
+void SetSide(CUndoManager* undo, const NE::CChord* first, const NE::CChord* second, int beams,
+             Side wanted)
+{
+    if (!first || !second)
+        return;
+    const int most = std::min(first->durationClass, second->durationClass);
+    if (wanted == Side::None && beams)
+        Link(undo, *first, *second, Group::Break);
+    else if (wanted == Side::Fewer && beams != 1)
+        Link(undo, *first, *second, Group::TakeAway);
+    else if (wanted == Side::All && beams < most)
+        Link(undo, *first, *second, beams ? Group::Connect : Group::Join);
 }
 
 void SetBeams(CUndoManager* undo, const NE::CChord& chord, Beams beams)
 {
     const CSides sides(chord);
-    const NE::CChord *left = FindNeighbour(chord, false), *right = FindNeighbour(chord, true);
+    const NE::CChord *left = FindBeamNeighbour(chord, false),
+                     *right = FindBeamNeighbour(chord, true);
     if (beams == Default) {
-        Unlink(undo, left);
-        Unlink(undo, &chord);
+        Unlink(undo, chord);
+        if (left)
+            Unlink(undo, *left);
         return;
     }
-    const bool wantsRight = beams != Left && beams != Flags;
-    const bool wantsLeft = beams != Right && beams != Flags;
-    if (wantsRight != sides.toRight)
-        Link(undo, &chord, right, wantsRight ? Group::Join : Group::Break);
-    else if (sides.fewerRight && (beams == Right || beams == Both))
-        Link(undo, &chord, right, Group::Connect);
-    else if (!sides.fewerRight && beams == FewerRight)
-        Link(undo, &chord, right, Group::TakeAway);
-    if (wantsLeft != sides.toLeft)
-        Link(undo, left, &chord, wantsLeft ? Group::Join : Group::Break);
-    else if (sides.fewerLeft && (beams == Left || beams == Both))
-        Link(undo, left, &chord, Group::Connect);
-    else if (!sides.fewerLeft && beams == FewerLeft)
-        Link(undo, left, &chord, Group::TakeAway);
+    SetSide(undo, &chord, right, sides.right,
+            beams == Left || beams == Flags ? Side::None
+            : beams == FewerRight           ? Side::Fewer
+                                            : Side::All);
+    SetSide(undo, left, &chord, sides.left,
+            beams == Right || beams == Flags ? Side::None
+            : beams == FewerLeft             ? Side::Fewer
+                                             : Side::All);
 }
 
 // ---------------------------------------------------------------------------------------------

@@ -10,13 +10,14 @@
 namespace NE {
 namespace {
 
-// Only short notes that follow each other can have a beam in common; with rests, only in a tuplet.
 bool CanJoin(const CChord& first, const CChord& second)
 {
     const bool rests = first.IsRest() || second.IsRest();
+    // Grace notes on the beat stand where their main note would.
+    const int start = second.GetSlice().ToUnits() + second.leadIn;
     return first.durationClass > 0 && second.durationClass > 0 &&
            (!rests || (first.GetTuplet() && first.GetTuplet() == second.GetTuplet())) &&
-           first.GetSlice().ToUnits() + first.duration == second.GetSlice().ToUnits();
+           first.GetSlice().ToUnits() + first.duration == start;
 }
 
 // Between two neighbours. What they have more than that are short pieces.
@@ -52,18 +53,38 @@ void Join(CMeasure& measure, CChord& first, CChord& second)
 
 void ApplyEdit(CMeasure& measure, const CEngraveBeamGroup& edit, CChord& first, CChord& second)
 {
-    if (edit.GetKind() == CEngraveBeamGroup::Join)
-        return Join(measure, first, second);
+    const int kind = edit.GetKind();
+    if (kind != CEngraveBeamGroup::Break)
+        Join(measure, first, second); // also where the meter asks for none
     CBeamNode *left = first.GetBeamNode(), *right = second.GetBeamNode();
     if (!left || !right || left->GetNext() != right)
         return;
-    if (edit.GetKind() == CEngraveBeamGroup::Break)
+    if (kind == CEngraveBeamGroup::Break)
         left->GetBeam().BreakBefore(*right);
-    else if (edit.GetKind() == CEngraveBeamGroup::Connect)
+    else if (kind == CEngraveBeamGroup::Connect)
         Share(*left, *right, std::max(first.durationClass, second.durationClass));
-    else if (edit.GetKind() == CEngraveBeamGroup::TakeAway)
+    else if (kind == CEngraveBeamGroup::TakeAway)
         Share(*left, *right, std::max(left->right - edit.GetRepeatCount(), 1));
 }
+}
+
+CChord* FindBeamNeighbour(const CChord& chord, bool after)
+{
+    CChord* before = nullptr;
+    bool passed = false;
+    for (const CChordCell* cell : ChordCells(*chord.GetMeasure())) {
+        CChord* other = cell->GetChords()[chord.GetVoice()];
+        if (other == &chord) {
+            if (!after)
+                return before && CanJoin(*before, chord) ? before : nullptr;
+            passed = true;
+        } else if (other && !other->IsGrace()) {
+            if (passed)
+                return CanJoin(chord, *other) ? other : nullptr;
+            before = other;
+        }
+    }
+    return nullptr;
 }
 
 // An edit whose chords no longer follow each other waits until they do again.
@@ -74,11 +95,9 @@ void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source)
             const CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
             const CEngraveBeamGroup* edit = record ? record->GetBeamGroup() : nullptr;
             const CChordCell* from = edit ? measure.FindChordCell(slice->GetPosition()) : nullptr;
-            const CChordCell* to =
-                from ? measure.FindChordCell(edit->GetSecondChord().slice) : nullptr;
             CChord* first = from ? from->FindChord(voice) : nullptr;
-            CChord* second = to ? to->FindChord(voice) : nullptr;
-            if (first && second && CanJoin(*first, *second))
+            CChord* second = first ? FindBeamNeighbour(*first, true) : nullptr;
+            if (second && second->GetSlice() == edit->GetSecondChord().slice)
                 ApplyEdit(measure, *edit, *first, *second);
         }
 }

@@ -92,4 +92,8 @@ private:
     CBeamNode* m_first = nullptr; // owned
     CBeamNode* m_last = nullptr;
 };
+
+// The chord before or after it that a beam can join with it: short notes that follow each other, with
+// rests only in a tuplet. Null when there is none.
+CChord* FindBeamNeighbour(const CChord& chord, bool after);
 }

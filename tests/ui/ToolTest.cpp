@@ -248,6 +248,36 @@ TEST_F(Tools, BeamsJoinAndBreakBesideTheSelectedChord)
     }
 }
 
+// Sixteenths, as the numbers of beams between them.
+TEST_F(Tools, FewerBeamsJoinNotesThatHadNone)
+{
+    Play({ "60@0-120 62@120-240 64@240-360 65@360-480 67@480-600 69@600-720 71@720-840 72@840-960 "
+           "74@1080-1200" });
+    const auto beams = [&] {
+        std::string counts;
+        for (const NE::CChord* chord : Chords())
+            counts += chord->GetBeam() && chord->GetBeamNode()->GetNext()
+                          ? char('0' + chord->GetBeamNode()->right)
+                          : '-';
+        return counts;
+    };
+    const struct
+    {
+        int chord;
+        const char *letters, *beams;
+    } steps[] = {
+        { 3, "=-", "2221222--" }, // into the next beat
+        { 3, "f", "22--222--" },  { 3, "=-", "2221222--" },
+        { 3, "-=", "2212222--" }, { 7, "==", "2212222--" }, // a rest follows
+    };
+    for (const auto& step : steps) {
+        Click(*Chords()[step.chord]->GetFirstNoteHead());
+        Type("B");
+        Type(step.letters);
+        EXPECT_EQ(beams(), step.beams) << step.letters << Status();
+    }
+}
+
 TEST_F(Tools, PaletteLettersLeadThroughTheTree)
 {
     const CPaletteMgr& palettes = frame().GetPaletteMgr();
