@@ -233,8 +233,12 @@ bool CBarlineTool::AskForEnding(int measure, const char* edit) const
     int count = std::max(1, now.GetEndingMeasureCount()), open = now.GetEndingOption();
     for (unsigned i = 0; i < passes.size(); ++i)
         passes[i] = now.GetEndingPasses() >> i & 1;
+    const int number = measure + GetView()->GetSong()->GetFirstMeasureNumber();
     CSongForm form(*GetView()->GetSong(), edit);
-    form.Note([] { return "Played when the repeat comes round for the time number:"; });
+    form.Note([number] {
+        return "Begins with measure " + std::to_string(number) +
+               " and is played when the repeat comes round for the time number:";
+    });
     for (unsigned i = 0; i < passes.size(); ++i) {
         if (i % 8)
             form.Beside();
@@ -248,19 +252,21 @@ bool CBarlineTool::AskForEnding(int measure, const char* edit) const
     form.Choice("Bracket", open, { "Closed Ending", "Open Ending" });
     form.Require([&] { return std::count(passes.begin(), passes.end(), true) > 0; },
                  "At least one ending number must be selected.");
-    return form.Edit([&](CUndoManager*) {
+    const bool done = form.Edit([&](CUndoManager*) {
         int mask = 0;
         for (unsigned i = 0; i < passes.size(); ++i)
             mask |= passes[i] << i;
         GetConductor().SetEnding(measure, mask, count, open);
     });
+    if (NE::CEnding* ending = done ? FindEndingAt(*GetView()->GetScore(), measure) : nullptr)
+        Select({ ending });
+    return done;
 }
 
 void CBarlineTool::EditSelection()
 {
     if (const auto* ending = GetFirstSelected<NE::CEnding>())
-        AskForEnding(std::max(0, GetConductor().FindEndingStart(ending->firstMeasure)),
-                     "Edit Ending");
+        AskForEnding(GetConductor().FindEnding(ending->firstMeasure), "Edit Ending");
     else
         CTool::EditSelection();
 }

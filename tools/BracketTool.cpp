@@ -91,7 +91,9 @@ bool CBracketTool::Add(const CPlace& place)
         place.staff.IsConductor() ? system.GetNextVisibleStaff(place.staff) : &place.staff;
     NE::CStaff* next = top ? system.GetNextVisibleStaff(*top) : nullptr;
     if (!top || (m_kind == Kind::Brace && !next)) {
-        ShowRefusal("A brace joins a staff with the next one. There is none below this one.");
+        ShowRefusal(!top
+                        ? "There is no staff below this one."
+                        : "A brace joins a staff with the next one. There is none below this one.");
         return false;
     }
     NE::CTrack* bottom = m_kind == Kind::Brace ? next->GetTrack() : top->GetTrack();

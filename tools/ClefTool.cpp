@@ -28,13 +28,14 @@ const CForm::Texts ClefNames = { "Treble",          "Bass",     "Alto", "Tenor",
                                  "Treble clef 8vb", "Drum clef" };
 
 // Drums on one line can have any clef, which changes nothing but the sign. Those of a kit have their own
-// places on five lines.
-void RefuseUnfit(const NE::CTrack& track, NE::ClefCode clef)
+// places on five lines, and always the drum clef: then there is nothing to set.
+bool TakesClef(const NE::CTrack& track, NE::ClefCode clef)
 {
-    if (HasDrumPlaces(track))
+    if (HasDrumPlaces(track) && clef != NE::ClefPercussion)
         NE::Refuse("A drum kit on five lines keeps its own clef.");
     if (clef == NE::ClefPercussion && !track.IsPercussion())
         NE::Refuse("Only a staff of drums can have the drum clef.");
+    return !HasDrumPlaces(track);
 }
 
 constexpr const char* SetClefEdit = "Set Clef";
@@ -144,7 +145,8 @@ bool CClefTool::Add(const CPlace& place)
         return false;
     const bool atStart = slice.IsZero();
     const bool done = Edit(SetClefEdit, [&](CUndoManager* undo) {
-        RefuseUnfit(place.track, clef);
+        if (!TakesClef(place.track, clef))
+            return;
         if (atStart)
             NE::SetStartClef(undo, place.track, measure, clef);
         else
@@ -190,8 +192,8 @@ void CClefTool::Set(NE::ClefCode clef)
     const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
     Edit(SetClefEdit, [&](CUndoManager* undo) {
         for (NE::CClef* present : GetSelection().Collect<NE::CClef>()) {
-            RefuseUnfit(*present->GetTrack(), clef);
-            present->SetClef(undo, clef);
+            if (TakesClef(*present->GetTrack(), clef))
+                present->SetClef(undo, clef);
         }
     });
     if (undo.GetLastCommittedTransaction() != before) {
@@ -205,7 +207,7 @@ int CClefTool::GetState(NE::ClefCode clef) const
     if (IsAddMode())
         return m_clef == clef;
     return CheckStateOf(GetSelection().Collect<NE::CClef>(),
-                        [clef](const auto* present) { return present->clef == clef; });
+                        [clef](const auto* present) { return present->GetSign() == clef; });
 }
 
 void CClefTool::EditSelection()
@@ -217,7 +219,7 @@ void CClefTool::EditSelection()
                                   : "Select clef in score to change it.");
         return;
     }
-    NE::ClefCode clef = clefs.front()->clef;
+    NE::ClefCode clef = clefs.front()->GetSign();
     if (AskForClef(clef, *clefs.front()->GetTrack()))
         Set(clef);
 }
@@ -244,8 +246,8 @@ void CClefTool::AskForRange() const
     form.Staff("Staff", track, [](const NE::CTrack& staff) { return !HasDrumPlaces(staff); });
     form.Measures("Measures", first, last);
     form.Edit([&](CUndoManager* undo) {
-        RefuseUnfit(*track, clef);
-        track->SetClefForMeasures(undo, first, last, clef);
+        if (TakesClef(*track, clef))
+            track->SetClefForMeasures(undo, first, last, clef);
     });
 }
 

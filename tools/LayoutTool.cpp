@@ -7,6 +7,7 @@
 #include "engine/notation/Barline.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/MouseModeMgr.h"
 #include "tools/ToolMgr.h"
@@ -47,6 +48,7 @@ public:
     void Deactivate() override { ShowHandles(); }
     bool Add(const CPlace& place) override;
     void DeleteSelection() override;
+    bool OnKeyDown(const CKeyMessage& message) override;
 
     void Choose(int kind);
     int GetState(int kind) const;
@@ -159,6 +161,15 @@ void CLayoutTool::DeleteSelection()
     });
     if (done)
         Select({});
+}
+
+// Sideways arrows change the fonts too; up and down do so everywhere.
+bool CLayoutTool::OnKeyDown(const CKeyMessage& message)
+{
+    const bool larger = IsKey(message, "f+Right");
+    if (!larger && !IsKey(message, "f+Left"))
+        return false;
+    return GetFrame().SendCommand(larger ? "LargerFonts" : "SmallerFonts");
 }
 
 // -- Back to how it would be by itself --------------------------------------------------------

@@ -123,7 +123,7 @@ static const CCommands commands = {
     Way("RehearsalMarks", 42258, "R", "'A' -10,4,24,4 -24,4,24,24 -24,24,10,24 -10,24,10,4",
         "Rehearsal mark (Shift + R, maybe twice)"),
 
-    Way("Brackets", 42224, "[", "#203", "brace or bracket { or ["),
+    Way("Brackets", 42224, "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "brace or bracket { or ["),
     Way("Clefs", 42225, "C", "#97", "Clefs (Shift + C)"),
     Way("Octaves", 42297, "O", "'8va'", "Octaves 8va, 8va basso, and 15ma (Shift + O)"),
     Way("KeySignatures", 42226, "K", "#79,7,12 #79,14,18 #79,21,10", "Key signatures (Shift + K)"),

@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/layout/System.h"
+#include "engine/model/Error.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Pedal.h"
 #include "tools/SpanningObjectTool.h"
@@ -41,10 +42,8 @@ private:
     }
     NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) override
     {
-        if (IsPedalDown(place)) {
-            ShowStatus("There is a pedal mark already.");
-            return nullptr;
-        }
+        if (IsPedalDown(place))
+            NE::Refuse("There is a pedal mark already.");
         auto* pedal = place.track.AddSpan<Engrave>(undo, place.location);
         if (pedal) {
             pedal->SetStartOffset(undo, place.GetOffset());

@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/model/Error.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
@@ -49,10 +50,11 @@ private:
         return m_way == AcrossNotes ? End : NotDrawn;
     }
     // Where the user points says on which side a slur over several notes goes.
-    bool IsAboveAt(const CPlace& place) const
+    NE::SlurSide GetSideAt(const CPlace& place) const
     {
         constexpr int Middle = 4;
-        return m_way == AcrossNotes ? place.step < Middle : m_above;
+        return (m_way == AcrossNotes ? place.step < Middle : m_above) ? NE::SlurSide::Above
+                                                                      : NE::SlurSide::Below;
     }
 
     Way m_way = AcrossNotes;
@@ -108,15 +110,16 @@ const CPalette palette(1749, { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSl
 
 NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& place)
 {
+    // One that is drawn on can begin before a rest.
+    const NE::CLocation afterDownbeat(place.location.measure + 1, NE::CSlice(1));
+    const NE::CLocation limit = m_way == AcrossNotes ? place.track.GetEndLocation() : afterDownbeat;
     NE::CChord* chord = place.FindChord();
     NE::CSlur* slur = chord && !chord->IsRest()
                           ? place.view.GetScore()->AddSlurToNextAttack(
-                                undo, place.track, place.location, IsAboveAt(place))
+                                undo, place.track, place.location, limit, GetSideAt(place))
                           : nullptr;
-    if (!slur) {
-        ShowStatus("Click a note that another one follows: the slur leads from it to the next.");
-        return nullptr;
-    }
+    if (!slur)
+        NE::Refuse("Click a note that another one follows: the slur leads from it to the next.");
     if (m_way == AccentToNextNote) {
         constexpr int MediumAccent = 3;
         place.track.GetSliceAtLocation(place.location, undo, true)

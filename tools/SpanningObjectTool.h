@@ -33,7 +33,7 @@ public:
     int GetState(int kind) const;
 
 protected:
-    // Inside the edit. Null: none can be there, and the user knows why.
+    // Inside the edit, which it refuses where none can be.
     virtual NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) = 0;
     static constexpr int NotDrawn = -1; // new ones have their length already
     virtual int GetEndHandle() const { return 1; }

@@ -215,10 +215,14 @@ void CConductor::SetEnding(int index, int passes, int measureCount, int option, 
 
 void CConductor::RemoveEnding(int measure)
 {
-    if (GetConductorMeasure(measure)->GetEndingPasses() == 0)
-        measure = FindEndingStart(measure);
-    if (measure >= 0)
-        SetEnding(measure, 0, 0, 0);
+    if (const int start = FindEnding(measure); start >= 0)
+        SetEnding(start, 0, 0, 0);
+}
+
+int CConductor::FindEnding(int index) const
+{
+    const bool starts = GetConductorMeasures().GetConductorMeasure(index)->GetEndingPasses() != 0;
+    return starts ? index : FindEndingStart(index);
 }
 
 int CConductor::FindEndingStart(int index) const

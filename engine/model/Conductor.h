@@ -97,8 +97,9 @@ public:
     void SetRepeatEnd(int measure, bool on, bool rebuild = true);
     void SetEnding(int measure, int passes, int measureCount, int option, bool rebuild = true);
     void RemoveEnding(int measure); // also from within the ending
-    int
-    FindEndingStart(int measure) const; // of the ending that covers it, from before; -1 without one
+    // The first measure of the ending that covers it; or only of one that began before. -1 without one.
+    int FindEnding(int measure) const;
+    int FindEndingStart(int measure) const;
     std::optional<int> FindNextRepeatEnd(int from) const;
     CEngraveBarline* GetEngraveBarline(int measure, CUndoManager* undo, bool create);
     CEngraveBracketList* GetEngraveBracketList(int measure, CUndoManager* undo, bool create);

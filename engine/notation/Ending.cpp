@@ -58,16 +58,21 @@ bool CEnding::GetKey(CNotationKey& key) const
     key.notationClass = &Class;
     key.measure = firstMeasure;
     key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
-        const CSystem* system = score.FindSystemOfMeasure(k.measure);
-        if (!system)
-            return nullptr;
-        for (auto& staff : system->GetStaves())
-            for (CEnding* ending : staff->GetEndings())
-                if (ending->firstMeasure == k.measure)
-                    return ending;
-        return nullptr;
+        return FindEndingAt(score, k.measure);
     };
     return true;
+}
+
+CEnding* FindEndingAt(const CScore& score, int firstMeasure)
+{
+    const CSystem* system = score.FindSystemOfMeasure(firstMeasure);
+    if (!system)
+        return nullptr;
+    for (auto& staff : system->GetStaves())
+        for (CEnding* ending : staff->GetEndings())
+            if (ending->firstMeasure == firstMeasure)
+                return ending;
+    return nullptr;
 }
 
 void BuildEndings(CStaff& staff)

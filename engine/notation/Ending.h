@@ -41,4 +41,5 @@ private:
 
 // Puts the endings of the system's measures on its top staff; the former ones go.
 void BuildEndings(CStaff& staff);
+CEnding* FindEndingAt(const CScore& score, int firstMeasure);
 }

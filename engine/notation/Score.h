@@ -180,8 +180,9 @@ public:
     CSlur* AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
     CSlur* AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
                      const CLocation& end, SlurSide side);
+    // The next note must begin before the limit.
     CSlur* AddSlurToNextAttack(CUndoManager* undo, const CTrack& track, const CLocation& location,
-                               bool above);
+                               const CLocation& limit, SlurSide side);
     // Along the measures, as if no line ended between them.
     int GetHorzDistance(const CLocation& from, const CLocation& to) const;
 

@@ -483,16 +483,14 @@ CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocatio
 }
 
 CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CTrack& track,
-                                   const CLocation& location, bool above)
+                                   const CLocation& location, const CLocation& limit, SlurSide side)
 {
     constexpr int AnyVoice = 3;
-    const CLocation nextDownbeat(location.measure + 1);
-    const CLocation next = FindNextAttackInVoice(
-        track, location, false, CLocation(location.measure + 1, CSlice(15)), AnyVoice);
-    if (next > nextDownbeat)
+    const CLocation next = FindNextAttackInVoice(track, location, false, limit, AnyVoice);
+    if (next >= limit)
         return nullptr;
     const CLocation previous =
         FindPrevAttackInVoice(track, next, false, CLocation(location.measure), AnyVoice);
-    return AddSlurAt(undo, track, previous, next, above ? SlurSide::Above : SlurSide::Below);
+    return AddSlurAt(undo, track, previous, next, side);
 }
 }

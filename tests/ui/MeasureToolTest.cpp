@@ -135,6 +135,35 @@ TEST_F(MeasureTools, EndingsAreAskedForAndDeleted)
     EXPECT_EQ(passes(), 0);
 }
 
+TEST_F(MeasureTools, EachOfTwoEndingsIsEdited)
+{
+    Take("Barlines");
+    Type("er");
+    Click(*Chords()[5]);
+    Type("en");
+    for (int note : { 5, 9 }) {
+        WhenAsked([](QDialog& dialog) { dialog.accept(); });
+        Click(*Chords()[note]);
+    }
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    for (const char* pass : { "1", "2" }) {
+        view().GetScore()->GetSelection().Clear();
+        view().GetScore()->GetSelection().Add(*Shown<NE::CEnding>()[*pass - '1']);
+        view().OnSelectionChanged();
+        WhenAsked([&](QDialog& dialog) {
+            EXPECT_TRUE(Field<QCheckBox>(dialog, pass).isChecked());
+            Field<QCheckBox>(dialog, "3").setChecked(true);
+            dialog.accept();
+        });
+        QTest::keyClick(&view(), Qt::Key_Return, Qt::ShiftModifier);
+    }
+    std::string passes;
+    for (const NE::CEnding* ending : Shown<NE::CEnding>())
+        passes += std::to_string(ending->passes) + " ";
+    EXPECT_EQ(passes, "5 6 ");
+}
+
 TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
 {
     const auto clefs = [&] {
@@ -183,6 +212,8 @@ TEST_F(MeasureTools, DrumsOnOneLineCanHaveOtherClefs)
     });
     EXPECT_EQ(set("t"), NE::ClefPercussion);
     EXPECT_EQ(Status(), "A drum kit on five lines keeps its own clef.");
+    EXPECT_EQ(set("d"), NE::ClefPercussion);
+    EXPECT_EQ(Status(), "There is nothing to change here.");
 }
 
 TEST_F(MeasureTools, BracketsAreDrawnOverStaves)

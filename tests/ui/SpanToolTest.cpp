@@ -74,6 +74,19 @@ TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)
     EXPECT_EQ(Spans()[0]->GetSpan()->GetEndHeight(), Spans()[0]->GetSpan()->GetStartHeight());
 }
 
+TEST_F(SpanTools, ASlurLeadsOverRests)
+{
+    Play({ "60@0-480 62@480-960 64@4800-5280 65@5280-5760" });
+    Take("Slurs");
+    Drag(Where(*Chords()[1]), Where(*Chords()[3]));
+    ASSERT_EQ(Spans().size(), 1u);
+    EXPECT_EQ(Ends(*Spans()[0]), "1:2 3:4");
+    Click(*Chords()[3]);
+    EXPECT_EQ(Spans().size(), 1u);
+    EXPECT_EQ(Status(),
+              "Click a note that another one follows: the slur leads from it to the next.");
+}
+
 TEST_F(SpanTools, EndsMoveByMeasuresWithALetterHeldDown)
 {
     Take("Hairpins");

@@ -342,6 +342,9 @@ void CNotateDC::DrawArticulation(int kind1, int kind2, bool above, int x, int y,
 {
     if (IsHidden(state) || kind1 == NoArticulation)
         return;
+    // What stands under a fermata keeps clear of its own dot.
+    constexpr int Fermata = 9;
+    const int gap = kind1 >= Fermata ? StaffSpace : GetArticulationGap();
     CPixelScope pixels(*this, GetStateColor(state));
     for (int kind : { above ? kind1 : kind2, above ? kind2 : kind1 }) {
         const int glyph = GetArticulationGlyph(kind, above);
@@ -349,7 +352,7 @@ void CNotateDC::DrawArticulation(int kind1, int kind2, bool above, int x, int y,
             continue;
         const CRect ink = MovedGlyph(glyph, m_smallFont, 0, 0);
         PutGlyph(ToPixelsX(x - ink.Center().x), ToPixelsY(y - ink.top), glyph);
-        y += ink.Height() + GetArticulationGap();
+        y += ink.Height() + gap;
     }
 }
 
