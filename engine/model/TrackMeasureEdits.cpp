@@ -160,8 +160,15 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
 {
     if (!m_firstSlice)
         return;
+    const CSlice from = CSlice::BeforeAll(0), to = CSlice::AfterAll(0);
+    // Only where a note still ends does a rest keep its tuplet.
+    for (const auto* zone = m_firstZone; zone; zone = zone->GetNext())
+        if (zone->IsTuplet()) {
+            MarkVoiceOccupancy(undo, from, to);
+            break;
+        }
     EnsureZones(undo, true);
-    RefreshRange(undo, CSlice::BeforeAll(0), CSlice::AfterAll(0));
+    RefreshRange(undo, from, to);
     for (CTrackMeasureSlice *slice = m_firstSlice, *next; slice; slice = next) {
         next = slice->GetNext();
         if (slice->IsEmpty())

@@ -128,6 +128,21 @@ TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
     EXPECT_EQ(Status(), "Ready");
 }
 
+TEST_F(NotesTool, TupletGoesWithItsLastNote)
+{
+    Play({ "72@0-160 74@160-320 76@320-480 60@960-1920" });
+    const auto zones = [&] { return MusicReader(&Hand(1)).Zones(); };
+    const std::string before = zones();
+    Select({ 72, 74 });
+    Do("Del");
+    EXPECT_EQ(zones(), before);
+    Select({ 76 });
+    Do("Del");
+    EXPECT_EQ(zones(), "0");
+    view().SendCommand("Undo");
+    EXPECT_EQ(zones(), before);
+}
+
 TEST_F(NotesTool, StepsOnOneSelectionAreUndoneTogether)
 {
     Play({ "72@0-480 74@480-960 76@1440-1920" });
