@@ -298,6 +298,12 @@ void MakeChordOfNotes(CNotesTool& tool)
             start = std::min(start, note->GetLocation());
         for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>())
             start = std::min(start, rest->GetLocation());
+        const Note& first = *notes.front();
+        if (std::all_of(notes.begin(), notes.end(), [&](const Note* note) {
+                return note->GetLocation() == start && note->GetVoice() == first.GetVoice() &&
+                       note->GetNotatedEnd() == first.GetNotatedEnd();
+            }))
+            NE::Refuse("Select notes that follow each other, to make one chord of them.");
         MakeChord(undo, notes, start);
     });
 }

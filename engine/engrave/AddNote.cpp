@@ -76,7 +76,13 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
         if (!zone->RevertIfIdle(undo, false))
             ThrowNotationWarning(14112, "Tuplet would be disrupted");
     }
+    CTrack::Range range = track.GetSoundingRangeAt(note.start);
+    range.start = std::min(range.start, note.start);
+    range.end = std::max(range.end, end);
     if (note.tupletKind) {
+        // What sounds across the tuplet is not cut at its end.
+        if (note.voice != 0 && range.end > end)
+            SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
         CMeterDef::Span span =
             GetTupletSpanForNote(measure->GetMeter(), note.start.slice.ToUnits(), note.duration,
                                  note.tupletKind, note.tupletSpan);
@@ -87,9 +93,6 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
                                CSlice(span.end), false, false);
         return;
     }
-    CTrack::Range range = track.GetSoundingRangeAt(note.start);
-    range.start = std::min(range.start, note.start);
-    range.end = std::max(range.end, end);
     SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
 }
 
@@ -107,6 +110,8 @@ void TidyRange(CUndoManager* undo, CTrack& track, const CLocation& start, const 
         for (auto* slice = measure->FindFirstSliceAtOrAfter(from);
              slice && slice->GetPosition() < to; slice = slice->GetNext())
             slice->SetVoiceOccupied(undo, voice, 0);
+        // What sounds on behind a tuplet has a piece of its own there.
+        measure->RefreshZoneBoundarySlices(undo, true, from, to);
         measure->RemoveRedundantZones(undo);
         measure->PruneVoiceEngravesInRange(undo, CSlice(), measure->GetLength());
         measure->SetChangedFlags();

@@ -545,7 +545,9 @@ bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo, bool checkOccupied)
     const CLocation zoneEnd = measure->GetLocation(GetEnd());
     bool used = false;
     ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
-        const bool occupied = slice.GetVoiceOccupied(m_voiceKind) != 0;
+        // At the start it ends what came before.
+        const bool occupied =
+            slice.GetPosition() > m_start && slice.GetVoiceOccupied(m_voiceKind) != 0;
         used |= occupied && (checkOccupied || !slice.GetPosition().IsOn128thNoteGrid());
     });
     ForEachNote(*this, [&](const CEngraveNote& note) {

@@ -98,6 +98,7 @@ TEST_F(NotesTool, WritesWhatIsTyped)
         { { 74 }, "Shift+Down", "72@0+480 76@960+480 77@1440+480" },
         { { 74 }, "Shift+Up", "There is no staff above." },
         { { 72, 74 }, "cc", "74@0+960 72@0+960 76@960+480 77@1440+480" },
+        { { 72 }, "cc", "Select notes that follow each other, to make one chord of them." },
         { { 72 }, "lv", "72@0+480/2 74@480+480 76@960+480 77@1440+480" },
         { { 72 }, "Del", "74@480+480 76@960+480 77@1440+480" },
     };
@@ -126,6 +127,26 @@ TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
     EXPECT_EQ(Status(), "Ready");
     Do("dt");
     EXPECT_EQ(Status(), "Ready");
+}
+
+TEST_F(NotesTool, ChordReachesBeyondTuplet)
+{
+    Play({ "72@0-160 74@160-320 76@320-480 77@480-1920" });
+    Select({ 76, 77 });
+    Do("cc");
+    EXPECT_EQ(Notes(), "72@0+160 74@160+160 77@320+1600 76@320+1600");
+}
+
+TEST_F(NotesTool, TupletMovesOverNoteThatSoundsOn)
+{
+    Play({ "72@0-160 74@160-320 76@320-480 77@480-640 79@640-800 81@800-960 60@960-1920",
+           "48@0-1920" });
+    Select({ 77, 79, 81 });
+    Do("Shift+Down");
+    MusicReader left(&Hand(2));
+    EXPECT_EQ(left.Notes(), "48@0+1920/2 77@480+160/1 79@640+160/1 81@800+160/1");
+    EXPECT_EQ(left.Pieces(), "48@0 77@480 79@640 81@800");
+    EXPECT_EQ(MusicReader(&Hand(1)).Zones(), "0x3 480"); // no tuplet of rests
 }
 
 TEST_F(NotesTool, TupletGoesWithItsLastNote)
