@@ -383,11 +383,11 @@ bool CMainFrame::OnViewKeyDown(const CKeyMessage& message)
     if (!leaves && (message.key != VK_RETURN || message.shift || message.control))
         return false;
     CBVView* view = GetActiveScoreView();
-    if (leaves && view && !m_mouseMode->IsAddMode() &&
-        (view->GetRegion() || !view->GetScore()->GetSelection().IsEmpty())) {
+    if (leaves && view && (view->GetRegion() || !view->GetScore()->GetSelection().IsEmpty())) {
         view->GetRegion().Clear();
         view->ClearSelection();
-        return true;
+        if (!m_mouseMode->IsAddMode())
+            return true;
     }
     m_mouseMode->ToggleMode();
     return true;
@@ -420,10 +420,14 @@ bool CMainFrame::TypeForTool(char letter)
     const auto isOfTool = [&](const CCommandRow& row) {
         return row.run.Fits(tool) && tool.TakesLettersOf(row);
     };
-    // What leads nowhere together may do so alone.
-    for (const std::string& typed : { m_typedLetters + letter, std::string(1, letter) }) {
+    // What leads nowhere together may do so alone, or go on from what ran, as "gn/" from "gn".
+    const std::string ran = std::exchange(m_ranLetters, "");
+    for (const std::string& typed :
+         { m_typedLetters + letter, std::string(1, letter), ran + letter }) {
         const CTypedLetters found(typed, isOfTool);
         SetTypedLetters(found.goOn ? typed : "");
+        if (found.command)
+            m_ranLetters = typed;
         if (found.command && typed.size() == 1 && IsHeldForArrows(letter))
             m_waiting = found.command;
         else if (found.command)

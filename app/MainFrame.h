@@ -68,6 +68,7 @@ private:
     const CTool* m_toolOfMenu = nullptr;
     CFrontPanelWnd* m_startPage = nullptr;  // while no song is open
     std::string m_typedLetters;             // of a quick command, as "qpv", or of the tool's
+    std::string m_ranLetters;               // of the command that was typed last
     const CCommandRow* m_waiting = nullptr; // until its letter is let go
     bool m_karaokeLineBreaks;
     bool m_fontWarningShown = false;

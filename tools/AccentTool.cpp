@@ -125,10 +125,14 @@ std::vector<const CRuntimeClass*> CAccentTool::GetSelectableClasses() const
     return { &NE::CArticulation::Class };
 }
 
+// While clicks select notes, a whole chord is one that has just lost its last accent.
 bool CAccentTool::Edits(const NE::CSelectedNotationList& selection) const
 {
-    return CTool::Edits(selection) || (GetToolMgr().selectionMode == CToolMgr::Accents &&
-                                       !NE::GetSelectedChords(selection, true).empty());
+    const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
+    const NE::CNotation* first = selection.GetFirst();
+    return CTool::Edits(selection) ||
+           (mode == CToolMgr::Accents && !NE::GetSelectedChords(selection, true).empty()) ||
+           (mode <= CToolMgr::Voices && first && first->IsExactly(NE::CChord::Class));
 }
 
 // -- Changes ----------------------------------------------------------------------------------
@@ -200,6 +204,9 @@ void CAccentTool::ChooseKind(int kind)
         return;
     }
     const bool remove = GetStateOfKind(kind) == 1;
+    std::vector<NE::CNotationPtr> chords;
+    for (const NE::CChord* chord : GetChords())
+        chords.emplace_back(*chord);
     Edit(remove ? "Remove Accent or Fermata" : NameOfAdding(kind), [&](CUndoManager* undo) {
         for (NE::CChord* chord : GetChords()) {
             NE::CEngraveArticulation* present = FindArticulation(*chord);
@@ -211,6 +218,13 @@ void CAccentTool::ChooseKind(int kind)
                 AddKind(undo, *chord, kind, present ? present->GetPlacement() : m_placement);
         }
     });
+    if (chords.empty() || !GetSelection().IsEmpty())
+        return;
+    // The sign was selected, and is gone. The next letter means the same notes.
+    GetSelection().Clear();
+    for (const NE::CNotationPtr& chord : chords)
+        GetSelection().Add(chord);
+    GetView()->OnSelectionChanged();
 }
 
 // Rests count with what stands on them, and when nothing else is selected: they have fermatas.

@@ -33,12 +33,17 @@ public:
     {
     }
 
+    bool Add(const CPlace& place) override;
     void EditSelection() override;
+    bool AddsInDialog() const { return IsAddMode() && m_addsInDialog; }
 
 protected:
     NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
     CPoint GetBaseline(const CNewText& made) const override;
     CPoint GetBaseline(const NE::CNotation& object) const override;
+
+private:
+    bool m_addsInDialog = false;
 };
 
 const CToolEntry entry([] { return std::make_unique<CFreeTextTool>(); });
@@ -56,7 +61,8 @@ const CCommands commands = {
       .gesture = "Shift + Enter",
       .picture = "@document-edit",
       .tip = "Enter mixture of ordinary text and symbols via dialog box (Shift + Enter)",
-      .run = &CFreeTextTool::EditSelection },
+      .run = &CFreeTextTool::EditSelection,
+      .checked = &CFreeTextTool::AddsInDialog },
 };
 
 const CPalette palette(1611,
@@ -76,9 +82,27 @@ NE::CEngrave* CFreeTextTool::Create(CUndoManager* undo, const CNewText& made)
     return made.PutInto(undo, text);
 }
 
+bool CFreeTextTool::Add(const CPlace& place)
+{
+    if (!CTextTool::Add(place))
+        return false;
+    if (m_addsInDialog && IsTyping()) {
+        EditSelection();
+        FinishTyping(); // where the dialog was cancelled
+    }
+    return true;
+}
+
 // The dialog for texts with music symbols. What is being typed goes on there.
 void CFreeTextTool::EditSelection()
 {
+    if (!HasTexts() && IsAddMode()) {
+        m_addsInDialog = !m_addsInDialog;
+        ShowStatus(m_addsInDialog
+                       ? "A click now opens a dialog, where texts can have music symbols."
+                       : "Texts are typed on the page again.");
+        return;
+    }
     if (!HasTexts()) {
         AfxMessageBox(
             "Click where you want the text. Then this command opens it in a dialog, where "

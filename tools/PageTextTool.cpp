@@ -76,6 +76,7 @@ public:
     void Deactivate() override;
     void OnSelectionChanged() override;
     bool GreysMusic() const override { return true; }
+    bool MovesOnSelectClick() const override { return true; }
 
     // In add mode, where the next text will stand; in select mode, where the selected ones do.
     void ShowOn(ShownOn pages);
@@ -279,7 +280,20 @@ void CPageTextTool::SelectOn(NE::CPage& page, const std::vector<NE::CEngravePage
     Select(shown);
 }
 
-// The view turns to a page where the result shows.
+// From the first page one sees how the text goes on, or else the nearest page that shows it.
+std::vector<int> PagesToTurnTo(const PageChoice& choice, const NE::CPage& now)
+{
+    constexpr int First = 0, Second = 1, Third = 2;
+    if (choice.pages == ShownOn::FirstPage)
+        return { First };
+    const int page = now.GetIndex();
+    if (page == First)
+        return { Second, Third };
+    if (choice.IsOn(now))
+        return { page };
+    return page > Third ? std::vector{ page - 1 } : std::vector{ page + 1, page - 1 };
+}
+
 void CPageTextTool::ShowOn(ShownOn pages)
 {
     if (IsAddMode() && GetPageTexts().empty()) {
@@ -297,14 +311,13 @@ void CPageTextTool::ShowOn(ShownOn pages)
     CBVView& view = *GetView();
     if (!done || !view.GetCurrentPage())
         return;
-    constexpr int First = 0, Second = 1, Third = 2;
-    if (!choice.IsOn(*view.GetCurrentPage())) {
-        for (int page : { First, Second, Third }) {
-            if (view.GoToPage(page) && choice.IsOn(*view.GetCurrentPage()))
-                break;
-        }
+    for (int page : PagesToTurnTo(choice, *view.GetCurrentPage())) {
+        if (view.GoToPage(page) && choice.IsOn(*view.GetCurrentPage()))
+            break;
     }
     SelectOn(*view.GetCurrentPage(), marks);
+    if (!choice.IsOn(*view.GetCurrentPage()))
+        ShowStatus("The song has no such page yet.");
 }
 
 // -- Where on the page ------------------------------------------------------------------------

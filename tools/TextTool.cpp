@@ -347,6 +347,7 @@ void CTextTool::FinishTyping()
     if (!m_editor)
         return;
     CBVView& view = *GetView();
+    RestoreStatusPrompt(); // in place of the hint
     StoreTyped();
     std::exchange(m_editor, nullptr)->End();
     if (NE::CNotation* object = m_typed.GetNotation())
@@ -465,6 +466,9 @@ bool CTextTool::Nudge(const CKeyMessage& message)
     const double pixels = (view.ToWindow({ Long, 0 }) - view.ToWindow({ 0, 0 })).x() *
                           view.devicePixelRatioF() / Long;
     const int pixel = std::max(1, int(std::lround(1 / pixels)));
+    std::uintptr_t selected = 0;
+    for (const NE::CNotation* text : texts)
+        selected += reinterpret_cast<std::uintptr_t>(text->GetEngrave());
     Edit(
         "Move " + texts.front()->GetTypeName(),
         [&](CUndoManager* undo) {
@@ -472,7 +476,7 @@ bool CTextTool::Nudge(const CKeyMessage& message)
                 text->MoveBy(undo, view.GetScore()->GetMeasuringDC(),
                              { way.cx * pixel, way.cy * pixel }, 0);
         },
-        reinterpret_cast<std::uintptr_t>(texts.front()->GetEngrave()));
+        selected);
     return true;
 }
 
@@ -561,9 +565,18 @@ void CTextTool::AskForFont()
 
 // -- Edges ------------------------------------------------------------------------------------
 
+// Those beside the same staff as the first. Page texts have none.
+std::vector<NE::CNotation*> CTextTool::GetTextsToAlign() const
+{
+    std::vector<NE::CNotation*> texts = GetTexts();
+    const NE::CStaff* staff = texts.empty() ? nullptr : texts.front()->GetStaff();
+    std::erase_if(texts, [&](const NE::CNotation* text) { return text->GetStaff() != staff; });
+    return texts;
+}
+
 bool CTextTool::CanAlign() const
 {
-    const std::vector<NE::CNotation*> texts = GetTexts();
+    const std::vector<NE::CNotation*> texts = GetTextsToAlign();
     return texts.size() > 1 && texts.front()->IsMovable();
 }
 
@@ -576,7 +589,7 @@ void CTextTool::AlignEdges(bool top)
     };
     Edit(std::string(top ? "Align Top Edge of " : "Align Bottom Edge of ") + GetName(),
          [&](CUndoManager* undo) {
-             const std::vector<NE::CNotation*> texts = GetTexts();
+             const std::vector<NE::CNotation*> texts = GetTextsToAlign();
              for (NE::CNotation* text : texts)
                  if (const int distance = edge(texts.front()) - edge(text))
                      text->MoveBy(undo, dc, { 0, distance }, 0);

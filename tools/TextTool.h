@@ -133,6 +133,7 @@ protected:
     // Selects it, too. Null when the song refused it, or does not show it.
     NE::CNotation* AddToSong(const CNewText& made);
     std::vector<NE::CNotation*> GetTexts() const; // selected, of this kind
+    std::vector<NE::CNotation*> GetTextsToAlign() const;
     // One pixel for each press of an arrow.
     bool Nudge(const CKeyMessage& message);
 

@@ -92,6 +92,8 @@ public:
     virtual bool CanAdd() const { return true; }
     // A click on a text that is selected already, and a double click. False: it only selects.
     virtual bool OnClickSelected(NE::CNotation& object) { return false; }
+    // Whether the press that selects an object may pull it on at once, where others draw a rubber band.
+    virtual bool MovesOnSelectClick() const { return false; }
     // The user has selected something else, and this is now the current tool.
     virtual void OnSelectionChanged() {}
     // Deletes what is selected, the user's way. Override it where that is more than one object each.

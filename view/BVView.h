@@ -211,7 +211,8 @@ private:
     NE::CNotationPtr m_added; // by the press that is still down
     int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
-    CPoint m_pressInText; // from the text's handle, while it is dragged by another place
+    bool m_isTextNew = false; // selected by the same press
+    CPoint m_pressInText;     // from the text's handle, while it is dragged by another place
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;

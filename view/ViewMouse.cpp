@@ -62,6 +62,7 @@ static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
 void CBVView::mousePressEvent(QMouseEvent* event)
 {
     const QPoint pixel = ToPixel(*event);
+    m_isTextNew = false;
     if (!GetCurrentPage())
         return;
     if (event->button() == Qt::RightButton)
@@ -90,7 +91,9 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         return;
     }
     m_region.Clear();
+    RestoreStatusPrompt(); // what was refused before is history
     SelectAt(point, shift);
+    m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
 }
 
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
@@ -99,7 +102,7 @@ void CBVView::mouseReleaseEvent(QMouseEvent* event)
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
         return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
-        if (!CurrentTool().OnClickSelected(*text))
+        if (!m_isTextNew && !CurrentTool().OnClickSelected(*text))
             SelectAt(ToPage(ToPixel(*event)));
         return;
     }
@@ -215,6 +218,13 @@ void CBVView::DragPressedText()
     const CPoint handle = GetHandleRect(*text, *dc, 0).Center();
     m_pressInText = m_bandStart - handle;
     m_drag.BeginMove(*text, *dc, handle, *GetCurrentPage());
+    // What is selected with it goes with it.
+    std::vector<NE::CNotationPtr> others;
+    for (const NE::CNotation* other : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (other != text && other->IsMovable())
+            others.emplace_back(*other);
+    }
+    m_drag.TakeAlong(std::move(others));
 }
 
 bool CBVView::IsPulled() const
@@ -233,7 +243,7 @@ void CBVView::DragNew(NE::CNotation& object, int handle)
 void CBVView::DragTo(CPoint point)
 {
     const auto paint = [&] {
-        if (AreLayoutHandlesShown())
+        if (AreLayoutHandlesShown() || m_drag.MovesSeveral())
             return InvalidateScore(); // all that stands there moves
         NE::CNotation* dragged = m_drag.GetNotation();
         for (NE::CNotation* part = dragged ? dragged->GetFirstSegment() : nullptr; part;

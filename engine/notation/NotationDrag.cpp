@@ -81,6 +81,7 @@ void CNotationDrag::BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle,
 void CNotationDrag::Begin(const CNotationPtr& object, int handle, CPoint position, CPoint grab)
 {
     m_object = object;
+    m_others.clear();
     ENGINE_ASSERT(!m_object.IsEmpty(), "Notation"); // what moves needs a key
     m_handle = handle;
     m_current = position;
@@ -98,11 +99,16 @@ void CNotationDrag::MoveTo(CNotateDC& dc, CPoint point, bool straight)
     const CPoint wanted = point - m_grab;
     if (!object || wanted == m_current)
         return;
-    m_handle = object->MoveHandle(object->GetUndoManager(), dc, m_handle, m_current, wanted);
+    CUndoManager* undo = object->GetUndoManager();
+    m_handle = object->MoveHandle(undo, dc, m_handle, m_current, wanted);
+    for (const CNotationPtr& other : m_others) {
+        if (CNotation* moved = other.GetNotation())
+            moved->MoveBy(undo, dc, { wanted.x - m_current.x, wanted.y - m_current.y }, 0);
+    }
     m_current = wanted;
     m_straight = straight;
     if (straight)
-        object->Straighten(object->GetUndoManager());
+        object->Straighten(undo);
 }
 
 std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
@@ -117,6 +123,10 @@ std::optional<std::string> CNotationDrag::EndMove(CNotateDC& dc, CPoint point)
             object->OnEndDrawing(object->GetUndoManager());
         if (object)
             object->OnEndMove(object->GetUndoManager(), dc, m_handle);
+        for (const CNotationPtr& other : m_others) {
+            if (CNotation* moved = other.GetNotation())
+                moved->OnEndMove(moved->GetUndoManager(), dc, 0);
+        }
     } catch (const CNotationException& refusal) {
         Cancel();
         return refusal.what();

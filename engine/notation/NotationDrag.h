@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace NE {
 
@@ -35,12 +36,15 @@ public:
     // An object that the last edit made, with the press at that point: its handle comes to the pointer,
     // and one step of undo takes back both. It stays level while the pointer does.
     void BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point);
+    // After BeginMove: these keep their distance from the object.
+    void TakeAlong(std::vector<CNotationPtr> others) { m_others = std::move(others); }
     void MoveTo(CNotateDC& dc, CPoint point, bool straight = false);
     std::optional<std::string> EndMove(CNotateDC& dc, CPoint point); // why the song refused, if so
     void Cancel();
 
     bool IsActive() const { return m_active; }
     CNotation* GetNotation() const { return m_object.GetNotation(); }
+    bool MovesSeveral() const { return m_active && !m_others.empty(); }
     int GetHandle() const { return m_handle; }
     CPoint GetHandlePosition() const { return m_current; } // absolute, top left
 
@@ -49,6 +53,7 @@ private:
 
     bool m_active = false;
     CNotationPtr m_object;
+    std::vector<CNotationPtr> m_others;
     int m_handle = 0;
     bool m_straight = false;
     CPoint m_grab;              // from the handle to the pointer

@@ -37,7 +37,6 @@ TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
 
     // A selected mark shows its palette, and changes.
     QTest::keyClick(&view(), Qt::Key_Escape);
-    QTest::keyClick(&view(), Qt::Key_Escape);
     EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
     Click(*Shown<NE::CDynamicMark>()[0]);
     EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), 1754u);

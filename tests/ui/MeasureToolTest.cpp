@@ -226,7 +226,7 @@ TEST_F(MeasureTools, BracketsAreDrawnOverStaves)
     EXPECT_EQ(bracket.GetStaves().top->GetTrack(), Chords()[0]->GetTrack());
     EXPECT_EQ(bracket.GetStaves().bottom->GetTrack(), Chords()[1]->GetTrack());
     EXPECT_TRUE(bracket.IsSelected());
-    QTest::keyClick(&view(), Qt::Key_Escape);
+    QTest::keyClick(&view(), Qt::Key_Return);
     Type("{");
     EXPECT_EQ(LastEdit(), "Change Bracket Type");
     QTest::keyClick(&view(), Qt::Key_Delete);

@@ -1,3 +1,4 @@
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/Page.h"
 #include "engine/model/SongFile.h"
@@ -241,6 +242,9 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     EXPECT_EQ(Notes(), grace);
     Do("gn");
     EXPECT_EQ(Status(), "These are grace notes already.");
+    EXPECT_TRUE(Heads()[1]->GetChord().graceGroup->HasSlash());
+    Do("/"); // goes on from "gn"
+    EXPECT_FALSE(Heads()[1]->GetChord().graceGroup->HasSlash());
     Do("33");
     EXPECT_EQ(Status(), "Grace notes are written without tuplets.");
     for (const auto& [letters, value] : { std::pair("4", 0), { "64", 4 }, { "32", 3 } }) {

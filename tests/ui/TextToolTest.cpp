@@ -18,6 +18,7 @@
 #include <QClipboard>
 #include <QDoubleSpinBox>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 
 namespace {
 
@@ -116,6 +117,68 @@ TEST_F(TextTools, ASelectedTextIsChangedByAClick)
     EXPECT_EQ(Texts<NE::CFreeText>(), "");
     view().SendCommand("Undo");
     EXPECT_EQ(Texts<NE::CFreeText>(), "dolce\r\ne legato");
+}
+
+TEST_F(TextTools, SelectedTextsArePulledTogether)
+{
+    const auto place = [&](int i) { return view().GetRectInWindow(*Shown<NE::CPageText>()[i]); };
+    const auto grab = [&](int i) { return place(i).center(); };
+    Type("TP");
+    for (const int y : { 60, 100 }) {
+        ClickAt({ 120, y });
+        Write("word");
+        Press(Qt::Key_Return);
+    }
+    Press(Qt::Key_Escape);
+    const QRect first = place(1), second = place(2);
+    const QPoint way(50, 30);
+    Drag(grab(1), grab(1) + way); // the press selects it, too
+    EXPECT_LE((place(1).topLeft() - first.topLeft() - way).manhattanLength(), 2);
+    EXPECT_EQ(place(2), second);
+    ClickAt(grab(2)); // with the one before
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::ShiftModifier, grab(1));
+    Drag(grab(2), grab(2) - way);
+    EXPECT_LE((place(1).topLeft() - first.topLeft()).manhattanLength(), 2);
+    EXPECT_LE((place(2).topLeft() - second.topLeft() + way).manhattanLength(), 2);
+    view().SendCommand("Undo");
+    EXPECT_EQ(place(2), second);
+}
+
+TEST_F(TextTools, TextsAreAlignedBesideOneStaff)
+{
+    Play({ "60@0-480 62@480-960 64@960-1440", "48@0-1920" });
+    Type("F");
+    for (const QPoint& point : { Above(0), Above(3) - QPoint(0, 20), Below(1) }) {
+        ClickAt(point);
+        Write("word");
+        Press(Qt::Key_Return);
+    }
+    Press(Qt::Key_Escape);
+    for (const NE::CFreeText* text : Shown<NE::CFreeText>())
+        Click(*text, Qt::ShiftModifier);
+    ASSERT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+    const auto top = [&](int i) {
+        return view().GetRectInWindow(*Shown<NE::CFreeText>()[i]).top();
+    };
+    const int ofOtherStaff = top(2);
+    Press(Qt::Key_Up, Qt::ControlModifier);
+    EXPECT_EQ(top(0), top(1));
+    EXPECT_EQ(top(2), ofOtherStaff);
+}
+
+TEST_F(TextTools, TextsWithSymbolsAreAddedInADialog)
+{
+    Type("F");
+    Press(Qt::Key_Return, Qt::ShiftModifier);
+    for (const bool accepts : { true, false }) {
+        WhenAsked([&](QDialog& dialog) {
+            dialog.findChild<QPlainTextEdit*>()->setPlainText("con \113");
+            accepts ? dialog.accept() : dialog.reject();
+        });
+        ClickAt(Above(accepts ? 1 : 3));
+        EXPECT_FALSE(editor());
+    }
+    EXPECT_EQ(Texts<NE::CFreeText>(), "con \113");
 }
 
 // Keys that mean something in any text field mean the same here, and not what the score has for them.

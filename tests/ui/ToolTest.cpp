@@ -47,6 +47,9 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     Type(".");
     Click(*Chords()[2]);
     EXPECT_EQ(Signs(), "- 3 3+0 - - ");
+    QTest::keyClick(&view(), Qt::Key_Escape); // leaves all
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+    EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
     view().SendCommand("Undo");
     EXPECT_EQ(Signs(), "- 3 - - - ");
     EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation())
@@ -92,6 +95,18 @@ TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
     Type("v");
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Signs(), "- - - - - ");
+}
+
+TEST_F(Tools, AnAccentThatWasClickedGivesWayToAnother)
+{
+    Click(*Chords()[1]->GetFirstNoteHead());
+    Type("A>");
+    Type("N"); // clicks select notes again
+    Click(*Chords()[1]->GetArticulation());
+    Type(">");
+    EXPECT_EQ(Signs(), "- - - - - ");
+    Type(".");
+    EXPECT_EQ(Signs(), "- 0 - - - ");
 }
 
 TEST_F(Tools, ALetterThatIsHeldForTheArrowsCountsWhenLetGo)
@@ -168,7 +183,7 @@ TEST_F(Tools, NeighboursOfOnePitchAreTied)
     NE::CTie* tie = Chords()[0]->GetFirstNoteHead()->GetOutgoingTie();
     EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), tie);
 
-    QTest::keyClick(&view(), Qt::Key_Escape);
+    QTest::keyClick(&view(), Qt::Key_Return);
     for (bool below : { true, false }) {
         Type(below ? "d" : "u");
         EXPECT_EQ(Chords()[0]->GetFirstNoteHead()->GetOutgoingTie()->IsBelow(), below);
