@@ -59,6 +59,8 @@ const CPalette palette(1786, { "ChooseSymbol", "-", "LargerText", "SmallerText" 
 
 bool CSymbolTool::Add(const CPlace& place)
 {
+    if (SelectPresent(place.view, place.point))
+        return true;
     const auto code = AskForSymbol(m_code);
     if (!code)
         return false;

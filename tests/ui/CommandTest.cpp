@@ -27,8 +27,8 @@ TEST_F(Shell, MenusNameCommands)
     }
 }
 
-// What can be reached at the same time. Letters that others begin with would run their command before
-// those are typed.
+// What can be reached at the same time. Quick letters that others begin with would end before those are
+// typed; a tool's can go on.
 static void ExpectOwnWays(const std::vector<const CCommandRow*>& rows)
 {
     for (const CCommandRow* a : rows) {
@@ -37,8 +37,10 @@ static void ExpectOwnWays(const std::vector<const CCommandRow*>& rows)
                 continue;
             EXPECT_FALSE(*a->keys && std::string(a->keys) == b->keys) << a->name << ' ' << b->name;
             for (const std::string& letters : a->GetLetters()) {
+                const bool isQuick = letters[0] == 'q';
                 for (const std::string& others : b->GetLetters())
-                    EXPECT_FALSE(others.starts_with(letters)) << a->name << ' ' << b->name;
+                    EXPECT_FALSE(isQuick ? others.starts_with(letters) : others == letters)
+                        << a->name << ' ' << b->name;
             }
         }
     }

@@ -181,6 +181,25 @@ TEST_F(TextTools, TextsWithSymbolsAreAddedInADialog)
     EXPECT_EQ(Texts<NE::CFreeText>(), "con \113");
 }
 
+TEST_F(TextTools, SymbolsAreAddedOnceAndThenSelected)
+{
+    const auto accept = [] { WhenAsked([](QDialog& dialog) { dialog.accept(); }); };
+    const auto where = [&] { return Where(*Shown<NE::CSymbol>()[0]); };
+    Type("%");
+    accept();
+    ClickAt(Above(1));
+    ASSERT_EQ(Shown<NE::CSymbol>().size(), 1u);
+    Press(Qt::Key_Escape);
+    Press(Qt::Key_Return); // adds again
+    ClickAt(where());
+    EXPECT_EQ(Shown<NE::CSymbol>().size(), 1u);
+    EXPECT_TRUE(Shown<NE::CSymbol>()[0]->IsSelected());
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+    accept(); // with the same sign
+    ClickAt(where());
+    EXPECT_EQ(EditCount(), 1u);
+}
+
 // Keys that mean something in any text field mean the same here, and not what the score has for them.
 TEST_F(TextTools, TheEditorHasItsOwnUndoAndClipboard)
 {
