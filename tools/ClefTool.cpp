@@ -153,10 +153,11 @@ bool CClefTool::Add(const CPlace& place)
             place.track.GetTrackMeasure(measure, undo, true)->SetMidMeasureClef(undo, slice, clef);
     });
     const NE::CScore& score = *GetView()->GetScore();
+    const NE::CSlice inside{ slice.numerator, slice.denominator, NE::CSlice::MidMeasureClefOffset };
     NE::CNotation* shown =
         !done     ? nullptr
         : atStart ? FindStartClef(score, place.track, measure)
-                  : NE::CNotationPtr(score, NE::CClef::MakeKey(&place.track, measure, slice))
+                  : NE::CNotationPtr(score, NE::CClef::MakeKey(&place.track, measure, inside))
                         .GetNotation();
     if (shown)
         Select({ shown });

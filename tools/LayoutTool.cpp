@@ -206,7 +206,6 @@ void ResetMeasures(CUndoManager* undo, NE::CScore& score, int first, int last)
             if (NE::CTrackMeasure* measure = row->GetTrack().FindTrackMeasure(n))
                 measure->RemoveLayoutItem(undo, part);
     }
-    conductor.MarkMeasuresForEngravingInAllTracks(undo, std::max(0, first - 1), last);
 }
 
 void CLayoutTool::ResetLayout()

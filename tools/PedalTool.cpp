@@ -25,7 +25,7 @@ public:
                                 .command = "PedalMarks",
                                 .palette = 1780,
                                 .picks = { &NE::CPedal::Class },
-                                .menu = { "PedalLine", "PedalSigns" } })
+                                .menu = { "PedalLine", "PedalSigns", "-", "PedalHandles" } })
     {
     }
 
@@ -69,6 +69,10 @@ const CCommands commands = {
                          "-5,19,29,19 -5,11,5,19 -29,11,29,19", "Pedal marks as lines"),
     ToolChoice<CPedalTool>(Engrave::Signs, "PedalSigns", 43040, "&Ped. and *", "",
                          "#113", "Pedal marks as \"Ped.\" and a star"),
+    { .name = "PedalHandles",
+      .id = 42376,
+      .text = "Change start or end of pedal mark by dragging &handles",
+      .run = &CPedalTool::EditSelection },
 };
 
 const CPalette palette(1780, { "PedalLine", "PedalSigns", "-",

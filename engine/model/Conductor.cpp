@@ -148,13 +148,17 @@ CLocation CConductor::GetEndLocation() const
 void CConductor::SetMeterDisplayValues(CUndoManager* undo, int first, int last, int value)
 {
     for (int i = first; i <= LimitIndex(last); ++i)
-        GetConductorMeasure(i)->SetTimeSignatureMode(undo, value);
-    MarkMeasuresForEngravingInAllTracks(undo, first, last);
+        if (CConductorMeasure* measure = GetConductorMeasure(i);
+            measure->GetTimeSignatureMode() != value) {
+            measure->SetTimeSignatureMode(undo, value);
+            MarkMeasuresForEngravingInAllTracks(undo, i, i);
+        }
 }
 
 void CConductor::SetUpbeatMeasure(CUndoManager* undo, int measure, bool upbeat)
 {
-    if (CConductorMeasure* changed = GetConductorMeasure(measure)) {
+    CConductorMeasure* changed = GetConductorMeasure(measure);
+    if (changed && changed->IsUpbeat() != upbeat) {
         changed->SetUpbeat(undo, upbeat);
         MarkMeasuresForEngravingInAllTracks(undo, measure, measure);
     }

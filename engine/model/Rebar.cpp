@@ -412,6 +412,14 @@ void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vecto
     bool sameBarlines = newLast == last;
     for (int i = first; sameBarlines && i <= last; ++i)
         sameBarlines = LocationToTicks(CLocation(i)) == barlines[i - first];
+    bool sameMeters = sameBarlines;
+    for (int i = first; sameMeters && i <= last; ++i) {
+        const Bar& bar = bars[i - first];
+        sameMeters = GetMeter(i) == bar.meter && GetMeter(i).style == bar.meter.style &&
+                     GetBeamGrouping(i) == bar.grouping;
+    }
+    if (sameMeters)
+        return;
     if (sameBarlines) {
         for (int i = first; i <= last; ++i)
             GetConductorMeasure(i)->SetMeterAndGrouping(undo, bars[i - first].meter,

@@ -348,7 +348,8 @@ private:
             if (CTrackMeasure* measure = FindTrackMeasure(i)) {
                 CMeasureStart start = measure->GetStart();
                 change(start);
-                measure->CopyClefAndKeysFrom(undo, start);
+                if (!(start == measure->GetStart()))
+                    measure->CopyClefAndKeysFrom(undo, start);
             }
     }
     void DeriveWrittenKeys(CUndoManager* undo);

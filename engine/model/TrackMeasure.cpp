@@ -297,6 +297,8 @@ int CTrackMeasure::GetMaxLyricVerseCount() const
 
 void CTrackMeasure::SetClef(CUndoManager* undo, ClefCode clef)
 {
+    if (m_start.clef == clef && !m_firstClef)
+        return;
     RecordChange(undo);
     SetNeedsEngraving(undo);
     m_start.clef = clef;

@@ -81,13 +81,22 @@ public:
     template <class Change>
     void ChangeBlankStarts(CUndoManager* undo, int first, int last, Change change)
     {
+        const auto changed = [&](int i) {
+            CMeasureStart start = m_slots[i].GetStart();
+            change(start);
+            return start;
+        };
+        const auto stays = [&](int i) {
+            return !m_slots[i].IsBlank() || changed(i) == m_slots[i].GetStart();
+        };
+        while (first <= last && stays(first))
+            ++first;
+        if (first > last)
+            return;
         BeginBlankChange(undo, first, last);
         for (int i = first; i <= last; ++i)
-            if (m_slots[i].IsBlank()) {
-                CMeasureStart start = m_slots[i].GetStart();
-                change(start);
-                m_slots[i] = Slot(start);
-            }
+            if (m_slots[i].IsBlank())
+                m_slots[i] = Slot(changed(i));
     }
 
     // The measures from there on get new indexes; positions that their notes hold are the caller's.

@@ -490,6 +490,13 @@ template <class Change>
 void CTrack::ChangeKeys(CUndoManager* undo, int first, int last, Change change)
 {
     last = std::min(last, GetMeasureCount() - 1);
+    const auto stays = [&](int measure) {
+        CMeasureStart start = GetMeasureStart(measure);
+        change(start);
+        return start == GetMeasureStart(measure);
+    };
+    while (first <= last && stays(first))
+        ++first;
     if (first > last)
         return;
     ChangeMeasureStarts(undo, first, last, change);

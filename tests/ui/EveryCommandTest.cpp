@@ -23,6 +23,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPointer>
+#include <QSlider>
 
 #include <cstdlib>
 #include <random>
@@ -73,6 +74,8 @@ private:
             list->setCurrentIndex((list->currentIndex() + 1) % list->count());
         else if (auto* number = qobject_cast<QAbstractSpinBox*>(&field))
             number->stepBy(1);
+        else if (auto* slider = qobject_cast<QSlider*>(&field))
+            slider->triggerAction(QSlider::SliderSingleStepAdd);
         else if (auto* text = qobject_cast<QLineEdit*>(&field);
                  text && !qobject_cast<QAbstractSpinBox*>(text->parentWidget()))
             text->setText(text->text().isEmpty() ? "a" : text->text() + "b");
