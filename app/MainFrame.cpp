@@ -463,15 +463,17 @@ bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
     for (const CCommandRow* row : GetCommandRows()) {
         if (isAtScore && *row->keys && IsKey(key, row->keys) && row->run.Fits(tool) &&
             row->enabled.Fits(tool) && row->enabled.call(tool, *row, 0)) {
-            m_waiting = nullptr;
-            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(row->id); });
+            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { RunByKey(*row); });
             return true;
         }
     }
-    if (!CMDIFrameWnd::TranslateAccelerator(key))
-        return false;
+    return CMDIFrameWnd::TranslateAccelerator(key);
+}
+
+void CMainFrame::RunByKey(const CCommandRow& row)
+{
     m_waiting = nullptr;
-    return true;
+    RunTyped(row);
 }
 
 // -- Menus and bars ---------------------------------------------------------------------------

@@ -55,6 +55,7 @@ private:
     void SetQuickCommand(const std::string& letters);
     bool AddQuickCommandLetter(char letter);
     void RunTyped(const CCommandRow& row);
+    void RunByKey(const CCommandRow& row) override;
     void CreateStartPage();
     void ShowStartPage(bool show);
     bool TypeForTool(char letter);

@@ -272,12 +272,14 @@ bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)
         return false;
     for (const CCommandRow* row : GetCommandRows()) {
         if (*row->keys && IsKey(key, row->keys) && OnCmdMsg({ row->id, CCommand::Find })) {
-            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { SendCommand(row->id); });
+            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { RunByKey(*row); });
             return true;
         }
     }
     return false;
 }
+
+void CMDIFrameWnd::RunByKey(const CCommandRow& row) { SendCommand(row.id); }
 
 bool CMDIFrameWnd::OnCmdMsg(const CCommand& command)
 {

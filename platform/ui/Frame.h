@@ -107,6 +107,7 @@ public:
     bool OnCmdMsg(const CCommand& command) override;
 
 protected:
+    virtual void RunByKey(const CCommandRow& row);
     void closeEvent(QCloseEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dropEvent(QDropEvent* event) override;

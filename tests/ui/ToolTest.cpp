@@ -151,6 +151,8 @@ TEST_F(Tools, NotesTakeTheValuesThatAreTyped)
     EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[0]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Chords().size(), 4u);
+    QTest::keyClick(&view(), Qt::Key_Delete); // nothing is selected any more
+    EXPECT_EQ(Status(), "\"Delete\" cannot be used now.");
 }
 
 // The tool that a palette belongs to takes notes over as what they mean to it.
