@@ -87,6 +87,11 @@ void CScore::StartLayout(const CLayoutRequest& request)
         request.rulerSpacing == m_layoutRequest.rulerSpacing && measuredWith == &dc;
     if (!sameWidths || !request.HasSamePages(m_layoutRequest))
         former.clear();
+    const int needed = request.neededMeasure;
+    const bool sharesLastLines = std::any_of(former.begin(), former.end(), [&](const auto& page) {
+        return page->sharesLastLines && page->GetFirstMeasureNumber() <= needed &&
+               page->GetLastMeasureNumber() >= needed;
+    });
     for (auto& page : former)
         page->ConnectMeasures(false);
     m_layoutRequest = request;
@@ -116,7 +121,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
     }
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
-    LayOutTo(request.neededMeasure);
+    LayOutTo(sharesLastLines ? GetLastMeasureNumber() : needed);
     GetSelection().RefreshHighlights();
 }
 
@@ -136,7 +141,8 @@ void CScore::StepLayout()
 
 void CScore::LayOutTo(int measure)
 {
-    while (m_layout && GetLaidOutEnd() <= measure)
+    // The last lines are final only once they have shared their music.
+    while (m_layout && (GetLaidOutEnd() <= measure || GetLaidOutEnd() > GetLastMeasureNumber()))
         StepLayout();
 }
 

@@ -262,6 +262,14 @@ TEST(PageLayout, TheLastLinesShareTheMusic)
         for (auto& page : pages.score.GetPages())
             for (auto& system : page->GetSystems())
                 EXPECT_GE(system->spareWidth, -last.width / 20) << pages.Breaks();
+
+        // Who edits them sees at once how it stays.
+        const int edited = last.GetFirstMeasureNumber();
+        pages.Change(edited, [](CUndoManager* undo, CConductorMeasure& measure) {
+            measure.MarkForEngravingInAllTracks(undo);
+        });
+        pages.LayOut({ .pageView = true, .neededMeasure = edited });
+        EXPECT_FALSE(pages.score.IsLayoutRunning());
     }
 }
 
