@@ -25,7 +25,11 @@
 #include <QPointer>
 #include <QSlider>
 
+#include <bit>
 #include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <numeric>
 #include <random>
 #include <set>
 #include <sstream>
@@ -610,25 +614,32 @@ protected:
         SettleDown();
     }
 
-    void Run(const std::string& file, unsigned seed, int steps)
+    // What is wrong after those steps, or nothing; those that come after the fault are taken off. Each
+    // has random numbers of its own, so that it does the same when others are left out.
+    std::string Run(const std::string& file, std::vector<unsigned>& steps)
     {
-        m_random.seed(seed);
-        trying = "seed " + std::to_string(seed) + ", " + file;
+        EndProgram();
+        std::filesystem::copy_file(Path("settings.ini"), ConfigFolder() + "/settings.ini");
+        StartProgram();
+        frame().show();
+        trying = file;
+        std::puts(file.c_str());
         answers.changes = [this] { return Chance(30); };
         Show(file);
         Bytes last = NE::SongToBytes(*view().GetSong());
-        for (int step = 0; step < steps && !HasFailure(); ++step) {
+        for (std::size_t i = 0; i < steps.size(); ++i) {
             messages.clear();
+            m_random.seed(steps[i]);
             Step();
-            const Bytes now = NE::SongToBytes(*view().GetSong());
+            Bytes now = NE::SongToBytes(*view().GetSong());
             if (now == last)
                 continue;
-            last = now;
-            if (const std::string line = FindStaleLine(now); !line.empty())
-                Fail(line);
+            last = std::move(now);
+            if (const std::string line = FindStaleLine(last); !line.empty()) {
+                steps.resize(i + 1);
+                return line;
+            }
         }
-        if (HasFailure())
-            return;
         while (view().GetSongDocument()->GetUndoManager().GetRedoCandidate())
             view().SendCommand("Redo");
         last = NE::SongToBytes(*view().GetSong());
@@ -636,8 +647,38 @@ protected:
         for (const char* way : { "Undo", "Redo" })
             for (std::size_t i = 0; i < made; ++i)
                 view().SendCommand(way);
-        if (NE::SongToBytes(*view().GetSong()) != last)
-            Fail("undo and redo of everything made another song");
+        return NE::SongToBytes(*view().GetSong()) == last
+                   ? ""
+                   : "undo and redo of everything made another song";
+    }
+    // A failure is told by the few steps that it takes, and the settings that former seeds have left.
+    void TrySeed(const std::string& file, unsigned seed, std::size_t count)
+    {
+        std::filesystem::copy_file(ConfigFolder() + "/settings.ini", Path("settings.ini"),
+                                   std::filesystem::copy_options::overwrite_existing);
+        std::vector<unsigned> steps(count);
+        std::iota(steps.begin(), steps.end(), seed * 10000);
+        std::string wrong = Run(file, steps);
+        if (wrong.empty())
+            return;
+        std::string told = trying;
+        for (std::size_t size = std::bit_ceil(count) / 2; size > 0; size /= 2)
+            for (std::size_t at = 0; at < steps.size();) {
+                std::vector<unsigned> fewer = steps;
+                fewer.erase(fewer.begin() + at, fewer.begin() + std::min(at + size, fewer.size()));
+                const std::string still = Run(file, fewer);
+                if (still.empty()) {
+                    at += size;
+                    continue;
+                }
+                steps = fewer;
+                wrong = still;
+                told = trying;
+            }
+        trying = "seed " + std::to_string(seed) + ", " + told;
+        Fail(wrong);
+        std::ifstream settings(Path("settings.ini"));
+        std::cout << settings.rdbuf() << std::flush;
     }
 
 private:
@@ -651,7 +692,7 @@ TEST_F(RandomCommands, InAnyOrderLeaveSongAndPageInOrder)
         GTEST_SKIP() << "RANDOM_COMMANDS does not say how many";
     std::istringstream arguments(wanted);
     unsigned first = 0, last = 0;
-    int steps = 0;
+    std::size_t steps = 0;
     arguments >> first >> last >> steps;
     std::vector<std::string> files;
     for (std::string file; arguments >> file;)
@@ -663,8 +704,8 @@ TEST_F(RandomCommands, InAnyOrderLeaveSongAndPageInOrder)
         files.push_back(Path("marks.qsf"));
     }
     for (const std::string& file : files)
-        for (unsigned seed = first; seed <= last && !HasFailure(); ++seed)
-            Run(file, seed, steps);
+        for (unsigned seed = first; seed <= last; ++seed)
+            TrySeed(file, seed, steps);
 }
 
 }

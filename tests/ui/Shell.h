@@ -23,15 +23,23 @@ protected:
             messages += text + '\n';
             return answer;
         };
-        app = std::make_unique<CBVApp>();
-        EXPECT_TRUE(app->InitInstance());
+        StartProgram();
     }
     ~Shell() override
     {
+        EndProgram();
+        g_messageBoxAnswer = nullptr;
+    }
+    void StartProgram()
+    {
+        app = std::make_unique<CBVApp>();
+        EXPECT_TRUE(app->InitInstance());
+    }
+    void EndProgram()
+    {
         app->ExitInstance();
         app.reset();
-        g_messageBoxAnswer = nullptr;
-        std::filesystem::remove(ConfigFolder() + "/settings.ini"); // the next test has its own
+        std::filesystem::remove(ConfigFolder() + "/settings.ini"); // the next one has its own
     }
 
     std::string Path(const char* name) const { return folder.filePath(name).toStdString(); }
