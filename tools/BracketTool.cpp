@@ -102,7 +102,6 @@ bool CBracketTool::Add(const CPlace& place)
     const NE::CEngraveBracket* made = nullptr;
     const bool done = Edit("Add bracket or brace", [&](CUndoManager* undo) {
         made = conductor.AddEngraveBracket(undo, top->GetTrack(), bottom, m_kind);
-        conductor.MarkAllMeasuresForRelayout(undo);
     });
     NE::CSystem* shown = done ? place.view.GetScore()->FindSystemOfMeasure(measure) : nullptr;
     if (!shown)

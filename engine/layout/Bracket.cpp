@@ -70,13 +70,6 @@ void CBracket::Draw(CNotateDC& dc)
         dc.DrawBrace(ends.top, ends.bottom, GetStateFlags());
 }
 
-void CBracket::DeleteModelObject()
-{
-    CUndoManager* undo = GetUndoManager();
-    GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
-    CNotationLinkedToEngrave::DeleteModelObject();
-}
-
 bool CBracket::GetKey(CNotationKey& key) const
 {
     key.notationClass = &Class;
@@ -92,8 +85,6 @@ bool CBracket::GetKey(CNotationKey& key) const
     };
     return GetEngrave() != nullptr;
 }
-
-// ---- All brackets of a system -------------------------------------------------------------------
 
 // ---- Dragging -----------------------------------------------------------------------------------
 
@@ -146,8 +137,9 @@ void CBracket::OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle)
         (handle == 0 ? top : bottom) = nearest;
     engrave.SetTracks(undo, top, bottom);
     engrave.SetExtensions(undo, 0, 0);
-    GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
 }
+
+// ---- All brackets of a system -------------------------------------------------------------------
 
 int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc)
 {

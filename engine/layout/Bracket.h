@@ -29,7 +29,6 @@ public:
     CNotation* GetParent() const override;
     CPoint GetOffset() const override { return { x, 0 }; }
     void Draw(CNotateDC& dc) override;
-    void DeleteModelObject() override;
     bool GetKey(CNotationKey& key) const override;
 
     // Its ends, 0 the upper one, are drawn to other staves.

@@ -102,9 +102,14 @@ bool SetUpSignatures(const CSystem& system, const Unit& unit)
     const bool starts = system.IsFirstMeasure(unit.first);
     bool changed = false;
     for (const auto& staff : system.GetStaves()) {
-        if (!staff->IsShown() || staff->IsConductor())
+        if (staff->IsConductor())
             continue;
         CStaffRow& row = staff->GetRow();
+        if (!staff->IsShown()) {
+            if (CMeasure* hidden = row.FindMeasure(unit.last))
+                changed = hidden->RemoveSignatures() || changed;
+            continue;
+        }
         if (!starts && !row.FindMeasure(unit.last) && HasSameSignatures(row.GetTrack(), unit.first))
             continue;
         CMeasure& measure = *row.GetMeasure(unit.last);

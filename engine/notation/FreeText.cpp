@@ -63,7 +63,7 @@ void CFreeText::Draw(CNotateDC& dc)
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);
     const CEngraveFreeText& engrave = *GetEngraveFreeText();
-    if (IsSelected() && !dc.IsPrinting()) {
+    if (IsSelected() && dc.MarksSelection()) {
         // Shows what the text belongs to.
         const CPoint anchor = GetAnchorPoint();
         dc.DC->SelectObject(CPen{ PS_DOT, 1, dc.GetFlagColor(Selected) });

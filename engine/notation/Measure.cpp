@@ -300,6 +300,14 @@ bool CMeasure::UpdateKeySigCell(bool startsSystem)
     return true;
 }
 
+bool CMeasure::RemoveSignatures()
+{
+    CCell* const signatures[] = { FindStartClefCell(), FindKeySigCell() };
+    for (CCell* cell : signatures)
+        delete cell;
+    return signatures[0] || signatures[1];
+}
+
 void CMeasure::RebuildMidMeasureClefCells()
 {
     std::vector<CCell*> old;

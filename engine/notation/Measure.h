@@ -118,6 +118,7 @@ public:
     bool UpdateClefCell(bool startsSystem);
     bool UpdateEndClefCell();
     bool UpdateKeySigCell(bool startsSystem);
+    bool RemoveSignatures(); // where the staff is not shown
     // One for each change inside the measure.
     void RebuildMidMeasureClefCells();
 

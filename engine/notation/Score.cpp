@@ -206,10 +206,11 @@ CRect CScore::GetPageMarginRect(const CNotateDC& dc, int pageIndex, bool ofPart)
 {
     const PageMetrics page = GetPageMetrics(dc, ofPart);
     const bool gutterLeft = (pageIndex % 2 == 0) != page.swapsGutter;
-    const int left = page.left + (gutterLeft ? page.gutter : 0);
-    const int right = page.right + (gutterLeft ? 0 : page.gutter);
-    return { dc.ToLogicalX(left), dc.ToLogicalY(pageIndex == 0 ? page.topOfFirstPage : page.top),
-             extentX - dc.ToLogicalX(right), extentY - dc.ToLogicalY(page.bottom) };
+    const int left = dc.ToLogicalX(page.left + (gutterLeft ? page.gutter : 0));
+    // Left and right pages are equally wide to the last unit: a system may go to the next page.
+    const int width = extentX - dc.ToLogicalX(page.left + page.right + page.gutter);
+    return { left, dc.ToLogicalY(pageIndex == 0 ? page.topOfFirstPage : page.top), left + width,
+             extentY - dc.ToLogicalY(page.bottom) };
 }
 
 void CScore::DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) const

@@ -163,7 +163,7 @@ void CSlur::Draw(CNotateDC& dc)
     const Curve curve = GetCurve(&shown);
     dc.DrawSlur(shown.start, shown.control1, shown.control2, shown.end,
                 static_cast<int>(GetStateFlags()));
-    if (!IsSelected() || dc.IsPrinting() || dc.DC->GetInk())
+    if (!IsSelected() || !dc.MarksSelection())
         return;
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);

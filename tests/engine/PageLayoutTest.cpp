@@ -1,4 +1,5 @@
 #include "Music.h"
+#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/HorizontalSpacing.h"
 #include "engine/layout/NewSongPages.h"
@@ -296,6 +297,46 @@ TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
     });
     pages.LayOut();
     EXPECT_EQ(shown(), 3);
+    pages.Change(0, [&](CUndoManager* undo, CConductorMeasure&) {
+        pages.song.SetHideEmptyStaves(undo, true);
+        pages.song.MarkAllMeasuresForRelayout(undo);
+    });
+    pages.LayOut();
+    EXPECT_FALSE(pages.score.FindMeasure(tracks[2], 0)->FindStartClefCell())
+        << "a staff that is hidden again keeps its clef";
+}
+
+// A system that does not fit on one page goes to the next as it is.
+TEST(PageLayout, LeftAndRightPagesAreEquallyWide)
+{
+    Pages pages(1);
+    pages.LayOut();
+    for (std::int16_t gutter = 1990; gutter < 2010; ++gutter) {
+        pages.song.GetCurrentStaffArrangement()->SetPageSetup(
+            nullptr, { .left = 2490, .right = 1490, .gutter = gutter });
+        const auto width = [&](int page) {
+            return pages.score.GetPageMarginRect(pages.score.GetMeasuringDC(), page, true).Width();
+        };
+        EXPECT_EQ(width(0), width(1)) << gutter;
+    }
+}
+
+TEST(PageLayout, AnotherBracketIndentsAllSystems)
+{
+    Pages pages(300, 2);
+    pages.song.SetHideEmptyStaves(nullptr, false);
+    CTrack* second = pages.song.GetTracks().GetNextTrack(pages.track);
+    CEngraveBracket* bracket = pages.song.GetConductor()->AddEngraveBracket(
+        nullptr, pages.track, second, CEngraveBracket::Brace);
+    pages.LayOut();
+    const int before = pages.score.GetPage(1)->GetFirstSystem()->bracketIndent;
+    pages.Change(0, [&](CUndoManager* undo, CConductorMeasure&) {
+        bracket->SetKind(undo, CEngraveBracket::Square);
+    });
+    pages.LayOut();
+    const int indent = pages.score.GetPage(0)->GetFirstSystem()->bracketIndent;
+    EXPECT_NE(indent, before);
+    EXPECT_EQ(pages.score.GetPage(1)->GetFirstSystem()->bracketIndent, indent);
 }
 
 TEST(PageLayout, FillsInPageTexts)

@@ -130,9 +130,11 @@ TEST(TextMarks, AreClickedDeletedUndoneAndRedone)
         EXPECT_EQ(FindNotationAtAbsPoint(music.score, dc, middle, {}, &mark->GetRuntimeClass()),
                   mark);
 
+        const CRect room = GetSubtreeBounds(*mark, dc, false);
         CSelectedNotationList& selection = music.score.GetSelection();
         EXPECT_TRUE(selection.Add(*mark));
         EXPECT_TRUE(mark->IsSelected());
+        EXPECT_EQ(GetSubtreeBounds(*mark, dc, false), room) << "the page moves with the selection";
         LayOut(music);
         mark = selection.GetFirst(); // it outlives engraving
         EXPECT_TRUE(mark);

@@ -31,15 +31,19 @@ CEngraveBracket::CEngraveBracket(CUndoManager* undo, const CEngraveBracket& sour
 
 void CEngraveBracket::SetKind(CUndoManager* undo, int kind)
 {
-    PrepareToModify(undo);
+    RecordChange(undo);
     m_kind = kind;
+    if (m_list)
+        m_list->MarkLayout(undo);
 }
 
 void CEngraveBracket::SetTracks(CUndoManager* undo, CTrack* top, CTrack* bottom)
 {
-    PrepareToModify(undo);
+    RecordChange(undo);
     m_topTrack = top;
     m_bottomTrack = bottom;
+    if (m_list)
+        m_list->MarkLayout(undo);
 }
 
 void CEngraveBracket::SetExtensions(CUndoManager* undo, int top, int bottom)
@@ -99,10 +103,11 @@ int CEngraveBracketList::GetCount() const
     return count;
 }
 
+// They indent all systems alike, and join what has one name.
 void CEngraveBracketList::MarkLayout(CUndoManager* undo)
 {
-    if (auto* measure = As<CConductorMeasure>(m_parent))
-        measure->SetLayoutDirty(undo);
+    if (CConductor* conductor = GetConductor())
+        conductor->MarkAllMeasuresForRelayout(undo);
 }
 
 void CEngraveBracketList::AddBracket(CUndoManager* undo, CEngraveBracket* bracket, bool atHead)

@@ -76,6 +76,7 @@ public:
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:
+    friend CEngraveBracket;
     void MarkLayout(CUndoManager* undo);
 
     CEngraveBracket* m_first = nullptr;

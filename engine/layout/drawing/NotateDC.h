@@ -94,6 +94,8 @@ public:
     COLORREF GetFlagColor(int flag) const;
     // For the whole process: of what is selected, played or marked.
     static void SetStateColor(int flag, COLORREF color);
+    // Layout takes no notice of what is selected.
+    bool MarksSelection() const { return !IsPrinting() && !DC->GetInk(); }
     // Is an object with that state to be left out?
     bool IsHidden(int state) const { return state & Hidden && !DC->GetInk(); }
 
