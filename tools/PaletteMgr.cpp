@@ -1,5 +1,6 @@
 #include "tools/PaletteMgr.h"
 
+#include "engine/notation/Chord.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
 #include "tools/MouseModeMgr.h"
@@ -286,6 +287,13 @@ bool CPaletteMgr::Follow(const CWay& way, bool typed)
         else if (!mouse.IsAddMode() && !tools.ConvertSelection(way.mode) &&
                  &tools.FindToolForSelection() != &tool && tool.CanAdd())
             mouse.SetMode(CMouseModeMgr::Add);
+    } else { // the tool that was left no longer says what a click means
+        tools.selectionMode = way.mode;
+        const NE::CNotation* first = tool.GetView() ? tool.GetSelection().GetFirst() : nullptr;
+        const bool wantsNotes =
+            way.mode == CToolMgr::Notes || (first && first->IsExactly(NE::CChord::Class));
+        if (wantsNotes && !mouse.IsAddMode())
+            tools.ConvertSelection(CToolMgr::Notes);
     }
     m_frame.RefreshTool();
     m_keepsCurrent = false;

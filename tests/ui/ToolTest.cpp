@@ -309,6 +309,24 @@ TEST_F(Tools, PaletteLettersLeadThroughTheTree)
     }
 }
 
+// Who goes up from the accents clicks notes again.
+TEST_F(Tools, ClicksMeanWhatThePaletteIsAbout)
+{
+    const auto isNote = [&] {
+        const NE::CNotation* first = view().GetScore()->GetSelection().GetFirst();
+        return first && first->IsKindOf(NE::CNoteHead::Class);
+    };
+    for (const char* away : { "U", "Z" }) {
+        Click(*Chords()[1]->GetFirstNoteHead());
+        Type("A");
+        EXPECT_FALSE(isNote());
+        Type(away);
+        EXPECT_TRUE(isNote()) << away;
+        Click(*Chords()[2]->GetFirstNoteHead());
+        EXPECT_TRUE(isNote()) << away;
+    }
+}
+
 TEST_F(Tools, RegionsGrowForwardOverStavesAndTime)
 {
     const auto drag = [&](int from, int to, Qt::KeyboardModifiers with) {
