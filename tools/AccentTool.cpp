@@ -179,8 +179,10 @@ bool CAccentTool::Add(const CPlace& place)
         return false;
     }
     NE::CChord* chord = place.FindChord();
-    if (!chord)
+    if (!chord) {
+        ShowStatus("Click a note that is to have the accent.");
         return false;
+    }
     if (chord->IsRest() && (m_first != Fermata || m_second != NoKind)) {
         ShowStatus("Cannot add accent to rest");
         return false;

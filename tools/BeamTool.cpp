@@ -184,8 +184,10 @@ void CBeamTool::Deactivate()
 bool CBeamTool::Add(const CPlace& place)
 {
     const NE::CChord* chord = place.FindChord();
-    if (!chord || chord->IsRest())
+    if (!chord || chord->IsRest()) {
+        ShowStatus("Click a note that is to have the beams.");
         return false;
+    }
     if (HasBeams(*chord, m_beams)) {
         ShowStatus("The note has these beams already.");
         return true;
