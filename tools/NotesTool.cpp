@@ -181,13 +181,14 @@ static void MovePointerTo(const NE::CNotation& object, CBVView& view)
 // All notes of the next or previous chord in the voice, or the rest there.
 void CNotesTool::SelectNeighbour(bool forward)
 {
+    RestoreStatusPrompt();
     const std::vector<NE::CChord*> chords = GetChordsToLeave(GetSelection());
     if (chords.empty())
         return;
     const NE::CChord& from = forward ? *chords.back() : *chords.front();
     const NE::CChord* chord = FindNeighbour(*GetView()->GetScore(), from, forward);
     if (!chord)
-        return;
+        return ShowStatus(forward ? "This is the last note." : "This is the first note.");
     std::vector<NE::CNotation*> objects;
     for (NE::CNoteHead* head : NE::CChain(chord->GetFirstNoteHead())) {
         if (!head->GetIncomingTie())
@@ -204,6 +205,7 @@ void CNotesTool::SelectNeighbour(bool forward)
 // Through the notes of both voices at that place.
 void CNotesTool::SelectInChord(bool up)
 {
+    RestoreStatusPrompt();
     const auto selected = GetSelection().Collect<NE::CNoteHead>();
     if (selected.empty()) {
         const auto chords = GetChordsToLeave(GetSelection());
@@ -216,6 +218,8 @@ void CNotesTool::SelectInChord(bool up)
     if (now == heads.end())
         return;
     const bool atEnd = up ? now == heads.begin() : now + 1 == heads.end();
+    if (atEnd)
+        ShowStatus(up ? "There is no note above." : "There is no note below.");
     Select({ atEnd ? *now : up ? now[-1] : now[1] });
 }
 

@@ -195,7 +195,7 @@ private:
         CFontDescription font = fonts.GetDefaultFontDescription(m_part);
         font.size = size;
         font.weight = bold ? 700 : 400;
-        pageText->SetFontIndex(m_undo, fonts.FindOrAddFont(font));
+        pageText->SetFontIndex(m_undo, fonts.FindOrAddTextFont(font));
         pageText->SetPlacement(m_undo, fromTop, true, 0, m_inch * hundredthsOfInch / 100);
         pageText->SetPageSelection(m_undo, pages & FirstPage, pages & OtherPages,
                                    pages & OtherPages);

@@ -78,7 +78,7 @@ void CMIText::SetFont(CUndoManager* undo, CFontDescription font)
 {
     if (m_owner.IsKindOf(CSymbol::Class))
         font.face = "Tessivo";
-    const int index = m_owner.GetFontManager()->FindOrAddFont(font);
+    const int index = m_owner.GetFontManager()->FindOrAddTextFont(font);
     WithEngrave(m_owner, [&](auto& engrave) { engrave.SetFontIndex(undo, index); });
 }
 

@@ -272,6 +272,8 @@ TEST_F(TextTools, FontStepsAndArrowsAreUndoneTogether)
     view().SendCommand("Undo");
     view().SendCommand("Undo");
     EXPECT_EQ(size(), before);
+    Type("-"); // to the size of the song's first font
+    EXPECT_EQ(size(), before - 10);
 }
 
 TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)

@@ -33,9 +33,9 @@ const CFontDescription& CSongFontManager::GetFontDescription(int index) const
     return m_fonts[index]->description;
 }
 
-int CSongFontManager::FindOrAddFont(const CFontDescription& description, bool add)
+int CSongFontManager::FindOrAddFont(const CFontDescription& description, bool add, int first)
 {
-    for (int i = 0; i < GetCount(); ++i)
+    for (int i = first; i < GetCount(); ++i)
         if (m_fonts[i]->description == description)
             return i;
     if (!add)
@@ -48,7 +48,7 @@ int CSongFontManager::CopyFontIndexFrom(int index, const CSongFontManager& sourc
 {
     if (index == 0 || &source == this || index >= source.GetCount())
         return &source == this ? index : 0;
-    return FindOrAddFont(source.GetFontDescription(index));
+    return FindOrAddTextFont(source.GetFontDescription(index));
 }
 
 // ---- The roles of a part ------------------------------------------------------------------------

@@ -66,7 +66,12 @@ public:
     int GetCount() const { return static_cast<int>(m_fonts.size()); }
     const CFontDescription& GetFontDescription(int index) const;
     // The index of an equal entry; a new one when asked, else NoSuchFont.
-    int FindOrAddFont(const CFontDescription& description, bool add = true);
+    int FindOrAddFont(const CFontDescription& description, bool add = true, int first = 0);
+    // The same for a text that has its own: there 0 means the font of its kind.
+    int FindOrAddTextFont(const CFontDescription& description)
+    {
+        return FindOrAddFont(description, true, 1);
+    }
     // For texts copied from another song. 0, the default font, stays 0.
     int CopyFontIndexFrom(int index, const CSongFontManager& source);
 
