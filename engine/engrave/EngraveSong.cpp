@@ -74,7 +74,7 @@ public:
     std::optional<int> Finish();
     void TouchAll() { std::fill(m_touched.begin(), m_touched.end(), true); }
 
-    std::vector<CTrack*> newTracks; // whose staves are new
+    std::vector<const CTrack*> newTracks; // whose staves are new
 
 private:
     std::vector<int> FindStaleMeasures(const CStaffRow& row) const;
@@ -328,6 +328,15 @@ static std::vector<const CTrack*> TracksOf(const CScore& score)
     return tracks;
 }
 
+// It has the marks of the conductor.
+static const CTrack* FindFirstStaff(const CScore& score)
+{
+    for (const CTrack* track : TracksOf(score))
+        if (track != score.GetConductor())
+            return track;
+    return nullptr;
+}
+
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request)
 {
     CSong& song = *score.GetSong();
@@ -339,9 +348,13 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         const bool moved = score.SetMeasureRange(first, last);
         CEngraveRun run(score, dc, request, moved ? first : shownBefore + 1);
         const std::vector<const CTrack*> before = TracksOf(score);
-        run.newTracks = score.SyncRows(*song.GetCurrentStaffArrangement());
+        const CTrack* const formerFirst = FindFirstStaff(score);
+        const std::vector<CTrack*> added = score.SyncRows(*song.GetCurrentStaffArrangement());
+        run.newTracks.assign(added.begin(), added.end());
         if (TracksOf(score) != before)
             run.TouchAll(); // where nobody plays may be elsewhere now
+        if (FindFirstStaff(score) != formerFirst)
+            run.newTracks.push_back(formerFirst); // without the marks that stood over it
         score.filter = request.filter;
         if (!song.GetCurrentStaffArrangement()->HasVisibleTrackStaff())
             return {};

@@ -290,12 +290,6 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
 // ---- Justification ------------------------------------------------------------------------------
 namespace {
 
-// Measures inside a collapsed rest have no width; its last one is drawn for all.
-bool TakesPart(const CVerticalMeasure& column)
-{
-    return !column.IsInMultiRest() || column.IsMultiRestEnd();
-}
-
 // Slices grow until all have room by their time; those that need more anyway stay as they are.
 class CSpring
 {
@@ -375,7 +369,7 @@ void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast)
     CSpring spring;
     for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n) {
         CVerticalMeasure* column = system.GetVerticalMeasure(n);
-        if (!TakesPart(*column))
+        if (!column->IsDrawn())
             continue;
         columns.push_back(column);
         for (const CVerticalSlice* slice : column->GetSlices())

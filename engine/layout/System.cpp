@@ -207,7 +207,7 @@ void CSystem::MakeImpliedRests()
     m_restsMade = true;
     for (auto& staff : m_staves)
         for (int n = m_firstMeasure; staff->IsShown() && n <= GetLastMeasureNumber(); ++n)
-            if (!GetVerticalMeasure(n)->IsInMultiRest() || GetVerticalMeasure(n)->IsMultiRestEnd())
+            if (GetVerticalMeasure(n)->IsDrawn())
                 staff->GetRow().GetMeasure(n)->MakeImpliedRest();
 }
 

@@ -110,6 +110,8 @@ void AddSystemMarks(CSystem& system, CNotateDC& dc)
     // Measure numbers stand on barlines, above the notes there.
     for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n) {
         const CVerticalMeasure& column = *system.GetVerticalMeasure(n);
+        if (!column.IsDrawn())
+            continue;
         for (const CSlice& position : { SliceSystemStart, SliceStartRepeat, SliceMeasureEnd })
             if (CBarline* barline = column.FindBarline(position))
                 barline->PlaceMeasureNumber(dc, top->outline->layerTop[CCell::StaffBody]);
@@ -213,7 +215,8 @@ void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
     }
     for (const auto& staff : system.GetStaves())
         for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n)
-            if (CMeasure* measure = staff->GetRow().FindMeasure(n)) {
+            if (CMeasure* measure = staff->GetRow().FindMeasure(n);
+                measure && measure->GetVerticalMeasure().IsDrawn()) {
                 AddCells(*measure, dc);
                 if (staff->IsShown())
                     AddMeasure(*measure, dc, *staff);

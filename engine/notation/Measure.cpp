@@ -249,7 +249,7 @@ bool CMeasure::UpdateClefCell(bool startsSystem)
 {
     const CVerticalMeasure& column = GetVerticalMeasure();
     const ClefCode clef = GetStartClef();
-    const bool drawn = !column.multiRest || column.IsMultiRestEnd();
+    const bool drawn = column.IsDrawn();
     const bool needed = drawn && startsSystem;
 
     CClef* cell = FindStartClefCell();
@@ -283,7 +283,7 @@ bool CMeasure::UpdateKeySigCell(bool startsSystem)
     const int first = column.multiRest ? column.multiRest.first : m_number;
     const CKeyDef key = GetShownKey();
     const CKeyDef before = first > 0 ? ShownKey(m_row, first - 1) : key;
-    const bool drawn = !column.multiRest || column.IsMultiRestEnd();
+    const bool drawn = column.IsDrawn();
     // Naturals only where the change is to be seen, and never at the start of the piece.
     const bool cancels = m_row.GetTrack().GetMeasureStart(first).showsKey;
     const CKeyDef cancelled = cancels ? before : key;
@@ -485,7 +485,7 @@ bool CMeasure::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 void CMeasure::Draw(CNotateDC& dc)
 {
     const CVerticalMeasure& column = GetVerticalMeasure();
-    if (column.multiRest && !column.IsMultiRestEnd())
+    if (!column.IsDrawn())
         return; // all measures of the rest have the same place
     // Up to the very pixel where the next measure begins.
     const int x = GetAbsolutePosition().x;

@@ -279,7 +279,7 @@ CRect CVerticalMeasure::GetRect(CNotateDC&, bool) const
 // Of a collapsed rest only the last measure is drawn; all of them have its place.
 bool CVerticalMeasure::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 {
-    if (walk.kind == CListDescendentInfo::Draw && IsInMultiRest() && !IsMultiRestEnd())
+    if (walk.kind == CListDescendentInfo::Draw && !IsDrawn())
         return true;
     if (walk.throughSlices) {
         const int count = m_slices.Size();

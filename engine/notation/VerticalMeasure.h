@@ -80,7 +80,8 @@ public:
     // Collapsed rests: the pair belongs to the column, all staves draw it in the last measure.
     CMultiMeasureRest multiRest;
     bool IsInMultiRest() const { return multiRest.count != 0; }
-    bool IsMultiRestEnd() const { return IsInMultiRest() && m_number == multiRest.Last(); }
+    // Of the measures in a collapsed rest, only the last one is drawn, for all.
+    bool IsDrawn() const { return !IsInMultiRest() || m_number == multiRest.Last(); }
 
     // ---- Set by layout --------------------------------------------------------------------------
     CSystem* system = nullptr; // null while not laid out

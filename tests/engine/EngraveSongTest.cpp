@@ -277,6 +277,23 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     EXPECT_FALSE(isChordNameHidden());
 }
 
+// Also when another staff becomes the first one.
+TEST(Engraving, ChordNamesStandOverTheFirstStaff)
+{
+    Music music("1c 1d");
+    music.song.GetConductor()->MakeMark<CEngraveChordName>(nullptr, CLocation(1));
+    const auto names = [&](const CTrack* track) {
+        return music.score.FindMeasure(track, 1)->GetCells(CCell::ChordNames).size();
+    };
+    music.Engrave();
+    EXPECT_EQ(names(music.track), 1u);
+    const CTrack* first = music.song.GetTracks().AddTrack(nullptr, false, music.track);
+    music.song.SyncWithTracks(nullptr);
+    music.Engrave();
+    EXPECT_EQ(names(first), 1u);
+    EXPECT_EQ(names(music.track), 0u);
+}
+
 TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)
 {
     Music music("4c 4d 4e 4f");

@@ -250,6 +250,10 @@ TEST(PageLayout, RemembersNothing)
     expectFresh("with one note more");
     pages.track->SetClefForMeasures(nullptr, 20, 25, ClefTreble);
     expectFresh("without a change of clef");
+
+    pages.song.GetCurrentStaffArrangement()->SetStaffVisibilityForTracks(nullptr, { second }, true);
+    pages.song.SetCollapseMultiMeasureRests(nullptr, true);
+    expectFresh("with one staff alone and its rests collapsed");
 }
 
 // However many measures there are: no forgotten one at the end, and nothing squeezed for it.

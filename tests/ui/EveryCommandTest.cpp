@@ -3,12 +3,14 @@
 // fields of each dialog changed. Whatever happened: the user saw something or read why not, the page is
 // as a new window would show the saved song, and undo brings back song, selection and page.
 #include "engine/engrave/EngraveSong.h"
+#include "engine/layout/Staff.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/SongFile.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/VerticalMeasure.h"
 #include "tests/engine/MarksSong.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
@@ -222,11 +224,17 @@ protected:
         return text.str();
     }
 
+    static bool IsOnHiddenStaff(const NE::CNotation& object)
+    {
+        const NE::CStaff* staff = object.GetStaff();
+        return staff && !staff->IsShown();
+    }
     // All that a page shows, and where.
     static void Describe(NE::CNotation& object, NE::CNotateDC& dc, std::vector<std::string>& lines)
     {
         NE::ForEachDescendent<NE::CNotation>(object, [&](NE::CNotation& child) {
-            if (child.IsHidden())
+            const auto* column = As<NE::CVerticalMeasure>(&child);
+            if (child.IsHidden() || IsOnHiddenStaff(child) || (column && !column->IsDrawn()))
                 return;
             const CRect rect = NE::MeasureDrawing(child, dc) + child.GetAbsolutePosition();
             if (child.IsKindOf(NE::CVerticalSlice::Class)) // may be left empty
@@ -246,9 +254,11 @@ protected:
                 score.FindMeasure(&row->GetTrack(), i);
         if (NE::CPage* page = score.FindPageOfMeasure(measure))
             Describe(*page, score.GetMeasuringDC(), lines);
-        std::istringstream music(NE::ToText(score));
-        for (std::string line; std::getline(music, line);)
-            lines.push_back(line);
+        for (auto& row : score.GetRows())
+            for (int i = score.GetFirstMeasureNumber(); i <= score.GetLastMeasureNumber(); ++i)
+                if (const NE::CMeasure* music = row->FindMeasure(i);
+                    music && !row->IsConductor() && !IsOnHiddenStaff(*music))
+                    lines.push_back(NE::ToText(*music));
         std::sort(lines.begin(), lines.end());
         return lines;
     }
