@@ -60,17 +60,6 @@ const CPalette palette(314,
 
 // -- The dialog -------------------------------------------------------------------------------
 
-QString NameOf(int fifths, bool isMinor)
-{
-    constexpr int Flattest = -7, ToMinor = 3;
-    static const char* const Tonics[] = { "C flat",  "G flat",  "D flat", "A flat",  "E flat",
-                                          "B flat",  "F",       "C",      "G",       "D",
-                                          "A",       "E",       "B",      "F sharp", "C sharp",
-                                          "G sharp", "D sharp", "A sharp" };
-    return QString(Tonics[fifths - Flattest + (isMinor ? ToMinor : 0)]) +
-           (isMinor ? " minor" : " major");
-}
-
 // From seven flats to seven sharps.
 void AddKeyField(CForm& form, int& fifths, const bool& isMinor, NE::ClefCode clef)
 {
@@ -103,7 +92,9 @@ void AddKeyField(CForm& form, int& fifths, const bool& isMinor, NE::ClefCode cle
     layout->addWidget(new QLabel("7 sharps"));
     form.Widget("", row);
 
-    const auto showName = [=, &fifths, &isMinor] { name->setText(NameOf(fifths, isMinor)); };
+    const auto showName = [=, &fifths, &isMinor] {
+        name->setText(QString::fromStdString(GetKeyName(fifths, isMinor)));
+    };
     showName();
     form.OnChange(showName);
     QObject::connect(slider, &QSlider::valueChanged, row, [&form, &fifths](int value) {

@@ -9,6 +9,7 @@
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "platform/core/Folders.h"
 #include "platform/graphics/QtDC.h"
+#include "platform/ui/MessageBox.h"
 #include "platform/ui/grid/GridWnd.h"
 #include "settings/Settings.h"
 #include "view/RangeSelection.h"
@@ -207,10 +208,19 @@ static void TranscribeChordNames(CBVView& view)
         view.GoToMeasure(range.firstMeasure);
 }
 
-static void RemoveChordNames(CScoreEdit& edit)
+static void RemoveChordNames(CBVView& view)
 {
-    const NE::ChordRecognition range = GetRange(edit.view, edit.view.GetRegion().Get());
-    DeleteChordNames(*edit.song.GetConductor(), edit.undo, range.firstMeasure, range.lastMeasure);
+    constexpr char Question[] =
+        "This command permanently removes all chord names from the score. Use the Show Chord "
+        "Names command in the View menu if you only wish to hide them.\n\n"
+        "Do you wish to permanently remove the chord names?";
+    NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    if (!HasChordNames(conductor))
+        return ShowRefusal("There are no chord names.");
+    if (AfxMessageBox(Question, MB_YESNO | MB_ICONQUESTION) == IDYES)
+        view.Edit("Remove Chord Names", [&](CUndoManager* undo) {
+            DeleteChordNames(conductor, undo, 0, conductor.GetMeasureCount() - 1);
+        });
 }
 
 // -- How they are written ---------------------------------------------------------------------
@@ -280,9 +290,9 @@ static const CCommands commands = {
       .id = 35046,
       .text = "Re&move chord names",
       .letters = "qrc",
-      .status = "Remove the names of chords, in the region or everywhere",
-      .edit = "Remove Chord Names",
-      .run = RemoveChordNames },
+      .status = "Remove the names of all chords",
+      .run = RemoveChordNames,
+      .enabled = NeedsPages },
     { .name = "ChordNameStyles",
       .id = 42394,
       .text = "Chord name &display styles...",

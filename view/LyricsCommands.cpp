@@ -32,19 +32,23 @@ static void CopyLyrics(CBVView& view)
                 text += (text.empty() ? "" : " ") + NE::CMIText(*object).GetText();
     }
     if (text.empty())
-        ShowRefusal(
+        return ShowRefusal(
             "Select a region of a staff that has lyrics, or select a text, before copying.");
-    else
-        QApplication::clipboard()->setText(QString::fromStdString(text));
+    QApplication::clipboard()->setText(QString::fromStdString(text));
+    ShowStatus("The words have been copied.");
 }
 
-static void PasteLyrics(CStretchesEdit& edit)
+static void PasteLyrics(CScoreEdit& edit)
 {
+    const CRangeSelection::Region& region = edit.view.GetRegion().Get();
+    const auto tracks = edit.view.GetRegion().GetTracks();
+    if (tracks.empty())
+        NE::Refuse(
+            "Select a region first: the words are written under the notes of its top staff.");
     const std::string text = QApplication::clipboard()->text().toStdString();
     if (text.empty())
         NE::Refuse("There is no text on the clipboard.");
-    const auto& stretch = edit.stretches.front();
-    PasteLyricsText(*stretch.track, edit.undo, text, stretch.from, stretch.to);
+    PasteLyricsText(*tracks.front(), edit.undo, text, region.from, region.to);
 }
 
 // -- From staff to staff ----------------------------------------------------------------------
@@ -54,31 +58,32 @@ static bool Sings(const NE::CTrack& track) { return HasLyrics(track); }
 static void CopyLyricsBetweenStaves(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
-    NE::CTrack *source = nullptr, *destination = nullptr;
+    const CRangeSelection::Region region = view.GetRegion().Get();
+    const auto chosen = view.GetRegion().GetTracks();
+    NE::CTrack* source = !chosen.empty() && Sings(*chosen.front()) ? chosen.front() : nullptr;
+    NE::CTrack* destination = nullptr;
     for (const auto& row : view.GetScore()->GetRows()) {
-        if (row->IsConductor())
+        if (row->IsConductor() || &row->GetTrack() == source)
             continue;
         NE::CTrack*& track = !source && Sings(row->GetTrack()) ? source : destination;
         track = track ? track : &row->GetTrack();
     }
     if (!source || !destination)
         return ShowRefusal("This needs a staff with lyrics, and another one.");
-    int first = 0, last = song.GetConductor()->GetMeasureCount() - 1;
-    if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
-        first = region.from.measure;
-        last = std::min(last, region.GetLastMeasure());
-    }
+    CSongStretch stretch(song, region.from,
+                         region ? region.to : song.GetConductor()->GetEndLocation());
     CSongForm form(song, "Copy Lyrics Between Staves");
     form.Staff("From staff", source, Sings);
     form.Staff("To staff", destination);
-    form.Measures("Measures", first, last);
+    form.Gap();
+    form.Stretch(stretch);
     form.Require([&] { return source != destination; }, "Please select two different staves.");
     if (!form.Ask())
         return;
     view.Edit("Copy Lyrics Between Staves", [&](CUndoManager* undo) {
-        if (!CopyLyricsFromTrack(*destination, undo, *source, first, NE::CLocation(first),
-                                 NE::CLocation(last + 1)))
-            NE::Refuse("There are no lyrics in these measures.");
+        if (!CopyLyricsFromTrack(*destination, undo, *source, stretch.from.measure, stretch.from,
+                                 stretch.GetEnd()))
+            NE::Refuse("There are no lyrics in this stretch.");
     });
 }
 

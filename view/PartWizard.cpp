@@ -38,14 +38,6 @@ constexpr struct
 
 bool IsPitched(const NE::CTrack& track) { return !track.IsPercussion(); }
 
-bool HasChordNames(const NE::CConductor& conductor)
-{
-    for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
-        if (slice->FindMark<NE::CEngraveChordName>())
-            return true;
-    return false;
-}
-
 class CPartWizard
 {
 public:

@@ -47,6 +47,20 @@ static void FastForward(CBVView& view)
         view.TurnPage(1);
 }
 
+static void KeepAdjustedTempo(CBVView& view)
+{
+    constexpr int Usual = 100;
+    const int percent = Player().GetTempoPercent();
+    if (percent == Usual)
+        return ShowRefusal("First change the tempo in the toolbar.");
+    if (!view.Edit("Save Adjusted Tempo", [&](CUndoManager* undo) {
+            view.GetSong()->GetConductor()->ScaleTempo(undo, double(percent) / Usual);
+        }))
+        return;
+    Player().SetTempoPercent(Usual);
+    ShowStatus("Adjusted tempo saved");
+}
+
 static constexpr int UsualVolume = 50, VolumeStep = 2;
 
 static const CCommands commands = {
@@ -129,13 +143,8 @@ static const CCommands commands = {
       .text = "&Keep adjusted tempo",
       .letters = "qktm qkte",
       .status = "Make the tempo that the toolbar shows the song's own",
-      .edit = "Save Adjusted Tempo",
-      .run =
-          [](CScoreEdit& edit) {
-              edit.song.GetConductor()->ScaleTempo(edit.undo, Player().GetTempoPercent() / 100.0);
-              Player().SetTempoPercent(100);
-              ShowStatus("Adjusted tempo saved");
-          } },
+      .run = KeepAdjustedTempo,
+      .enabled = NeedsPages },
     { .name = "HearMetronome",
       .id = 32830,
       .text = "Hear &metronome",

@@ -7,6 +7,8 @@
 #include "engine/model/Track.h"
 #include "platform/ui/Wnd.h"
 
+#include <algorithm>
+
 CSongForm::CSongForm(NE::CSong& song, const std::string& title)
     : CForm(title), m_song(song), m_title(title)
 {
@@ -18,9 +20,10 @@ std::vector<NE::CTrack*> CSongForm::FindStaves(const Which& which) const
 {
     std::vector<NE::CTrack*> tracks;
     const NE::CStaffArrangement& part = *m_song.GetCurrentStaffArrangement();
-    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
+    for (const NE::CStaffDescription* staff : part.GetStaves()) {
         NE::CTrack* track = staff->GetTrack();
-        if (track && !track->IsConductor() && (!which || which(*track)))
+        if ((m_withHidden || !staff->IsHidden()) && track && !track->IsConductor() &&
+            (!which || which(*track)))
             tracks.push_back(track);
     }
     return tracks;
@@ -39,6 +42,8 @@ CFormField& CSongForm::Staves(const std::string& label, std::vector<NE::CTrack*>
                               const Which& which)
 {
     const auto staves = FindStaves(which);
+    std::erase_if(tracks,
+                  [&](auto* track) { return !std::count(staves.begin(), staves.end(), track); });
     Require([&tracks] { return !tracks.empty(); }, "At least one staff must be selected");
     return Several(label, ChosenFrom(staves, tracks), GetNames(staves));
 }
@@ -56,6 +61,19 @@ CFormField& CSongForm::StaffList(const std::string& label, NE::CTrack*& track, c
     Require([&track] { return track != nullptr; },
             "Please select a staff, or click the Cancel button.");
     return List(label, PlaceIn(staves, track), GetNames(staves));
+}
+
+// ---- Keys ---------------------------------------------------------------------------------------
+
+std::string GetKeyName(int fifths, bool isMinor)
+{
+    constexpr int Flattest = -7, ToMinor = 3;
+    static const char* const Tonics[] = { "C flat",  "G flat",  "D flat", "A flat",  "E flat",
+                                          "B flat",  "F",       "C",      "G",       "D",
+                                          "A",       "E",       "B",      "F sharp", "C sharp",
+                                          "G sharp", "D sharp", "A sharp" };
+    return Tonics[fifths - Flattest + (isMinor ? ToMinor : 0)] +
+           std::string(isMinor ? " minor" : " major");
 }
 
 // ---- Measures -----------------------------------------------------------------------------------

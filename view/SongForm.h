@@ -20,6 +20,8 @@ struct CSongStretch
     bool toEnd;
 };
 
+std::string GetKeyName(int fifths, bool isMinor); // "E flat major"
+
 // A dialog about a song: a form (see platform/ui/Form.h) with fields for staves, measures and places,
 // which changes the song itself.
 //
@@ -50,6 +52,7 @@ public:
 
     using Which = std::function<bool(const NE::CTrack&)>;
     std::vector<NE::CTrack*> FindStaves(const Which& which = {}) const; // from top to bottom
+    void OfferHiddenStaves() { m_withHidden = true; } // in the fields that are made from now on
     // Out of the staves that the current part shows; no conductor. At least one must be chosen.
     CFormField& Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
                        const Which& which = {});
@@ -74,4 +77,5 @@ private:
 
     NE::CSong& m_song;
     const std::string m_title;
+    bool m_withHidden = false;
 };

@@ -83,6 +83,7 @@ static NE::CTrack* Merge(CUndoManager* undo, const std::vector<NE::CTrack*>& sta
         NE::ThrowNotationException();
     merged->EnsureMeasureCount(undo, first.GetMeasureCount());
     merged->CopyInstrumentSettingsFrom(undo, first, false);
+    merged->SetTransposition(undo, first.GetTransposition());
     NE::CRhythmStyleOptions options = CTranscriptionChoice().GetOptions();
     if (std::any_of(staves.begin(), staves.end(),
                     [](auto* staff) { return staff->IsPercussion(); })) {

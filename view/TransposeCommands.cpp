@@ -52,6 +52,7 @@ static int ShowsPitches(const CBVView& view)
 
 // -- What sounds ------------------------------------------------------------------------------
 
+static constexpr int Octave = 12;
 static const CForm::Texts Intervals{ "Minor second",  "Major second",  "Minor third",
                                      "Major third",   "Fourth",        "Augmented fourth",
                                      "Fifth",         "Minor sixth",   "Major sixth",
@@ -59,48 +60,49 @@ static const CForm::Texts Intervals{ "Minor second",  "Major second",  "Minor th
 
 static bool HasPitches(const NE::CTrack& track) { return !track.IsPercussion(); }
 
-static std::vector<NE::CTrack*> GetStaves(const CBVView& view)
-{
-    std::vector<NE::CTrack*> tracks;
-    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
-    for (auto* staff = part.GetFirstStaff(true); staff; staff = part.GetNextStaff(staff, true)) {
-        if (!staff->IsConductor() && HasPitches(*staff->GetTrack()))
-            tracks.push_back(staff->GetTrack());
-    }
-    return tracks;
-}
-
 static void TransposePitches(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
+    CSongForm form(song, "Transpose Actual Pitches");
+    form.OfferHiddenStaves(); // who sings from a part wants its accompaniment in the same key
+    const std::vector<NE::CTrack*> all = form.FindStaves(HasPitches);
     const CRangeSelection::Region region = view.GetRegion().Get();
-    const std::vector<NE::CTrack*> all = GetStaves(view);
     std::vector<NE::CTrack*> staves = region ? view.GetRegion().GetTracks() : all;
-    std::erase_if(staves, [](const NE::CTrack* track) { return !HasPitches(*track); });
     enum { Up, Down } direction = Up;
     int interval = 1, octaves = 0;
     int first = region.from.measure, last = song.GetConductor()->GetMeasureCount() - 1;
     if (region)
-        last = std::min(last, region.to.measure - region.to.slice.IsZero());
+        last = std::min(last, region.GetLastMeasure());
+    const auto semitones = [&] {
+        return (interval + 1 + Octave * octaves) * (direction == Up ? 1 : -1);
+    };
 
-    CSongForm form(song, "Transpose Actual Pitches");
     form.Staves("Staves", staves, HasPitches);
     form.Gap();
     form.Choice("Direction", direction, { "Up", "Down" });
     form.DropDown("Interval", interval, Intervals);
     form.Number("and octaves", octaves, { 0, 4 });
+    // The keys go up by semitones from the present one. Who chooses one wants the shorter way there.
+    CFormVariable<int> key(interval);
+    key.get = [&] { return (semitones() % Octave + Octave) % Octave; };
+    key.set = [&](int up) {
+        direction = up <= Octave / 2 ? Up : Down;
+        interval = (direction == Up ? up + Octave : Octave - up) - 1;
+        interval %= Octave;
+    };
+    form.DropDownOf("New key", key, [&] {
+        CForm::Texts names;
+        const NE::CTrack& shown = staves.empty() ? *all.front() : *staves.front();
+        for (int up = 0; up < Octave; ++up) {
+            NE::CKeyDef next = shown.GetMeasureStart(first).GetConcertKey();
+            next.Transpose(up);
+            names.push_back(GetKeyName(next.GetFifths(), false) + " or " +
+                            GetKeyName(next.GetFifths(), true));
+        }
+        return names;
+    });
     form.Gap();
     form.Measures("Measures", first, last);
-    const auto semitones = [&] {
-        return (interval + 1 + 12 * octaves) * (direction == Up ? 1 : -1);
-    };
-    form.Note([&] {
-        if (staves.empty())
-            return std::string();
-        NE::CKeyDef key = staves.front()->GetMeasureStart(first).GetConcertKey();
-        key.Transpose(semitones());
-        return "The key will be " + FormatKeySignatureName(key, true) + ".";
-    });
     if (!form.Ask())
         return;
     view.Edit("Transpose", [&](CUndoManager* undo) {
@@ -135,9 +137,13 @@ static constexpr struct
 static void TransposeInstrument(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
-    std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
+    CSongForm form(song, "Transpose Instrument Key");
+    std::vector<NE::CTrack*> staves;
+    for (const auto& [track, from, to] : CStretchesEdit::Collect(view))
+        if (HasPitches(*track) && !std::count(staves.begin(), staves.end(), track))
+            staves.push_back(track);
     if (staves.empty())
-        staves = { GetStaves(view).front() };
+        staves = { form.FindStaves(HasPitches).front() };
     int semitones = staves.front()->GetTransposition();
     std::vector<int> values;
     CForm::Texts names;
@@ -150,7 +156,6 @@ static void TransposeInstrument(CBVView& view)
         names.push_back(std::to_string(std::abs(semitones)) + " semitones " +
                         (semitones < 0 ? "lower" : "higher"));
     }
-    CSongForm form(song, "Transpose Instrument Key");
     form.Staves("Staves", staves, HasPitches);
     form.DropDown("Instrument in", PlaceIn(values, semitones), names);
     form.Note([] { return std::string("The music sounds as before, and is written for them."); });
@@ -165,7 +170,12 @@ static void TransposeInstrument(CBVView& view)
 
 static bool HasStavesWithPitches(CBVView& view)
 {
-    return NeedsPages(view) && !GetStaves(view).empty();
+    if (!NeedsPages(view))
+        return false;
+    const auto& staves = view.GetStaffArrangement()->GetStaves();
+    return std::any_of(staves.begin(), staves.end(), [](const NE::CStaffDescription* staff) {
+        return !staff->IsHidden() && !staff->IsConductor() && HasPitches(*staff->GetTrack());
+    });
 }
 
 static const CCommands commands = {

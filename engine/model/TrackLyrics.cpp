@@ -110,7 +110,7 @@ bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int 
          slice = source.GetNextSlice(slice)) {
         CLocation location = slice->GetLocation();
         location.measure += offset;
-        if (location > end)
+        if (location >= end)
             break;
         const auto* lyric = slice->FindMark<CEngraveLyric>();
         if (!lyric)
@@ -168,7 +168,7 @@ void PasteLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
         }
         while (slice && !HasSyllable(*slice, false))
             slice = track.GetNextSlice(slice);
-        if (!slice || slice->GetLocation() > end)
+        if (!slice || slice->GetLocation() >= end)
             continue; // no notes are left for this verse
         const std::string syllable = tokens[i].starts_with("<>") ? "" : tokens[i];
         slice->MakeMark<CEngraveLyric>(undo)->SetVerseText(undo, verse, syllable);

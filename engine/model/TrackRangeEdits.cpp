@@ -556,11 +556,15 @@ void CTrack::ReplaceKeyInRange(CUndoManager* undo, const CKeyDef& oldKey, const 
 void CTrack::CopyKeySignaturesFrom(CUndoManager* undo, const CTrack& other)
 {
     EnsureMeasureCount(undo, other.GetMeasureCount());
+    const bool writesAlike = (m_transposition - other.m_transposition) % 12 == 0;
     for (int i = 0; i < other.GetMeasureCount(); ++i) {
         const CMeasureStart source = other.GetMeasureStart(i);
         const CMeasureStart present = GetMeasureStart(i);
+        CKeyDef written = writesAlike ? source.GetWrittenKey() : source.GetConcertKey();
+        if (!writesAlike)
+            written.Transpose(-m_transposition);
         const auto copy = [&](CMeasureStart& start) {
-            start.SetKeys(source.GetConcertKey(), source.GetWrittenKey());
+            start.SetKeys(source.GetConcertKey(), written);
             start.showsKey = source.showsKey;
         };
         CMeasureStart wanted = present;

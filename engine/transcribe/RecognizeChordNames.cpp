@@ -671,6 +671,14 @@ void CChordRecognizer::WriteNames()
 
 }
 
+bool HasChordNames(const CConductor& conductor)
+{
+    for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
+        if (slice->FindMark<CEngraveChordName>())
+            return true;
+    return false;
+}
+
 void DeleteChordNames(CConductor& conductor, CUndoManager* undo, int firstMeasure, int lastMeasure)
 {
     for (int measure = firstMeasure; measure <= lastMeasure; ++measure)

@@ -21,6 +21,7 @@ struct ChordRecognition
 };
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
 
+bool HasChordNames(const CConductor& conductor);
 void DeleteChordNames(CConductor& conductor, CUndoManager* undo, int firstMeasure, int lastMeasure);
 
 }

@@ -291,6 +291,7 @@ CTrack* AddHand(CUndoManager* undo, CTrack& source, CTrack* neighbour, const cha
         ThrowNotationException();
     hand->EnsureMeasureCount(undo, source.GetMeasureCount());
     hand->CopyInstrumentSettingsFrom(undo, source, false);
+    hand->SetTransposition(undo, source.GetTransposition());
     hand->SetName(undo, source.GetName() + ' ' + name);
     hand->SetShortName(undo, name);
     return hand;

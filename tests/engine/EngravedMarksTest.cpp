@@ -72,6 +72,8 @@ TEST(Lyrics, ArePastedToTheNotes)
     PasteLyricsText(*music.track, nullptr, "c", start, end);
     EXPECT_EQ(Verse(music, 2), "c - - - -");
     EXPECT_EQ(GetMaxLyricVerseIndex(*music.track, start, end), 2);
+    PasteLyricsText(*music.track, nullptr, "too ma- ny words", start, CLocation(1));
+    EXPECT_EQ(Verse(music, 3), "too ma- - ny -");
 }
 
 TEST(Lyrics, ShiftByANote)
@@ -122,8 +124,12 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
     other->GetSlice(2, CSlice(480), nullptr, true)
         ->MakeMark<CEngraveLyric>(nullptr)
         ->SetText(nullptr, "x\ny");
+    other->GetSlice(3, CSlice(), nullptr, true)
+        ->MakeMark<CEngraveLyric>(nullptr)
+        ->SetText(nullptr, "behind the end");
     EXPECT_TRUE(CopyLyricsFromTrack(*music.track, nullptr, *other, 2, CLocation(), CLocation(1)));
     EXPECT_EQ(Verse(music, 0) + Verse(music, 1) + Verse(music, 2), "a b- x- y");
+    EXPECT_FALSE(music.track->FindTrackMeasure(1));
 }
 
 // ---- Spans --------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackList.h"
 #include "tests/ui/Answers.h"
@@ -150,6 +151,47 @@ TEST_F(StaffCommands, PartsArePreparedForSingersBeginnersAndPianists)
         EXPECT_EQ(Staves(), before);
         EXPECT_TRUE(Picture() == picture) << c.kind;
     }
+}
+
+// Who has a part to sing from hears the others in the new key too.
+TEST_F(StaffCommands, AllStavesAreTransposedTogetherAlsoHiddenOnes)
+{
+    OpenBand();
+    WhenAsked([](QDialog& dialog) { dialog.accept(); });
+    view().SendCommand("PrepareSingAlongPart");
+    ASSERT_EQ(Staves().size(), 1u);
+    const NE::CTrackList& tracks = view().GetSong()->GetTracks();
+    const auto firstPitch = [&](int track) {
+        return tracks[std::size_t(track)]->GetFirstSlice()->GetFirstNote()->GetPitch();
+    };
+    const int flute = firstPitch(1), piano = firstPitch(2), drums = firstPitch(3);
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "New key").setCurrentIndex(9);
+        dialog.accept();
+    });
+    view().SendCommand("TransposePitches");
+    EXPECT_EQ(firstPitch(1), flute - 3);
+    EXPECT_EQ(firstPitch(2), piano - 3);
+    EXPECT_EQ(firstPitch(3), drums);
+}
+
+TEST_F(StaffCommands, SplitAndMergedStavesAreWrittenForTheSameInstrument)
+{
+    constexpr int InBFlat = -2;
+    OpenBand();
+    const NE::CTrackList& tracks = view().GetSong()->GetTracks();
+    tracks[2]->SetTransposition(nullptr, InBFlat);
+    const NE::CMeasureStart start = tracks[2]->GetMeasureStart(0);
+    view().GetRegion().SetStaves(*tracks[2], *tracks[2]);
+    view().SendCommand("SplitHands");
+    EXPECT_EQ(tracks[2]->GetTransposition(), InBFlat);
+    EXPECT_EQ(tracks[3]->GetTransposition(), InBFlat);
+    view().GetRegion().SetStaves(*tracks[2], *tracks[3]);
+    WhenAsked([](QDialog& dialog) { dialog.accept(); });
+    view().SendCommand("MergeStaves");
+    EXPECT_EQ(Staves().size(), 3u);
+    EXPECT_EQ(tracks[2]->GetTransposition(), InBFlat);
+    EXPECT_EQ(tracks[2]->GetMeasureStart(0).writtenFifths, start.writtenFifths);
 }
 
 // Only what was added while another part was viewed is new to the reader of a part.
