@@ -177,7 +177,12 @@ QWidget* CPaletteBar::MakeHead()
     QFont bold = title->font();
     bold.setBold(true);
     title->setFont(bold);
-    title->setText(QString::fromStdString(m_name));
+    QString name = QString::fromStdString(m_name);
+    if (orientation() == Qt::Horizontal) { // two lines
+        title->setFixedWidth(Width / 2);
+        name = QFontMetrics(bold).elidedText(name, Qt::ElideRight, Width - 10);
+    }
+    title->setText(name);
     title->setWordWrap(true);
     layout->addWidget(title, 1);
     return head;
