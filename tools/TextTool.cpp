@@ -158,8 +158,11 @@ static std::string WithPlainBreaks(const std::string& text)
     return plain;
 }
 
+// Of blanks alone nobody would see anything.
 static std::string ForSong(std::string text)
 {
+    if (text.find_first_not_of(" \t\n") == text.npos)
+        return {};
     text.erase(text.find_last_not_of('\n') + 1);
     std::string kept;
     for (char c : text)

@@ -78,6 +78,7 @@ TEST_F(TextTools, ATextIsTypedWhereTheClickWas)
 
     // One that stays empty was never there.
     ClickAt(Above(3));
+    Write(" ");
     Press(Qt::Key_Escape);
     EXPECT_EQ(EditCount(), 1u);
 
