@@ -20,6 +20,7 @@
 #include "settings/Style.h"
 #include "tools/ToolMgr.h"
 #include "view/BVView.h"
+#include "view/PlayedNotes.h"
 #include "view/Player.h"
 #include "view/Printing.h"
 
@@ -129,6 +130,7 @@ int CBVApp::ExitInstance()
     m_player.reset();
     m_autoSave.reset();
     m_colours.reset();
+    CPlayedNotes::HideAll(); // a test begins the program anew
     return m_exitStatus;
 }
 

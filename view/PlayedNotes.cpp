@@ -66,6 +66,12 @@ static const CCommands commands = {
       .checked = [] { return int(s_numbers == CPlayedNotes::Timing); } },
 };
 
+void CPlayedNotes::HideAll()
+{
+    s_numbers = NoNumbers;
+    s_pianoRoll = false;
+}
+
 // -- When they are played ---------------------------------------------------------------------
 
 template <class... Numbers>

@@ -17,4 +17,5 @@ public:
     static void ShowNumbers(const std::vector<NE::CEngraveNote*>& notes, Numbers which);
 
     static void SetUp(NE::CNotateDC& dc); // for drawing a page
+    static void HideAll();                // as when the program starts
 };
