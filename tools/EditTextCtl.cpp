@@ -180,9 +180,12 @@ void CEditTextCtl::wheelEvent(QWheelEvent* event) { event->ignore(); }
 bool CEditTextCtl::eventFilter(QObject* object, QEvent* event)
 {
     const bool onPage = object == m_view.viewport();
-    if (onPage && event->type() == QEvent::MouseButtonPress)
-        m_typing.finish(); // and the click goes on
-    else if (onPage && event->type() == QEvent::Paint)
+    if (onPage && event->type() == QEvent::MouseButtonPress) {
+        m_typing.finish();
+        // The click goes on. One with the right button only wanted that.
+        return static_cast<QMouseEvent*>(event)->button() == Qt::RightButton;
+    }
+    if (onPage && event->type() == QEvent::Paint)
         QMetaObject::invokeMethod(this, &CEditTextCtl::Fit, Qt::QueuedConnection);
     else if (object == &m_view && event->type() == QEvent::FocusIn)
         QMetaObject::invokeMethod(

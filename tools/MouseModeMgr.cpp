@@ -64,10 +64,21 @@ void CMouseModeMgr::SetMode(Mode mode)
         return;
     m_mode = mode;
     m_frame.RefreshTool();
-    if (CBVView* view = GetProgram()->GetActiveScoreView()) {
-        view->viewport()->setCursor(GetCursor());
+    ShowCursor();
+    if (CBVView* view = GetProgram()->GetActiveScoreView())
         view->setFocus();
-    }
+}
+
+void CMouseModeMgr::BringBackSelectMode()
+{
+    m_mode = Select;
+    ShowCursor();
+}
+
+void CMouseModeMgr::ShowCursor() const
+{
+    if (CBVView* view = GetProgram()->GetActiveScoreView())
+        view->viewport()->setCursor(GetCursor());
 }
 
 // The arrow, with a plus while a click adds.

@@ -16,9 +16,13 @@ public:
     bool IsAddMode() const { return m_mode != Select; }
     void SetMode(Mode mode);
     void ToggleMode() { SetMode(IsAddMode() ? Select : Add); }
+    // For undo, before the view shows the song again: then the tool follows.
+    void BringBackSelectMode();
     QCursor GetCursor() const;
 
 private:
+    void ShowCursor() const;
+
     CMainWindow& m_frame;
     Mode m_mode = Select;
 };

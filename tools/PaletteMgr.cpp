@@ -306,7 +306,8 @@ void CPaletteMgr::Refresh()
     CTool& tool = tools.GetCurrentTool();
     // A palette stays until another tool has its own to show, or the same tool another one.
     const unsigned own = tool.GetPaletteId();
-    if ((&tool != m_shownFor || own != m_own) && !m_keepsCurrent)
+    const bool keepsCurrent = std::exchange(m_isBroughtBack, false) || m_keepsCurrent;
+    if ((&tool != m_shownFor || own != m_own) && !keepsCurrent)
         m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main) : own;
     m_shownFor = &tool;
     m_own = own;
@@ -317,6 +318,16 @@ void CPaletteMgr::Refresh()
         name = name.substr(0, name.find(" ("));
     }
     m_bar->ShowPalette(m_current, name, IsTopLevel(m_current) || m_current == Main);
+}
+
+void CPaletteMgr::BringBack(unsigned palette)
+{
+    if (m_current == palette)
+        return;
+    m_current = palette;
+    m_isBroughtBack = true;
+    if (const CWay* way = FindWay(palette); way && !m_frame.GetToolMgr().IsStandBy(ToolOf(*way)))
+        m_frame.GetToolMgr().selectionMode = way->mode;
 }
 
 void CPaletteMgr::ShowBar(bool show)

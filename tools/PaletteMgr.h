@@ -28,6 +28,9 @@ public:
     unsigned GetCurrentPalette() const { return m_current; }
     // Brings the bar in line with the current tool.
     void Refresh();
+    // The one that was shown when this tool, or this selection, was there before. Takes effect with the
+    // next Refresh.
+    void BringBack(unsigned palette);
 
     void ShowBar(bool show); // or hides it, also in later sessions
     CPaletteBar& GetBar() const { return *m_bar; }
@@ -52,4 +55,5 @@ private:
     const CTool* m_shownFor = nullptr;
     unsigned m_own = MainPalette; // that this tool wanted to show
     bool m_keepsCurrent = false;  // while the user's choice takes effect
+    bool m_isBroughtBack = false;
 };

@@ -64,7 +64,7 @@ bool CTool::IsAddMode() const { return GetFrame().GetMouseModeMgr().IsAddMode();
 bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
                  std::uintptr_t subject) const
 {
-    return GetView()->Edit(name, work, subject);
+    return GetView()->EditWhileTyping(name, work, subject);
 }
 
 void CTool::Select(const std::vector<NE::CNotation*>& objects) const

@@ -20,7 +20,8 @@ public:
 
     // After each change of selection or mode: finds the current tool anew.
     void Refresh();
-    // What add mode uses from now on.
+    // What add mode uses, and from now on.
+    CTool& GetAddingTool() const { return *m_chosen; }
     void ChooseTool(CTool& tool);
 
     CTool& FindToolForSelection() const;

@@ -27,7 +27,7 @@ static constexpr int IdleMilliseconds = 8;
 
 CBVView::CBVView()
     : CView(this), m_zoomPercent(Setting::ZoomPercentage),
-      m_rulerSpacing(Setting::MinPixelsPerRulerMark)
+      m_rulerSpacing(Setting::MinPixelsPerRulerMark), m_showsStaffButtons(Setting::TrackControls)
 {
     setFocusPolicy(Qt::StrongFocus);
     setFrameStyle(QFrame::NoFrame);
@@ -117,6 +117,14 @@ void CBVView::InvalidateScore()
 
 bool CBVView::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
                    std::uintptr_t subject)
+{
+    GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool().FinishTyping();
+    return EditWhileTyping(name, work, subject);
+}
+
+bool CBVView::EditWhileTyping(const std::string& name,
+                              const std::function<void(CUndoManager*)>& work,
+                              std::uintptr_t subject)
 {
     CWaitCursor wait;
     const CUndoManager& undo = GetSongDocument()->GetUndoManager();

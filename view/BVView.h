@@ -75,7 +75,11 @@ public:
     void PauseFollowing(); // for some seconds, when the user turned the page
     void Light(NE::CNotation& object, bool on);
     CPracticeLoop practice;
-    // The buttons beside each staff (StaffButtons.cpp). False: there is none at that point.
+
+    // ---- The buttons beside each staff (StaffButtons.cpp) ---------------------------------------
+    bool ShowsStaffButtons() const { return m_showsStaffButtons; }
+    void ShowStaffButtons(bool show); // from the next layout on, and in new windows
+    // False: there is none at that point.
     bool ClickStaffButton(QPoint point, bool shift, bool twice);
     void PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen);
     NE::CStaffDescription* GetClickedStaff() const; // for which that menu was opened
@@ -98,9 +102,13 @@ public:
 
     // ---- Changing the song ----------------------------------------------------------------------
     // Runs the work as one edit of that name. False when the song refused it: then nothing has
-    // changed, and the user has been told why. For `subject` see EditSong.h.
+    // changed, and the user has been told why. For `subject` see EditSong.h. A text that is being typed
+    // on the page comes into the song first, as an edit of its own.
     bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
               std::uintptr_t subject = 0);
+    // The same for the tool that has it typed.
+    bool EditWhileTyping(const std::string& name, const std::function<void(CUndoManager*)>& work,
+                         std::uintptr_t subject = 0);
 
     // ---- What the program around it asks for ----------------------------------------------------
     struct PageState
@@ -217,6 +225,7 @@ private:
     int m_currentMeasure = 0; // the current page is the one that holds it
     int m_zoomPercent;
     int m_rulerSpacing;
+    bool m_showsStaffButtons;
     QSize m_laidOutSize;
 
     QImage m_picture;

@@ -20,6 +20,10 @@ static bool s_pianoRoll = false;
 
 CPlayedNotes::Numbers CPlayedNotes::GetNumbers() { return s_numbers; }
 
+bool CPlayedNotes::IsPianoRollShown() { return s_pianoRoll; }
+
+void CPlayedNotes::ShowPianoRoll(bool show) { s_pianoRoll = show; }
+
 void CPlayedNotes::SetUp(NE::CNotateDC& dc)
 {
     dc.AttackDisplayMode = s_pianoRoll ? NE::CNoteHead::BehindNotes : NE::CNoteHead::NoPerformance;
@@ -45,7 +49,7 @@ static const CCommands commands = {
       .status = "Show from when to when each note is played",
       .run =
           [](CBVView& view) {
-              s_pianoRoll = !s_pianoRoll;
+              CPlayedNotes::ShowPianoRoll(!s_pianoRoll);
               view.InvalidateScore();
           },
       .checked = [] { return int(s_pianoRoll); } },

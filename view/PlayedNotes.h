@@ -14,6 +14,8 @@ class CPlayedNotes
 public:
     enum Numbers { NoNumbers, Loudness, Timing };
     static Numbers GetNumbers();
+    static bool IsPianoRollShown();
+    static void ShowPianoRoll(bool show); // from the next painting on
     static void ShowNumbers(const std::vector<NE::CEngraveNote*>& notes, Numbers which);
 
     static void SetUp(NE::CNotateDC& dc); // for drawing a page

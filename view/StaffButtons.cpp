@@ -48,9 +48,15 @@ static bool FitTwoRows(NE::CNotateDC& dc, double scale, const NE::CStaffArrangem
 
 static int CountColumns(bool twoRows) { return twoRows ? 2 : ButtonKinds; }
 
+void CBVView::ShowStaffButtons(bool show)
+{
+    m_showsStaffButtons = show;
+    Setting::TrackControls.Set(show);
+}
+
 void CBVView::LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const
 {
-    if (!Setting::TrackControls)
+    if (!m_showsStaffButtons)
         return;
     request.allStavesFirst = Setting::HideEmptyStavesOpt2;
     const auto dc = CreateNotateDC(nullptr);
@@ -65,7 +71,7 @@ std::vector<CBVView::StaffButton> CBVView::GetStaffButtons() const
     std::vector<StaffButton> buttons;
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* system = page ? page->GetFirstSystem() : nullptr;
-    if (m_pageView || !Setting::TrackControls || !system)
+    if (m_pageView || !m_showsStaffButtons || !system)
         return buttons;
     const auto dc = CreateNotateDC(nullptr);
     const double scale = devicePixelRatioF();
@@ -326,9 +332,9 @@ static const CCommands commands = {
       .status = "Show or hide the buttons that mute, solo and select a staff",
       .run =
           [](CBVView& view) {
-              Setting::TrackControls.Set(!Setting::TrackControls);
+              view.ShowStaffButtons(!view.ShowsStaffButtons());
               view.OnUpdate(nullptr, HintLayout, nullptr);
           },
       .enabled = [](CBVView& view) { return view.GetScore() && !view.IsPageView(); },
-      .checked = [] { return int(Setting::TrackControls); } },
+      .checked = &CBVView::ShowsStaffButtons },
 };

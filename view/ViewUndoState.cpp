@@ -1,7 +1,12 @@
 #include "view/ViewUndoState.h"
 
 #include "engine/notation/Score.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteMgr.h"
+#include "tools/ToolMgr.h"
 #include "view/BVView.h"
+#include "view/PlayedNotes.h"
+#include "view/Program.h"
 
 namespace {
 
@@ -10,29 +15,45 @@ class CSnapshot : public CUndoData
 public:
     explicit CSnapshot(CBVView& view)
         : m_measure(view.GetCurrentMeasure()), m_region(view.GetRegion().Get()),
-          m_selected(view.GetScore()->GetSelection().GetPtrs())
+          m_selected(view.GetScore()->GetSelection().GetPtrs()),
+          m_pianoRoll(CPlayedNotes::IsPianoRollShown()), m_staffButtons(view.ShowsStaffButtons()),
+          m_addMode(Frame().GetMouseModeMgr().IsAddMode()),
+          m_addingTool(Frame().GetToolMgr().GetAddingTool()),
+          m_palette(Frame().GetPaletteMgr().GetCurrentPalette())
     {
     }
 
-    // The view lays the score out afterwards, and shows what is selected then.
+    // Undo and redo both lead to where the edit was made. The view lays the score out afterwards, and
+    // shows what is selected then.
     void Apply(CUndoObj& object) override
     {
         CBVView& view = static_cast<CViewUndoState&>(object).GetView();
-        CSnapshot present(view);
         view.SetCurrentMeasure(m_measure);
         view.GetRegion().Set(m_region);
         NE::CSelectedNotationList& selection = view.GetScore()->GetSelection();
         selection.Clear();
         for (const NE::CNotationPtr& handle : m_selected)
             selection.Add(handle);
-        present.m_measure = m_measure; // redone, the edit is shown where it was made
-        *this = std::move(present);
+        CPlayedNotes::ShowPianoRoll(m_pianoRoll);
+        view.ShowStaffButtons(m_staffButtons);
+        // Who has stopped adding does not begin again with undo.
+        if (m_addMode)
+            Frame().GetToolMgr().ChooseTool(m_addingTool);
+        else
+            Frame().GetMouseModeMgr().BringBackSelectMode();
+        if (m_addMode == Frame().GetMouseModeMgr().IsAddMode())
+            Frame().GetPaletteMgr().BringBack(m_palette);
     }
 
 private:
-    int m_measure;
-    CRangeSelection::Region m_region;
-    std::vector<NE::CNotationPtr> m_selected;
+    static CMainWindow& Frame() { return *GetProgram()->GetMainWindow(); }
+
+    const int m_measure;
+    const CRangeSelection::Region m_region;
+    const std::vector<NE::CNotationPtr> m_selected;
+    const bool m_pianoRoll, m_staffButtons, m_addMode;
+    CTool& m_addingTool;
+    const unsigned m_palette;
 };
 
 }

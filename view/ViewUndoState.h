@@ -3,8 +3,8 @@
 
 class CBVView;
 
-// What undo brings back beside the song: the page that was shown, what was selected, and the region.
-// The song's history records it whenever an edit begins.
+// What undo brings back beside the song: the page that was shown, what was selected, the region, and
+// what stood around the score. The song's history records it whenever an edit begins.
 class CViewUndoState : public CUndoObj
 {
 public:

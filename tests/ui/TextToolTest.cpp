@@ -201,6 +201,27 @@ TEST_F(TextTools, SymbolsAreAddedOnceAndThenSelected)
     EXPECT_EQ(EditCount(), 1u);
 }
 
+TEST_F(TextTools, AnEditFindsWhatIsBeingTyped)
+{
+    Type("TF");
+    ClickAt(Above(1));
+    Write("dolce");
+    view().Edit("Wider", [&](CUndoManager* undo) {
+        EXPECT_EQ(Texts<NE::CFreeText>(), "dolce");
+        view().GetStaffArrangement()->SetHorizontalSpacing(undo, 120);
+    });
+    EXPECT_FALSE(editor());
+    EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
+    view().SendCommand("Undo");
+    EXPECT_EQ(LastEdit(), "Add Text") << "an edit of its own";
+
+    ClickAt(Above(3));
+    Write("ma");
+    QTest::mouseClick(view().viewport(), Qt::RightButton, {}, Below(4));
+    EXPECT_FALSE(editor());
+    EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode()) << "that click has ended the typing";
+}
+
 // Keys that mean something in any text field mean the same here, and not what the score has for them.
 TEST_F(TextTools, TheEditorHasItsOwnUndoAndClipboard)
 {

@@ -60,6 +60,36 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     EXPECT_EQ(Signs(), "- 3 - - - ");
 }
 
+TEST_F(Tools, UndoAndRedoBringBackWhatStoodAroundTheScore)
+{
+    const auto look = [&] {
+        std::string selected;
+        for (const NE::CNoteHead* head : view().GetScore()->GetSelection().Collect<NE::CNoteHead>())
+            selected += " " + std::to_string(head->GetLocation().slice.numerator);
+        return "palette " + std::to_string(frame().GetPaletteMgr().GetCurrentPalette()) +
+               ", piano roll " + std::to_string(*frame().QueryCommand("ShowPianoRoll").check) +
+               ", buttons " + std::to_string(*frame().QueryCommand("ShowStaffControls").check) +
+               ", notes" + selected;
+    };
+    Click(*Chords()[1]->GetFirstNoteHead());
+    frame().SendCommand("ShowPianoRoll");
+    const std::string before = look();
+    Type("8");
+    ASSERT_NE(LastEdit(), "");
+    for (const char* step : { "Undo", "Redo", "Undo" }) {
+        Click(*Chords()[3]->GetFirstNoteHead());
+        frame().SendCommand("ShowPianoRoll");
+        frame().SendCommand("ShowStaffControls");
+        Take("Clefs");
+        EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+        frame().SendCommand(step);
+        EXPECT_EQ(look(), before) << step;
+    }
+    Type("16"); // goes to the selected note
+    EXPECT_EQ(Chords()[1]->duration, 120);
+    frame().SendCommand("ShowPianoRoll"); // off, for the next test
+}
+
 TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
 {
     Type("A");
