@@ -48,6 +48,8 @@ static const CCommands commands = {
       .keys = "Ctrl+Enter",
       .run = Start<Mode::AddNotes>,
       .checked = IsOn<Mode::AddNotes> },
+    { .name = "AddNotesMode", .keys = "r+Enter" },
+    { .name = "AddNotesMode", .keys = "F3+Enter" },
     { .name = "ToggleAddSelectMode",
       .id = 42754,
       .text = "&Toggle Add/Select Mode",

@@ -33,6 +33,7 @@ CBVView::CBVView()
     setFrameStyle(QFrame::NoFrame);
     viewport()->setMouseTracking(true);
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
+    connect(verticalScrollBar(), &QScrollBar::actionTriggered, this, &CBVView::OnScrollStep);
 }
 
 CBVView::~CBVView()

@@ -19,6 +19,7 @@ class CSongDocument;
 
 namespace NE {
 class CPage;
+class CStaff;
 class CStaffArrangement;
 class CStaffDescription;
 }
@@ -45,13 +46,16 @@ public:
     void OnUpdate(CView* sender, long hint, CObject* object) override;
 
     // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
-    enum PagePart { Top, Bottom };
-    void TurnPage(int step, PagePart part = Top);
+    // The staff that the user works on stays at its height in the window, where not all staves fit it.
+    enum PagePart { SameStaff, Top, Bottom };
+    void TurnPage(int step, PagePart part = SameStaff);
     bool CanTurnPage(int step) const;
     bool GoToPage(int index); // from 0; past the end, the last one
     void GoToLastPage();
     void GoToMeasure(int measure);
     void PointOut(int measure); // goes there and colours it for a moment
+    // The staff there stays at its height whenever pages turn. The same again lets it go.
+    void KeepStaffAt(CPoint point);
     int GetCurrentMeasure() const { return m_currentMeasure; }
     void SetCurrentMeasure(int measure) { m_currentMeasure = measure; } // before a layout
     bool IsPageView() const { return m_pageView; }
@@ -148,6 +152,7 @@ protected:
     void mouseMoveEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
 
 private:
@@ -169,6 +174,7 @@ private:
     void PaintSheet(QPainter& painter) const;
     void PaintPointedOut(QPainter& painter) const;
     void PaintCursor(QPainter& painter) const;
+    void PaintStaffMarks(QPainter& painter) const;
     struct StaffButton;
     std::vector<StaffButton> GetStaffButtons() const;
     void PaintStaffButtons(QPainter& painter) const;
@@ -188,9 +194,22 @@ private:
 
     // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
+    void OnScrollStep(int action); // of the vertical bar
+    bool IsScrollPause() const;    // so that who holds a key down does not run past the page
     void ScrollToMeasure(int measure);
+    struct KeptStaff
+    {
+        const NE::CTrack* track = nullptr; // may have gone since
+        int top = 0;                       // of its lines, in the window
+    };
+    // From the staff's top line to its lowest, in pixels of the window.
+    std::pair<int, int> GetLinesInWindow(const NE::CStaff& staff) const;
+    KeptStaff FindWorkedOnStaff() const; // of a selected object, or of the region
+    bool FitsWindow(const NE::CSystem& system) const;
+    // False: the system does not show it.
+    bool ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept);
     void RememberStaff(const NE::CSystem& system);
-    void ScrollToStaff(const NE::CSystem& system);
+    void FollowInto(const NE::CSystem& system);
     int GetMeasureToKeep() const; // in sight while sizes change
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
@@ -214,9 +233,10 @@ private:
     NE::CNotationDrag m_drag; // goes before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
-    QPoint m_press;           // where the button went down, or the last drag ended
-    CPoint m_bandStart;       // the same on the page, for the rubber band
-    NE::CNotationPtr m_added; // by the press that is still down
+    bool m_isSelecting = false; // while the button is down
+    QPoint m_press;             // where the button went down, or the last drag ended
+    CPoint m_bandStart;         // the same on the page, for the rubber band
+    NE::CNotationPtr m_added;   // by the press that is still down
     int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
     bool m_isTextNew = false; // selected by the same press
@@ -236,10 +256,11 @@ private:
     int m_pointedOut = -1;  // measure
     NE::CLocation m_playbackPlace;
     QElapsedTimer m_followingPause;
-    int m_followedSystem = -1;                   // its first measure
-    const NE::CTrack* m_followedStaff = nullptr; // may have gone since
-    int m_followedHeight = 0;                    // of its top line in the window
-    const NE::CTrack* m_clickedStaff = nullptr;  // may have gone since
-    int m_wheel = 0;                             // of turns that have not moved anything yet
+    int m_followedSystem = -1; // its first measure
+    KeptStaff m_followed;
+    KeptStaff m_anchor;                         // chosen by the user
+    const NE::CTrack* m_clickedStaff = nullptr; // may have gone since
+    int m_wheel = 0;                            // of turns that have not moved anything yet
+    QElapsedTimer m_lastScrollStep;
     QPoint m_mouse{ -1, -1 };
 };

@@ -193,4 +193,8 @@ static const CCommands commands = {
       .text = "Reset volume to normal",
       .keys = "v+Enter",
       .run = [] { Player().SetVolume(UsualVolume); } },
+    { .name = "IncreaseTempo", .keys = "t+Right" },
+    { .name = "DecreaseTempo", .keys = "t+Left" },
+    { .name = "IncreaseVolume", .keys = "v+Right" },
+    { .name = "DecreaseVolume", .keys = "v+Left" },
 };

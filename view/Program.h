@@ -30,6 +30,8 @@ public:
     virtual bool OnViewKeyDown(const CKeyMessage& message) = 0;
     virtual bool OnViewChar(const CKeyMessage& message) = 0;
     virtual void OnViewKeyUp() = 0;
+    // A letter that is held down was meant for a click, not for the tool.
+    virtual void ForgetHeldLetter() = 0;
     virtual bool IsShowingKaraokeLineBreaks() const = 0;
 };
 

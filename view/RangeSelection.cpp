@@ -12,6 +12,12 @@
 
 void CRangeSelection::Set(const Region& region)
 {
+    m_allStaves = false;
+    Show(region);
+}
+
+void CRangeSelection::Show(const Region& region)
+{
     if (m_region == region)
         return;
     m_region = region;
@@ -56,10 +62,9 @@ void CRangeSelection::SelectStaff(NE::CTrack& track, bool extend)
         return Clear();
     if (!extend || !m_region)
         return SetStaves(track, track);
-    if (m_view.GetStaffArrangement()->IsTrackAbove(&track, m_region.firstTrack))
-        SetStaves(track, *m_region.lastTrack);
-    else
-        SetStaves(*m_region.firstTrack, track);
+    const NE::CStaffArrangement& part = *m_view.GetStaffArrangement();
+    SetStaves(part.IsTrackAbove(&track, m_region.firstTrack) ? track : *m_region.firstTrack,
+              part.IsTrackAbove(m_region.lastTrack, &track) ? track : *m_region.lastTrack);
 }
 
 // -- With the mouse ---------------------------------------------------------------------------
@@ -100,7 +105,7 @@ void CRangeSelection::DragTo(CPoint point)
     } else if (m_view.GetStaffArrangement()->IsTrackAbove(under.track, region.firstTrack))
         region.lastTrack = region.firstTrack;
     region.to = std::max(region.from, EndOf(under));
-    Set(region);
+    Show(region);
 }
 
 // Drawn back to before it began, it is given up.

@@ -49,6 +49,7 @@ public:
 
 private:
     std::vector<NE::CTrack*> GetStavesOfPart() const;
+    void Show(const Region& region);
 
     CBVView& m_view;
     Region m_region;

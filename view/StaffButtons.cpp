@@ -237,7 +237,17 @@ void CBVView::PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen)
     m_clickedStaff = &track;
     QMenu* menu = GetProgram()->GetMainWindow()->LoadMenu(1794);
     QObject::connect(menu, &QMenu::aboutToHide, menu, &QObject::deleteLater);
+    menu->installEventFilter(this);
     menu->popup(screen);
+}
+
+// The S that is still held down since the click chooses nothing in the menu.
+bool CBVView::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress && qobject_cast<QMenu*>(object) &&
+        static_cast<QKeyEvent*>(event)->isAutoRepeat())
+        return true;
+    return QAbstractScrollArea::eventFilter(object, event);
 }
 
 NE::CStaffDescription* CBVView::GetClickedStaff() const

@@ -297,6 +297,9 @@ void CBVView::paintEvent(QPaintEvent*)
     PaintTempoGraph(*this, painter);
     PaintFeedback(painter);
     PaintStaffButtons(painter);
-    if (GetCurrentPage() && Setting::ShowVerticalCursor && GetProgram()->showsPlaybackPlace)
+    if (!GetCurrentPage() || !GetProgram()->showsPlaybackPlace)
+        return;
+    PaintStaffMarks(painter);
+    if (Setting::ShowVerticalCursor)
         PaintCursor(painter);
 }

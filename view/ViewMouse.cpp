@@ -40,13 +40,43 @@ static std::optional<NE::CFindLocationAtPoint> FindPlace(const CBVView& view, CP
     return under.Find() ? std::optional(under) : std::nullopt;
 }
 
-// With S held, a click opens the menu of the staff; with R, the user plays along on it. With P, and while
-// music plays, it goes on from there.
+void CBVView::KeepStaffAt(CPoint point)
+{
+    const auto under = FindPlace(*this, point);
+    if (!under)
+        return;
+    const KeptStaff there{ under->track, GetLinesInWindow(*under->staff).first };
+    const bool again = there.track == m_anchor.track && there.top == m_anchor.top;
+    m_anchor = again ? KeptStaff() : there;
+    ShowStatus(again ? "The staff no longer stays at its height when pages turn."
+                     : "The staff stays at its height when pages turn. V and the same click let it "
+                       "go.");
+    viewport()->update();
+}
+
+// A letter with a meaning for clicks, or the function key that stands for it.
+static bool IsHeld(char letter, int functionKey)
+{
+    return IsKeyDown(letter) || IsKeyDown(VK_F1 - 1 + functionKey);
+}
+
+static bool KeepsStaff() { return IsHeld('V', 7); }
+static bool WantsMenu() { return IsHeld('S', 4); }
+static bool PlaysAlong() { return IsHeld('R', 3); }
+
+// With V held, a click keeps the staff at its height; with S, it opens the menu of the staff; with R, the
+// user plays along on it. With P, and while music plays, it goes on from there.
 static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
 {
-    const bool wantsMenu = IsKeyDown('S'), playsAlong = IsKeyDown('R') && NotWhilePlaying();
-    if (!wantsMenu && !playsAlong && !IsKeyDown('P') && !GetProgram()->IsPlaying())
+    const bool keepsStaff = KeepsStaff(), wantsMenu = WantsMenu();
+    const bool playsAlong = PlaysAlong() && NotWhilePlaying();
+    if (!keepsStaff && !wantsMenu && !playsAlong && !IsKeyDown('P') && !GetProgram()->IsPlaying())
         return false;
+    Frame().ForgetHeldLetter();
+    if (keepsStaff) {
+        view.KeepStaffAt(point);
+        return true;
+    }
     const auto under = FindPlace(view, point);
     CPlayer& player = GetProgram()->GetPlayer();
     if (under && wantsMenu) {
@@ -63,6 +93,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 {
     const QPoint pixel = ToPixel(*event);
     m_isTextNew = false;
+    m_isSelecting = false;
     if (!GetCurrentPage())
         return;
     if (event->button() == Qt::RightButton)
@@ -77,13 +108,15 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     m_press = pixel;
     m_bandStart = point;
+    if (BeginDrag(point))
+        return;
     if (m_region && shift)
         return m_region.DragTo(point);
     if (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
         ClearSelection();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
-    if (BeginDrag(point) || BeginLayoutDrag(point) || (!shift && PressSelectedText(point)))
+    if (BeginLayoutDrag(point) || (!shift && PressSelectedText(point)))
         return;
     if (Frame().GetMouseModeMgr().IsAddMode()) {
         if (NotWhilePlaying())
@@ -92,6 +125,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     }
     m_region.Clear();
     RestoreStatusPrompt(); // what was refused before is history
+    m_isSelecting = true;
     SelectAt(point, shift);
     m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
 }
@@ -99,6 +133,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
     m_added = {};
+    m_isSelecting = false;
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
         return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
@@ -120,7 +155,11 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
         !GetCurrentPage())
         return;
     const CPoint point = ToPage(ToPixel(*event));
-    if (IsKeyDown('P') && NotWhilePlaying()) {
+    if (KeepsStaff() || WantsMenu() || PlaysAlong())
+        return; // the first click has done it
+    if (GetProgram()->IsPlaying())
+        return KeepStaffAt(point);
+    if (IsKeyDown('P')) {
         if (const auto under = FindPlace(*this, point))
             GetProgram()->GetPlayer().Play(*this, under->location);
         return;
@@ -150,7 +189,7 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
         DragTo(ToPage(m_mouse));
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
-    else if (event->buttons() & Qt::LeftButton && !Frame().GetMouseModeMgr().IsAddMode())
+    else if (m_isSelecting)
         SelectBandTo(m_mouse, event->modifiers() & Qt::ShiftModifier);
     else if (CurrentTool().HasFeedback())
         viewport()->update();

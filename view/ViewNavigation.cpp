@@ -35,6 +35,8 @@ bool CBVView::GoToPage(int index)
     m_currentMeasure = page->GetFirstMeasureNumber();
     UpdateScrollBars();
     verticalScrollBar()->setValue(0);
+    if (const NE::CSystem* first = page->GetFirstSystem())
+        ScrollToStaff(*first, m_anchor);
     InvalidateScore();
     return true;
 }
@@ -52,21 +54,76 @@ void CBVView::TurnPage(int step, PagePart part)
         return;
     PauseFollowing();
     const int x = horizontalScrollBar()->value();
+    const KeptStaff staff = FindWorkedOnStaff();
     if (!GoToPage(GetCurrentPage()->GetIndex() + step))
         return;
     horizontalScrollBar()->setValue(x);
+    const NE::CSystem* first = GetCurrentPage()->GetFirstSystem();
+    if (!first || (m_anchor.track && first->FindStaff(m_anchor.track)))
+        return;
     if (part == Bottom)
         verticalScrollBar()->setValue(verticalScrollBar()->maximum());
+    else if (part == SameStaff && !FitsWindow(*first))
+        ScrollToStaff(*first, staff);
 }
 
-// Page Up and Page Down: through the page, then on to the next.
+// Page Up and Page Down: through the page, then on to the next. Who works on one staff out of many goes on
+// with the same staff.
 void CBVView::PageScroll(int step)
 {
+    const NE::CPage* page = GetCurrentPage();
+    const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
+    if (first && !FitsWindow(*first) && (m_anchor.track || FindWorkedOnStaff().track))
+        return TurnPage(step);
     QScrollBar& bar = *verticalScrollBar();
     const int before = bar.value();
     bar.setValue(before + step * bar.pageStep() * 9 / 10);
-    if (bar.value() == before)
+    if (bar.value() == before && !IsScrollPause())
         TurnPage(step, step > 0 ? Top : Bottom);
+}
+
+// -- The staff that stays in sight ------------------------------------------------------------
+
+std::pair<int, int> CBVView::GetLinesInWindow(const NE::CStaff& staff) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const int top = staff.GetParentSystem().GetAbsolutePosition().y + staff.GetTop();
+    const int height = staff.GetBottom(*dc) - staff.GetTop();
+    const int origin = GetPageOrigin().y();
+    return { dc->ToPixelsY(top) + origin, dc->ToPixelsY(top + height) + origin };
+}
+
+bool CBVView::FitsWindow(const NE::CSystem& system) const
+{
+    const auto dc = CreateNotateDC(nullptr);
+    const CRect rect = system.GetAbsoluteRect(*dc);
+    return dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top) <= GetViewportSize().height();
+}
+
+CBVView::KeptStaff CBVView::FindWorkedOnStaff() const
+{
+    const NE::CTrack* track = m_region.Get().firstTrack;
+    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (object->GetTrack()) {
+            track = object->GetTrack();
+            break;
+        }
+    }
+    const NE::CPage* page = GetCurrentPage();
+    const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
+    const NE::CStaff* staff = first && track ? first->FindStaff(track) : nullptr;
+    return staff ? KeptStaff{ track, GetLinesInWindow(*staff).first } : KeptStaff();
+}
+
+bool CBVView::ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept)
+{
+    const NE::CStaff* staff = kept.track ? system.FindStaff(kept.track) : nullptr;
+    if (!staff || staff->IsHidden())
+        return false;
+    const auto [top, bottom] = GetLinesInWindow(*staff);
+    const int lowest = std::max(GetViewportSize().height() - (bottom - top), 0);
+    verticalScrollBar()->setValue(verticalScrollBar()->value() + top - std::min(kept.top, lowest));
+    return true;
 }
 
 void CBVView::GoToLastPage()
@@ -102,6 +159,8 @@ void CBVView::ScrollToMeasure(int measure)
     const bool first = page->GetFirstSystem() == system;
     const int top = page->frame.top + system->GetOffset().y - 2 * 64;
     verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
+    if (first || !FitsWindow(*system))
+        ScrollToStaff(*system, m_anchor);
 }
 
 static constexpr int PointOutTimer = 104;
@@ -214,6 +273,29 @@ void CBVView::UpdateScrollBars()
 
 void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
+bool CBVView::IsScrollPause() const
+{
+    constexpr int Milliseconds = 500;
+    return m_lastScrollStep.isValid() && !m_lastScrollStep.hasExpired(Milliseconds);
+}
+
+// Ctrl and an arrow, or the arrow of the bar: past the page's edge it leads on to the next one.
+void CBVView::OnScrollStep(int action)
+{
+    const int step = action == QAbstractSlider::SliderSingleStepAdd   ? 1
+                     : action == QAbstractSlider::SliderSingleStepSub ? -1
+                                                                      : 0;
+    const QScrollBar& bar = *verticalScrollBar();
+    if (!step)
+        return;
+    const bool isAtEdge = bar.value() == (step > 0 ? bar.maximum() : bar.minimum());
+    if (isAtEdge && IsScrollPause())
+        return;
+    m_lastScrollStep.start();
+    if (isAtEdge)
+        TurnPage(step, step > 0 ? Top : Bottom);
+}
+
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
     if (m_drag.IsActive()) { // the song waits for its end
@@ -224,17 +306,26 @@ bool CBVView::OnKeyDown(const CKeyMessage& message)
     }
     if (GetProgram()->GetMainWindow()->OnViewKeyDown(message))
         return true;
-    const auto scroll = [](QScrollBar* bar, QAbstractSlider::SliderAction action) {
-        bar->triggerAction(action);
+    const auto scroll = [&](QScrollBar* bar, int step) {
+        if (message.control)
+            bar->triggerAction(step > 0 ? QAbstractSlider::SliderSingleStepAdd
+                                        : QAbstractSlider::SliderSingleStepSub);
+        else
+            bar->setValue(bar->value() + step * bar->singleStep());
         return true;
     };
     switch (message.key) {
-    case VK_NEXT: message.shift ? TurnPage(1) : PageScroll(1); return true;
-    case VK_PRIOR: message.shift ? TurnPage(-1) : PageScroll(-1); return true;
-    case VK_LEFT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepSub);
-    case VK_RIGHT: return scroll(horizontalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
-    case VK_UP: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepSub);
-    case VK_DOWN: return scroll(verticalScrollBar(), QAbstractSlider::SliderSingleStepAdd);
+    case VK_NEXT:
+    case VK_PRIOR: {
+        const int step = message.key == VK_NEXT ? 1 : -1;
+        if (!IsKeyDown('P'))
+            message.shift ? TurnPage(step) : PageScroll(step);
+        return true;
+    }
+    case VK_LEFT: return scroll(horizontalScrollBar(), -1);
+    case VK_RIGHT: return scroll(horizontalScrollBar(), 1);
+    case VK_UP: return scroll(verticalScrollBar(), -1);
+    case VK_DOWN: return scroll(verticalScrollBar(), 1);
     }
     return CView::OnKeyDown(message);
 }
@@ -271,7 +362,8 @@ void CBVView::wheelEvent(QWheelEvent* event)
     m_wheel = m_wheel * delta < 0 ? delta : m_wheel + delta;
     if (std::abs(m_wheel) < WheelTurnOfPage)
         return;
-    TurnPage(m_wheel < 0 ? 1 : -1, m_wheel < 0 ? Top : Bottom);
+    if (!IsScrollPause())
+        TurnPage(m_wheel < 0 ? 1 : -1, m_wheel < 0 ? Top : Bottom);
     m_wheel = 0;
 }
 
@@ -509,4 +601,8 @@ static const CCommands commands = {
       .status = "Choose how much room notes have in the window",
       .run = AskForRulerSpacing,
       .enabled = NeedsPages },
+    { .name = "ZoomIn", .keys = "z+Left" },
+    { .name = "ZoomOut", .keys = "z+Right" },
+    { .name = "IncreaseRulerSpacing", .keys = "s+Up" },
+    { .name = "DecreaseRulerSpacing", .keys = "s+Down" },
 };

@@ -85,6 +85,49 @@ void CBVView::PaintCursor(QPainter& painter) const
     painter.restore();
 }
 
+// Green the staff that stays at its height when pages turn, red the one that the user plays himself.
+void CBVView::PaintStaffMarks(QPainter& painter) const
+{
+    const NE::CStaffDescription* own = GetStaffArrangement()->GetPlayAlongStaff();
+    const struct
+    {
+        const NE::CTrack* track;
+        int top, bottom; // below the staff's top line
+        QColor colour;
+    } marks[] = { { m_anchor.track, -40, 56, QColor(0, 160, 0) },
+                  { own ? own->GetTrack() : nullptr, 200, 296, QColor(200, 0, 0) } };
+    constexpr int Left = 224, Right = 96; // before the staff
+    const auto dc = CreateNotateDC(nullptr);
+    painter.save();
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (const auto& system : GetCurrentPage()->GetSystems()) {
+        for (const auto& [track, top, bottom, colour] : marks) {
+            const NE::CStaff* staff = track ? system->FindStaff(track) : nullptr;
+            if (!staff || staff->IsHidden())
+                continue;
+            const CPoint corner = staff->GetAbsolutePosition();
+            const QRectF arrow(
+                QPointF(dc->ToPixelsX(corner.x - Left), dc->ToPixelsY(corner.y + top)),
+                QPointF(dc->ToPixelsX(corner.x - Right), dc->ToPixelsY(corner.y + bottom)));
+            const double middle = arrow.center().x(), quarter = arrow.height() / 4;
+            const QPointF outline[] = { { arrow.right(), arrow.center().y() },
+                                        { middle, arrow.bottom() },
+                                        { middle, arrow.bottom() - quarter },
+                                        { arrow.left(), arrow.bottom() - quarter },
+                                        { arrow.left(), arrow.top() + quarter },
+                                        { middle, arrow.top() + quarter },
+                                        { middle, arrow.top() } };
+            painter.setPen(colour);
+            painter.setBrush(QColor(colour.red(), colour.green(), colour.blue(), 110));
+            painter.translate(GetPageOrigin());
+            painter.drawPolygon(outline, std::size(outline));
+            painter.translate(-GetPageOrigin());
+        }
+    }
+    painter.restore();
+}
+
 // The marks at both ends of the loop have a colour of their own. The song's beginning needs none.
 NE::CScoreHost::PracticeMark CBVView::GetPracticeMark(const NE::CRehearsalMark& mark) const
 {
@@ -98,46 +141,31 @@ NE::CScoreHost::PracticeMark CBVView::GetPracticeMark(const NE::CRehearsalMark& 
 
 static constexpr int PausedMilliseconds = 4000;
 
-// Where a staff is in the window, from its top line to its lowest.
-static std::pair<int, int> FindLines(const NE::CStaff& staff, NE::CNotateDC& dc, int originY)
-{
-    const int top = staff.GetParentSystem().GetAbsolutePosition().y + staff.GetTop();
-    const int height = staff.GetBottom(dc) - staff.GetTop();
-    return { dc.ToPixelsY(top) + originY, dc.ToPixelsY(top + height) + originY };
-}
-
 // Where not all staves fit the window, the user has scrolled to his own: the one that stays in sight, else
 // that in the middle.
 void CBVView::RememberStaff(const NE::CSystem& system)
 {
-    const auto dc = CreateNotateDC(nullptr);
     const int height = GetViewportSize().height();
     int nearest = height / 2;
     for (const NE::CStaff* staff = system.GetFirstVisibleStaff(); staff;
          staff = system.GetNextVisibleStaff(*staff)) {
-        const auto [top, bottom] = FindLines(*staff, *dc, GetPageOrigin().y());
-        const bool isFollowed = staff->GetTrack() == m_followedStaff;
+        const auto [top, bottom] = GetLinesInWindow(*staff);
+        const bool isFollowed = staff->GetTrack() == m_followed.track;
         const int distance = isFollowed ? -1 : std::abs(top + bottom - height) / 2;
         if (top >= 0 && bottom <= height && distance < nearest) {
             nearest = distance;
-            m_followedStaff = staff->GetTrack();
-            m_followedHeight = top;
+            m_followed = { staff->GetTrack(), top };
         }
     }
 }
 
 // The followed staff stays where it was in the window.
-void CBVView::ScrollToStaff(const NE::CSystem& system)
+void CBVView::FollowInto(const NE::CSystem& system)
 {
-    const NE::CStaff* staff = system.FindStaff(m_followedStaff);
-    const auto dc = CreateNotateDC(nullptr);
-    const CRect rect = system.GetAbsoluteRect(*dc);
-    const bool fits =
-        dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top) <= GetViewportSize().height();
-    if (fits || !staff || staff->IsHidden() || staff == system.GetFirstVisibleStaff())
-        return ScrollToMeasure(system.GetFirstMeasureNumber());
-    const int top = FindLines(*staff, *dc, GetPageOrigin().y()).first;
-    verticalScrollBar()->setValue(verticalScrollBar()->value() + top - m_followedHeight);
+    const NE::CStaff* first = system.GetFirstVisibleStaff();
+    const bool isFirst = first && first->GetTrack() == m_followed.track;
+    if (FitsWindow(system) || m_anchor.track || isFirst || !ScrollToStaff(system, m_followed))
+        ScrollToMeasure(system.GetFirstMeasureNumber());
 }
 
 void CBVView::BeginFollowing(const NE::CLocation& place)
@@ -188,7 +216,7 @@ void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
         const int top = dc->ToPixelsY(rect.top) + origin.y();
         const int bottom = dc->ToPixelsY(rect.bottom) + origin.y();
         if (top < 0 || bottom > GetViewportSize().height())
-            ScrollToStaff(*system);
+            FollowInto(*system);
     } else {
         RememberStaff(*system);
     }

@@ -21,7 +21,8 @@
 //
 // A handler asks for what it needs by what it takes: a window, document or application, which is
 // looked for from the active view outwards; or nothing; or an edit of the song, see
-// view/ScoreEdit.h. A second row with the same name adds another class that answers the command.
+// view/ScoreEdit.h. A second row with the same name adds another class that answers the command, or
+// with nothing but keys, others that lead there.
 
 struct CCommandRow;
 

@@ -172,10 +172,12 @@ bool IsKey(const CKeyMessage& key, const std::string& name)
     std::string_view rest = name;
     for (std::size_t plus; (plus = rest.find('+')) != rest.npos; rest.remove_prefix(plus + 1)) {
         std::string_view modifier = rest.substr(0, plus);
-        if (modifier.size() == 1 && !IsKeyDown(modifier[0] - 'a' + 'A'))
-            return false;
-        if (modifier.size() == 1)
+        const bool isLetter = modifier.size() == 1;
+        if (isLetter || modifier[0] == 'F') {
+            if (!IsKeyDown(isLetter ? modifier[0] - 'a' + 'A' : KeyNamed(modifier)))
+                return false;
             continue;
+        }
         (modifier == "Ctrl"    ? wanted.control
          : modifier == "Shift" ? wanted.shift
                                : wanted.alt) = true;

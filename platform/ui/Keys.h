@@ -16,5 +16,5 @@ bool IsKeyOfTextFields(const CKeyMessage& key);
 void NoteKeyState(const QKeyEvent& event);
 void ForgetKeyState();
 
-// "Ctrl+Shift+S" as commands have it. "z+Up": the arrow, while the letter is held down.
+// "Ctrl+Shift+S" as commands have it. "z+Up", "F3+Enter": the second, while the first is held down.
 bool IsKey(const CKeyMessage& key, const std::string& name);

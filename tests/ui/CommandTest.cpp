@@ -68,7 +68,7 @@ TEST_F(Shell, KeysAndLettersAreNotGivenTwice)
 TEST_F(Shell, KeysBearTheNamesOfTheKeyboard)
 {
     const QRegularExpression form(
-        "^([a-z]\\+)?((Ctrl|Shift|Alt)\\+)*([A-Z0-9]|[A-Z][A-Za-z0-9]+)$");
+        "^(([a-z]|F[0-9])\\+)?((Ctrl|Shift|Alt)\\+)*([A-Z0-9]|[A-Z][A-Za-z0-9]+)$");
     for (const CCommandRow* row : GetCommandRows()) {
         const QString keys = row->keys;
         if (keys.isEmpty())

@@ -1,13 +1,16 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/layout/Staff.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackList.h"
+#include "engine/notation/NoteHead.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 
 #include <QComboBox>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QScrollBar>
 
 namespace {
 
@@ -245,8 +248,78 @@ TEST_F(StaffCommands, AClickWithALetterHeldIsForTheStaffOrThePlace)
     EXPECT_TRUE(staff.IsPlayAlong());
     view().SendCommand("Undo");
     EXPECT_FALSE(staff.IsPlayAlong());
+    clickWith(Qt::Key_F3, chord);
+    EXPECT_TRUE(staff.IsPlayAlong());
     clickWith(Qt::Key_P, chord);
     EXPECT_EQ(view().GetPlaybackPlace(), chord.GetLocation());
+    for (const Qt::Key key : { Qt::Key_S, Qt::Key_F4 }) {
+        clickWith(key, chord);
+        QWidget* menu = QApplication::activePopupWidget();
+        ASSERT_TRUE(menu);
+        EXPECT_EQ(view().GetClickedStaff(), &staff);
+        QKeyEvent repeated(QEvent::KeyPress, Qt::Key_S, {}, "s", true);
+        QApplication::sendEvent(menu, &repeated);
+        EXPECT_TRUE(menu->isVisible()) << "the key is only held down still";
+        menu->close();
+    }
+}
+
+// For who plays one of many staves: the others do not fit the window.
+TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
+{
+    std::vector<std::string> tracks(6);
+    for (std::string& track : tracks)
+        for (int beat = 0; beat < 80; ++beat)
+            track +=
+                "72@" + std::to_string(beat * 480) + "-" + std::to_string(beat * 480 + 470) + " ";
+    CloseSong();
+    Play(tracks);
+    view().SetZoom(300);
+    const auto findNote = [&] { // of the fourth staff
+        const NE::CTrack* track = view().GetSong()->GetTracks()[4];
+        for (NE::CChord* chord : Chords())
+            if (chord->GetTrack() == track)
+                return chord->GetFirstNoteHead();
+        return static_cast<NE::CNoteHead*>(nullptr);
+    };
+    const auto height = [&] {
+        return view().ToWindow(findNote()->GetStaff()->GetAbsolutePosition()).y();
+    };
+    const auto page = [&] { return view().GetPageAndLayoutState().page; };
+    view().verticalScrollBar()->setValue(400);
+    const int wanted = height();
+
+    // While he works in it.
+    Click(*findNote());
+    QTest::keyClick(&view(), Qt::Key_PageDown);
+    EXPECT_EQ(page(), 1);
+    EXPECT_NEAR(height(), wanted, 1);
+    view().ClearSelection();
+    view().TurnPage(1);
+    EXPECT_GT(height(), wanted + 100) << "from the top again";
+
+    // And when he has said so.
+    for (const Qt::Key key : { Qt::Key_V, Qt::Key_F7 }) {
+        view().GoToPage(0);
+        view().verticalScrollBar()->setValue(400);
+        const auto click = [&] {
+            QTest::keyPress(&view(), key);
+            Click(*findNote());
+            QTest::keyRelease(&view(), key);
+        };
+        click();
+        EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
+        for (int next : { 1, 2 }) {
+            view().TurnPage(1);
+            EXPECT_EQ(page(), next);
+            EXPECT_NEAR(height(), wanted, 1);
+        }
+        view().GoToMeasure(0);
+        EXPECT_NEAR(height(), wanted, 1);
+        click();
+        view().TurnPage(1);
+        EXPECT_GT(height(), wanted + 100) << "let go";
+    }
 }
 
 TEST_F(StaffCommands, ARegionIsDrawnForwardOnly)

@@ -1,6 +1,7 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Articulation.h"
 #include "engine/notation/Beam.h"
@@ -14,6 +15,7 @@
 #include "tools/MouseModeMgr.h"
 #include "tools/PaletteMgr.h"
 #include "tools/ToolMgr.h"
+#include "view/Player.h"
 
 #include <QTest>
 
@@ -155,6 +157,32 @@ TEST_F(Tools, ALetterThatIsHeldForTheArrowsCountsWhenLetGo)
     QTest::keyRelease(&view(), 'f');
     EXPECT_EQ(Signs(), "9 - - - - ");
     EXPECT_GT(view().GetScore()->GetMusicFontSize(), size);
+}
+
+TEST_F(Tools, ArrowsActOnWhatTheHeldKeyNames)
+{
+    const CPlayer& player = app->GetPlayer();
+    const struct
+    {
+        Qt::Key held, key;
+        std::function<int()> value;
+        int before, after;
+    } cases[] = {
+        { Qt::Key_T, Qt::Key_Right, [&] { return player.GetTempoPercent(); }, 100, 101 },
+        { Qt::Key_T, Qt::Key_Down, [&] { return player.GetTempoPercent(); }, 101, 100 },
+        { Qt::Key_Z, Qt::Key_Left, [&] { return view().GetZoom(); }, 100, 125 },
+        { Qt::Key_Z, Qt::Key_Up, [&] { return view().GetZoom(); }, 125, 100 },
+        { Qt::Key_S, Qt::Key_Up, [&] { return view().GetRulerSpacing(); }, 8, 9 },
+        { Qt::Key_F3, Qt::Key_Return, [&] { return int(frame().GetMouseModeMgr().GetMode()); },
+          CMouseModeMgr::Select, CMouseModeMgr::AddNotes },
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.value(), c.before);
+        QTest::keyPress(&view(), c.held);
+        QTest::keyClick(&view(), c.key);
+        QTest::keyRelease(&view(), c.held);
+        EXPECT_EQ(c.value(), c.after) << c.held << ' ' << c.key;
+    }
 }
 
 TEST_F(Tools, NotesTakeTheValuesThatAreTyped)
@@ -428,6 +456,17 @@ TEST_F(Tools, HandlesOfSelectedObjectsAreDragged)
     EXPECT_LE((Where(*find()) - before - QPoint(50, 30)).manhattanLength(), 2);
     view().SendCommand("Undo");
     EXPECT_EQ(Where(*find()), before);
+}
+
+TEST_F(Tools, OnlyAPressInTheMusicBeginsARubberBand)
+{
+    Click(*Chords()[4]);
+    view().ClearSelection();
+    const QPointF staff = view().ToWindow(Chords()[0]->GetStaff()->GetAbsolutePosition());
+    const QPoint mute(18, int(staff.y()) + 10);
+    Drag(mute, Where(*Chords()[3]));
+    EXPECT_EQ(LastEdit(), "Staff Mute or Unmute");
+    EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
 }
 
 TEST_F(Tools, RubberBandSelectsWhatItPasses)

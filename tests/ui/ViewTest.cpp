@@ -115,6 +115,32 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
         << "a sheet at this size is higher than the window";
 }
 
+TEST_F(ScoreView, AKeyThatIsHeldDownRestsAtThePagesEdge)
+{
+    CBVView* view = OpenView(WriteTune("tune.mid", 200));
+    ASSERT_TRUE(view);
+    app->GetMainFrame()->resize(900, 500);
+    app->GetMainFrame()->show();
+    view->SetPageView(true);
+    QCoreApplication::processEvents(); // the window gets its size
+    Finish(view);
+    QScrollBar& bar = *view->verticalScrollBar();
+    const auto press = [&](Qt::Key key) { QTest::keyClick(view, key, Qt::ControlModifier); };
+    while (bar.value() < bar.maximum())
+        press(Qt::Key_Down);
+    press(Qt::Key_Down);
+    EXPECT_EQ(PageOf(view), 0);
+    constexpr int Rest = 520;
+    QTest::qWait(Rest);
+    press(Qt::Key_Down);
+    EXPECT_EQ(PageOf(view), 1);
+    EXPECT_EQ(bar.value(), 0);
+    QTest::qWait(Rest);
+    press(Qt::Key_Up);
+    EXPECT_EQ(PageOf(view), 0);
+    EXPECT_EQ(bar.value(), bar.maximum());
+}
+
 TEST_F(ScoreView, ScrollsToTheSamePictureThatItPaintsAnew)
 {
     app->GetMainFrame()->resize(700, 500);
