@@ -260,6 +260,7 @@ private:
     KeptStaff m_followed;
     KeptStaff m_anchor;                         // chosen by the user
     const NE::CTrack* m_clickedStaff = nullptr; // may have gone since
+    const NE::CTrack* m_trackInSetup = nullptr; // while its dialog is open
     int m_wheel = 0;                            // of turns that have not moved anything yet
     QElapsedTimer m_lastScrollStep;
     QPoint m_mouse{ -1, -1 };

@@ -21,6 +21,7 @@
 #include <QHelpEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QToolTip>
 
 static constexpr int Size = 20, Gap = 3, Left = 8; // of the desktop's units
@@ -94,11 +95,13 @@ std::vector<CBVView::StaffButton> CBVView::GetStaffButtons() const
     return buttons;
 }
 
-static bool IsSelected(const CRangeSelection::Region& region, const CRangeSelection& selection,
-                       const NE::CStaffDescription& staff, const NE::CConductor& conductor)
+// As a whole, of what the window shows.
+static bool IsSelected(const CBVView& view, const CRangeSelection& selection,
+                       const NE::CTrack& track)
 {
-    return region && selection.ContainsStaff(*staff.GetTrack()) && region.from == NE::CLocation() &&
-           region.to >= conductor.GetEndLocation();
+    const auto& [first, last, from, to] = selection.Get();
+    return first && from <= NE::CLocation(view.GetScore()->GetFirstMeasureNumber()) &&
+           to >= view.GetSong()->GetConductor()->GetEndLocation() && selection.ContainsStaff(track);
 }
 
 void CBVView::PaintStaffButtons(QPainter& painter) const
@@ -109,10 +112,9 @@ void CBVView::PaintStaffButtons(QPainter& painter) const
     for (const auto& [kind, staff, rect] : GetStaffButtons()) {
         const bool on = kind == PlayButton    ? !staff->Plays()
                         : kind == SoloButton  ? staff->IsSolo() || staff->IsPlayAlong()
-                        : kind == SetupButton ? false
-                                              : IsSelected(m_region.Get(), m_region, *staff,
-                                                           *GetSong()->GetConductor());
-        const QColor colour = kind == SelectButton ? chosen : sounds;
+                        : kind == SetupButton ? staff->GetTrack() == m_trackInSetup
+                                              : IsSelected(*this, m_region, *staff->GetTrack());
+        const QColor colour = kind == SetupButton || kind == SelectButton ? chosen : sounds;
         const bool filled = kind == SoloButton && on;
         painter.setPen(on ? colour : QColor(205, 205, 205));
         painter.setBrush(filled ? colour : QColor(246, 246, 246));
@@ -206,7 +208,12 @@ bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)
         switch (kind) {
         case PlayButton: shift ? PlayAllStaves(*this) : ToggleMute(*this, *staff); break;
         case SoloButton: twice ? TogglePlayAlong(*this, *staff) : ToggleSolo(*this, *staff); break;
-        case SetupButton: SetUpStaff(*this, *staff->GetTrack()); return true;
+        case SetupButton: {
+            const QScopedValueRollback<const NE::CTrack*> open(m_trackInSetup, staff->GetTrack());
+            viewport()->update();
+            SetUpStaff(*this, *staff->GetTrack());
+            break;
+        }
         default: m_region.SelectStaff(*staff->GetTrack(), shift);
         }
         GetProgram()->GetPlayer().UpdateTracks();
