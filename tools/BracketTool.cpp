@@ -43,8 +43,12 @@ public:
             return;
         }
         Edit("Change Bracket Type", [&](CUndoManager* undo) {
+            if (GetState(kind) == 1)
+                return;
             for (NE::CBracket* bracket : GetSelection().Collect<NE::CBracket>())
                 bracket->GetEngraveBracket()->SetKind(undo, kind);
+            // They are not equally wide.
+            GetView()->GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
         });
     }
     int GetState(int kind) const

@@ -4,6 +4,7 @@
 // as a new window would show the saved song, and undo brings back song, selection and page.
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
@@ -254,6 +255,11 @@ protected:
                 score.FindMeasure(&row->GetTrack(), i);
         if (NE::CPage* page = score.FindPageOfMeasure(measure))
             Describe(*page, score.GetMeasuringDC(), lines);
+        for (const auto& page : score.GetPages())
+            for (const auto& system : page->GetSystems())
+                lines.push_back("line from " + std::to_string(system->GetFirstMeasureNumber() + 1) +
+                                ": " + std::to_string(system->totalIndent) + " to " +
+                                std::to_string(system->width));
         for (auto& row : score.GetRows())
             for (int i = score.GetFirstMeasureNumber(); i <= score.GetLastMeasureNumber(); ++i)
                 if (const NE::CMeasure* music = row->FindMeasure(i);
