@@ -17,6 +17,8 @@ CEngraveOctave::CEngraveOctave(CUndoManager* undo, CTrackMeasure* measure, const
 
 void CEngraveOctave::SetOctaveKind(CUndoManager* undo, int kind)
 {
+    if (kind == m_kind)
+        return;
     InvalidateSpan(undo);
     m_kind = kind;
 }

@@ -15,12 +15,16 @@ CEngraveShape::CEngraveShape(CUndoManager* undo, CTrackMeasure* measure, const C
 
 void CEngraveShape::SetShapeKind(CUndoManager* undo, int kind)
 {
+    if (kind == m_kind)
+        return;
     InvalidateSpan(undo);
     m_kind = kind;
 }
 
 void CEngraveShape::SetVerticalAnchor(CUndoManager* undo, int layer)
 {
+    if (layer == m_verticalAnchor)
+        return;
     InvalidateSpan(undo);
     m_verticalAnchor = layer;
 }

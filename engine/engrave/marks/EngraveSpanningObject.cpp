@@ -69,6 +69,8 @@ CLocation CEngraveSpanningObject::GetStartLocation() const
 
 void CEngraveSpanningObject::SetStart(CUndoManager* undo, CTrack& track, const CLocation& location)
 {
+    if (&track == GetTrack() && location == GetStartLocation())
+        return;
     InvalidateSpan(undo);
     CTrackMeasure* measure = track.GetTrackMeasure(location.measure, undo, true);
     if (measure != m_parent) {
@@ -82,13 +84,18 @@ void CEngraveSpanningObject::SetStart(CUndoManager* undo, CTrack& track, const C
 
 void CEngraveSpanningObject::SetEnd(CUndoManager* undo, const CLocation& location)
 {
+    const CLocation end = std::max(location, GetStartLocation());
+    if (end == m_end)
+        return;
     InvalidateSpan(undo);
-    m_end = std::max(location, GetStartLocation());
+    m_end = end;
     MarkSpanForEngraving(undo);
 }
 
 void CEngraveSpanningObject::SetEndTrack(CUndoManager* undo, CTrack* track)
 {
+    if (track == m_endTrack)
+        return;
     InvalidateSpan(undo);
     m_endTrack = track;
     MarkSpanForEngraving(undo);
