@@ -12,6 +12,7 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
+#include "platform/ui/Keys.h"
 #include "tools/Tool.h"
 #include "tools/ToolMgr.h"
 
@@ -45,7 +46,7 @@ public:
     void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
     void Deactivate() override;
     void DeleteSelection() override;
-    bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
+    bool OnKeyDown(const CKeyMessage& message) override;
 
     // A click ties, or makes one value of two that are tied.
     void ChooseClick(bool collapses) { m_collapses = collapses; }
@@ -58,6 +59,7 @@ public:
 
 private:
     bool Collapse(const CPlace& place);
+    void SelectTiesTo(const std::vector<NE::CNotationPtr>& notes);
     std::vector<NE::CChord*> GetSelectedChords() const;
 
     bool m_collapses = false;
@@ -266,6 +268,16 @@ bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
                                        !selection.Collect<NE::CNoteHead>().empty());
 }
 
+// The side arrows lead on from the note that the tie leaves.
+bool CTieTool::OnKeyDown(const CKeyMessage& message)
+{
+    const auto ties = GetSelection().Collect<NE::CTie>();
+    const bool leadsOn = message.key == VK_LEFT || message.key == VK_RIGHT;
+    if (!ties.empty() && leadsOn && !message.shift && !message.control && !message.alt)
+        Select({ ties.front()->GetFrom().GetFirstTiedNoteHead() });
+    return OfferKeyToNotes(message);
+}
+
 // A click on the tie itself, or on the note that it leaves.
 bool CTieTool::Collapse(const CPlace& place)
 {
@@ -298,9 +310,8 @@ bool CTieTool::Add(const CPlace& place)
     }
     const NE::CNotationPtr second(*pair->second);
     const bool added = Edit("Add Tie", [&](CUndoManager* undo) { Tie(undo, *pair); });
-    const auto* tied = added ? second.Get<NE::CNoteHead>() : nullptr;
-    if (tied && tied->GetIncomingTie())
-        Select({ tied->GetIncomingTie()->GetMain() });
+    if (added)
+        SelectTiesTo({ second });
     return true;
 }
 
@@ -324,23 +335,40 @@ void CTieTool::TieSelectedNotes()
 {
     if (IsAddMode())
         return ChooseClick(false);
-    std::vector<NE::CNotationPtr> notes;
+    std::vector<NE::CNotationPtr> notes, seconds;
     for (NE::CNoteHead* note : GetSelection().Collect<NE::CNoteHead>())
         notes.emplace_back(*note);
+    for (const NE::CTie* tie : GetSelection().Collect<NE::CTie>()) // goes on with the next note
+        notes.emplace_back(tie->GetFrom());
     if (notes.empty())
         return ShowRefusal("Select notes first.");
-    bool any = false;
-    Edit("Add Tie", [&](CUndoManager* undo) {
+    const bool done = Edit("Add Tie", [&](CUndoManager* undo) {
         for (const NE::CNotationPtr& handle : notes) {
             auto* note = handle.Get<NE::CNoteHead>();
             const auto pair = note && note->GetEngraveNote() ? FindPair(*note) : std::nullopt;
-            if (pair)
-                Tie(undo, *pair);
-            any |= pair.has_value();
+            if (!pair)
+                continue;
+            seconds.emplace_back(*pair->second);
+            Tie(undo, *pair);
         }
     });
-    if (!any)
-        ShowStatus("There is not an adjacent note of same pitch for tie.");
+    if (seconds.empty())
+        return ShowStatus("There is not an adjacent note of same pitch for tie.");
+    if (done)
+        SelectTiesTo(seconds);
+}
+
+// So that one can bow them or take them away at once.
+void CTieTool::SelectTiesTo(const std::vector<NE::CNotationPtr>& notes)
+{
+    std::vector<NE::CNotation*> ties;
+    for (const NE::CNotationPtr& handle : notes) {
+        const auto* note = handle.Get<NE::CNoteHead>();
+        if (note && note->GetIncomingTie())
+            ties.push_back(note->GetIncomingTie()->GetMain());
+    }
+    if (!ties.empty())
+        Select(ties);
 }
 
 std::vector<NE::CTie*> CTieTool::GetTies() const

@@ -11,6 +11,7 @@
 #include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Slur.h"
+#include "engine/notation/Tie.h"
 #include "tests/engine/MusicText.h"
 #include "tests/engine/Performance.h"
 #include "tests/ui/Answers.h"
@@ -128,6 +129,27 @@ TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
     EXPECT_EQ(Status(), "Ready");
     Do("dt");
     EXPECT_EQ(Status(), "Ready");
+}
+
+// It can be bowed or taken away at once, and the arrows lead on.
+TEST_F(NotesTool, NewTieIsSelected)
+{
+    Play({ "72@0-480 72@480-960 72@960-1440 74@1440-1920" });
+    const auto selected = [&] { return view().GetScore()->GetSelection().GetFirst(); };
+    Select({ 74 });
+    Do("Left");
+    Do("Left");
+    Do("ti");
+    const auto* tie = dynamic_cast<NE::CTie*>(selected());
+    ASSERT_TRUE(tie);
+    EXPECT_EQ(tie->GetFrom().GetLocation(), NE::CLocation());
+    Do("u");
+    EXPECT_FALSE(dynamic_cast<NE::CTie*>(selected())->IsBelow());
+    Do("t"); // the third note too
+    EXPECT_EQ(Notes(), "72@0+1440 74@1440+480");
+    Do("Right");
+    ASSERT_TRUE(dynamic_cast<NE::CNoteHead*>(selected()));
+    EXPECT_EQ(dynamic_cast<NE::CNoteHead*>(selected())->GetPitch(), 74);
 }
 
 TEST_F(NotesTool, ChordReachesBeyondTuplet)
