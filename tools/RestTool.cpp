@@ -36,6 +36,7 @@ public:
         return !selection.Collect<NE::CRest>().empty() &&
                selection.Collect<NE::CNoteHead>().empty();
     }
+    bool CanAdd() const override { return false; }
     // From rest to rest, and to notes.
     bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 

@@ -244,7 +244,7 @@ void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, c
             const int voice = note->GetVoice();
             // Where voices part or meet, the record there may hold the accents of other notes.
             const auto* other = voice == 2 ? nullptr : next.GetVoice(1 - voice);
-            if (!other || (!other->GetArticulation() && !other->GetBeamGroup()))
+            if (!other || !other->HasContent())
                 occupied.push_back(next.GetVoice(voice, undo, true));
         }
 

@@ -27,11 +27,12 @@ public:
     CTrackMeasureSlice* GetSlice() const;
     int GetVoice() const { return m_voice; }      // 0 single, 1 upper, 2 lower
     void SetVoice(CUndoManager* undo, int voice); // 0 or 1: only one of them is in a slice
-    bool IsEmpty() const
+    // More than that the voice is in use.
+    bool HasContent() const
     {
-        return !m_occupied && !m_restPlacement && !m_collapsedTieLength && !m_beamGroup &&
-               !m_articulation;
+        return m_restPlacement || m_collapsedTieLength || m_beamGroup || m_articulation;
     }
+    bool IsEmpty() const { return !m_occupied && !HasContent(); }
 
     // Not 0: the voice is in use here even where it holds no note, so a rest is written.
     int GetOccupied() const { return m_occupied; }

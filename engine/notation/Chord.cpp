@@ -8,6 +8,7 @@
 #include "engine/layout/drawing/PixelScope.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Track.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/notation/Articulation.h"
 #include "engine/notation/Beam.h"
@@ -315,11 +316,15 @@ void CRest::DeleteModelObject()
                                          CEngraveNote::Release::Follow);
         }
     };
-    lengthen(*this);
     // One rest may stand for both voices: then the lower one is there, but hidden.
     const CChord* lower = GetVoice() == 1 ? GetCell().GetChords()[2] : nullptr;
-    if (lower && lower->IsRest() && lower->GetStateFlags() & HiddenByLayout &&
-        lower->duration == duration)
+    const bool ofBoth = lower && lower->IsRest() && lower->GetStateFlags() & HiddenByLayout &&
+                        lower->duration == duration;
+    const CChord* before = GetChordBefore();
+    if (ofBoth && before && before->GetVoice() == 0) // what was one voice stays one
+        SetVoiceOfRange(*GetTrack(), undo, GetLocation(), GetEndLocation(), 0, 0, false);
+    lengthen(*this);
+    if (ofBoth)
         lengthen(static_cast<const CRest&>(*lower));
 }
 

@@ -225,6 +225,30 @@ TEST_F(NotesTool, NamesOfNotesAreTriedInTurn)
     EXPECT_EQ(names(60, "e+Down"), "CBDC");
 }
 
+TEST_F(NotesTool, RestsAreGivenToTwoVoicesHiddenAndRemoved)
+{
+    Play({ "72@0-480 74@960-1920" });
+    const auto shown = [&] {
+        const auto rests = NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage());
+        return std::count_if(rests.begin(), rests.end(),
+                             [](const NE::CRest* rest) { return !rest->IsHidden(); });
+    };
+    // Its palette does not stand in the way of a click.
+    app->GetMainFrame()->GetPaletteMgr().SwitchTo("Rests");
+    const auto* rest = NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage()).front();
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::NoModifier,
+                      view().GetRectInWindow(*rest).center());
+    Do("2v");
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 2);
+    EXPECT_EQ(shown(), 1); // for both
+    Do("h");
+    EXPECT_EQ(shown(), 0);
+    Do("h");
+    EXPECT_EQ(shown(), 1);
+    Do("Del");
+    EXPECT_EQ(Notes(), "72@0+960 74@960+960");
+}
+
 TEST_F(NotesTool, OrnamentsComeChangeAndGo)
 {
     Play({ "72@0-960 74@960-1920" });
