@@ -33,7 +33,7 @@ int GetStep(const Notes& notes)
     for (const Note* note : notes) {
         shortest = std::min(shortest, GetWrittenLength(*note));
         if (const auto* ornament =
-                FindEngraveOrnamentAt(*note->GetTrack(), note->GetLocation(), true);
+                FindEngraveOrnamentAt(*note->GetTrack(), GetWrittenSpan(*note).start, true);
             ornament && ornament->OwnsNote(*note)) {
             tuplet = FindShortestTupletInRange(*note->GetTrack(), ornament->GetStartLocation(),
                                                ornament->GetEndLocation());

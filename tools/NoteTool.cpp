@@ -153,18 +153,20 @@ void MakeTuplet(CNotesTool& tool, int count)
 {
     tool.EditNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes& notes) {
         const Note& first = *notes.front();
-        NE::CLocation start = first.GetLocation(), end = first.GetNotatedEnd();
+        auto [start, end] = GetWrittenSpan(first);
+        const NE::CLocation firstStart = start;
         bool severalPositions = false;
         for (const Note* note : notes) {
             if (note->GetTrack() != first.GetTrack())
                 NE::Refuse("Cannot create tuplet for notes and rests in different tracks.");
-            if (note->GetLocation().measure != start.measure)
+            const NE::CWrittenSpan span = GetWrittenSpan(*note);
+            if (span.start.measure != start.measure)
                 NE::Refuse("Cannot create tuplet for notes and rests in different measures.");
             if (note->GetVoice() != first.GetVoice())
                 NE::Refuse("Cannot create tuplet for notes and rests in different voices.");
-            severalPositions |= note->GetLocation() != first.GetLocation();
-            start = std::min(start, note->GetLocation());
-            end = std::max(end, note->GetNotatedEnd());
+            severalPositions |= span.start != firstStart;
+            start = std::min(start, span.start);
+            end = std::max(end, span.end);
         }
         for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>()) {
             if (rest->GetTrack() != first.GetTrack())
@@ -293,15 +295,16 @@ void MakeChordOfNotes(CNotesTool& tool)
 {
     tool.EditNotes("Make Chord", [&](CUndoManager* undo, const Notes& notes) {
         // A rest before the notes is taken in.
-        NE::CLocation start = notes.front()->GetLocation();
+        const NE::CWrittenSpan first = GetWrittenSpan(*notes.front());
+        NE::CLocation start = first.start;
         for (const Note* note : notes)
-            start = std::min(start, note->GetLocation());
+            start = std::min(start, GetWrittenSpan(*note).start);
         for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>())
             start = std::min(start, rest->GetLocation());
-        const Note& first = *notes.front();
         if (std::all_of(notes.begin(), notes.end(), [&](const Note* note) {
-                return note->GetLocation() == start && note->GetVoice() == first.GetVoice() &&
-                       note->GetNotatedEnd() == first.GetNotatedEnd();
+                const NE::CWrittenSpan span = GetWrittenSpan(*note);
+                return span.start == start && span.end == first.end &&
+                       note->GetVoice() == notes.front()->GetVoice();
             }))
             NE::Refuse("Select notes that follow each other, to make one chord of them.");
         MakeChord(undo, notes, start);

@@ -194,11 +194,11 @@ std::vector<CRun> FindRuns(const Notes& notes)
     Notes sorted = notes;
     std::stable_sort(sorted.begin(), sorted.end(), [](const auto* a, const auto* b) {
         return a->GetTrack() != b->GetTrack() ? std::less<>()(a->GetTrack(), b->GetTrack())
-                                              : a->GetLocation() < b->GetLocation();
+                                              : GetWrittenSpan(*a).start < GetWrittenSpan(*b).start;
     });
     std::vector<CRun> runs;
     for (const NE::CEngraveNote* note : sorted) {
-        const NE::CLocation start = note->GetLocation(), end = note->GetNotatedEnd();
+        const auto [start, end] = GetWrittenSpan(*note);
         CRun* last = runs.empty() || runs.back().track != note->GetTrack() ? nullptr : &runs.back();
         if (last && start == last->start) {
             last->end = std::max(last->end, end);
@@ -307,16 +307,6 @@ void Choose(CNotesTool& tool, const Kind& kind)
     });
 }
 
-int GetState(CNotesTool& tool, int type)
-{
-    if (tool.IsAddMode()) {
-        const auto* ornaments = dynamic_cast<COrnamentTool*>(&tool);
-        return ornaments && ornaments->kind.type == type;
-    }
-    return CheckStateOf(GetOrnaments(tool),
-                        [type](const auto* one) { return one->GetOrnamentType() == type; });
-}
-
 // Those of the selection, and tremolos and grace notes, which have no sign of their own.
 std::vector<Ornament*> GetWrittenOrnaments(CNotesTool& tool)
 {
@@ -331,6 +321,20 @@ std::vector<Ornament*> GetWrittenOrnaments(CNotesTool& tool)
             ornaments.push_back(other);
     }
     return ornaments;
+}
+
+int GetState(CNotesTool& tool, int type)
+{
+    if (tool.IsAddMode()) {
+        const auto* ornaments = dynamic_cast<COrnamentTool*>(&tool);
+        return ornaments && ornaments->kind.type == type;
+    }
+    std::vector<Ornament*> ornaments = GetWrittenOrnaments(tool);
+    std::erase_if(ornaments, [](const Ornament* one) {
+        return one->GetOrnamentType() >= Ornament::GraceNotesBeforeBeat;
+    });
+    return CheckStateOf(ornaments,
+                        [type](const auto* one) { return one->GetOrnamentType() == type; });
 }
 
 // What is played stays, written out in notes.

@@ -304,10 +304,7 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
         note.tupletSpan = zone->GetEnd().ToUnits() - zone->GetStart().ToUnits();
     const HeadChoices head(*this);
     const bool asPerformed = m_asPerformed && options.release != Release::Follow;
-    std::vector<CScore*> shownIn;
-    for (auto* head = As<CNotationLinkedToEngrave>(GetNotation()); head;
-         head = head->GetNextShown())
-        shownIn.push_back(head->GetScore());
+    const std::vector<CScore*> shownIn = GetScoresShowing(*this);
     DeleteNote(undo);
     CEngraveNote* added = track->AddNote(undo, note);
     if (!added)

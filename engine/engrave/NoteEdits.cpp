@@ -8,6 +8,8 @@
 #include "engine/model/Error.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
 
 #include <algorithm>
 #include <map>
@@ -43,8 +45,11 @@ struct CSameStart
     struct Note
     {
         int pitch, voice;
+        const CEngraveNote* before;
+        std::vector<CScore*> shownIn;
     };
     std::vector<Note> notes;
+    std::optional<OrnamentRequest> ornament = {};
 };
 
 // An ornament is taken off for all notes of its chord, and made again when they are changed.
@@ -63,23 +68,43 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         if (chord == chords.end())
             chord = chords.insert(chords.end(), { track, start, lower, false, {} });
         chord->ornamented |= ornament != nullptr;
-        chord->notes.push_back({ note->GetPitch(), note->GetVoice() });
+        chord->notes.push_back(
+            { note->GetPitch(), note->GetVoice(), note, GetScoresShowing(*note) });
     }
     std::stable_sort(chords.begin(), chords.end(), [&](const auto& a, const auto& b) {
         return order == NoteOrder::FromFirst ? a.start < b.start : b.start < a.start;
     });
-    for (const CSameStart& chord : chords) {
-        const auto ornament = chord.ornamented ? TakeOrnament(undo, *chord.track, chord.start,
-                                                              chord.notes.front().voice)
-                                               : std::nullopt;
-        CEngraveNote* changed = nullptr;
-        for (const auto& [pitch, voice] : chord.notes) {
-            if (CEngraveNote* note = chord.track->FindNoteAt(chord.start, pitch, voice))
-                changed = &step(*note);
+    for (CSameStart& chord : chords) {
+        if (chord.ornamented)
+            chord.ornament =
+                TakeOrnament(undo, *chord.track, chord.start, chord.notes.front().voice);
+    }
+    for (CSameStart& chord : chords) {
+        const CLocation before = chord.start;
+        CTrack& track = *chord.track;
+        for (const auto& [pitch, voice, selected, shownIn] : chord.notes) {
+            CEngraveNote* note = track.FindNoteAt(before, pitch, voice);
+            if (!note)
+                continue;
+            const CEngraveNote& changed = step(*note);
+            chord.track = changed.GetTrack();
+            chord.start = changed.GetLocation();
+            // Without its ornament it was another one than was selected.
+            for (CScore* score : shownIn)
+                score->GetSelection().Follow(selected, &changed,
+                                             CNoteHead::MakeKey(chord.track, chord.start.measure,
+                                                                chord.start.slice,
+                                                                changed.GetVoice(), pitch));
         }
-        if (ornament && changed &&
-            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
-                undo, *changed->GetTrack(), changed->GetLocation(), *ornament))
+    }
+    for (const CSameStart& chord : chords) {
+        // Notes that have become one chord have one ornament.
+        if (chord.ornament &&
+            !FindEngraveOrnamentAt(*chord.track, chord.start, true,
+                                   &GetEngraveOrnamentClass(chord.ornament->type),
+                                   chord.notes.front().voice) &&
+            !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *chord.track, chord.start,
+                                                                    *chord.ornament))
             ThrowNotationException();
     }
 }
@@ -108,6 +133,13 @@ void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
             Refuse("Remove double tremelo before changing attack or duration of notes.");
     }
     ChangePlainNotes(undo, notes, order, step);
+}
+
+CWrittenSpan GetWrittenSpan(const CEngraveNote& note)
+{
+    if (const CEngraveOrnament* ornament = FindOrnamentOf(note))
+        return { ornament->GetStartLocation(), ornament->GetEndLocation() };
+    return { note.GetFirstPieceOfEvent()->GetLocation(), note.GetNotatedEnd() };
 }
 
 int GetWrittenLength(const CEngraveNote& note)
@@ -161,7 +193,7 @@ void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, cons
     const int voice = notes.front()->GetVoice();
     CLocation end;
     for (const CEngraveNote* note : notes)
-        end = std::max(end, note->GetNotatedEnd());
+        end = std::max(end, GetWrittenSpan(*note).end);
     ChangeNoteTimes(undo, notes, NoteOrder::FromFirst, [&](CEngraveNote& note) -> CEngraveNote& {
         return Rewrite(undo, note, start,
                        { .releaseChange = conductor.GetTicksBetween(note.GetNotatedEnd(), end),

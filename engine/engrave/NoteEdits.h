@@ -20,8 +20,13 @@ enum class NoteOrder { FromFirst, FromLast }; // so that none runs into the next
 void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, NoteOrder order,
                      const NoteStep& step);
 
-// As it is written: that of the whole ornament, if it has one. In ticks.
-int GetWrittenLength(const CEngraveNote& note);
+// As it is written: that of the whole ornament, if it has one.
+struct CWrittenSpan
+{
+    CLocation start, end;
+};
+CWrittenSpan GetWrittenSpan(const CEngraveNote& note);
+int GetWrittenLength(const CEngraveNote& note); // in ticks
 
 // ---- Steps --------------------------------------------------------------------------------------
 // At most until the next note of the voice, unless it lasted longer before.

@@ -196,4 +196,13 @@ CNotation* FindNotationOf(const CEngrave& engrave, const CScore& score)
             return shown;
     return nullptr;
 }
+
+std::vector<CScore*> GetScoresShowing(const CEngrave& engrave)
+{
+    std::vector<CScore*> scores;
+    for (auto* shown = As<CNotationLinkedToEngrave>(engrave.GetNotation()); shown;
+         shown = shown->GetNextShown())
+        scores.push_back(shown->GetScore());
+    return scores;
+}
 }

@@ -200,6 +200,7 @@ private:
 
 // The object that shows the engraved one in that score, or null.
 CNotation* FindNotationOf(const CEngrave& engrave, const CScore& score);
+std::vector<CScore*> GetScoresShowing(const CEngrave& engrave);
 
 // Owned children. Their constructors add them, their destructors remove them.
 template <class T>

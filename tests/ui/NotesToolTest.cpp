@@ -1,3 +1,4 @@
+#include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/Page.h"
@@ -271,6 +272,37 @@ TEST_F(NotesTool, OrnamentsComeChangeAndGo)
     EXPECT_EQ(Notes(), plain);
     Do("1t");
     EXPECT_EQ(Heads().front()->GetChord().tremoloStrokes, 3);
+    EXPECT_EQ(app->GetMainFrame()->QueryCommand(FindCommand(std::string("Tremolo"))->id).check, 1);
+}
+
+// Its performance begins with another note than the one that is written and selected.
+TEST_F(NotesTool, NoteWithTurnIsEditedAsItIsWritten)
+{
+    Play({ "72@0-480 74@960-1440", "48@0-1920" });
+    const struct
+    {
+        const char *keys, *after; // ornament, start and length of the selected note
+    } cases[] = {
+        { "tr", "Trill 0 480" },           { "8", "Turn 0 240" },
+        { "Shift+Right", "Turn 120 480" }, { "Shift+Down", "Turn 0 480" },
+        { "d+Right", "Turn 0 600" },
+    };
+    for (const auto& c : cases) {
+        Select({ 72 });
+        Do("tu");
+        Do(c.keys);
+        const auto* head =
+            dynamic_cast<NE::CNoteHead*>(view().GetScore()->GetSelection().GetFirst());
+        ASSERT_TRUE(head) << c.keys;
+        const NE::CChord& chord = head->GetChord();
+        const std::string sign = chord.GetOrnament() ? chord.GetOrnament()->GetTypeName() : "none";
+        EXPECT_EQ(sign + ' ' + std::to_string(chord.GetSlice().ToUnits()) + ' ' +
+                      std::to_string(GetWrittenLength(*head->GetEngraveNote())),
+                  c.after)
+            << c.keys << Status();
+        view().SendCommand("Undo");
+        view().SendCommand("Undo");
+    }
 }
 
 TEST_F(NotesTool, ShortNotesBecomeGraceNotes)

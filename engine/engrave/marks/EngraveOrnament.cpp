@@ -170,16 +170,6 @@ CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
     return nullptr;
 }
 
-std::optional<CLocation> CEngraveOrnament::GetAnchorNoteLocation() const
-{
-    if (PrincipalIsFirst())
-        return m_start;
-    for (const CTrackMeasureSlice* slice : GetSpanSlices())
-        if (slice->GetLocation() > m_start && HasNoteIn(*slice))
-            return slice->GetLocation();
-    return {};
-}
-
 CTrackMeasureSlice* CEngraveOrnament::FindSecondChordSlice() const
 {
     const CTrack* track = GetTrack();
@@ -495,13 +485,7 @@ CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& lo
     CEngraveOrnament* found =
         measure ? measure->FindOrnamentAt(location.slice, exactStart, ornamentClass, voice)
                 : nullptr;
-    if (exactStart) {
-        while (found && (found->GetAnchorNoteLocation() != location ||
-                         !IsOfClass(*found, ornamentClass, voice)))
-            found = found->GetNext();
-        return found;
-    }
-    if (found)
+    if (found || exactStart)
         return found;
     if (location.slice.IsZero() && location.measure > 0)
         if (const CTrackMeasure* previous = track.FindTrackMeasure(location.measure - 1)) {

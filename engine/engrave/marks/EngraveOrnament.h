@@ -85,7 +85,6 @@ public:
     virtual bool PrincipalIsFirst() const { return true; }
     virtual CEngraveNote* GetPrincipalNote() const { return FindSpanNote(false); }
     virtual int GetPrincipalPitch() const { return 0; }
-    std::optional<CLocation> GetAnchorNoteLocation() const;
     CTrackMeasureSlice* FindSecondChordSlice() const;
     int GetResolution() const; // ticks of its shortest notes
     bool OwnsNote(const CEngraveNote& note) const;
