@@ -56,10 +56,13 @@ public:
 
 private:
     std::vector<NE::CChord*> GetChords() const;
-    std::vector<NE::CEngraveArticulation*> GetArticulations() const;
+    const std::vector<NE::CEngraveArticulation*>& GetArticulations() const;
 
     int m_first = MediumAccent, m_second = NoKind;
     Placement m_placement = AtNoteHead;
+    // Of the selected chords. Each button asks for them.
+    mutable std::vector<NE::CEngraveArticulation*> m_known;
+    mutable int m_knownRevision = -1; // of the selection
 };
 
 const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
@@ -241,14 +244,17 @@ std::vector<NE::CChord*> CAccentTool::GetChords() const
     return chords;
 }
 
-std::vector<NE::CEngraveArticulation*> CAccentTool::GetArticulations() const
+const std::vector<NE::CEngraveArticulation*>& CAccentTool::GetArticulations() const
 {
-    std::vector<NE::CEngraveArticulation*> found;
+    const int revision = GetSelection().GetRevision();
+    if (std::exchange(m_knownRevision, revision) == revision)
+        return m_known;
+    m_known.clear();
     for (const NE::CChord* chord : GetChords()) {
         if (NE::CEngraveArticulation* articulation = FindArticulation(*chord))
-            found.push_back(articulation);
+            m_known.push_back(articulation);
     }
-    return found;
+    return m_known;
 }
 
 int CAccentTool::GetStateOfKind(int kind) const

@@ -30,7 +30,12 @@ std::vector<CChord*> GetChordsOf(CNotation& object)
 
 std::vector<CChord*> GetSelectedChords(const CSelectedNotationList& selection, bool withRests)
 {
-    std::vector<CChord*> chords;
+    auto& [revision, deletions, chords] = selection.m_known[withRests];
+    if (revision == selection.GetRevision() && deletions == CNotation::GetDeletionCount())
+        return chords;
+    revision = selection.GetRevision();
+    deletions = CNotation::GetDeletionCount();
+    chords.clear();
     std::unordered_set<CChord*> known;
     for (CNotation* object : selection.Collect<CNotation>()) {
         for (CChord* chord : GetChordsOf(*object)) {

@@ -24,13 +24,19 @@ int CSelectedNotationList::GetCount() const
                       [](const CNotationPtr& handle) { return handle.GetNotation(); }));
 }
 
+void CSelectedNotationList::MarkChanged()
+{
+    static int last = 0;
+    m_revision = ++last;
+}
+
 bool CSelectedNotationList::Add(CNotation& object) { return Add(CNotationPtr(object)); }
 
 bool CSelectedNotationList::Add(const CNotationPtr& handle)
 {
     if (handle.IsEmpty() || !m_keys.insert(handle.GetKey()).second)
         return false;
-    ++m_revision;
+    MarkChanged();
     m_handles.push_back(handle);
     const CNotation* object = handle.GetNotation();
     m_engraves.push_back(object ? object->GetEngrave() : nullptr);
@@ -44,7 +50,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
 {
     if (!m_keys.erase(handle.GetKey()))
         return false;
-    ++m_revision;
+    MarkChanged();
     // What is deselected one by one was mostly selected last.
     auto found = std::find(m_handles.rbegin(), m_handles.rend(), handle);
     Show(*found, false);
@@ -56,7 +62,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
 
 void CSelectedNotationList::Clear()
 {
-    ++m_revision;
+    MarkChanged();
     for (const CNotationPtr& handle : m_handles)
         Show(handle, false);
     m_handles.clear();
@@ -68,7 +74,7 @@ void CSelectedNotationList::Clear()
 
 void CSelectedNotationList::RefreshHighlights()
 {
-    ++m_revision;
+    MarkChanged();
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
         const CNotation* object = m_handles[i].GetNotation();
         if (object || FindMoved(i)) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 namespace NE {
+class CChord;
 
 // The selected objects of a score, in the order in which they were selected. It keeps handles, so
 // the selection outlives engraving, and a copy of the list is all that an undo step needs. A note that
@@ -27,7 +28,7 @@ public:
     }
 
     // Another number after each change of the selection, and of what it stands for: for callers that keep
-    // what they have made of it.
+    // what they have made of it. No two lists have the same, unless they are new.
     int GetRevision() const { return m_revision; }
 
     bool Contains(const CNotation& object) const { return Contains(CNotationPtr(object)); }
@@ -44,6 +45,9 @@ public:
     void Follow(const CEngrave* old, const CEngrave* now, const CNotationKey& key);
 
 private:
+    friend std::vector<CChord*> GetSelectedChords(const CSelectedNotationList&, bool);
+
+    void MarkChanged();
     static void Show(const CNotationPtr& handle, bool selected);
     bool FindMoved(std::size_t index);
     void Rename(std::size_t index, const CNotationKey& key);
@@ -53,5 +57,14 @@ private:
     // What each showed when it was last seen. Only compared: it may be deleted.
     std::vector<const CEngrave*> m_engraves;
     std::unordered_set<CNotationKey> m_keys;
+
+    // Thirty buttons ask for the chords, without rests and with them.
+    struct CKnownChords
+    {
+        int revision = -1;
+        std::uint64_t deletions = 0;
+        std::vector<CChord*> chords;
+    };
+    mutable CKnownChords m_known[2];
 };
 }
