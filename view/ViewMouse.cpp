@@ -223,7 +223,8 @@ bool CBVView::BeginLayoutDrag(CPoint point)
     for (NE::CNotation* object : GetLayoutObjects()) {
         if (!m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
             continue;
-        m_score->GetSelection().Clear();
+        if (!(QGuiApplication::keyboardModifiers() & Qt::ShiftModifier))
+            m_score->GetSelection().Clear();
         m_score->GetSelection().Add(*object);
         OnSelectionChanged();
         return true;
