@@ -369,7 +369,7 @@ int CDynamicMarkTool::GetStateOfPlace(Place place) const
 void CDynamicMarkTool::EditSelection()
 {
     if (GetMarks().empty())
-        return;
+        return CTool::EditSelection();
     const NE::CEngraveDynamicMark& first = *GetMarks().front()->GetEngraveDynamicMark();
     int dynamic = first.GetType(), place = first.GetPlacement();
     std::vector<int> codes;

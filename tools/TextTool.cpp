@@ -413,7 +413,7 @@ void CTextTool::EditInDialog(const std::string& name, const Ask& ask)
 {
     const bool isNew = IsTyping() && m_typed.IsEmpty();
     if (!isNew && GetTexts().empty())
-        return;
+        return CTool::EditSelection();
     const std::string text = IsTyping()
                                  ? m_editor->GetText()
                                  : WithPlainBreaks(NE::CMIText(*GetTexts().front()).GetText());
