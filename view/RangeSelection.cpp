@@ -9,6 +9,7 @@
 #include "view/BVView.h"
 
 #include <algorithm>
+#include <utility>
 
 void CRangeSelection::Set(const Region& region)
 {
@@ -91,19 +92,20 @@ void CRangeSelection::DragTo(CPoint point)
     const std::vector<NE::CTrack*> staves = GetStavesOfPart();
     if (!page || staves.empty())
         return;
-    m_dragging = true;
+    if (!std::exchange(m_dragging, true))
+        m_fixedTrack = m_region.firstTrack;
     NE::CFindLocationAtPoint under(*page, point, m_view.GetScore()->GetMeasuringDC());
     if (!under.Find())
         return;
     Region region = m_region;
-    if (!region)
+    if (!region) {
+        m_fixedTrack = under.track;
         region = { under.track, under.track, under.location, EndOf(under) };
-    region.lastTrack = under.track;
-    if (m_allStaves) {
-        region.firstTrack = staves.front();
-        region.lastTrack = staves.back();
-    } else if (m_view.GetStaffArrangement()->IsTrackAbove(under.track, region.firstTrack))
-        region.lastTrack = region.firstTrack;
+    }
+    region.firstTrack = m_allStaves ? staves.front() : m_fixedTrack;
+    region.lastTrack = m_allStaves ? staves.back() : under.track;
+    if (m_view.GetStaffArrangement()->IsTrackAbove(region.lastTrack, region.firstTrack))
+        std::swap(region.firstTrack, region.lastTrack);
     region.to = std::max(region.from, EndOf(under));
     Show(region);
 }

@@ -39,7 +39,7 @@ public:
 
     // ---- With the mouse; points are logical units of the page -----------------------------------
     void Begin(CPoint point, bool allStaves);
-    void DragTo(CPoint point); // it only grows forward from where it began
+    void DragTo(CPoint point); // it grows forward in time, and up or down from where it began
     void End();
     bool IsDragging() const { return m_dragging; }
 
@@ -54,4 +54,5 @@ private:
     CBVView& m_view;
     Region m_region;
     bool m_dragging = false, m_allStaves = false;
+    NE::CTrack* m_fixedTrack = nullptr; // while it is dragged
 };

@@ -1,6 +1,7 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackList.h"
 #include "engine/notation/NoteHead.h"
@@ -322,7 +323,7 @@ TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
     }
 }
 
-TEST_F(StaffCommands, ARegionIsDrawnForwardOnly)
+TEST_F(StaffCommands, ARegionIsDrawnUpOrDownButForwardOnly)
 {
     OpenBand();
     const std::vector<NE::CChord*> chords = Chords();
@@ -335,6 +336,19 @@ TEST_F(StaffCommands, ARegionIsDrawnForwardOnly)
     EXPECT_TRUE(view().GetRegion());
     Drag(second, first, Qt::ControlModifier);
     EXPECT_FALSE(view().GetRegion());
+
+    const auto inStaffOf = [&](int track, const NE::CChord& chord) {
+        const NE::CStaff* staff =
+            chord.GetSystem()->FindStaff(view().GetSong()->GetTracks()[track]);
+        return QPoint(Where(chord).x(),
+                      int(view().ToWindow(staff->GetAbsolutePosition()).y()) + 10);
+    };
+    for (const auto& [from, to] : { std::pair(1, 3), std::pair(3, 1) }) {
+        Drag(inStaffOf(from, *chords[0]), inStaffOf(to, **later), Qt::ControlModifier);
+        const CRangeSelection::Region& region = view().GetRegion().Get();
+        EXPECT_EQ(region.firstTrack, view().GetSong()->GetTracks()[1]);
+        EXPECT_EQ(region.lastTrack, view().GetSong()->GetTracks()[3]);
+    }
 }
 
 }
