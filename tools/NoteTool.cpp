@@ -116,22 +116,26 @@ using ChangeValue = std::function<void(NE::NoteValue&)>;
 
 void ChangeValues(CNotesTool& tool, const ChangeValue& change)
 {
-    tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
-        int wanted = 0;
-        bool anyHasRoom = false;
-        ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
-            NE::NoteValue value = ValueOf(note);
-            change(value);
-            const int length = NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet);
-            const int before = GetWrittenLength(note);
-            wanted += length != before;
-            SetWrittenLength(undo, note, length);
-            anyHasRoom |= GetWrittenLength(note) != before;
-            return note;
+    bool stopped = false;
+    const bool done =
+        tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
+            bool anyHasRoom = false;
+            ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
+                NE::NoteValue value = ValueOf(note);
+                change(value);
+                const int length =
+                    NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet);
+                const int before = GetWrittenLength(note);
+                SetWrittenLength(undo, note, length);
+                anyHasRoom |= GetWrittenLength(note) != before;
+                stopped |= GetWrittenLength(note) < length;
+                return note;
+            });
+            if (stopped && !anyHasRoom)
+                NE::Refuse(NoRoom);
         });
-        if (wanted && !anyHasRoom)
-            NE::Refuse(NoRoom);
-    });
+    if (done && stopped)
+        ShowStatus(NoRoom);
 }
 
 // Notes with equal dots lose them, others keep their own.

@@ -20,6 +20,7 @@
 #include "view/ScoreEdit.h"
 
 #include <algorithm>
+#include <set>
 
 // The ornament tool: trills, turns, mordents, arpeggios and tremolos. A plain note gets the sign, and what
 // it then plays is written out behind it; notes that are such an ornament, written out, become one.
@@ -181,39 +182,87 @@ struct CRun
     NE::CTrack* track;
     NE::CLocation start, end;
     int voice;
-    int chords = 1;
+    std::vector<std::set<int>> chords = {}; // their pitches
+    Notes notes = {};
 };
 
-// Short notes that follow each other are one run, as the notes of a trill that was written out.
-std::vector<CRun> FindRuns(const Notes& notes)
+// Those that begin together, or when they join also those that follow each other.
+std::vector<CRun> FindRuns(Notes notes, bool join)
 {
-    constexpr int Short = 240;
-    const bool joins = std::any_of(notes.begin(), notes.end(), [](const NE::CEngraveNote* note) {
-        return GetWrittenLength(*note) <= Short;
-    });
-    Notes sorted = notes;
-    std::stable_sort(sorted.begin(), sorted.end(), [](const auto* a, const auto* b) {
+    std::stable_sort(notes.begin(), notes.end(), [](const auto* a, const auto* b) {
         return a->GetTrack() != b->GetTrack() ? std::less<>()(a->GetTrack(), b->GetTrack())
                                               : GetWrittenSpan(*a).start < GetWrittenSpan(*b).start;
     });
     std::vector<CRun> runs;
-    for (const NE::CEngraveNote* note : sorted) {
+    NE::CLocation lastStart;
+    for (NE::CEngraveNote* note : notes) {
         const auto [start, end] = GetWrittenSpan(*note);
-        CRun* last = runs.empty() || runs.back().track != note->GetTrack() ? nullptr : &runs.back();
-        if (last && start == last->start) {
-            last->end = std::max(last->end, end);
-        } else if (last && joins && start <= last->end) {
-            last->end = std::max(last->end, end);
-            ++last->chords;
-        } else
+        const bool sameTrack = !runs.empty() && runs.back().track == note->GetTrack();
+        const bool together = sameTrack && start == lastStart;
+        if (!together && !(join && sameTrack && start <= runs.back().end))
             runs.push_back({ note->GetTrack(), start, end, note->GetVoice() });
+        CRun& run = runs.back();
+        if (!together)
+            run.chords.emplace_back();
+        run.chords.back().insert(note->GetPitch());
+        run.end = std::max(run.end, end);
+        run.notes.push_back(note);
+        lastStart = start;
+    }
+    return runs;
+}
+
+// Do the notes sound as the ornament, so that it can stand for them? Else it would hide a melody.
+bool IsWrittenOut(const CRun& run, int type)
+{
+    const auto& chords = run.chords;
+    const auto repeatsAfter = [&](std::size_t distance) {
+        for (std::size_t i = distance; i < chords.size(); ++i)
+            if (chords[i] != chords[i - distance])
+                return false;
+        return true;
+    };
+    // One note comes back every second time, with its neighbours in between.
+    const auto turnsAround = [&](std::size_t first) {
+        for (std::size_t i = 0; i < chords.size(); ++i) {
+            const int interval = *chords[i].begin() - *chords[first].begin();
+            if (i % 2 == first ? interval != 0 : !interval || std::abs(interval) > 2)
+                return false;
+        }
+        return true;
+    };
+    switch (type) {
+    case Ornament::ArpeggioUp:
+    case Ornament::ArpeggioDown: return true;
+    case Ornament::SingleTremolo: return repeatsAfter(1);
+    case Ornament::TremoloBetweenChords: return repeatsAfter(2);
+    case Ornament::MordentUp:
+    case Ornament::MordentDown: return chords.size() > 2 && turnsAround(0);
+    default: return chords.size() > 3 && (turnsAround(0) || turnsAround(1));
+    }
+}
+
+// What each ornament is made of: short notes that follow each other may be one, written out.
+std::vector<CRun> FindRuns(const Notes& notes, int type)
+{
+    constexpr int Short = 240;
+    if (std::none_of(notes.begin(), notes.end(),
+                     [](const NE::CEngraveNote* note) { return GetWrittenLength(*note) <= Short; }))
+        return FindRuns(notes, false);
+    std::vector<CRun> runs;
+    for (const CRun& run : FindRuns(notes, true)) {
+        if (IsWrittenOut(run, type))
+            runs.push_back(run);
+        else
+            for (const CRun& part : FindRuns(run.notes, false))
+                runs.push_back(part);
     }
     return runs;
 }
 
 void MakeOrnament(CUndoManager* undo, const CRun& run, int type, bool ofPair)
 {
-    if (run.chords == 1 || ofPair)
+    if (run.chords.size() == 1 || ofPair)
         return AddTo(undo, *run.track, run.start, run.voice, type);
     NE::ClearLastWarning();
     RemoveEngraveOrnamentsInRange(*run.track, undo, run.start, run.end, false, false, false);
@@ -227,9 +276,9 @@ void ConvertNotes(CNotesTool& tool, const Kind& kind)
 {
     tool.EditNotes(std::string("Convert to ") + kind.title,
                    [&](CUndoManager* undo, const Notes& notes) {
-                       const std::vector<CRun> runs = FindRuns(notes);
+                       const std::vector<CRun> runs = FindRuns(notes, kind.type);
                        const bool ofPair = kind.type == Ornament::TremoloBetweenChords &&
-                                           runs.size() <= 2 && runs.front().chords <= 2;
+                                           runs.size() <= 2 && runs.front().chords.size() <= 2;
                        std::string refusal;
                        bool any = false;
                        for (const CRun& run : runs) {

@@ -305,6 +305,27 @@ TEST_F(NotesTool, NoteWithTurnIsEditedAsItIsWritten)
     }
 }
 
+// A trill may have been written out. A melody is none: each of its notes gets one.
+TEST_F(NotesTool, OrnamentHidesNoMelody)
+{
+    Play({ "72@0-240 74@240-480 72@480-720 74@720-960 60@960-1200 64@1200-1440 62@1440-1920" });
+    const auto trills = [&] {
+        std::string text;
+        for (const auto* sign : NE::CollectDescendents<NE::COrnament>(*view().GetCurrentPage()))
+            text += std::to_string(
+                        GetWrittenLength(*sign->GetChord().GetFirstNoteHead()->GetEngraveNote())) +
+                    ' ';
+        return text;
+    };
+    Select({ 72, 74 });
+    Do("tr");
+    EXPECT_EQ(trills(), "960 ");
+    view().SendCommand("Undo");
+    Select({ 60, 64, 62 });
+    Do("tr");
+    EXPECT_EQ(trills(), "240 240 480 ");
+}
+
 TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
 {
     Play({ "72@0-930 74@930-960 76@960-1440 77@1440-1920" });
