@@ -11,6 +11,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/TextCell.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
 
@@ -191,6 +192,12 @@ void CEngraveRun::ShowConductorMarks(int number)
     const CStaffDescription* staff = m_score.GetStaffArrangement()->FindStaffOfTrack(&m_conductor);
     if (staff)
         ShowMarks(m_score, *staff, *m_conductor.GetTrackMeasure(number), m_filter);
+    // Chord names are transposed with the staves.
+    for (auto& row : m_score.GetRows())
+        if (const CMeasure* measure = row->FindMeasure(number))
+            for (CCell* cell : measure->GetCells(CCell::ChordNames))
+                if (auto* name = As<CTextCell>(cell))
+                    name->ForgetSize();
 }
 
 // Ties need the stems on both sides of a barline.

@@ -25,6 +25,7 @@ public:
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;
     void Draw(CNotateDC& dc) override;
+    void ForgetSize() { m_laidOutFont = -1; }
 
 protected:
     CTextCell(CMeasure& measure, const CSlice& position, int layer, int fontRole,

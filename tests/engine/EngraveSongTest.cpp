@@ -294,6 +294,24 @@ TEST(Engraving, ChordNamesStandOverTheFirstStaff)
     EXPECT_EQ(names(music.track), 0u);
 }
 
+// They are written as the staves are once all of these agree, and take the room that this needs.
+TEST(Engraving, ChordNamesAreTransposedWithTheStaves)
+{
+    Music music("1c");
+    CTrack* second = music.song.GetTracks().DuplicateTrack(nullptr, music.track);
+    music.song.GetConductor()->MakeMark<CEngraveChordName>(nullptr, {})->SetText(nullptr, "C");
+    music.song.GetCurrentStaffArrangement()->SetShowTransposedPitches(nullptr, true);
+    const auto width = [&] {
+        music.Engrave();
+        CCell* name = music.score.FindMeasure(music.track, 0)->GetCells(CCell::ChordNames)[0];
+        return name->GetRect(music.score.GetMeasuringDC()).Width();
+    };
+    music.track->SetTransposition(nullptr, -1);
+    const int before = width();
+    second->SetTransposition(nullptr, -1); // C sharp
+    EXPECT_GT(width(), before);
+}
+
 TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)
 {
     Music music("4c 4d 4e 4f");
