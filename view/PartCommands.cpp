@@ -269,6 +269,7 @@ static void ClonePart(CBVView& view)
         return;
     view.Edit("Clone Part", [&](CUndoManager* undo) {
         Part* part = view.GetStaffArrangement()->Duplicate(undo, &PartsOf(view));
+        view.GetStaffArrangement()->CopyLayoutItemsTo(undo, *part);
         part->SetName(undo, name);
         Show(view, undo, *part);
     });

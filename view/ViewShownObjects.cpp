@@ -311,8 +311,9 @@ static void AskForFontSizeAndSpacing(CBVView& view)
 // Small sizes go by one point, large ones by two.
 static int NextFontSize(int size, bool larger)
 {
+    constexpr int Largest = 720;
     if (larger)
-        return size < 110 ? size + 10 : size / 20 * 20 + 20;
+        return size >= Largest ? size : size < 110 ? size + 10 : size / 20 * 20 + 20;
     return size <= 60 ? size : size < 130 ? size - 10 : (size - 1) / 20 * 20;
 }
 
@@ -323,7 +324,9 @@ static void ChangeFontSize(CBVView& view)
     NE::CStaffArrangement& part = *view.GetStaffArrangement();
     const int size = song.GetFonts().GetDefaultFontDescription(part).size;
     const int next = NextFontSize(size, Larger);
-    if (next != size)
+    if (next == size)
+        ShowRefusal(Larger ? "The music cannot be larger." : "The music cannot be smaller.");
+    else
         view.Edit(Larger ? "Increase Font Size" : "Decrease Font Size",
                   [&](CUndoManager* undo) { ScaleFonts(undo, song, part, next); });
 }

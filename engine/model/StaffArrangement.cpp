@@ -585,6 +585,22 @@ void CStaffArrangement::RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* 
         [&](CTrackMeasure& m) { m.GetLayout().Find(this)->SetKey(undo, newKey); });
 }
 
+void CStaffArrangement::CopyLayoutItemsTo(CUndoManager* undo, CStaffArrangement& other)
+{
+    using Item = CConductorMeasureLayoutItem;
+    ForEachLayoutItem(
+        [&](CConductorMeasure& m) {
+            const Item& own = *m.GetConductorLayout().Find(this);
+            m.SetStretchPercent(undo, &other, own.GetStretchPercent());
+            m.SetStaffSpan(undo, &other, own.GetStaffSpan());
+            m.SetSystemOffset(undo, &other, own.GetSystemOffset());
+            for (const Item::Mark mark : { own.GetMarkKind(), own.GetKeepSystemMarkKind() })
+                if (mark != Item::NoMark)
+                    m.SetLayoutMark(undo, &other, mark, true);
+        },
+        [&](CTrackMeasure& m) { m.SetLayoutValue(undo, &other, m.GetLayoutValue(this)); });
+}
+
 void CStaffArrangement::DeleteLayoutItems(CUndoManager* undo)
 {
     ForEachLayoutItem([&](CConductorMeasure& m) { m.DeleteLayoutItem(undo, this); },

@@ -166,6 +166,7 @@ public:
 
     // Gives the layout decisions of this part to another one.
     void RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey);
+    void CopyLayoutItemsTo(CUndoManager* undo, CStaffArrangement& other); // that has none yet
 
     void Serialize(CArchive& archive) override;
 

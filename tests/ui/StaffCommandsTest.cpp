@@ -179,6 +179,23 @@ TEST_F(StaffCommands, AllStavesAreTransposedTogetherAlsoHiddenOnes)
     EXPECT_EQ(firstPitch(3), drums);
 }
 
+TEST_F(StaffCommands, AClonedPartHasTheSameLines)
+{
+    view().Edit("Break", [&](CUndoManager* undo) {
+        view().GetSong()->GetConductor()->GetConductorMeasure(1)->SetLayoutMark(
+            undo, view().GetStaffArrangement(), NE::CConductorMeasureLayoutItem::SystemBreak, true);
+    });
+    view().SendCommand("PageView");
+    const QImage picture = Picture();
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Name").setText("Second");
+        dialog.accept();
+    });
+    view().SendCommand("ClonePart");
+    EXPECT_EQ(view().GetStaffArrangement()->GetName(), "Second");
+    EXPECT_TRUE(Picture() == picture);
+}
+
 TEST_F(StaffCommands, SplitAndMergedStavesAreWrittenForTheSameInstrument)
 {
     constexpr int InBFlat = -2;
