@@ -116,13 +116,13 @@ NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& pl
     NE::CChord* chord = place.FindChord();
     NE::CSlur* slur = chord && !chord->IsRest()
                           ? place.view.GetScore()->AddSlurToNextAttack(
-                                undo, place.track, place.location, limit, GetSideAt(place))
+                                undo, place.track, chord->GetLocation(), limit, GetSideAt(place))
                           : nullptr;
     if (!slur)
         NE::Refuse("Click a note that another one follows: the slur leads from it to the next.");
     if (m_way == AccentToNextNote) {
         constexpr int MediumAccent = 3;
-        place.track.GetSliceAtLocation(place.location, undo, true)
+        place.track.GetSliceAtLocation(chord->GetLocation(), undo, true)
             ->GetVoice(chord->GetVoice(), undo, true)
             ->MakeArticulation(undo)
             ->AddKind(undo, MediumAccent, m_above);

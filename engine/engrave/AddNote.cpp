@@ -73,7 +73,7 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
     if (zone && zone->IsTuplet()) {
         if (zone->GetTupletKind() == note.tupletKind && zone->IsOnTupletGrid(note.start.slice))
             return;
-        if (!zone->RevertIfIdle(undo, false))
+        if (!zone->RevertIfIdle(undo))
             ThrowNotationWarning(14112, "Tuplet would be disrupted");
     }
     CTrack::Range range = track.GetSoundingRangeAt(note.start);

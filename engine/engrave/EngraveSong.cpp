@@ -124,7 +124,7 @@ std::vector<int> CEngraveRun::FindStaleMeasures(const CStaffRow& row) const
         stale.push_back(number++);
         // Its last grace notes may stand in the next measure.
         const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
-        const CTrackMeasureSlice* first = after ? after->GetFirstSlice() : nullptr;
+        const CTrackMeasureSlice* first = after ? after->FindDownbeatSlice() : nullptr;
         if (number < end && first && first->GetFirstOrnament())
             stale.push_back(number++);
     }

@@ -182,9 +182,8 @@ bool StandsInNextMeasure(const CMeasure& measure, const CEngraveGraceNoteGroup& 
 
 void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
 {
-    const CTrackMeasureSlice* first = source.GetFirstSlice();
-    if (!first || !first->GetPosition().IsZero() ||
-        measure.GetNumber() <= measure.GetScore()->GetFirstMeasureNumber())
+    const CTrackMeasureSlice* first = source.FindDownbeatSlice();
+    if (!first || measure.GetNumber() <= measure.GetScore()->GetFirstMeasureNumber())
         return;
     const CTrack& track = *source.GetTrack();
     const CConductor& conductor = *track.GetConductor();

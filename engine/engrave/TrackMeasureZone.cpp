@@ -291,7 +291,7 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
                                          bool resetVoices, bool)
 {
     using Zone = CTrackMeasureZone;
-    EnsureZones(undo, false);
+    EnsureZones(undo);
     for (const CSlice& edge : { start, end })
         for (int kind : { Zone::UpperVoice, Zone::LowerVoice })
             if (Zone* zone = edge < GetLength() ? FindZone(kind, edge) : nullptr)
@@ -349,7 +349,7 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
 {
     using Zone = CTrackMeasureZone;
     if (!m_firstZone) // others stay: a tuplet whose notes have their new voices looks empty
-        EnsureZones(undo, false);
+        EnsureZones(undo);
     CSlice from = start;
     for (Zone* zone = m_firstZone; zone && zone->GetStart() < end;) {
         Zone* next = zone->GetNext();
@@ -381,7 +381,7 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
              slice = slice->GetNext())
             AssignVoices(undo, *slice, *split), slice->MoveArticulationsToNotes(undo);
     DeleteRedundantTiePieces(undo);
-    EnsureZones(undo, false);
+    EnsureZones(undo);
     RemoveRedundantZones(undo);
     SetNeedsEngraving(undo);
 }

@@ -70,9 +70,9 @@ public:
     void RemoveTuplet(CUndoManager* undo, bool useAverageAttack);
     void DivideTuplet(CUndoManager* undo);
     // Makes a tuplet without notes a plain zone again; true when it did. Otherwise notes whether
-    // the tuplet is idle. Occupied: a voice marked as used keeps the tuplet too.
-    bool CheckTupletZone(CUndoManager* undo, bool checkOccupied);
-    bool RevertIfIdle(CUndoManager* undo, bool checkOccupied);
+    // the tuplet is idle.
+    bool CheckTupletZone(CUndoManager* undo);
+    bool RevertIfIdle(CUndoManager* undo);
     void UpdateIdleFlag(CUndoManager* undo);
 
     void Serialize(CArchive& archive) override;

@@ -531,24 +531,21 @@ bool BeginsInVoice(const CEngraveNote& note)
 }
 }
 
-bool CTrackMeasureZone::CheckTupletZone(CUndoManager* undo, bool checkOccupied)
+bool CTrackMeasureZone::CheckTupletZone(CUndoManager* undo)
 {
-    if (RevertIfIdle(undo, checkOccupied))
+    if (RevertIfIdle(undo))
         return true;
     UpdateIdleFlag(undo);
     return false;
 }
 
-bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo, bool checkOccupied)
+bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo)
 {
     CTrackMeasure* measure = GetTrackMeasure();
     const CLocation zoneEnd = measure->GetLocation(GetEnd());
     bool used = false;
     ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
-        // At the start it ends what came before.
-        const bool occupied =
-            slice.GetPosition() > m_start && slice.GetVoiceOccupied(m_voiceKind) != 0;
-        used |= occupied && (checkOccupied || !slice.GetPosition().IsOn128thNoteGrid());
+        used |= slice.GetVoiceOccupied(m_voiceKind) && !slice.GetPosition().IsOn128thNoteGrid();
     });
     ForEachNote(*this, [&](const CEngraveNote& note) {
         used |= BeginsInVoice(note) && note.GetSlice()->GetPosition() > m_start;

@@ -1,11 +1,13 @@
 #include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventPassThrough.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/EventTempo.h"
+#include "engine/model/NestedEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/TieReConnect.h"
 #include "engine/model/TrackList.h"
@@ -18,6 +20,47 @@ namespace NE {
 
 // ---- Inserting and deleting ---------------------------------------------------------------------
 
+namespace {
+
+// Grace notes that lead to a measure are played in the one before. While measures come and go between
+// the two they are on the beat, so that they stay with their main note.
+class CLeadingGraceNotes
+{
+public:
+    CLeadingGraceNotes(CUndoManager* undo, const CTrackList& tracks, int measure) : m_undo(undo)
+    {
+        for (const CTrack* track : tracks) {
+            const CTrackMeasure* next = track->FindTrackMeasure(measure);
+            const CTrackMeasureSlice* downbeat = next ? next->FindDownbeatSlice() : nullptr;
+            CEngraveGraceNoteGroup* group = downbeat ? downbeat->FindGraceNoteGroup() : nullptr;
+            if (group && !group->IsOnBeat() && Convert(*group, true))
+                m_groups.push_back(group);
+        }
+    }
+    void PutBack()
+    {
+        for (CEngraveGraceNoteGroup* group : m_groups)
+            if (group->GetStartLocation().measure > 0)
+                Convert(*group, false);
+    }
+
+private:
+    bool Convert(CEngraveGraceNoteGroup& group, bool onBeat)
+    try {
+        CNestedEdit edit(m_undo, "Grace notes");
+        group.ConvertType(m_undo, onBeat);
+        edit.Commit();
+        return true;
+    } catch (const CNotationException&) {
+        return false;
+    }
+
+    CUndoManager* const m_undo;
+    std::vector<CEngraveGraceNoteGroup*> m_groups;
+};
+
+}
+
 void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CListTieReConnect* ties)
 {
     const int index = what.index;
@@ -25,6 +68,7 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
     ENGINE_ASSERT(index >= 0 && index <= oldCount && what.meter.GetMeasureLength() > 0, "Conductr");
     if (what.count <= 0)
         return;
+    CLeadingGraceNotes graceNotes(undo, *GetTrackList(), what.shiftMusic ? index : oldCount);
     RenumberBranchTargets(undo, true, index, index + what.count - 1);
     const int endingAround = FindEndingStart(index);
 
@@ -50,6 +94,7 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
         if (index == 0)
             track->GetEventStream()->MoveStateEventsToStart(undo, length);
     }
+    graceNotes.PutBack();
 
     if (endingAround >= 0) {
         CConductorMeasure& ending = *GetConductorMeasure(endingAround);
@@ -92,6 +137,7 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
         return;
     }
 
+    CLeadingGraceNotes graceNotes(undo, *GetTrackList(), index + count);
     if (index + count < oldCount && !GetConductorMeasure(index + count)->GetBracketList())
         GetConductorMeasure(index)->MoveBracketListTo(undo, *GetConductorMeasure(index + count));
     RenumberBranchTargets(undo, false, index, index + count - 1);
@@ -111,6 +157,7 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
     GetConductorMeasures().DeleteMeasures(undo, index, count);
     ShiftMeasureIndices(undo, index, -count);
     DeleteOverriddenTempos(undo, firstTick);
+    graceNotes.PutBack();
 
     if (hadFinalBarline)
         MoveFinalBarlineToEnd(undo, false, false);

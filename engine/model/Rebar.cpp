@@ -345,10 +345,11 @@ void CLiftedMusic::Drop(int newLast)
         const CTrackMeasure* before = m_track.FindTrackMeasure(i - 1);
         if (m_track.FindTrackMeasure(i) || (before && before->GetLatestNotatedEnd() > CLocation(i)))
             if (CTrackMeasure* measure = m_track.GetTrackMeasure(i)) {
-                measure->EnsureZones(m_undo, false);
+                measure->EnsureZones(m_undo);
                 measure->RefreshRange(m_undo, CSlice(), measure->GetLength());
             }
     }
+    m_track.MarkMeasuresChanged(m_first, newLast + 1);
 }
 
 // What hangs on the end of a measure goes with its tick.

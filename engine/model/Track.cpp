@@ -423,12 +423,11 @@ void CTrack::PutChangesInOrder(CUndoManager* undo)
 
 void CTrack::ValidateChangedMeasures()
 {
-    CMeasureMarks& changed = m_measures->Changed();
+    const CMeasureMarks& changed = m_measures->Changed();
     for (int i = changed.FindFrom(0); i >= 0; i = changed.FindFrom(i + 1))
         // A blank measure is still to blame when a note should have gone on into it.
         if (FindTrackMeasure(i) || FindTrackMeasure(i - 1))
             m_measures->GetAt(i)->ValidateNotes();
-    changed.ClearAll();
 }
 
 int CTrack::ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocation& from,

@@ -220,7 +220,7 @@ public:
     bool AnyMeasureNeedsEngraving() const { return m_measures->NeedEngraving().Any(); }
     // For the commit: without the ties and rests that nothing asks for any more, as in an opened song.
     void PutChangesInOrder(CUndoManager* undo);
-    // For the commit: validates the changed measures (it may throw), or forgets about them.
+    // For the commit: it may throw. They stay marked, for the edit around this one.
     void ValidateChangedMeasures();
     void ClearChangedFlags() { m_measures->Changed().ClearAll(); }
     int ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocation& from,

@@ -251,10 +251,16 @@ CTrackMeasureSlice* CTrackMeasure::FindFirstSliceAtOrAfter(const CSlice& positio
     return slice;
 }
 
+CTrackMeasureSlice* CTrackMeasure::FindDownbeatSlice() const
+{
+    CTrackMeasureSlice* slice = FindFirstSliceAtOrAfter(CSlice());
+    return slice && slice->GetPosition() == CSlice() ? slice : nullptr;
+}
+
 bool CTrackMeasure::StartsWithContinuedNote() const
 {
-    if (m_firstSlice && m_firstSlice->GetPosition() == CSlice())
-        for (auto* note = m_firstSlice->GetFirstNote(); note; note = note->GetNextInSlice())
+    if (const CTrackMeasureSlice* first = FindDownbeatSlice())
+        for (auto* note = first->GetFirstNote(); note; note = note->GetNextInSlice())
             if (!note->IsAttack())
                 return true;
     return false;
@@ -393,7 +399,7 @@ namespace {
 
 CEngraveGraceNoteGroup* GraceNotesAtStart(const CTrackMeasure& measure)
 {
-    const CTrackMeasureSlice* first = measure.GetFirstSlice();
+    const CTrackMeasureSlice* first = measure.FindDownbeatSlice();
     return first ? first->FindGraceNoteGroup() : nullptr;
 }
 

@@ -72,6 +72,8 @@ public:
                                    bool create = false, bool setUp = true);
     CTrackMeasureSlice* FindLastSliceAtOrBefore(const CSlice& position) const;
     CTrackMeasureSlice* FindFirstSliceAtOrAfter(const CSlice& position) const;
+    // The first may be one before it, for a lyric or the like under grace notes.
+    CTrackMeasureSlice* FindDownbeatSlice() const;
     bool StartsWithContinuedNote() const;
     // A note that begins there, or, without attacksOnly, one that sounds.
     bool HasNoteOfVoiceAt(const CSlice& position, int voice, bool attacksOnly) const;
@@ -145,7 +147,7 @@ public:
     // ---- Zones (engine/engrave/TrackMeasureZone.cpp, but for EnsureZones) -----------------------
     CTrackMeasureZone* GetFirstZone() const { return m_firstZone; }
     // Tuplets that nothing uses become plain, and there is at least one zone. Returns the first.
-    CTrackMeasureZone* EnsureZones(CUndoManager* undo, bool checkOccupied);
+    CTrackMeasureZone* EnsureZones(CUndoManager* undo);
     // Moves the ends of a range out of tuplets that they cut.
     void FindZoneBoundsForTuplets(CSlice& from, CSlice& to) const;
     void InsertZone(CUndoManager* undo, CTrackMeasureZone* zone);

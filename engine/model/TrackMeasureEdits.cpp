@@ -72,9 +72,10 @@ void CheckGraceNotes(const CTrackMeasure& measure)
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
         if (const auto* group = slice->FindGraceNoteGroup())
             groups.push_back(group);
-    if (const CTrackMeasure* next = measure.GetNextMeasure(); next && next->GetFirstSlice())
-        if (const auto* group = next->GetFirstSlice()->FindGraceNoteGroup())
-            groups.push_back(group);
+    const CTrackMeasure* next = measure.GetNextMeasure();
+    const CTrackMeasureSlice* downbeat = next ? next->FindDownbeatSlice() : nullptr;
+    if (const auto* group = downbeat ? downbeat->FindGraceNoteGroup() : nullptr)
+        groups.push_back(group);
 
     const auto collide = [](const CEngraveGraceNoteGroup& a, const CEngraveGraceNoteGroup& b) {
         return (a.GetEndLocation() == b.GetStartLocation() && a.SpanIncludesEnd()) ||
@@ -136,7 +137,7 @@ void CTrackMeasure::ClearRange(CUndoManager* undo, const CSlice& from, const CSl
     if (to <= from)
         return;
     DeleteSlicesInRange(undo, from, to);
-    EnsureZones(undo, false);
+    EnsureZones(undo);
     for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
         if (zone->IsTuplet() && zone->GetStart() < GetLength())
             GetSliceAt(zone->GetStart(), undo, true);
@@ -164,10 +165,11 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
     // Only where a note still ends does a rest keep its tuplet.
     for (const auto* zone = m_firstZone; zone; zone = zone->GetNext())
         if (zone->IsTuplet()) {
+            EnsureStartSlice(undo);
             MarkVoiceOccupancy(undo, from, to);
             break;
         }
-    EnsureZones(undo, true);
+    EnsureZones(undo);
     RefreshRange(undo, from, to);
     for (CTrackMeasureSlice *slice = m_firstSlice, *next; slice; slice = next) {
         next = slice->GetNext();
@@ -434,11 +436,11 @@ void CTrackMeasure::CloseGapAfter(CUndoManager* undo, CEngraveNote& note, const 
 
 // ---- Zones --------------------------------------------------------------------------------------
 
-CTrackMeasureZone* CTrackMeasure::EnsureZones(CUndoManager* undo, bool checkOccupied)
+CTrackMeasureZone* CTrackMeasure::EnsureZones(CUndoManager* undo)
 {
     for (auto* zone = m_firstZone; zone;) {
         zone->UpdateNoAttackFlag(undo);
-        const bool reverted = zone->IsTuplet() && zone->CheckTupletZone(undo, checkOccupied);
+        const bool reverted = zone->IsTuplet() && zone->CheckTupletZone(undo);
         zone = reverted ? m_firstZone : zone->GetNext();
     }
     if (!m_firstZone)
@@ -469,7 +471,7 @@ void CTrackMeasure::FindZoneBoundsForTuplets(CSlice& from, CSlice& to) const
 void CTrackMeasure::ScaleMeasurePositions(CUndoManager* undo, int a, int b)
 {
     RecordChange(undo);
-    EnsureZones(undo, false);
+    EnsureZones(undo);
     for (auto* slice = m_firstSlice; slice;) {
         CTrackMeasureSlice* const next = slice->GetNext();
         if (slice->IsEmpty())

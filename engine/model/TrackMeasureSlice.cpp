@@ -471,8 +471,8 @@ void CTrackMeasureSlice::RestartContinuedNotes(CUndoManager* undo, NotePairs* pa
 void CTrackMeasureSlice::ContinueSoundingNotes(CUndoManager* undo, int voice)
 {
     CTrackMeasure* const measure = GetTrackMeasure();
-    if (m_position >= measure->GetLength())
-        return;
+    if (m_position >= measure->GetLength() || m_position.offset)
+        return; // marks beside a chord cut no notes
     CTrackMeasureSlice* from = m_previous;
     if (!from)
         if (const CTrackMeasure* before = measure->GetPreviousMeasure())

@@ -191,7 +191,7 @@ void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackM
         SplitVoices(undo, measure);
     measure.RefreshZoneBoundarySlices(undo, false, CSlice(), measure.GetLength());
     measure.PruneVoiceEngravesInRange(undo, CSlice(), measure.GetLength());
-    measure.EnsureZones(undo, false);
+    measure.EnsureZones(undo);
     measure.FitAllNotesToTuplets(undo);
 }
 

@@ -123,6 +123,51 @@ TEST(EditSong, DeletedNotesComeBackFromBriefPlaces)
     }
 }
 
+// Ties and rests that only an edit on its way needed are gone, as in the saved song.
+TEST(EditSong, ShowsWhatTheSavedSongWill)
+{
+    const struct
+    {
+        const char *what, *notes;
+        std::function<void(Music&, CUndoManager*)> work;
+        const char* text;
+    } cases[] = {
+        { "a triplet loses its notes", "4c 3(8d 8e 8f) 2g",
+          [](Music& m, CUndoManager* undo) {
+              for (const int place : { 480, 640, 800 })
+                  m.track->FindSlice(CLocation(0, place))->GetFirstNote()->DeleteNote(undo);
+          },
+          "4 C4 ^, 4 r, 2 G4 ^" },
+        { "another edit inside", "1c",
+          [](Music& m, CUndoManager* undo) {
+              m.track->GetSlice(0, CSlice(480), undo, true);
+              EXPECT_FALSE(EditSong(m.song, "Inner",
+                                    [&](CUndoManager* inner) { m.song.SetTitle(inner, "New"); }));
+          },
+          "1 C4" },
+        { "its measure gets another meter", "1c",
+          [](Music& m, CUndoManager* undo) {
+              m.track->GetSlice(0, CSlice(480), undo, true);
+              m.song.GetConductor()->ChangeMeter(undo, 0, 1, { 2, 2 });
+          },
+          "1 C4" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Music music(c.notes);
+        EXPECT_FALSE(
+            EditSong(music.song, "Test", [&](CUndoManager* undo) { c.work(music, undo); }));
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.text);
+        const auto saved = SongToBytes(music.song);
+        std::string error;
+        const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
+        CScore fresh(*opened);
+        EngraveSong(fresh, music.dc);
+        EXPECT_EQ(ToText(music.score), ToText(fresh));
+    }
+}
+
 TEST(EditSong, JoinsEditsOfOneSubject)
 {
     Music music("4c");

@@ -376,6 +376,25 @@ TEST(GraceNotes, OfAMeasuresFirstNoteStandBehindTheBarline)
     EXPECT_EQ(music.Text(1), "g8 E4 ^, 1 G4");
 }
 
+TEST(GraceNotes, StayWithTheirNoteWhenMeasuresComeAndGo)
+{
+    Music music("1c | 2.c 8.e 16f | 1g");
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(1, 1800), CLocation(2), false,
+                                     CEngraveGraceNoteGroup::AutomaticStem, true));
+    CConductor& conductor = *music.song.GetConductor();
+    const auto text = [&](int measure) {
+        music.Engrave();
+        return music.Text(measure);
+    };
+    conductor.InsertMeasures(
+        nullptr, { .meter = CommonTime, .grouping = CommonTime, .index = 2, .count = 1 });
+    EXPECT_EQ(text(1), "2. C4 ^, 4 E4 ^");
+    EXPECT_EQ(text(3), "g8 F4 ^, 1 G4");
+    conductor.DeleteMeasures(nullptr, 1, 2);
+    EXPECT_EQ(text(1), "g8 F4 ^, 1 G4");
+    EXPECT_EQ(text(0), "1 C4");
+}
+
 // The notes beside them take back their time, and the rest of a group its own beams.
 TEST(GraceNotes, LeaveNoTraceWhenDeleted)
 {

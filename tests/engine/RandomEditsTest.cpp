@@ -1,7 +1,7 @@
 // A song in the hands of somebody who tries everything: random edits, some of which are refused, mixed
 // with printing, pasting, undo and redo, while two windows show the song. After each step the song's
 // bytes must be those that belong to this place in its history, and both windows must show what a new
-// one would.
+// one would show of the saved song.
 //
 // Tests run a few short ones. Longer ones, also on files:
 //
@@ -681,12 +681,18 @@ private:
     {
         ASSERT_FALSE(m_undo.IsOpen());
         ASSERT_TRUE(SongToBytes(*m_song) == m_states[m_now]) << "the song is another";
-        CScore printed(*m_song);
-        Engrave(printed);
-        const std::string text = TextOf(printed);
+        std::string error;
+        const Bytes& saved = m_states[m_now];
+        const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
+        ASSERT_TRUE(opened) << error;
+        CScore fresh(*opened);
+        Engrave(fresh);
+        const std::string text = TextOf(fresh);
         for (auto& window : m_windows)
             ASSERT_EQ(FirstDifference(TextOf(*window), text), "") << "a window shows other notes";
         if (m_edits.Chance(20)) {
+            CScore printed(*m_song);
+            Engrave(printed);
             printed.StartLayout({ .pageView = true });
             printed.LayOutAll();
         }

@@ -232,7 +232,7 @@ TEST(Tuplets, GoWhenNothingUsesThem)
         MusicText music;
         music.Measure().SetZoneTuplet(nullptr, 0, 3, CSlice(0), CSlice(480), false, false);
         music.Write(c.notes);
-        music.Measure().EnsureZones(nullptr, false);
+        music.Measure().EnsureZones(nullptr);
         EXPECT_EQ(music.Zones(), c.zones) << c.notes;
     }
 }

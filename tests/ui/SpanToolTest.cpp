@@ -1,10 +1,14 @@
 #include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
+#include "engine/model/Track.h"
+#include "engine/model/TrackList.h"
 #include "engine/notation/Crescendo.h"
 #include "engine/notation/Octave.h"
 #include "engine/notation/Pedal.h"
 #include "engine/notation/Shape.h"
 #include "engine/notation/Slur.h"
+#include "platform/ui/Command.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/MouseModeMgr.h"
 
@@ -51,6 +55,32 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
         view().SendCommand("Undo");
         EXPECT_TRUE(Spans().empty());
     }
+}
+
+// Grace notes are played before the barline behind which they stand.
+TEST_F(SpanTools, AGraceNoteGetsItsAccentWithTheSlur)
+{
+    Play({ "60@0-1800 62@1800-1920 64@1920-3840" });
+    view().Edit("Grace Note", [&](CUndoManager* undo) {
+        EXPECT_TRUE(CreateGraceNoteGroup(*view().GetSong()->GetTracks()[1], undo,
+                                         NE::CLocation(0, 1800), NE::CLocation(1), false,
+                                         NE::CEngraveGraceNoteGroup::AutomaticStem, true));
+    });
+    const auto grace = [&] {
+        for (NE::CChord* chord : Chords())
+            if (chord->IsGrace())
+                return chord;
+        return static_cast<NE::CChord*>(nullptr);
+    };
+    ASSERT_TRUE(grace());
+    Take("Slurs");
+    frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+    frame().SendCommand(FindCommand(std::string("AccentAndSlur"))->id);
+    Click(*grace());
+    EXPECT_EQ(LastEdit(), "Add Slur") << Status();
+    ASSERT_TRUE(grace());
+    EXPECT_TRUE(grace()->GetArticulation());
+    EXPECT_EQ(Chords().size(), 3u);
 }
 
 TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)

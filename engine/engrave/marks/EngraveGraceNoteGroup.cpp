@@ -102,10 +102,13 @@ CEngraveOrnament* CEngraveGraceNoteGroup::CopyShifted(CUndoManager* undo, CTrack
 void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
 {
     RecordChange(undo);
+    const CLocation start = GetStartLocation(), end = GetEndLocation();
     const int ticks = GetSpanTicks();
     m_onBeat = onBeat; // says at which end the group is kept
     ShiftNotes(undo, onBeat ? ticks : -ticks);
-    if (!onBeat)
+    if (onBeat)
+        HealNeighbours(undo, start, end);
+    else
         // The notes before make room. What another voice holds goes on.
         for (CEngraveNote* note :
              CollectNotesInRange(*GetTrack(), GetStartLocation(), GetStartLocation()))
@@ -264,8 +267,8 @@ CGraceNoteGroups::CGraceNoteGroups(const CTrackMeasure& measure)
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
         add(*slice);
     const CTrackMeasure* next = measure.GetNextMeasure();
-    if (next && next->GetFirstSlice() && next->GetFirstSlice()->GetPosition().IsZero())
-        add(*next->GetFirstSlice());
+    if (const CTrackMeasureSlice* downbeat = next ? next->FindDownbeatSlice() : nullptr)
+        add(*downbeat);
 }
 
 CEngraveGraceNoteGroup* CGraceNoteGroups::Find(const CLocation& location) const
@@ -289,7 +292,7 @@ CLocation GetShownLocation(const CTrack& track, const CLocation& played)
 {
     const CLocation next(played.measure + 1);
     const CTrackMeasure* measure = track.FindTrackMeasure(next.measure);
-    const CTrackMeasureSlice* first = measure ? measure->GetFirstSlice() : nullptr;
+    const CTrackMeasureSlice* first = measure ? measure->FindDownbeatSlice() : nullptr;
     const CEngraveGraceNoteGroup* group = first ? first->FindGraceNoteGroup() : nullptr;
     if (!group || group->IsOnBeat() || group->GetEndLocation() != next ||
         played < group->GetStartLocation())

@@ -78,6 +78,7 @@ void CEngraveOrnament::ShiftMeasureIndex(CUndoManager* undo, int delta)
 void CEngraveOrnament::MarkSpanForEngraving(CUndoManager* undo)
 {
     GetTrack()->MarkMeasuresForEngraving(undo, m_start.measure, m_end.measure);
+    GetTrack()->MarkMeasuresChanged(m_start.measure, m_end.measure); // tuplets may be idle now
 }
 
 void CEngraveOrnament::OnUndoStateChange(UndoneTo state)
