@@ -109,7 +109,12 @@ CTool& CToolMgr::Choose() const
         return *m_current;
     if (CTool* layout = FindPageLayoutTool())
         return *layout;
-    return m_frame.GetMouseModeMgr().IsAddMode() ? *m_chosen : FindToolForSelection();
+    const CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
+    CTool& notes = FindToolByCommand("NoteValues");
+    if (mouse.GetMode() == CMouseModeMgr::AddNotes &&
+        m_frame.GetPaletteMgr().GetCurrentPalette() == notes.GetPaletteId())
+        return notes;
+    return mouse.IsAddMode() ? *m_chosen : FindToolForSelection();
 }
 
 void CToolMgr::Refresh()

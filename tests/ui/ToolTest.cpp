@@ -296,6 +296,23 @@ TEST_F(Tools, AddModeDoesNotBeginWithNotes)
     EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
 }
 
+// With the note values in the palette, letters change what is selected, and the arrows lead on.
+TEST_F(Tools, NotesAreChangedInTheAddModeOfNotes)
+{
+    Click(*Chords()[0]->GetFirstNoteHead());
+    QTest::keyClick(&view(), Qt::Key_Return, Qt::ControlModifier);
+    Type("8");
+    QTest::keyClick(&view(), Qt::Key_Right); // the new rest
+    QTest::keyClick(&view(), Qt::Key_Right);
+    Type("16");
+    EXPECT_EQ(Chords()[0]->duration, 240);
+    EXPECT_EQ(Chords()[1]->duration, 120);
+    Click(*Chords()[2]);
+    EXPECT_EQ(Status(),
+              "Brevanto Solvio supports editing notation of notes, but not adding new notes");
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+}
+
 // Beams of four eighths, as the numbers of notes under each.
 TEST_F(Tools, BeamsJoinAndBreakBesideTheSelectedChord)
 {
