@@ -48,6 +48,8 @@ void CStaffArrangement::CopySettingsFrom(CUndoManager* undo, CStaffArrangement& 
     const Settings own = std::exchange(m_settings, source.m_settings);
     m_settings.name = std::move(name);
     CSong* const song = GetSong();
+    if (song && song->GetCurrentStaffArrangement() == this)
+        song->MarkAllMeasuresForEngraving(undo);
     if (!sourceFonts || !song)
         return;
     CSongFontManager& fonts = song->GetFonts();

@@ -196,6 +196,24 @@ TEST_F(StaffCommands, AClonedPartHasTheSameLines)
     EXPECT_TRUE(Picture() == picture);
 }
 
+TEST_F(StaffCommands, APartTakesTheLookOfAnotherAtOnce)
+{
+    OpenBand();
+    const QImage picture = Picture();
+    const auto bytes = NE::SongToBytes(*view().GetSong());
+    std::string error;
+    const auto other = NE::LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    ASSERT_TRUE(other) << error;
+    NE::CStaffArrangement& look = *other->GetCurrentStaffArrangement();
+    look.SetHorizontalSpacing(nullptr, 200);
+    view().Edit("Look", [&](CUndoManager* undo) {
+        view().GetStaffArrangement()->CopySettingsFrom(undo, look, &other->GetFonts());
+    });
+    EXPECT_FALSE(Picture() == picture);
+    view().SendCommand("Undo");
+    EXPECT_TRUE(Picture() == picture);
+}
+
 TEST_F(StaffCommands, SplitAndMergedStavesAreWrittenForTheSameInstrument)
 {
     constexpr int InBFlat = -2;
