@@ -160,7 +160,7 @@ void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
 {
     CEngravePageText& engrave = *GetPageText();
     const CRect rect = GetRect(dc);
-    const int pageHeight = GetScore()->extentY;
+    const int height = m_page.frame.Height();
     bool fromTop = engrave.IsFromTop(), fromLeft = engrave.IsFromLeft();
     int x = engrave.GetXOffset(), y = engrave.GetYOffset();
     if (engrave.GetJustification() != CEngravePageText::AtOffset) {
@@ -170,14 +170,28 @@ void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
     }
     x += distance.cx;
     y += distance.cy;
-    if (y > pageHeight / 2) {
+    if (fromTop && y > height / 2) {
         fromTop = false;
-        y -= pageHeight;
-    } else if (y < -pageHeight / 2) {
+        y -= height;
+    } else if (!fromTop && y < -height / 2) {
         fromTop = true;
-        y += pageHeight;
+        y += height;
     }
     engrave.SetPlacement(undo, fromTop, fromLeft, x, y);
+}
+
+// Beside the sheet nobody would find it again.
+void CPageText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
+{
+    const CRect rect = GetAbsoluteRect(dc);
+    const CScore& score = *GetScore();
+    const auto intoSheet = [](int from, int to, int size) {
+        return from < 0 ? -from : std::min(0, std::max(size - to, -from));
+    };
+    const CSize back(intoSheet(rect.left, rect.right, score.extentX),
+                     intoSheet(rect.top, rect.bottom, score.extentY));
+    if (back.cx || back.cy)
+        MoveBy(undo, dc, back);
 }
 
 void CPageText::SetPageSelection(CUndoManager* undo, bool first, bool left, bool right)

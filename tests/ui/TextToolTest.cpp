@@ -145,6 +145,24 @@ TEST_F(TextTools, SelectedTextsArePulledTogether)
     EXPECT_EQ(place(2), second);
 }
 
+TEST_F(TextTools, APageTextIsPulledOverTheWholeSheetAndNoFarther)
+{
+    const auto place = [&] { return view().GetRectInWindow(*Shown<NE::CPageText>()[1]); };
+    Type("TP");
+    ClickAt({ 120, 60 });
+    Write("word");
+    Press(Qt::Key_Return);
+    Press(Qt::Key_Escape);
+    view().SetZoom(50);
+    for (const int way : { 400, -300 }) { // past the middle
+        const int before = place().top();
+        Drag(place().center(), place().center() + QPoint(0, way));
+        EXPECT_NEAR(place().top() - before, way, 2);
+    }
+    Drag(place().center(), place().center() - QPoint(0, 500));
+    EXPECT_GE(place().top(), 0);
+}
+
 TEST_F(TextTools, TextsAreAlignedBesideOneStaff)
 {
     Play({ "60@0-480 62@480-960 64@960-1440", "48@0-1920" });
