@@ -145,6 +145,26 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
     EXPECT_EQ(SongToBytes(music.song), before);
 }
 
+// From D sharp to E and from E flat to F flat sound alike.
+TEST(Ornaments, NameTheNeighbourAfterTheirNote)
+{
+    constexpr int None = 16, Flat = 4, E = 2;
+    Music music("1d#");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(), { .type = O::Trill }));
+    const auto shown = [&] {
+        music.Engrave();
+        return FindEngraveOrnamentAt(*music.track, CLocation(), true)
+            ->GetAccidentalOptions()
+            ->upper;
+    };
+    EXPECT_EQ(shown(), None);
+    music.track->GetSliceAtLocation(CLocation())
+        ->GetFirstNote()
+        ->SetSpellingChoice(nullptr, E, true);
+    EXPECT_EQ(shown(), Flat);
+}
+
 // Also a natural that only reminds, as long as the key stays.
 TEST(Ornaments, KeepTheAccidentalThatWasChosen)
 {

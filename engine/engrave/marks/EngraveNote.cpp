@@ -2,6 +2,7 @@
 
 #include "engine/engrave/NoteDurationAdjustmentTable.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
@@ -589,8 +590,12 @@ void CEngraveNote::SetSpellingChoice(CUndoManager* undo, int choice, bool allPie
 {
     if (!allPieces)
         return EnsureNoteHead(undo).SetSpellingChoice(undo, choice);
-    for (CEngraveNote* piece = GetFirstPieceOfEvent(); piece; piece = piece->GetNextPiece())
+    for (CEngraveNote* piece = GetFirstPieceOfEvent(); piece; piece = piece->GetNextPiece()) {
         piece->SetSpellingChoice(undo, choice, false);
+        for (auto* ornament = piece->GetSlice()->GetFirstOrnament(); ornament;
+             ornament = ornament->GetNext())
+            ornament->SetNeedsLayout(undo); // it names the neighbours after this note
+    }
 }
 
 void CEngraveNote::ClearSpellingChoice(CUndoManager* undo, bool allPieces)

@@ -274,6 +274,14 @@ void CEngraveOrnament::ChangePitches(CUndoManager* undo, const std::vector<CEngr
     MarkSpanForEngraving(undo);
 }
 
+// Where nothing is written, the names of the notes near by may ask for an accidental now.
+bool CEngraveOrnament::NeedsLayout() const
+{
+    const auto shown = GetAccidentalOptions();
+    return m_needsLayout ||
+           (shown && shown->upper == AccidentalNone && shown->lower == AccidentalNone);
+}
+
 void CEngraveOrnament::SetNeedsLayout(CUndoManager* undo)
 {
     RecordChange(undo);
@@ -282,8 +290,8 @@ void CEngraveOrnament::SetNeedsLayout(CUndoManager* undo)
 
 void CEngraveOrnament::KeepAccidentalsOf(const CArchive& ar)
 {
-    if (const auto read = GetAccidentalOptions(); read && ar.IsLoading())
-        m_needsLayout = read->upper == AccidentalNone && read->lower == AccidentalNone;
+    if (ar.IsLoading())
+        m_needsLayout = false;
 }
 
 // ---- Taking it away -----------------------------------------------------------------------------

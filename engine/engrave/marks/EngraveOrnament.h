@@ -130,7 +130,7 @@ public:
     virtual void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) {}
     void ApplyAccidentals(CUndoManager* undo);
     // The next engraving chooses the accidentals.
-    virtual bool NeedsLayout() const { return m_needsLayout; }
+    virtual bool NeedsLayout() const;
     void SetNeedsLayout(CUndoManager* undo);
     void SetLaidOut() { m_needsLayout = false; }
 
