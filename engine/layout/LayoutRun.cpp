@@ -89,7 +89,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
         former.clear();
     const int needed = request.neededMeasure;
     const bool sharesLastLines = std::any_of(former.begin(), former.end(), [&](const auto& page) {
-        return page->sharesLastLines && page->GetFirstMeasureNumber() <= needed &&
+        return page->SharesLastLines() && page->GetFirstMeasureNumber() <= needed &&
                page->GetLastMeasureNumber() >= needed;
     });
     for (auto& page : former)
@@ -240,13 +240,13 @@ void CLayoutRun::ShareLastLines()
         MakePages();
     }
     for (int i = index; i < m_score.GetPageCount(); ++i)
-        m_score.GetPage(i)->sharesLastLines = true;
+        m_score.GetPage(i)->decidedUpTo = CPage::ToTheEnd;
     m_score.GetPage(m_score.GetPageCount() - 1)->isSettled = true;
 }
 
 // ---- Pages that stay ----------------------------------------------------------------------------
 
-// As long as nothing in it changed, nor the measure after it, which could fit on it now.
+// As long as nothing in it changed, nor in what comes after it and could fit on it now.
 bool CLayoutRun::TakeOverPage()
 {
     while (!m_former.empty() && m_former.back()->GetFirstMeasureNumber() < m_next)
@@ -258,14 +258,9 @@ bool CLayoutRun::TakeOverPage()
     if (page.GetFirstMeasureNumber() != m_next || page.GetIndex() != m_score.GetPageCount() ||
         last > m_score.GetLastMeasureNumber())
         return false;
-    for (int n = m_next; n <= last + 1; ++n)
-        if (const CVerticalMeasure* column = m_score.GetVerticalMeasure(n);
-            column && column->changed)
+    for (int n = m_next; n <= std::min(page.decidedUpTo, m_score.GetLastMeasureNumber()); ++n)
+        if (m_score.GetVerticalMeasure(n)->changed)
             return false;
-    if (page.sharesLastLines)
-        for (int n = last + 2; n <= m_score.GetLastMeasureNumber(); ++n)
-            if (m_score.GetVerticalMeasure(n)->changed)
-                return false;
     // The system that did not fit on the page before is the page's first one, made again.
     if (m_carried &&
         m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
@@ -395,6 +390,7 @@ bool CLayoutRun::AddSystem()
     system.referenceY =
         previous ? previous->referenceY + GetSystemDistance(*previous, system) : system.topExtent;
     const int used = system.referenceY + system.bottomSkyline.GetMaxHeight();
+    m_page->decidedUpTo = system.GetLastMeasureNumber() + 1; // which did not fit into it
     if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
         // It begins the next page; what differs there is made anew.
         m_carried = m_page->ReleaseLastSystem();

@@ -2,6 +2,7 @@
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"
 
+#include <climits>
 #include <memory>
 #include <vector>
 
@@ -51,9 +52,13 @@ public:
     int usedHeight = 0;
     // What justification added in each gap.
     int staffExtra = 0, systemExtra = 0;
-    bool isLast = false;          // of the score
-    bool sharesLastLines = false; // its lines, or those before it, depend on all up to the end
-    bool isSettled = false;       // the last one: its lines have been shared out, or need not be
+    bool isLast = false; // of the score
+    // The last measure that has a say in where its lines end: mostly one of the system that did not fit.
+    // Where the last lines share their music, all measures have it.
+    static constexpr int ToTheEnd = INT_MAX;
+    int decidedUpTo = 0;
+    bool SharesLastLines() const { return decidedUpTo == ToTheEnd; }
+    bool isSettled = false; // the last one: its lines have been shared out, or need not be
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);

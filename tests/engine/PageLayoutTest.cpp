@@ -1,5 +1,6 @@
 #include "Music.h"
 #include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/HorizontalSpacing.h"
 #include "engine/layout/NewSongPages.h"
@@ -254,6 +255,26 @@ TEST(PageLayout, RemembersNothing)
     pages.song.GetCurrentStaffArrangement()->SetStaffVisibilityForTracks(nullptr, { second }, true);
     pages.song.SetCollapseMultiMeasureRests(nullptr, true);
     expectFresh("with one staff alone and its rests collapsed");
+}
+
+// A system that goes to the next page because it is high comes back when it is low again.
+TEST(PageLayout, EndsAPageAfterWhatFits)
+{
+    Pages pages(150);
+    pages.LayOut();
+    const std::string before = pages.Breaks();
+    const int inLastSystem = pages.score.GetPage(0)->GetLastMeasureNumber() - 1;
+    CEngraveFreeText* text = nullptr;
+    pages.Change(inLastSystem, [&](CUndoManager* undo, CConductorMeasure&) {
+        text = new CEngraveFreeText(undo, pages.track->GetTrackMeasure(inLastSystem), {});
+        text->SetText(undo, "low");
+        text->SetOffsets(undo, 0, 2000);
+    });
+    pages.LayOut();
+    EXPECT_NE(pages.Breaks(), before);
+    pages.Change(inLastSystem, [&](CUndoManager* undo, CConductorMeasure&) { text->Delete(undo); });
+    pages.LayOut();
+    EXPECT_EQ(pages.Breaks(), before);
 }
 
 // However many measures there are: no forgotten one at the end, and nothing squeezed for it.
