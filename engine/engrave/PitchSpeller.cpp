@@ -229,6 +229,8 @@ void CPitchSpeller::ReadTrack(Measure& harmony, const CTrack& track, int index) 
     const CTrackMeasureSlice* before = nullptr; // with attacks
     const CTrackMeasure* next = track.FindTrackMeasure(index + 1);
     const CTrackMeasureSlice* firstOfNext = next ? next->GetFirstSlice() : nullptr;
+    while (firstOfNext && !firstOfNext->GetFirstNote()) // a place for a mark, or for nothing
+        firstOfNext = firstOfNext->GetNext();
     for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
          slice = slice->GetNext()) {
         if (!slice->GetFirstNote())

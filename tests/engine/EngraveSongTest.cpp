@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NotationWalk.h"
@@ -140,7 +141,25 @@ TEST(Engraving, SpellsPitchesByTheirSurroundings)
         EXPECT_EQ(Engraved(c.notes, CommonTime, c.fifths), c.text) << c.notes;
 }
 
-// An accidental holds to the barline, in its octave.
+// A note leads on to the next one, whatever mark stands before that.
+TEST(Engraving, SpellsPitchesWithoutRegardToMarks)
+{
+    for (int pitch = 60; pitch < 72; ++pitch) {
+        Music plain("1c"), marked("1c");
+        for (Music* music : { &plain, &marked }) {
+            for (const int later : { 0, 1 })
+                music->track->AddNote(nullptr,
+                                      { .start = CLocation(later, CSlice(later ? 480 : 1440)),
+                                        .duration = 480,
+                                        .pitch = pitch + later });
+        }
+        marked.track->MakeMark<CEngraveLyric>(nullptr, CLocation(1))->SetText(nullptr, "la");
+        plain.Engrave();
+        marked.Engrave();
+        EXPECT_EQ(marked.Text(0), plain.Text(0));
+    }
+}
+
 // Older songs keep the letter above or below the usual one, newer ones the letter.
 TEST(Engraving, SpellsPitchesAsChosen)
 {
@@ -169,6 +188,7 @@ TEST(Engraving, SpellsPitchesAsChosen)
     }
 }
 
+// An accidental holds to the barline, in its octave.
 TEST(Engraving, WritesAccidentalsOnceInAMeasure)
 {
     Music music("4f#~ 4f# 4f#' 4f# | 4f# 4f 2f#~ | 4f# 4f# 4f# 4f", CommonTime);
