@@ -168,7 +168,7 @@ CChord::VerticalExtent CChord::GetVerticalExtent(CNotateDC& dc, ExtentOptions wi
     int top = (m_firstHead->step - 1) * StepHeight,
         bottom = (GetLastNoteHead()->step + 1) * StepHeight;
     if (HasStem())
-        (IsStemUp() ? top : bottom) = GetStemEnd();
+        (IsStemUp() ? top : bottom) = with.slanted ? GetStemEnd() : stemEnd;
     return AddMarks(dc, { top, bottom, 0, 0 }, with);
 }
 

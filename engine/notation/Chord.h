@@ -99,6 +99,7 @@ public:
     struct ExtentOptions
     {
         bool staff = false, articulation = false, fingering = false;
+        bool slanted = true; // the stem reaches its beam, as the layout of the line has placed it
     };
     virtual VerticalExtent GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const;
 

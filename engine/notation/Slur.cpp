@@ -42,8 +42,10 @@ CSlur::References CSlur::GetReferences() const
     const auto referenceOf = [&](const CChord* chord) {
         if (!chord)
             return CEngraveSlur::Reference();
-        const auto extent =
-            chord->GetVerticalExtent(GetScore()->GetMeasuringDC(), { .articulation = true });
+        // Notes of another system may not be laid out yet: beams and accents count only here.
+        const bool here = chord->GetVerticalMeasure().system == &GetParentSystem();
+        const auto extent = chord->GetVerticalExtent(GetScore()->GetMeasuringDC(),
+                                                     { .articulation = here, .slanted = here });
         return CEngraveSlur::Reference(IsAbove() ? extent.top : extent.bottom);
     };
     const Chords chords = GetEndChords();

@@ -10,6 +10,7 @@
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/PageText.h"
+#include "engine/notation/Slur.h"
 
 #include <gtest/gtest.h>
 
@@ -255,6 +256,31 @@ TEST(PageLayout, RemembersNothing)
     pages.song.GetCurrentStaffArrangement()->SetStaffVisibilityForTracks(nullptr, { second }, true);
     pages.song.SetCollapseMultiMeasureRests(nullptr, true);
     expectFresh("with one staff alone and its rests collapsed");
+}
+
+// Its end is not laid out yet when the line where it begins is stacked.
+TEST(PageLayout, ASlurIntoTheNextLineTakesTheSameRoomEachTime)
+{
+    constexpr int Measures = 20;
+    std::string notes;
+    for (int i = 0; i < Measures; ++i)
+        notes += "8c 8g' 8c 8g' 8c 8g' 8c 8g' ";
+    Music music(notes.c_str(), CommonTime, 0, Measures);
+    const auto layOut = [&](CScore& score) {
+        music.song.GetConductor()->MarkMeasuresForRelayout(nullptr, 0, 0);
+        EngraveSong(score, score.GetMeasuringDC());
+        music.song.ClearEngravingMarks();
+        score.StartLayout({ .pageView = true, .neededMeasure = Measures });
+        music.song.GetConductor()->ClearLayoutDirtyFlags();
+        return score.GetPage(0)->GetFirstSystem()->topExtent;
+    };
+    layOut(music.score);
+    const int last = music.score.GetPage(0)->GetFirstSystem()->GetLastMeasureNumber();
+    ASSERT_TRUE(music.score.AddSlurAt(nullptr, *music.track, CLocation(last),
+                                      CLocation(last + 1, CSlice(480)), SlurSide::Above));
+    CScore score(music.song);
+    const int first = layOut(score);
+    EXPECT_EQ(layOut(score), first);
 }
 
 // A system that goes to the next page because it is high comes back when it is low again.
