@@ -258,6 +258,20 @@ TEST(PageLayout, RemembersNothing)
     expectFresh("with one staff alone and its rests collapsed");
 }
 
+// Or its measure number, which nobody sees, would keep other things off.
+TEST(PageLayout, AMeasureInsideACollapsedRestKeepsNoBarline)
+{
+    Music music("1r | 1r | 1c");
+    const auto layOut = [&] {
+        music.Engrave();
+        music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+        return music.score.GetVerticalMeasure(0)->FindBarline(SliceSystemStart);
+    };
+    EXPECT_TRUE(layOut());
+    music.song.SetCollapseMultiMeasureRests(nullptr, true);
+    EXPECT_FALSE(layOut());
+}
+
 // Its end is not laid out yet when the line where it begins is stacked.
 TEST(PageLayout, ASlurIntoTheNextLineTakesTheSameRoomEachTime)
 {
