@@ -7,6 +7,7 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Track.h"
 #include "engine/notation/MIText.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 
 #include <cstdlib>
@@ -89,6 +90,9 @@ void CFreeText::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
 
 void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
 {
+    // Above and below, the layout makes room for it.
+    if (const int aside = GetWayOntoSheet(*this, dc).cx)
+        MoveBy(undo, dc, { aside, 0 }, 0);
     const CPoint at = GetAnchorPoint() + m_measure.GetAbsolutePosition();
     CFindLocationAtPoint under(*GetPage(), at, dc);
     under.preferredTrack = GetTrack();

@@ -4,6 +4,7 @@
 #include "engine/model/Error.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace NE {
@@ -45,6 +46,17 @@ void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled)
     dc.DC->SelectObject(filled ? CBrush{ color } : HOLLOW_BRUSH);
     for (int i = 0; i < object.GetHandleCount(); ++i)
         dc.DC->Rectangle(GetHandleRect(object, dc, i));
+}
+
+CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc)
+{
+    const CRect rect = object.GetAbsoluteRect(dc);
+    const CScore& score = *object.GetScore();
+    const auto back = [](int from, int to, int size) {
+        return from < 0 ? -from : std::min(0, std::max(size - to, -from));
+    };
+    return { back(rect.left, rect.right, score.extentX),
+             back(rect.top, rect.bottom, score.extentY) };
 }
 
 bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page)

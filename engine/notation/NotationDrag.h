@@ -61,6 +61,9 @@ private:
     std::optional<int> m_level; // of the pointer, for new objects
 };
 
+// What is dropped beside the sheet must come back by this, or nobody would find it again.
+CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc);
+
 CSize GetHandleSize(const CNotateDC& dc);
 // The handle's square, absolute.
 CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle);

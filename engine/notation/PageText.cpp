@@ -8,6 +8,7 @@
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/Song.h"
 #include "engine/notation/MIText.h"
+#include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>
@@ -180,17 +181,9 @@ void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
     engrave.SetPlacement(undo, fromTop, fromLeft, x, y);
 }
 
-// Beside the sheet nobody would find it again.
 void CPageText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
 {
-    const CRect rect = GetAbsoluteRect(dc);
-    const CScore& score = *GetScore();
-    const auto intoSheet = [](int from, int to, int size) {
-        return from < 0 ? -from : std::min(0, std::max(size - to, -from));
-    };
-    const CSize back(intoSheet(rect.left, rect.right, score.extentX),
-                     intoSheet(rect.top, rect.bottom, score.extentY));
-    if (back.cx || back.cy)
+    if (const CSize back = GetWayOntoSheet(*this, dc); back.cx || back.cy)
         MoveBy(undo, dc, back);
 }
 

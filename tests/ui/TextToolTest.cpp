@@ -163,6 +163,22 @@ TEST_F(TextTools, APageTextIsPulledOverTheWholeSheetAndNoFarther)
     EXPECT_GE(place().top(), 0);
 }
 
+TEST_F(TextTools, ATextThatIsDroppedBesideTheSheetComesBack)
+{
+    Type("F");
+    ClickAt(Above(1));
+    Write("word");
+    Press(Qt::Key_Return);
+    const auto place = [&] { return view().GetRectInWindow(*Shown<NE::CFreeText>()[0]); };
+    for (const int way : { -1500, 1500 }) {
+        frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+        view().ClearSelection();
+        ClickAt(place().center());
+        Drag(place().center(), place().center() + QPoint(way, 0));
+        EXPECT_TRUE(view().viewport()->rect().adjusted(-2, 0, 2, 0).contains(place())) << way;
+    }
+}
+
 TEST_F(TextTools, TextsAreAlignedBesideOneStaff)
 {
     Play({ "60@0-480 62@480-960 64@960-1440", "48@0-1920" });
