@@ -400,7 +400,8 @@ void FillGlyph(QPainter& painter, const GlyphShape& shape, QPointF pen, double e
 {
     if (shape.verbs.empty())
         return;
-    QPainterPath path;
+    thread_local QPainterPath path; // keeps its room
+    path.clear();
     path.setFillRule(Qt::WindingFill);
     const float* p = shape.points.data();
     auto next = [&] {
