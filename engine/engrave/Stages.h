@@ -2,6 +2,7 @@
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 
+#include <optional>
 #include <vector>
 
 namespace NE {
@@ -36,15 +37,17 @@ void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
 void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Pitches ------------------------------------------------------------------------------------
-// The octave lines of a track: found once, as they may have begun long before.
+// The octave lines of a track: found once, as they may have begun long before, and not before the first note
+// asks.
 class COctaveLines
 {
 public:
-    explicit COctaveLines(const CTrack& track);
+    explicit COctaveLines(const CTrack& track) : m_track(track) {}
     int GetWrittenShift(const CLocation& location) const; // semitones
 
 private:
-    std::vector<const CEngraveOctave*> m_lines;
+    const CTrack& m_track;
+    mutable std::optional<std::vector<const CEngraveOctave*>> m_lines;
 };
 
 void AssignClefsToChords(CMeasure& measure);
