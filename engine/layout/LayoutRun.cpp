@@ -420,8 +420,7 @@ void CLayoutRun::FinishPage()
             staff->outline.reset();
     }
     BuildPageTexts(*m_page);
-    if (m_request.greyed)
-        m_page->SetGreyed(true, m_request.greysPageTexts);
+    m_page->SetGreyed(m_request.greyed, m_request.greysPageTexts);
     m_score.AppendPage(std::move(m_page));
 }
 }

@@ -118,6 +118,9 @@ CPageText* CPage::FindPageText(const CEngravePageText* engrave) const
 
 void CPage::SetGreyed(bool greyed, bool pageTextsToo)
 {
+    if (!greyed && !m_mayBeGreyed)
+        return;
+    m_mayBeGreyed = greyed;
     Highlight(*this, Greyed, greyed);
     if (greyed && !pageTextsToo)
         for (CPageText* text : m_texts)

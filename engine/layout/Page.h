@@ -85,6 +85,7 @@ public:
 private:
     CScore& m_score;
     int m_index;
+    bool m_mayBeGreyed = true; // its measures were perhaps, on a former page
     std::vector<std::unique_ptr<CSystem>> m_systems;
     CChildList<CPageText> m_texts;
 };
