@@ -444,9 +444,14 @@ void ChooseMembers(std::vector<Member>& members, int length, int count)
         auto error = [&](const Member* m) { return std::abs(m->offset - placeOf(*m, grid)); };
         std::stable_sort(waiting.begin(), waiting.end(),
                          [&](auto* a, auto* b) { return error(a) < error(b); });
-        for (Member* member : waiting)
-            if (error(member) * 2 <= grid && taken.insert(placeOf(*member, grid)).second)
-                member->target = placeOf(*member, grid);
+        for (Member* member : waiting) {
+            int place = placeOf(*member, grid);
+            // Half way between two places the free one is as good.
+            if (place - member->offset == grid - grid / 2 && taken.contains(place))
+                place -= grid;
+            if (error(member) * 2 <= grid && taken.insert(place).second)
+                member->target = place;
+        }
     }
     for (Member& member : members)
         if (member.target < 0)

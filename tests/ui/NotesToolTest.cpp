@@ -173,6 +173,19 @@ TEST_F(NotesTool, TupletMovesOverNoteThatSoundsOn)
     EXPECT_EQ(MusicReader(&Hand(1)).Zones(), "0x3 480"); // no tuplet of rests
 }
 
+// However its notes were written, three of them become three equal ones.
+TEST_F(NotesTool, TripletIsMadeOfUnequalNotes)
+{
+    for (const char* second :
+         { "74@240-360 76@360-480", "74@120-360 76@360-480", "74@120-240 76@240-480" }) {
+        const std::string start = std::string(second).substr(3, 3);
+        Play({ "72@0-" + start + ' ' + second + " 60@480-1920" });
+        Select({ 72, 74, 76 });
+        Do("33");
+        EXPECT_EQ(Notes(), "72@0+160 74@160+160 76@320+160 60@480+1440") << second << Status();
+    }
+}
+
 TEST_F(NotesTool, TupletGoesWithItsLastNote)
 {
     Play({ "72@0-160 74@160-320 76@320-480 60@960-1920" });
