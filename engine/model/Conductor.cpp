@@ -160,7 +160,8 @@ void CConductor::SetUpbeatMeasure(CUndoManager* undo, int measure, bool upbeat)
     CConductorMeasure* changed = GetConductorMeasure(measure);
     if (changed && changed->IsUpbeat() != upbeat) {
         changed->SetUpbeat(undo, upbeat);
-        MarkMeasuresForEngravingInAllTracks(undo, measure, measure);
+        // An upbeat shows the meter of the next measure, which then need not.
+        MarkMeasuresForEngravingInAllTracks(undo, measure, LimitIndex(measure + 1));
     }
 }
 

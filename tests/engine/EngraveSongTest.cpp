@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/Meter.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "platform/core/Archive.h"
@@ -377,6 +378,20 @@ TEST(Engraving, FollowsTheUsersBeams)
 }
 
 // What is engraved after each edit is what a new view of the song shows.
+TEST(Engraving, AnUpbeatShowsTheMeterOfTheNextMeasure)
+{
+    Music music("4c | 1d");
+    music.song.GetConductor()->ChangeMeter(nullptr, 0, 0, { 2, 4 });
+    const auto isShownAfterwards = [&](bool upbeat) {
+        music.song.GetConductor()->SetUpbeatMeasure(nullptr, 1, upbeat);
+        music.Engrave();
+        return music.score.FindMeasure(music.track, 2)->FindMeterCell() != nullptr;
+    };
+    EXPECT_TRUE(isShownAfterwards(false));
+    EXPECT_FALSE(isShownAfterwards(true));
+    EXPECT_TRUE(isShownAfterwards(false));
+}
+
 TEST(Engraving, FollowsEdits)
 {
     Music music("8c 8d 4e 2f#~ | 4f# 4g 3(8a 8b 8c') 4d' | 1e'~ | 2e' 4f+a 4r | 4c#' 4d 8eb 8e 4f");
