@@ -455,6 +455,12 @@ void CMainFrame::OnViewKeyUp()
         RunTyped(*row);
 }
 
+void CMainFrame::ForgetHeldLetter()
+{
+    m_waiting = nullptr;
+    ClearTypedLetters();
+}
+
 bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
 {
     // With "s" held down the arrows move the start of a selected slur, and change the view elsewhere.

@@ -38,7 +38,7 @@ public:
     bool OnViewKeyDown(const CKeyMessage& message) override;
     bool OnViewChar(const CKeyMessage& message) override;
     void OnViewKeyUp() override;
-    void ForgetHeldLetter() override { m_waiting = nullptr; }
+    void ForgetHeldLetter() override;
     void SetTypedLetters(const std::string& letters);
     void ClearTypedLetters(); // after each edit: what is typed next begins anew
 

@@ -300,6 +300,23 @@ TEST_F(StaffCommands, AClickWithALetterHeldIsForTheStaffOrThePlace)
     }
 }
 
+TEST_F(StaffCommands, LettersThatAreHeldForClicksAreNotTypedForTheTool)
+{
+    Click(*Chords()[0]->GetFirstNoteHead());
+    Type("uv"); // "sv" would take it back
+    const auto countEdits = [&] { return view().GetSong()->GetUndoManager()->GetCount(); };
+    ASSERT_EQ(countEdits(), 1u);
+    for (const char letter : { 's', 'v' }) {
+        QTest::keyPress(&view(), letter);
+        Click(*Chords()[1]);
+        if (QWidget* menu = QApplication::activePopupWidget())
+            menu->close();
+        QTest::keyRelease(&view(), letter);
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(countEdits(), 1u);
+}
+
 // For who plays one of many staves: the others do not fit the window.
 TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
 {
