@@ -295,7 +295,7 @@ CLocation CConductor::ApplyLocationTickOffset(const CLocation& location, bool st
         plain.slice.offset = 0;
         return plain;
     }
-    const CLocation moved = TicksToLocation(LocationToTicks(location) + displacement);
+    const CLocation moved = TicksToLocation(std::max(0, LocationToTicks(location) + displacement));
     if (!stayInMeasure || moved.measure == location.measure)
         return moved;
     return moved.measure < location.measure
