@@ -175,11 +175,12 @@ void SetUpBarlines(const CSystem& system, const Unit& unit)
 // The shown staves that have something in the measure, as one number: its width depends on them.
 std::uint64_t GetStavesIn(const CSystem& system, const Unit& unit)
 {
+    const bool starts = system.IsFirstMeasure(unit.first);
     std::uint64_t staves = 1;
     for (const auto& staff : system.GetStaves())
         if (const CMeasure* measure =
                 staff->IsShown() ? staff->GetRow().FindMeasure(unit.last) : nullptr;
-            measure && measure->TakesRoom())
+            measure && measure->TakesRoom(starts))
             staves = (staves ^ (staff->GetRow().GetIndex() + 1)) * 0x9E3779B97F4A7C15u;
     return staves;
 }

@@ -116,7 +116,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
             UpdateEndClefs(*this, number);
             column->spacing = CVerticalMeasure::NotSpaced;
             column->widthInSystem = -1;
-            column->changed = true;
+            column->edited = column->changed = true;
         }
     }
     std::reverse(former.begin(), former.end());
@@ -258,9 +258,11 @@ bool CLayoutRun::TakeOverPage()
     if (page.GetFirstMeasureNumber() != m_next || page.GetIndex() != m_score.GetPageCount() ||
         last > m_score.GetLastMeasureNumber())
         return false;
-    for (int n = m_next; n <= std::min(page.decidedUpTo, m_score.GetLastMeasureNumber()); ++n)
-        if (m_score.GetVerticalMeasure(n)->changed)
+    for (int n = m_next; n <= std::min(page.decidedUpTo, m_score.GetLastMeasureNumber()); ++n) {
+        const CVerticalMeasure& column = *m_score.GetVerticalMeasure(n);
+        if (n <= last ? column.changed : column.edited)
             return false;
+    }
     // The system that did not fit on the page before is the page's first one, made again.
     if (m_carried &&
         m_carried->GetLastMeasureNumber() != page.GetFirstSystem()->GetLastMeasureNumber())
@@ -371,6 +373,26 @@ bool CLayoutRun::KeepsPage(const CSystem& system) const
     return false;
 }
 
+// The page is made again, and the system after it would be as it was. Without this it would be made for
+// this page, found too high, and its measures spoilt for the page that has it.
+bool CLayoutRun::IsFullAsBefore(const CSystem& previous)
+{
+    const CPage* former = m_former.empty() ? nullptr : m_former.back().get();
+    if (!former || former->GetIndex() != m_page->GetIndex() || !m_plan.empty())
+        return false;
+    const CPage::TooHigh& next = former->next;
+    if (next.firstMeasure != m_next || next.lastMeasure >= m_score.GetLastMeasureNumber() ||
+        previous.referenceY + GetSystemDistance(previous, next.top, next.left) + next.bottom <=
+            m_page->frame.Height())
+        return false;
+    for (int n = m_next; n <= next.lastMeasure + 1; ++n)
+        if (m_score.GetVerticalMeasure(n)->edited)
+            return false;
+    m_page->next = next;
+    m_page->decidedUpTo = next.lastMeasure + 1;
+    return true;
+}
+
 bool CLayoutRun::AddSystem()
 {
     const CSystem* const previous = m_page->GetLastSystem();
@@ -380,6 +402,9 @@ bool CLayoutRun::AddSystem()
         m_score.GetConductor()->GetConductorMeasure(m_next)->HasPageBreak())
         return false;
 
+    if (previous && !m_carried && IsFullAsBefore(*previous))
+        return false;
+
     if (m_carried) {
         m_carried->ConnectMeasures(true);
         m_page->TakeSystem(std::move(m_carried));
@@ -387,11 +412,17 @@ bool CLayoutRun::AddSystem()
         FillSystem(m_page->AddSystem(m_next));
     }
     CSystem& system = *m_page->GetLastSystem();
-    system.referenceY =
-        previous ? previous->referenceY + GetSystemDistance(*previous, system) : system.topExtent;
-    const int used = system.referenceY + system.bottomSkyline.GetMaxHeight();
+    const int bottom = system.bottomSkyline.GetMaxHeight();
+    system.referenceY = previous
+                            ? previous->referenceY +
+                                  GetSystemDistance(*previous, system.topSkyline, system.rect.left)
+                            : system.topExtent;
+    const int used = system.referenceY + bottom;
     m_page->decidedUpTo = system.GetLastMeasureNumber() + 1; // which did not fit into it
     if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
+        if (m_plan.empty() && system.GetLastMeasureNumber() < m_score.GetLastMeasureNumber())
+            m_page->next = { m_next, system.GetLastMeasureNumber(), system.rect.left, bottom,
+                             system.topSkyline };
         // It begins the next page; what differs there is made anew.
         m_carried = m_page->ReleaseLastSystem();
         m_carried->ConnectMeasures(false);
@@ -411,7 +442,7 @@ void CLayoutRun::FinishPage()
     const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
     JustifyPage(*m_page, before);
     for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
-        m_score.GetVerticalMeasure(n)->changed = false;
+        m_score.GetVerticalMeasure(n)->edited = m_score.GetVerticalMeasure(n)->changed = false;
     for (const auto& system : m_page->GetSystems()) {
         CentreBetweenStaves(*system);
         system->topSkyline.Clear();

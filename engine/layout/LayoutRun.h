@@ -50,6 +50,7 @@ private:
     bool TakeOverPage();
     void StartPage();
     bool AddSystem(); // false when the page is full
+    bool IsFullAsBefore(const CSystem& previous);
     void FillSystem(CSystem& system);
     void FinishPage();
     CEngraveBracketList* FindBrackets(int measure);

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/BlockRegion.h"
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"
 
@@ -59,6 +60,14 @@ public:
     int decidedUpTo = 0;
     bool SharesLastLines() const { return decidedUpTo == ToTheEnd; }
     bool isSettled = false; // the last one: its lines have been shared out, or need not be
+    // The system that was too high to stand on the page as well. While no edit reaches its measures, it need
+    // not be made again to see that.
+    struct TooHigh
+    {
+        int firstMeasure = -1, lastMeasure = -1;
+        int left = 0, bottom = 0;
+        CBlockRegion top;
+    } next;
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);

@@ -77,15 +77,14 @@ void SpreadStaves(CSystem& system, int extra)
 }
 }
 
-int GetSystemDistance(const CSystem& upper, const CSystem& lower)
+int GetSystemDistance(const CSystem& upper, CBlockRegion lowerTop, int lowerLeft)
 {
     const CStaffArrangement& part = *upper.GetStaffArrangement();
     if (part.HasFixedSystemSpacing())
         return part.GetFixedStaffHeight() + part.GetFixedSystemGap();
     const auto sizes = part.GetStaffSizes();
-    CBlockRegion top = lower.topSkyline;
-    top.Shift(lower.rect.left - upper.rect.left);
-    return std::max(GetClearance(upper.bottomSkyline, top) + sizes.staff + sizes.system,
+    lowerTop.Shift(lowerLeft - upper.rect.left);
+    return std::max(GetClearance(upper.bottomSkyline, lowerTop) + sizes.staff + sizes.system,
                     upper.staffSpan + 7 * sizes.staff + sizes.system);
 }
 

@@ -163,9 +163,14 @@ bool CMeasure::HasNotes() const
 
 bool CMeasure::HasLyrics() const { return !GetCells(CCell::Lyrics).empty(); }
 
-bool CMeasure::TakesRoom() const
+bool CMeasure::TakesRoom(bool startsSystem) const
 {
-    return std::any_of(m_cells.begin(), m_cells.end(), [](const CCell* cell) {
+    const CCell* const clef = startsSystem ? nullptr : FindStartClefCell();
+    const CCell* const key =
+        startsSystem || !(GetKeyBefore() == GetShownKey()) ? nullptr : FindKeySigCell();
+    return std::any_of(m_cells.begin(), m_cells.end(), [=](const CCell* cell) {
+        if (cell == clef || cell == key)
+            return false;
         const auto* chords = As<CChordCell>(cell);
         const auto* rest = chords ? As<CRest>(chords->GetChords()[0]) : nullptr;
         return !rest || !rest->wholeMeasure;
@@ -277,12 +282,20 @@ bool CMeasure::UpdateEndClefCell()
     return true;
 }
 
+// Before the whole of a collapsed rest.
+CKeyDef CMeasure::GetKeyBefore() const
+{
+    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
+    const int first = rest ? rest.first : m_number;
+    return first > 0 ? ShownKey(m_row, first - 1) : GetShownKey();
+}
+
 bool CMeasure::UpdateKeySigCell(bool startsSystem)
 {
     const CVerticalMeasure& column = GetVerticalMeasure();
     const int first = column.multiRest ? column.multiRest.first : m_number;
     const CKeyDef key = GetShownKey();
-    const CKeyDef before = first > 0 ? ShownKey(m_row, first - 1) : key;
+    const CKeyDef before = GetKeyBefore();
     const bool drawn = column.IsDrawn();
     // Naturals only where the change is to be seen, and never at the start of the piece.
     const bool cancels = m_row.GetTrack().GetMeasureStart(first).showsKey;

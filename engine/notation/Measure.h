@@ -95,7 +95,9 @@ public:
     bool HasNotes() const;
     bool HasLyrics() const;
     bool IsEmpty() const { return !HasNotes() && !HasLyrics(); }
-    bool TakesRoom() const; // more than the rest of a blank measure, which stands anywhere
+    // More than the rest of a blank measure, which stands anywhere. Inside a line the signatures do not
+    // count that every line begins with.
+    bool TakesRoom(bool startsSystem) const;
     // Nor anything else that a collapsed rest would hide.
     bool IsEmptyForMultiRest() const;
 
@@ -147,6 +149,7 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    CKeyDef GetKeyBefore() const;
     void DrawBeatRuler(CNotateDC& dc) const;
 
     int m_number;

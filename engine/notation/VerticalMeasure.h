@@ -94,7 +94,8 @@ public:
     Spacing spacing = NotSpaced;
     int widthInSystem = -1;                    // -1: not known
     std::uint64_t spacedFor = 0, widthFor = 0; // which staves it was for
-    bool changed = true;                       // since its page was made
+    bool edited = true;                        // since its page was made
+    bool changed = true;                       // the same, or spaced anew for another place
 
     // ---- Positions, absolute --------------------------------------------------------------------
     int GetLeftX() const { return GetSystemX() + left; }

@@ -155,36 +155,47 @@ TEST(PageLayout, KeepsToTheUsersBreaks)
     }
 }
 
+// On paper, and in a window, where the first line of a page has less room than the others.
 TEST(PageLayout, KeepsPagesThatAChangeDoesNotReach)
 {
-    Pages pages(400);
-    pages.LayOut();
-    const std::string breaks = pages.Breaks();
-    ASSERT_GT(pages.score.GetPageCount(), 3);
-    std::vector<const CPage*> before;
-    for (auto& page : pages.score.GetPages())
-        before.push_back(page.get());
+    for (CLayoutRequest request :
+         { CLayoutRequest{ .pageView = true }, CLayoutRequest{ .windowWidth = 9000,
+                                                               .windowHeight = 9000,
+                                                               .pageIndent = 1500,
+                                                               .allStavesFirst = true } }) {
+        const auto layOut = [&](Pages& pages, int neededMeasure) {
+            request.neededMeasure = neededMeasure;
+            pages.LayOut(request);
+        };
+        Pages pages(400);
+        layOut(pages, 1000);
+        const std::string breaks = pages.Breaks();
+        ASSERT_GT(pages.score.GetPageCount(), 3);
+        std::vector<const CPage*> before;
+        for (auto& page : pages.score.GetPages())
+            before.push_back(page.get());
 
-    // In the middle of the second page, and not so much that anything moves.
-    const int measure = before[1]->GetSystems()[2]->GetFirstMeasureNumber() + 1;
-    pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
-        m.MarkForEngravingInAllTracks(undo);
-    });
-    pages.LayOut({ .pageView = true, .neededMeasure = 0 });
-    EXPECT_TRUE(pages.score.IsLayoutRunning());
-    // An edit drops the run; the next one still finds the pages that were not reached.
-    pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
-        m.MarkForEngravingInAllTracks(undo);
-    });
-    EXPECT_FALSE(pages.score.IsLayoutRunning());
-    pages.LayOut();
+        // In the middle of the second page, and not so much that anything moves.
+        const int measure = before[1]->GetLastMeasureNumber() - 1;
+        pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
+            m.MarkForEngravingInAllTracks(undo);
+        });
+        layOut(pages, 0);
+        EXPECT_TRUE(pages.score.IsLayoutRunning());
+        // An edit drops the run; the next one still finds the pages that were not reached.
+        pages.Change(measure, [](CUndoManager* undo, CConductorMeasure& m) {
+            m.MarkForEngravingInAllTracks(undo);
+        });
+        EXPECT_FALSE(pages.score.IsLayoutRunning());
+        layOut(pages, 1000);
 
-    EXPECT_EQ(pages.Breaks(), breaks);
-    for (std::size_t i = 0; i < before.size(); ++i)
-        EXPECT_EQ(pages.score.GetPage(static_cast<int>(i)) == before[i], i != 1)
-            << "page " << i + 1;
-    for (int n = 0; n < 400; ++n)
-        ASSERT_TRUE(pages.score.FindPageOfMeasure(n)) << n;
+        EXPECT_EQ(pages.Breaks(), breaks);
+        for (std::size_t i = 0; i < before.size(); ++i)
+            EXPECT_EQ(pages.score.GetPage(static_cast<int>(i)) == before[i], i != 1)
+                << "page " << i + 1;
+        for (int n = 0; n < 400; ++n)
+            ASSERT_TRUE(pages.score.FindPageOfMeasure(n)) << n;
+    }
 }
 
 // Where every note and stem of a score stands.
