@@ -76,6 +76,8 @@ TEST(Conductor, ConvertsTicksAndLocations)
     EXPECT_EQ(conductor.LocationToTicks(end), 1920);
     end.slice = SliceClef;
     EXPECT_EQ(conductor.LocationToTicks(end), 0);
+    const CLocation beforeSong(0, CSlice{ 0, CSlice::Whole, -100 }); // the mouse left of all notes
+    EXPECT_EQ(conductor.ApplyLocationTickOffset(beforeSong, false), CLocation());
 }
 
 TEST(Conductor, ReadsLocationsAsTheyAreShown)

@@ -104,18 +104,6 @@ TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)
     EXPECT_EQ(Spans()[0]->GetSpan()->GetEndHeight(), Spans()[0]->GetSpan()->GetStartHeight());
 }
 
-TEST_F(SpanTools, NothingBeginsBeforeTheSong)
-{
-    Take("Lines");
-    const QPoint below(0, 50);
-    for (int left = 10; left < 80; left += 10) {
-        Drag(Where(*Chords()[1]) + below, Where(*Chords()[0]) + below - QPoint(left, 0));
-        ASSERT_EQ(Spans().size(), 1u);
-        EXPECT_EQ(Ends(*Spans()[0]), "1:1 1:2");
-        view().SendCommand("Undo");
-    }
-}
-
 TEST_F(SpanTools, ASlurLeadsOverRests)
 {
     Play({ "60@0-480 62@480-960 64@4800-5280 65@5280-5760" });
