@@ -59,6 +59,7 @@ private:
     const std::vector<NE::CEngraveArticulation*>& GetArticulations() const;
 
     int m_first = MediumAccent, m_second = NoKind;
+    bool m_isProposed = true; // until the user adds it or chooses: his choice takes its place
     Placement m_placement = AtNoteHead;
     // Of the selected chords. Each button asks for them.
     mutable std::vector<NE::CEngraveArticulation*> m_known;
@@ -190,6 +191,7 @@ bool CAccentTool::Add(const CPlace& place)
         ShowStatus("Cannot add accent to rest");
         return false;
     }
+    m_isProposed = false;
     const NE::CNotationPtr handle(*chord);
     const bool added = Edit(NameOfAdding(m_first), [&](CUndoManager* undo) {
         for (int kind : { m_first, m_second }) {
@@ -205,7 +207,10 @@ bool CAccentTool::Add(const CPlace& place)
 void CAccentTool::ChooseKind(int kind)
 {
     if (IsAddMode()) {
-        ChooseForAdding(kind, m_first, m_second);
+        if (std::exchange(m_isProposed, false))
+            m_first = kind;
+        else
+            ChooseForAdding(kind, m_first, m_second);
         return;
     }
     const bool remove = GetStateOfKind(kind) == 1;

@@ -62,6 +62,16 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     EXPECT_EQ(Signs(), "- 3 - - - ");
 }
 
+TEST_F(Tools, TheFirstAccentThatIsChosenIsAddedAlone)
+{
+    Type("A.");
+    Click(*Chords()[1]);
+    EXPECT_EQ(Signs(), "- 0 - - - ");
+    Type("f");
+    Click(*Chords()[2]);
+    EXPECT_EQ(Signs(), "- 0 9+0 - - ");
+}
+
 TEST_F(Tools, UndoAndRedoBringBackWhatStoodAroundTheScore)
 {
     const auto look = [&] {
