@@ -75,6 +75,7 @@ public:
     void Activate() override;
     void Deactivate() override;
     void OnSelectionChanged() override;
+    bool OnClickSelected(NE::CNotation& object) override;
     bool GreysMusic() const override { return true; }
     bool MovesOnSelectClick() const override { return true; }
 
@@ -388,6 +389,16 @@ void CPageTextTool::OnSelectionChanged()
 {
     if (HasField(SongTitle))
         ShowStatus(GetHint());
+}
+
+// To type over the field would part the sheet's title from the song's.
+bool CPageTextTool::OnClickSelected(NE::CNotation& object)
+{
+    const auto* text = As<NE::CPageText>(&object);
+    if (!text || text->GetPageText()->GetText() != SongTitle)
+        return CTextTool::OnClickSelected(object);
+    GetView()->SendCommand("SongTitle");
+    return true;
 }
 
 int CPageTextTool::HasField(const char* code) const

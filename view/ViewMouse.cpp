@@ -164,6 +164,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
             GetProgram()->GetPlayer().Play(*this, under->location);
         return;
     }
+    m_isTextNew = false;
     if (PressSelectedText(point))
         return;
     if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&

@@ -498,6 +498,23 @@ TEST_F(TextTools, RehearsalMarksStandForAllStaves)
     EXPECT_EQ(LastEdit(), "Add Rehearsal Mark");
 }
 
+TEST_F(TextTools, ADoubleClickOnTheTitleChangesTheSongsTitle)
+{
+    view().SendCommand("PageView");
+    const auto title = [&] { return Shown<NE::CPageText>().front(); };
+    ASSERT_EQ(title()->GetPageText()->GetText(), "<songtitle>");
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Title").setText("Sonata");
+        dialog.accept();
+    });
+    const QPoint at = Where(*title());
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at);
+    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at);
+    EXPECT_EQ(view().GetSong()->GetDisplayTitle(), "Sonata");
+    EXPECT_EQ(title()->GetPageText()->GetText(), "<songtitle>");
+}
+
 TEST_F(TextTools, PageTextsChooseTheirPages)
 {
     Type("TP");
