@@ -89,7 +89,8 @@ protected:
     bool StaysSelected() const override { return true; }
     std::string GetHint() const override
     {
-        return "Space leads to the next note, Down to the next verse, Ctrl + dash ( - ) divides a word.";
+        return "Space leads to the next note, Down to the next verse, Ctrl + dash ( - ) divides a "
+               "word.";
     }
 
 private:
