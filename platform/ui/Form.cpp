@@ -24,6 +24,7 @@
 
 #include <cmath>
 #include <set>
+#include <utility>
 
 static constexpr int Margin = 18;
 static constexpr int BetweenFields = 8;
@@ -501,15 +502,23 @@ CFormField& CForm::List(const std::string& label, CFormVariable<int> value, cons
     return Add(label, list);
 }
 
-// A click anywhere on the line ticks it, not only one on its box.
+// A click anywhere on the line ticks it, not only one on its box. The box sees to itself, and then no
+// press is told.
 static void TickByWholeLine(QListWidget* list)
 {
-    auto pressed = std::make_shared<Qt::CheckState>();
-    QObject::connect(list, &QListWidget::itemPressed, list,
-                     [pressed](QListWidgetItem* item) { *pressed = item->checkState(); });
-    QObject::connect(list, &QListWidget::itemClicked, list, [pressed](QListWidgetItem* item) {
-        if (item->checkState() == *pressed)
-            item->setCheckState(*pressed == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+    struct Press
+    {
+        QListWidgetItem* item = nullptr;
+        Qt::CheckState state = Qt::Unchecked;
+    };
+    auto press = std::make_shared<Press>();
+    QObject::connect(list, &QListWidget::itemPressed, list, [press](QListWidgetItem* item) {
+        *press = { item, item->checkState() };
+    });
+    QObject::connect(list, &QListWidget::itemClicked, list, [press](QListWidgetItem* item) {
+        const Press begun = std::exchange(*press, {});
+        if (item == begun.item && item->checkState() == begun.state)
+            item->setCheckState(begun.state == Qt::Checked ? Qt::Unchecked : Qt::Checked);
     });
 }
 

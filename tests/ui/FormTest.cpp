@@ -81,6 +81,30 @@ TEST_F(Form, FieldsAndVariablesSayTheSame)
     EXPECT_EQ(leader, "Harp");
 }
 
+TEST_F(Form, AClickOnTheBoxOrBesideItTicksALine)
+{
+    const std::vector<std::string> all{ "Flute", "Horn" };
+    std::vector<std::string> players = all;
+    CForm form("Concert");
+    form.Several("Players", ChosenFrom(all, players), all);
+    WhenAsked([&](QDialog& dialog) {
+        auto& list = Field<QListWidget>(dialog, "Players");
+        for (const int row : { 0, 1 }) {
+            const QRect line = list.visualItemRect(list.item(row));
+            for (const int x : { line.left() + 8, line.right() - 8 }) {
+                for (const bool ticked : { false, true }) {
+                    QTest::mouseClick(list.viewport(), Qt::LeftButton, {},
+                                      { x, line.center().y() });
+                    EXPECT_EQ(list.item(row)->checkState() == Qt::Checked, ticked)
+                        << row << " at " << x;
+                }
+            }
+        }
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+}
+
 TEST_F(Form, CancelGivesBackWhatTheVariablesHeld)
 {
     int speed = 60;
