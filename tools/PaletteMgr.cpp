@@ -139,7 +139,7 @@ static const CCommands commands = {
     Way("PedalMarks", 42288, "S", "#113", "Sustain pedal mark (Shift + S)"),
     Way("DynamicsP", 42283, "p", "'p'", "p, pp, ppp, or pppp (P)"),
     Way("DynamicsM", 42284, "m", "'mp'", "mp or mf (M)"),
-    Way("DynamicsF", 42285, "f", "'f'", "f, ff, fff,  ffff, fz or fp (F)"),
+    Way("DynamicsF", 42285, "f", "'f'", "f, ff, fff, ffff, fz or fp (F)"),
     Way("DynamicsS", 42286, "s", "'sf'", "sp, sf or sfz (S)"),
 
     { .name = "MainPalette",
