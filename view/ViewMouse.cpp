@@ -167,8 +167,12 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
     m_isTextNew = false;
     if (PressSelectedText(point))
         return;
-    if (!Frame().GetMouseModeMgr().IsAddMode() && m_score && !m_score->GetSelection().IsEmpty() &&
-        !Frame().GetToolMgr().IsStandBy(CurrentTool()))
+    if (Frame().GetMouseModeMgr().IsAddMode() || !m_score || m_score->GetSelection().IsEmpty() ||
+        Frame().GetToolMgr().IsStandBy(CurrentTool()))
+        return;
+    // The first click selects a text also from close by.
+    NE::CNotation* selected = m_score->GetSelection().GetFirst();
+    if (!NE::CMIText::HasText(*selected) || !CurrentTool().OnClickSelected(*selected))
         CurrentTool().EditSelection();
 }
 

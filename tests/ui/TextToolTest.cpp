@@ -515,6 +515,22 @@ TEST_F(TextTools, ADoubleClickOnTheTitleChangesTheSongsTitle)
     EXPECT_EQ(title()->GetPageText()->GetText(), "<songtitle>");
 }
 
+TEST_F(TextTools, ADoubleClickCloseToATextOpensIt)
+{
+    Type("TF");
+    ClickAt(Below(0));
+    Write("dolce");
+    Press(Qt::Key_Escape);
+    Press(Qt::Key_Escape);
+    const QRect text = view().GetRectInWindow(*Shown<NE::CFreeText>().front());
+    const QPoint at(text.center().x(), text.bottom() + 2);
+    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at);
+    ASSERT_EQ(view().GetScore()->GetSelection().GetCount(), 1);
+    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at);
+    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at);
+    EXPECT_TRUE(editor());
+}
+
 TEST_F(TextTools, PageTextsChooseTheirPages)
 {
     Type("TP");
