@@ -84,9 +84,11 @@ public:
     {
         return FractionValue() - other.FractionValue();
     }
-    // How far the offset moves the object from its fraction, in units.
+    // How far the offset moves the object from its fraction, in units. A clef only stands before the notes.
     constexpr std::int32_t GetDisplacement() const
     {
+        if (offset == MidMeasureClefOffset)
+            return 0;
         return offset < LowestPlainOffset ? offset + OffsetBias : offset;
     }
 

@@ -3,6 +3,8 @@
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackMeasure.h"
+#include "engine/notation/Clef.h"
 #include "engine/notation/Crescendo.h"
 #include "engine/notation/Octave.h"
 #include "engine/notation/Pedal.h"
@@ -55,6 +57,25 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
         view().SendCommand("Undo");
         EXPECT_TRUE(Spans().empty());
     }
+}
+
+TEST_F(SpanTools, AMarkBeginsAtAClefInsideAMeasure)
+{
+    const NE::CSlice inside(960);
+    view().Edit("Clef", [&](CUndoManager* undo) {
+        NE::CTrackMeasure* measure =
+            view().GetSong()->GetTracks()[1]->GetTrackMeasure(0, undo, true);
+        measure->SetMidMeasureClef(undo, inside, NE::ClefBass);
+    });
+    Take("Hairpins");
+    for (const NE::CClef* clef : Shown<NE::CClef>())
+        if (clef->GetLocation().slice.IsSameTime(inside)) {
+            Drag(Where(*clef) + QPoint(0, 70), Where(*Chords()[3]) + QPoint(0, 70));
+            ASSERT_EQ(Spans().size(), 1u);
+            EXPECT_EQ(Ends(*Spans()[0]), "1:3 1:4");
+            return;
+        }
+    FAIL() << "no clef";
 }
 
 // Grace notes are played before the barline behind which they stand.
