@@ -70,7 +70,7 @@ TEST_F(SpanTools, AMarkBeginsAtAClefInsideAMeasure)
     Take("Hairpins");
     for (const NE::CClef* clef : Shown<NE::CClef>())
         if (clef->GetLocation().slice.IsSameTime(inside)) {
-            Drag(Where(*clef) + QPoint(0, 70), Where(*Chords()[3]) + QPoint(0, 70));
+            Drag(Where(*Chords()[3]) + QPoint(0, 70), Where(*clef) + QPoint(-10, 70));
             ASSERT_EQ(Spans().size(), 1u);
             EXPECT_EQ(Ends(*Spans()[0]), "1:3 1:4");
             return;
