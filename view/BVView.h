@@ -202,6 +202,8 @@ private:
         const NE::CTrack* track = nullptr; // may have gone since
         int top = 0;                       // of its lines, in the window
     };
+    // Null when it is hidden there, or the track is none of this part, or null itself.
+    static const NE::CStaff* FindShownStaff(const NE::CSystem& system, const NE::CTrack* track);
     // From the staff's top line to its lowest, in pixels of the window.
     std::pair<int, int> GetLinesInWindow(const NE::CStaff& staff) const;
     KeptStaff FindWorkedOnStaff() const; // of a selected object, or of the region

@@ -59,21 +59,21 @@ void CBVView::TurnPage(int step, PagePart part)
         return;
     horizontalScrollBar()->setValue(x);
     const NE::CSystem* first = GetCurrentPage()->GetFirstSystem();
-    if (!first || (m_anchor.track && first->FindStaff(m_anchor.track)))
-        return;
-    if (part == Bottom)
+    const bool isAnchored = first && FindShownStaff(*first, m_anchor.track);
+    if (part == Bottom && (!isAnchored || GetCurrentPage()->GetSystems().size() > 1))
         verticalScrollBar()->setValue(verticalScrollBar()->maximum());
-    else if (part == SameStaff && !FitsWindow(*first))
+    else if (part == SameStaff && first && !isAnchored && !FitsWindow(*first))
         ScrollToStaff(*first, staff);
 }
 
 // Page Up and Page Down: through the page, then on to the next. Who works on one staff out of many goes on
-// with the same staff.
+// with the same staff, if that is on the next page.
 void CBVView::PageScroll(int step)
 {
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
-    if (first && !FitsWindow(*first) && (m_anchor.track || FindWorkedOnStaff().track))
+    if (first && page->GetSystems().size() == 1 && CanTurnPage(step) && !FitsWindow(*first) &&
+        (FindShownStaff(*first, m_anchor.track) || FindWorkedOnStaff().track))
         return TurnPage(step);
     QScrollBar& bar = *verticalScrollBar();
     const int before = bar.value();
@@ -83,6 +83,12 @@ void CBVView::PageScroll(int step)
 }
 
 // -- The staff that stays in sight ------------------------------------------------------------
+
+const NE::CStaff* CBVView::FindShownStaff(const NE::CSystem& system, const NE::CTrack* track)
+{
+    const NE::CStaff* staff = track ? system.FindStaff(track) : nullptr;
+    return staff && !staff->IsHidden() ? staff : nullptr;
+}
 
 std::pair<int, int> CBVView::GetLinesInWindow(const NE::CStaff& staff) const
 {
@@ -111,14 +117,14 @@ CBVView::KeptStaff CBVView::FindWorkedOnStaff() const
     }
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
-    const NE::CStaff* staff = first && track ? first->FindStaff(track) : nullptr;
+    const NE::CStaff* staff = first ? FindShownStaff(*first, track) : nullptr;
     return staff ? KeptStaff{ track, GetLinesInWindow(*staff).first } : KeptStaff();
 }
 
 bool CBVView::ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept)
 {
-    const NE::CStaff* staff = kept.track ? system.FindStaff(kept.track) : nullptr;
-    if (!staff || staff->IsHidden())
+    const NE::CStaff* staff = FindShownStaff(system, kept.track);
+    if (!staff)
         return false;
     const auto [top, bottom] = GetLinesInWindow(*staff);
     const int lowest = std::max(GetViewportSize().height() - (bottom - top), 0);

@@ -103,8 +103,8 @@ void CBVView::PaintStaffMarks(QPainter& painter) const
     painter.setRenderHint(QPainter::Antialiasing);
     for (const auto& system : GetCurrentPage()->GetSystems()) {
         for (const auto& [track, top, bottom, colour] : marks) {
-            const NE::CStaff* staff = track ? system->FindStaff(track) : nullptr;
-            if (!staff || staff->IsHidden())
+            const NE::CStaff* staff = FindShownStaff(*system, track);
+            if (!staff)
                 continue;
             const CPoint corner = staff->GetAbsolutePosition();
             const QRectF arrow(
@@ -164,7 +164,8 @@ void CBVView::FollowInto(const NE::CSystem& system)
 {
     const NE::CStaff* first = system.GetFirstVisibleStaff();
     const bool isFirst = first && first->GetTrack() == m_followed.track;
-    if (FitsWindow(system) || m_anchor.track || isFirst || !ScrollToStaff(system, m_followed))
+    if (FitsWindow(system) || FindShownStaff(system, m_anchor.track) || isFirst ||
+        !ScrollToStaff(system, m_followed))
         ScrollToMeasure(system.GetFirstMeasureNumber());
 }
 

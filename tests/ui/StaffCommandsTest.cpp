@@ -375,6 +375,49 @@ TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
     }
 }
 
+TEST_F(StaffCommands, PageDownPassesNoMusicByForAKeptStaff)
+{
+    std::vector<std::string> tracks(6);
+    for (std::string& track : tracks)
+        for (int beat = 0; beat < 240; ++beat)
+            track +=
+                "72@" + std::to_string(beat * 480) + "-" + std::to_string(beat * 480 + 470) + " ";
+    CloseSong();
+    Play(tracks);
+    view().SetZoom(300);
+    const auto page = [&] { return view().GetPageAndLayoutState().page; };
+    const QScrollBar& bar = *view().verticalScrollBar();
+    const auto pageDownFrom = [&](int from) {
+        view().GoToPage(from);
+        QTest::keyClick(&view(), Qt::Key_PageDown);
+        return page() - from;
+    };
+    view().KeepStaffAt(Chords()[0]->GetStaff()->GetAbsolutePosition());
+    EXPECT_EQ(pageDownFrom(0), 1) << "the same staff goes on there";
+    view().GoToLastPage();
+    const int before = bar.value();
+    EXPECT_EQ(pageDownFrom(page()), 0);
+    EXPECT_GT(bar.value(), before) << "it goes on nowhere";
+
+    const NE::CTrackList& staves = view().GetSong()->GetTracks();
+    view().GetRegion().SetStaves(*staves[1], *staves[1]);
+    view().SendCommand("DeleteStaff");
+    EXPECT_EQ(pageDownFrom(0), 0) << "it is gone";
+    EXPECT_GT(bar.value(), 0);
+    view().SendCommand("Undo");
+    view().GetRegion().Clear();
+    EXPECT_EQ(pageDownFrom(0), 1) << "it is back";
+
+    view().SetPageView(true);
+    view().GoToPage(0);
+    ASSERT_GT(view().GetCurrentPage()->GetSystems().size(), 1u);
+    EXPECT_EQ(pageDownFrom(0), 0) << "it goes on further down";
+    EXPECT_GT(bar.value(), 0);
+    view().GoToPage(1);
+    view().TurnPage(-1, CBVView::Bottom);
+    EXPECT_EQ(bar.value(), bar.maximum());
+}
+
 TEST_F(StaffCommands, ARegionIsDrawnUpOrDownButForwardOnly)
 {
     OpenBand();
