@@ -78,6 +78,22 @@ TEST_F(SpanTools, AMarkBeginsAtAClefInsideAMeasure)
     FAIL() << "no clef";
 }
 
+// Song files keep no more of an end than its beat.
+TEST_F(SpanTools, AMarkDrawnBackFromAGraceNoteEndsWhereTheSavedSongShowsIt)
+{
+    Play({ "60@0-1800 62@1800-1920 64@1920-3840" });
+    view().Edit("Grace Note", [&](CUndoManager* undo) {
+        CreateGraceNoteGroup(*view().GetSong()->GetTracks()[1], undo, NE::CLocation(0, 1800),
+                             NE::CLocation(1), false, NE::CEngraveGraceNoteGroup::AutomaticStem,
+                             true);
+    });
+    const QPoint below(0, 60);
+    Take("PedalMarks");
+    Drag(Where(*Chords()[1]) + below, Where(*Chords()[0]) + below);
+    ASSERT_EQ(Spans().size(), 1u);
+    EXPECT_EQ(Spans()[0]->GetSpan()->GetEndLocation().slice.offset, 0);
+}
+
 // Grace notes are played before the barline behind which they stand.
 TEST_F(SpanTools, AGraceNoteGetsItsAccentWithTheSlur)
 {

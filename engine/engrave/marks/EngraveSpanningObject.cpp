@@ -84,7 +84,8 @@ void CEngraveSpanningObject::SetStart(CUndoManager* undo, CTrack& track, const C
 
 void CEngraveSpanningObject::SetEnd(CUndoManager* undo, const CLocation& location)
 {
-    const CLocation end = std::max(location, GetStartLocation());
+    CLocation end = std::max(location, GetStartLocation());
+    end.slice.offset = 0; // song files do not keep it
     if (end == m_end)
         return;
     InvalidateSpan(undo);
