@@ -75,7 +75,7 @@ public:
     void Activate() override;
     void Deactivate() override;
     void OnSelectionChanged() override;
-    bool OnClickSelected(NE::CNotation& object) override;
+    bool OnClickSelected(NE::CNotation& object, QPoint inWindow) override;
     bool GreysMusic() const override { return true; }
     bool MovesOnSelectClick() const override { return true; }
 
@@ -392,11 +392,11 @@ void CPageTextTool::OnSelectionChanged()
 }
 
 // To type over the field would part the sheet's title from the song's.
-bool CPageTextTool::OnClickSelected(NE::CNotation& object)
+bool CPageTextTool::OnClickSelected(NE::CNotation& object, QPoint inWindow)
 {
     const auto* text = As<NE::CPageText>(&object);
     if (!text || text->GetPageText()->GetText() != SongTitle)
-        return CTextTool::OnClickSelected(object);
+        return CTextTool::OnClickSelected(object, inWindow);
     GetView()->SendCommand("SongTitle");
     return true;
 }

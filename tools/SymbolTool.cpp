@@ -30,7 +30,7 @@ public:
     }
 
     bool Add(const CPlace& place) override;
-    bool OnClickSelected(NE::CNotation& object) override;
+    bool OnClickSelected(NE::CNotation& object, QPoint inWindow) override;
     void EditSelection() override;
 
 protected:
@@ -101,7 +101,7 @@ void CSymbolTool::Change(const std::string& edit, const std::vector<NE::CSymbol*
     });
 }
 
-bool CSymbolTool::OnClickSelected(NE::CNotation& object)
+bool CSymbolTool::OnClickSelected(NE::CNotation& object, QPoint inWindow)
 {
     auto* symbol = As<NE::CSymbol>(&object);
     if (symbol)

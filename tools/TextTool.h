@@ -64,7 +64,7 @@ public:
     }
 
     bool Add(const CPlace& place) override;
-    bool OnClickSelected(NE::CNotation& object) override;
+    bool OnClickSelected(NE::CNotation& object, QPoint inWindow) override;
     bool OnKeyDown(const CKeyMessage& message) override;
     void Deactivate() override { FinishTyping(); }
 

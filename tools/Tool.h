@@ -91,7 +91,7 @@ public:
     // Whether it adds anything at all. Add mode never begins with a tool that does not.
     virtual bool CanAdd() const { return true; }
     // A click on a text that is selected already, and a double click. False: it only selects.
-    virtual bool OnClickSelected(NE::CNotation& object) { return false; }
+    virtual bool OnClickSelected(NE::CNotation& object, QPoint inWindow) { return false; }
     // Whether the press that selects an object may pull it on at once, where others draw a rubber band.
     virtual bool MovesOnSelectClick() const { return false; }
     // The user has selected something else, and this is now the current tool.

@@ -137,7 +137,7 @@ void CBVView::mouseReleaseEvent(QMouseEvent* event)
     if (event->button() == Qt::LeftButton && m_drag.IsActive())
         return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
-        if (!m_isTextNew && !CurrentTool().OnClickSelected(*text))
+        if (!m_isTextNew && !CurrentTool().OnClickSelected(*text, event->pos()))
             SelectAt(ToPage(ToPixel(*event)));
         return;
     }
@@ -172,7 +172,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
         return;
     // The first click selects a text also from close by.
     NE::CNotation* selected = m_score->GetSelection().GetFirst();
-    if (!NE::CMIText::HasText(*selected) || !CurrentTool().OnClickSelected(*selected))
+    if (!NE::CMIText::HasText(*selected) || !CurrentTool().OnClickSelected(*selected, event->pos()))
         CurrentTool().EditSelection();
 }
 

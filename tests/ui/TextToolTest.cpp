@@ -359,6 +359,18 @@ TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
     Write("All the best");
     Press(Qt::Key_Return);
     EXPECT_EQ(Texts<NE::CLyric>(), "Hap-\r\nAll|py\r\nthe|birth-\r\nbest|day");
+
+    // A click on a verse leads to that verse.
+    for (int verse : { 0, 1 }) {
+        Press(Qt::Key_Escape);
+        const NE::CLyric& first = *Shown<NE::CLyric>()[0];
+        const QPoint word = Where(first) + QPoint(0, (2 * verse - 1) * 5);
+        ClickAt(word);
+        ClickAt(word);
+        ASSERT_TRUE(editor());
+        EXPECT_EQ(editor()->GetCaretLine(), verse);
+        Press(Qt::Key_Escape);
+    }
 }
 
 TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
