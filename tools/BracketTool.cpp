@@ -47,8 +47,6 @@ public:
                 return;
             for (NE::CBracket* bracket : GetSelection().Collect<NE::CBracket>())
                 bracket->GetEngraveBracket()->SetKind(undo, kind);
-            // They are not equally wide.
-            GetView()->GetScore()->GetConductor()->MarkAllMeasuresForRelayout(undo);
         });
     }
     int GetState(int kind) const

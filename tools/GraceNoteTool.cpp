@@ -474,6 +474,13 @@ void EditGroups(CNotesTool& tool, const char* name,
     });
 }
 
+// `next`: whether the next ones will be so.
+int GetStateOfGroups(CNotesTool& tool, bool next, const std::function<bool(const Group*)>& is)
+{
+    const auto groups = GetGroups(tool);
+    return groups.empty() ? next : CheckStateOf(groups, is);
+}
+
 template <int Flags>
 void SetValue(CNotesTool& tool)
 {
@@ -485,11 +492,8 @@ void SetValue(CNotesTool& tool)
 template <int Flags>
 int HasValue(CNotesTool& tool)
 {
-    const auto groups = GetGroups(tool);
-    return groups.empty() ? GetTool(tool).flags == Flags
-                          : CheckStateOf(groups, [](const Group* group) {
-                                return group->GetFlagCount() == Flags;
-                            });
+    return GetStateOfGroups(tool, GetTool(tool).flags == Flags,
+                            [](const Group* group) { return group->GetFlagCount() == Flags; });
 }
 
 template <bool On>
@@ -503,10 +507,8 @@ void SetSlash(CNotesTool& tool)
 template <bool On>
 int HasSlash(CNotesTool& tool)
 {
-    const auto groups = GetGroups(tool);
-    return groups.empty()
-               ? GetTool(tool).slash == On
-               : CheckStateOf(groups, [](const Group* group) { return group->HasSlash() == On; });
+    return GetStateOfGroups(tool, GetTool(tool).slash == On,
+                            [](const Group* group) { return group->HasSlash() == On; });
 }
 
 template <int Direction>
@@ -520,11 +522,9 @@ void SetStem(CNotesTool& tool)
 template <int Direction>
 int HasStem(CNotesTool& tool)
 {
-    const auto groups = GetGroups(tool);
-    return groups.empty() ? GetTool(tool).stem == Direction
-                          : CheckStateOf(groups, [](const Group* group) {
-                                return group->GetStemDirection() == Direction;
-                            });
+    return GetStateOfGroups(tool, GetTool(tool).stem == Direction, [](const Group* group) {
+        return group->GetStemDirection() == Direction;
+    });
 }
 
 // -- Commands ---------------------------------------------------------------------------------

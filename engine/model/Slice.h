@@ -25,7 +25,6 @@ public:
     // their displacement is the offset plus 5000. See GetDisplacement.
     static constexpr std::int32_t LowestPlainOffset = -3080;
     static constexpr std::int32_t OffsetBias = 5000;
-    static constexpr std::int32_t FirstWithoutDisplacement = -5000;
     static constexpr std::int32_t MidMeasureClefOffset = -10001;
 
     std::int32_t numerator = 0;
