@@ -189,8 +189,9 @@ static void TranscribeChordNames(CBVView& view)
     CSongForm form(song, "Transcribe Chord Names");
     form.Staves("Staves with the harmonies", range.tracks, pitched);
     form.Measures("Measures", range.firstMeasure, range.lastMeasure);
-    form.DropDown("A chord lasts at least", length,
-                  { "as long as a beat", "an eighth note", "a quarter note", "a half note" });
+    form.DropDown("Length of the chords", length,
+                  { "as the harmony changes", "at least an eighth note", "at least a quarter note",
+                    "at least a half note" });
     auto* styles = new CChordStyleChooser(file);
     form.Widget("", styles);
     if (!form.Ask())

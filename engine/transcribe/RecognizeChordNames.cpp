@@ -8,6 +8,7 @@
 #include "engine/model/TrackAttacks.h"
 #include "engine/notation/ChordStyle.h"
 #include "engine/notation/Score.h"
+#include "engine/transcribe/FindHarmonies.h"
 
 #include <algorithm>
 #include <array>
@@ -25,18 +26,10 @@ namespace {
 constexpr const char* Placeholder = "[ __ ]"; // where no chord was found
 
 // ---- What each chord expects --------------------------------------------------------------------
-// A chord is a number: (quality * kinds + kind) * 12 + root. Its notes count more or less for it by
-// what they are in the chord and by where they lie: in the bass, on top, or between. A note of the
-// chord that does not sound counts against it.
+// The notes of a chord count more or less for it by what they are in the chord and by where they lie: in
+// the bass, on top, or between. A note of the chord that does not sound counts against it.
 
-constexpr int Roots = 12;
-constexpr int ChordCount = ChordSymbol::Qualities * ChordSymbol::Kinds * Roots;
-constexpr int NoChord = -1;
 constexpr int NotDecided = -2;
-
-int QualityOf(int chord) { return chord / Roots / ChordSymbol::Kinds; }
-int KindOf(int chord) { return chord / Roots % ChordSymbol::Kinds; }
-int RootOf(int chord) { return chord % Roots; }
 
 enum Role { Bass, Top, Inner, Absent, Roles };
 using Intervals = std::array<int, 12>; // from the root
@@ -118,7 +111,7 @@ const Template& GetTemplate(int chord)
                 all.push_back(MakeTemplate(quality, static_cast<ChordSymbol::Kind>(kind)));
         return all;
     }();
-    return templates[static_cast<std::size_t>(chord / Roots)];
+    return templates[static_cast<std::size_t>(chord / ChordRoots)];
 }
 
 int ThirdOf(int chord) { return (RootOf(chord) + QualityRows[QualityOf(chord)].third) % 12; }
@@ -134,10 +127,8 @@ bool Contains(int chord, int pitchClass)
 
 // ---- What sounds --------------------------------------------------------------------------------
 
-struct Attack
+struct Attack : HeardNote
 {
-    int start, end; // ticks
-    int pitch;
     int unit; // the metric unit that begins there: the longer, the stronger
 };
 
@@ -206,13 +197,16 @@ int ScoreOf(int chord, const Sound& sound, bool penalty)
 }
 
 // ---- The recognizer -----------------------------------------------------------------------------
-// Goes through the music beat by beat, keeps the names by their ticks, and writes them at the end.
+// Keeps the names by their ticks, and writes them at the end. For chords of a given length it goes
+// through the music from one to the next.
 class CChordRecognizer
 {
 public:
     CChordRecognizer(CScore& score, const CChordStyle& style, const ChordRecognition& range);
 
     void FindChords();
+    void FindChordsOfAnyLength();
+    bool BeginsWithUpbeat() const;
     void MergeNeighbours();
     void WriteNames();
 
@@ -288,7 +282,8 @@ CChordRecognizer::CChordRecognizer(CScore& score, const CChordStyle& style,
             const CLocation where = attack->GetLocation();
             const int tick = m_conductor.LocationToTicks(where);
             m_attacks.push_back(
-                { tick, m_conductor.LocationToTicks(attack->GetNotatedEnd()), attack->GetPitch(),
+                { { tick, m_conductor.LocationToTicks(attack->GetNotatedEnd()),
+                    attack->GetPitch() },
                   m_conductor.GetMeter(where.measure).GetMetricUnitAt(where.slice.ToUnits()) });
         }
     }
@@ -384,7 +379,7 @@ CChordRecognizer::Match CChordRecognizer::MatchTemplates(const Sound& sound,
     return match;
 }
 
-// ---- First pass: a chord for each beat ----------------------------------------------------------
+// ---- First pass: a chord for each span ----------------------------------------------------------
 
 int CChordRecognizer::GetTempo(int measure)
 {
@@ -429,13 +424,10 @@ void CChordRecognizer::FindChords()
     for (int measure = m_first; measure <= m_last; ++measure) {
         const int start = m_conductor.LocationToTicks(CLocation(measure));
         const int end = m_conductor.LocationToTicks(CLocation(measure + 1));
-        const int length = m_spanLength > 0                                 ? m_spanLength
-                           : m_conductor.GetMeter(measure).denominator == 8 ? 240
-                                                                            : 480;
         const int tempo = GetTempo(measure);
         m_key = GetKey(measure).GetTonicPitchClass();
-        for (int from = start; from < end; from += length) {
-            const int to = std::min(from + length, end);
+        for (int from = start; from < end; from += m_spanLength) {
+            const int to = std::min(from + m_spanLength, end);
             m_spans.push_back(from);
             const std::optional<Change> change = FindChangePoint(from, to, tempo);
             DecideChord(from, change ? change->tick : to, start);
@@ -628,6 +620,39 @@ void CChordRecognizer::MergeNeighbours()
     }
 }
 
+// ---- Of any length ------------------------------------------------------------------------------
+
+// One or two notes before the first barline, which have no chord yet.
+bool CChordRecognizer::BeginsWithUpbeat() const
+{
+    const int barline = m_conductor.LocationToTicks(CLocation(1));
+    if (m_first > 0 || m_last == 0 || m_attacks.empty() ||
+        (m_attacks.front().start == 0 &&
+         m_conductor.LocationToTicks(CLocation(2)) - barline <= barline))
+        return false;
+    std::bitset<12> heard;
+    for (const Attack& attack : GetSounding(0, barline))
+        heard.set(static_cast<std::size_t>(attack.pitch % 12));
+    return heard.count() < 3;
+}
+
+void CChordRecognizer::FindChordsOfAnyLength()
+{
+    std::vector<HeardMeasure> measures;
+    for (int measure = m_first + BeginsWithUpbeat(); measure <= m_last; ++measure) {
+        const int length = m_conductor.GetMeter(measure).denominator >= 8 ? 240 : 480;
+        const int start = m_conductor.LocationToTicks(CLocation(measure));
+        const int end = m_conductor.LocationToTicks(CLocation(measure + 1));
+        std::vector<int> beats;
+        for (int tick = start; tick < end; tick += length)
+            beats.push_back(tick);
+        beats.push_back(end);
+        measures.push_back({ std::move(beats), 60.0 / std::max(1, GetTempo(measure)),
+                             GetKey(measure).GetTonicPitchClass() });
+    }
+    m_names = FindHarmonies({ m_attacks.begin(), m_attacks.end() }, measures, m_candidates);
+}
+
 // ---- The names ----------------------------------------------------------------------------------
 
 std::string CChordRecognizer::GetName(int chord, int measure) const
@@ -695,8 +720,12 @@ void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRec
         return;
     score.DropLayout();
     CChordRecognizer recognizer(score, style, range);
-    recognizer.FindChords();
-    recognizer.MergeNeighbours();
+    if (range.spanLength > 0) {
+        recognizer.FindChords();
+        recognizer.MergeNeighbours();
+    } else {
+        recognizer.FindChordsOfAnyLength();
+    }
     recognizer.WriteNames();
     score.GetSelection().Clear();
 }

@@ -17,7 +17,7 @@ struct ChordRecognition
     int firstMeasure = 0;
     int lastMeasure = -1;             // -1: the song's last
     std::vector<CTrack*> tracks = {}; // that have the harmonies; none: all that the score shows
-    int spanLength = 0;               // ticks after which a chord may change; 0: a beat
+    int spanLength = 0; // ticks after which a chord may change; 0: wherever the harmony does
 };
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
 

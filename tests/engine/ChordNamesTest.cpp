@@ -21,6 +21,21 @@ std::string Names(const Music& music)
     return text;
 }
 
+// With the barlines before the last name.
+std::string NamesInMeasures(const Music& music)
+{
+    std::string text;
+    int measure = 0;
+    const CConductor& conductor = *music.song.GetConductor();
+    for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
+        if (const auto* name = slice->FindMark<CEngraveChordName>()) {
+            for (; measure < slice->GetLocation().measure; ++measure)
+                text += text.empty() ? "|" : " |";
+            text += (text.empty() ? "" : " ") + name->GetText();
+        }
+    return text;
+}
+
 std::string Recognized(const char* notes, const CChordStyle& style = {}, int fifths = 0)
 {
     Music music(notes, CommonTime, fifths);
@@ -75,6 +90,37 @@ TEST(ChordNames, AreRecognized)
     };
     for (auto& c : cases)
         EXPECT_EQ(Recognized(c.notes, {}, c.fifths), c.names) << c.notes;
+}
+
+// The notes of a broken chord, its melody and rests are one harmony. The second voice accompanies.
+TEST(ChordNames, StandWhereTheHarmonyChanges)
+{
+    const struct
+    {
+        const char* notes;
+        const char* names;
+        CMeterDef meter = CommonTime;
+        int fifths = 0;
+    } cases[] = {
+        { "2.r 4g' | 4c' 8e' 8d' 4e' 4c' | 2a 4f 4g | 4c' 8e' 8d' 4e' 4f' | 4e' 2.d' // "
+          "1r | 8c, 8g, 8c 8g, 8c, 8g, 8e 8g, | 8d, 8a, 8d 8a, 8d, 8a, 8f 8a, | "
+          "8c, 8g, 8c 8g, 8c, 8g, 8e 8g, | 8g,, 8d, 8g, 8d, 8g,, 8d, 8b, 8d,",
+          "| C | Dm | C | G" },
+        { "2c' 4e' 4g' | 4.b 16c' 16d' 2c' // 8c 8g 8e 8g 8c 8g 8e 8g | 8d 8g 8f 8g 8c 8g 8e 8g",
+          "C | G7 C" },
+        { "4r 4c+e 4c+e | 4r 4c+e 4c+e | 4r 4d+g# 4d+g# | 4r 4c+e 4c+e // "
+          "2.a,, | 2.a,, | 2.e,, | 2.a,,",
+          "Am | | E7 | Am", CMeterDef(3, 4) },
+        { "8.e+c#' 16d' 8e+c#' 4e' 8e' | 8.e+b 16c#' 8e+b 4e+d' 8e+d' // "
+          "8.a, 16b, 8a, 4c# 8c# | 8.g#, 16a, 8g#, 4b, 8b, ",
+          "A | E7", CMeterDef(6, 8), 3 },
+    };
+    for (auto& c : cases) {
+        Music music(c.notes, c.meter, c.fifths);
+        music.Engrave();
+        RecognizeChordNames(music.score, {}, {});
+        EXPECT_EQ(NamesInMeasures(music), c.names) << c.notes;
+    }
 }
 
 TEST(ChordNames, AreOfTheStyleThatTheUserChooses)
