@@ -32,6 +32,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <numeric>
 #include <random>
 #include <set>
@@ -506,6 +507,8 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 // on the song with all marks or on files:
 //
 //     RANDOM_COMMANDS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." ui_tests --gtest_filter=*InAnyOrder*
+//
+// A failure names its few steps; RANDOM_STEPS="..." does these alone.
 class RandomCommands : public EveryCommand
 {
 protected:
@@ -674,6 +677,10 @@ protected:
                                    std::filesystem::copy_options::overwrite_existing);
         std::vector<unsigned> steps(count);
         std::iota(steps.begin(), steps.end(), seed * 10000);
+        if (const char* wanted = std::getenv("RANDOM_STEPS")) {
+            std::istringstream numbers(wanted);
+            steps.assign(std::istream_iterator<unsigned>(numbers), {});
+        }
         std::string wrong = Run(file, steps);
         if (wrong.empty())
             return;
@@ -692,6 +699,10 @@ protected:
                 told = trying;
             }
         trying = "seed " + std::to_string(seed) + ", " + told;
+        trying += "\nRANDOM_STEPS=\"";
+        for (const unsigned step : steps)
+            trying += std::to_string(step) + ' ';
+        trying.back() = '"';
         Fail(wrong);
         std::ifstream settings(Path("settings.ini"));
         std::cout << settings.rdbuf() << std::flush;
