@@ -353,10 +353,11 @@ void CLayoutRun::FillSystem(CSystem& system)
                     system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());
     if (CStaff* top = system.GetFirstVisibleStaff())
         BuildEndings(*top);
-    for (const auto& staff : system.GetStaves())
-        for (int n = measure; staff->IsShown() && n <= system.GetLastMeasureNumber(); ++n)
-            if (CMeasure* staffMeasure = staff->GetRow().FindMeasure(n))
-                staffMeasure->LayOutNotes(dc);
+    for (const auto layOut : { &CMeasure::LayOutBeams, &CMeasure::LayOutTies })
+        for (const auto& staff : system.GetStaves())
+            for (int n = measure; staff->IsShown() && n <= system.GetLastMeasureNumber(); ++n)
+                if (CMeasure* staffMeasure = staff->GetRow().FindMeasure(n))
+                    (staffMeasure->*layOut)(dc);
     ShowSpans(system, m_page->GetPreviousSystemOf(system, true));
     StackSystem(system, dc, m_request.staffDistance);
     if (part.HasFixedSystemSpacing())

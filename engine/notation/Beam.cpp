@@ -474,19 +474,21 @@ void CMeasure::ForgetShapes()
         for (CBeamNode* node : CChain(beam->GetFirstNode()))
             node->stemEnd = CBeamNode::NotComputed;
     for (CTie* tie : m_ties)
-        if (!tie->IsContinuation())
-            tie->ForgetShape();
+        tie->ForgetShape();
 }
 
-void CMeasure::LayOutNotes(CNotateDC& dc)
+void CMeasure::LayOutBeams(CNotateDC& dc)
 {
     ForgetShapes();
     for (CBeam* beam : m_beams)
         beam->ComputeSlope(dc);
+}
+
+void CMeasure::LayOutTies(CNotateDC& dc)
+{
     CTie::Room room;
     for (CTie* tie : m_ties)
-        if (!tie->IsContinuation())
-            tie->Layout(dc, room);
+        tie->Layout(dc, room);
     for (CTuplet* tuplet : m_tuplets)
         tuplet->Layout(dc);
 }

@@ -70,9 +70,10 @@ public:
     void RemoveCell(CCell& cell);
 
     // Gives beams, stems, ties and tuplets their shape. Layout calls it when the slices have their
-    // final x, before it stacks staves.
-    void LayOutNotes(CNotateDC& dc);
-    void ForgetShapes(); // what LayOutNotes did
+    // final x, before it stacks staves. Ties need the stems of the next measure too: all beams first.
+    void LayOutBeams(CNotateDC& dc);
+    void LayOutTies(CNotateDC& dc); // and tuplets
+    void ForgetShapes();
 
     // ---- The rest -------------------------------------------------------------------------------
     CChildList<CBeam>& GetBeams() { return m_beams; }

@@ -108,9 +108,8 @@ int ClearOfStaffLines(int y, int side, int staffBottom)
 
 std::optional<CTie::Ends> CTie::GetEnds() const
 {
-    const CTie& main = m_main ? *m_main : *this;
     const CChordCell &from = m_from->GetChord().GetCell(), &to = m_to->GetChord().GetCell();
-    const int left = from.GetXInMeasure() + main.startX, right = to.GetXInMeasure() + main.endX;
+    const int left = from.GetXInMeasure() + startX, right = to.GetXInMeasure() + endX;
     const CVerticalMeasure &first = from.GetVerticalMeasure(), &second = to.GetVerticalMeasure();
     if (!IsSplitAcrossSystems()) {
         if (m_main)
@@ -127,19 +126,26 @@ std::optional<CTie::Ends> CTie::GetEnds() const
 void CTie::ForgetShape()
 {
     startX = endX = yOffset = 0;
-    SetCurvature(IsBelow() ? 1 : -1);
+    curvature = IsBelow() ? 1 : -1;
 }
 
 // The ends of a tie stand over the middle of the heads, or under it; where a stem or another note
-// is in the way, between the heads.
+// is in the way, between the heads. Each of two pieces knows its own end alone: the other system is laid
+// out by itself.
 void CTie::Layout(CNotateDC& dc, Room& room)
 {
-    const int side = IsBelow() ? 1 : -1, head = m_from->step * StepHeight;
+    const bool split = IsSplitAcrossSystems();
+    if (m_main && !split)
+        return; // the other piece is all of it
+    const bool begins = !m_main, ends = m_main || !split;
+    const int side = IsBelow() ? 1 : -1, head = GetStep() * StepHeight;
     const CChordCell &from = m_from->GetChord().GetCell(), &to = m_to->GetChord().GetCell();
     if (room.from != &from || room.to != &to) {
         room = { &from, &to, {}, {} };
-        AccumulateRightSide(from, dc, &room.right);
-        AccumulateLeftSide(to, dc, &room.left);
+        if (begins)
+            AccumulateRightSide(from, dc, &room.right);
+        if (ends)
+            AccumulateLeftSide(to, dc, &room.left);
     }
     const auto widthAt = [&](const CBlockRegion& outline, int near, int far) {
         const int a = head + side * near, b = head + side * far;
@@ -151,20 +157,20 @@ void CTie::Layout(CNotateDC& dc, Room& room)
     int tip = OutsideHead;
     startX = static_cast<std::int16_t>(fromX + Gap);
     endX = static_cast<std::int16_t>(toX - Gap);
-    if (widthAt(room.right, tip + Gap, tip + Band) > startX ||
-        widthAt(room.left, tip + Gap, tip + Band) > -endX) {
+    if ((begins && widthAt(room.right, tip + Gap, tip + Band) > startX) ||
+        (ends && widthAt(room.left, tip + Gap, tip + Band) > -endX)) {
         tip = Between;
         startX = static_cast<std::int16_t>(widthAt(room.right, 0, tip + Band / 2) + Gap);
         endX = static_cast<std::int16_t>(-widthAt(room.left, 0, tip + Band / 2) - Gap);
     }
 
-    const std::optional<Ends> ends = GetEnds();
-    const int length = IsSplitAcrossSystems() ? LengthIntoSystem : ends->right - ends->left;
+    const std::optional<Ends> reach = GetEnds();
+    const int length = split ? LengthIntoSystem : reach->right - reach->left;
     const int height = std::clamp(length / 8 + 8, 14, 56);
     const int staffBottom = (m_from->GetMeasure()->GetRow().GetLineCount() - 1) * 2 * StepHeight;
     const int summit = ClearOfStaffLines(head + side * (tip + height), side, staffBottom);
     yOffset = static_cast<std::int16_t>(side * tip - StepHeight);
-    SetCurvature(summit - head - side * tip);
+    curvature = static_cast<std::int16_t>(summit - head - side * tip);
 }
 
 // Under another clef the second piece stands elsewhere.
@@ -174,10 +180,9 @@ CRect CTie::GetRect(CNotateDC& dc, bool) const { return MeasureDrawing(*this, dc
 
 void CTie::Draw(CNotateDC& dc)
 {
-    const CTie& main = m_main ? *m_main : *this;
     if (const std::optional<Ends> ends = GetEnds())
-        dc.DrawTie(ends->left, ends->right, GetStep(), curvature, main.yOffset,
-                   CNoteHead::GetDrawState(dc, main));
+        dc.DrawTie(ends->left, ends->right, GetStep(), curvature, yOffset,
+                   CNoteHead::GetDrawState(dc, m_main ? *m_main : *this));
 }
 
 // The rectangle has two empty corners: the arc is in its outer fifths at the ends' height, and

@@ -26,12 +26,13 @@ public:
     CTie* GetContinuation() const { return m_continuation; }
     CTie* GetMain() { return m_main ? m_main : this; }
 
-    // ---- Its shape, the same for both pieces ----------------------------------------------------
+    // ---- The shape of the piece -----------------------------------------------------------------
     std::int16_t startX = 0, endX = 0; // from the slices of the heads
-    std::int16_t yOffset = 0;          // from the baseline of the first head
+    std::int16_t yOffset = 0;          // from the baseline of its first head
     std::int16_t curvature = 0;        // height of the arc; positive: below the notes
 
-    // Engraving chooses the side, by the sign; layout gives the shape, once measures have their x.
+    // Engraving chooses the side of both pieces, by the sign; layout gives each the shape, once measures
+    // have their x.
     void SetCurvature(int curvature);
     bool IsBelow() const { return curvature > 0; }
     // The chords at both ends, with what of them stands in the way. It is measured again when it is of
