@@ -317,6 +317,18 @@ TEST(Slurs, FollowTheirHandles)
     EXPECT_LT(slur.GetAllValues().start, slur.GetAllValues().end);
 }
 
+TEST(Slurs, HaveRoomWhenTheyAreBowed)
+{
+    Printed page;
+    CSlur* slur = page.Find<CSlur>([](CSlur& each) { return each.IsAbove(); });
+    ASSERT_TRUE(slur);
+    const CNotationPtr bowed(*slur);
+    const int before = slur->GetStartStaff()->topExtent;
+    slur->Bow(nullptr, 1000);
+    page.LayOut();
+    EXPECT_GT(static_cast<CSlur*>(bowed.GetNotation())->GetStartStaff()->topExtent, before + 500);
+}
+
 TEST(Slurs, GoToTheStaffThatAnEndIsDraggedTo)
 {
     for (const int handle : { 0, 3 }) {

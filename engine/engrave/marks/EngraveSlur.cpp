@@ -17,8 +17,11 @@ CEngraveSlur::CEngraveSlur(CUndoManager* undo, CTrackMeasure* measure, const CSl
 
 void CEngraveSlur::SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point)
 {
-    RecordChange(undo);
-    (atStart ? m_startControl : m_endControl) = point;
+    ControlPoint& control = atStart ? m_startControl : m_endControl;
+    if (point == control)
+        return;
+    InvalidateSpan(undo);
+    control = point;
 }
 
 CEngraveSlur::Heights CEngraveSlur::GetHeights(Reference start, Reference end) const

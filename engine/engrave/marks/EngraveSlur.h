@@ -20,6 +20,8 @@ public:
     {
         std::int16_t offset = 0; // from the end point, to the right
         std::int16_t height = 0;
+
+        bool operator==(const ControlPoint&) const = default;
     };
     ControlPoint GetEndpointAnchor(bool atStart) const
     {

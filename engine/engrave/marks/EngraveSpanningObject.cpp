@@ -139,6 +139,8 @@ void CEngraveSpanningObject::InvalidateSpan(CUndoManager* undo)
 // All measures from start to end, on each staff from that of the start to that of the end.
 void CEngraveSpanningObject::MarkSpanForEngraving(CUndoManager* undo)
 {
+    if (!m_parent)
+        return;
     const CTrackMeasure* first = GetStartTrackMeasure();
     const CTrack* startTrack = first->GetTrack();
     const CSong* song = first->GetSong();
