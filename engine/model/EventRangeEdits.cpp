@@ -508,7 +508,7 @@ bool IsPedalChange(const CEvent& event)
 
 }
 
-void CEventStream::MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources)
+EventCopyMap CEventStream::MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources)
 {
     struct Head // the next event of a source
     {
@@ -522,7 +522,7 @@ void CEventStream::MergeFrom(CUndoManager* undo, const std::vector<CEventStream*
     }
 
     CMergedPedals pedals(sources.size());
-    EventCopyMap offCopies;
+    EventCopyMap noteCopies, offCopies;
     std::unordered_map<CEventNoteOn*, const CEventNoteOn*> sourceOf;
     while (!heads.empty()) {
         const auto [event, source] = heads.begin()->second;
@@ -539,11 +539,13 @@ void CEventStream::MergeFrom(CUndoManager* undo, const std::vector<CEventStream*
         const auto* on = As<CEventNoteOn>(event);
         if (!same || same->m_tick != event->m_tick) {
             CEvent* copy = event->CopyTo(undo, this, 0);
-            if (on)
+            if (on) {
                 sourceOf[static_cast<CEventNoteOn*>(copy)] = on;
-            else if (event->IsNoteOff())
+                noteCopies[on] = copy;
+            } else if (event->IsNoteOff())
                 offCopies[event] = copy;
         } else if (on) { // of two equal notes the longer one counts
+            noteCopies[on] = same;
             const CEventNoteOn*& kept = sourceOf[static_cast<CEventNoteOn*>(same)];
             if (on->GetDurationOrZero() > kept->GetDurationOrZero())
                 kept = on;
@@ -556,6 +558,7 @@ void CEventStream::MergeFrom(CUndoManager* undo, const std::vector<CEventStream*
             copy->LinkNoteOff(static_cast<CEventNoteOff*>(off->second));
     }
     DeleteUnpairedNotes(undo);
+    return noteCopies;
 }
 
 namespace {

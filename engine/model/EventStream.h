@@ -117,8 +117,8 @@ public:
     void FilterImportedEvents(CUndoManager* undo, const EventImportFilter* filter, bool wholeStream,
                               int firstTick, int lastTick);
     // Copies the events of all sources into this empty stream, leaving out duplicates; pedals stay down
-    // until no source holds them.
-    void MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources);
+    // until no source holds them. Tells which notes became which.
+    EventCopyMap MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources);
     // Notes end before the next one of their pitch begins. For after a merge.
     void PartOverlappingNotes(CUndoManager* undo);
     // Notes that end where they start, or before, get a length of 15 ticks.

@@ -133,19 +133,48 @@ static std::map<int, std::string> CollectLyrics(const std::vector<CTrack*>& trac
     return lyrics;
 }
 
+static std::unordered_set<const CEvent*> FindNotesOfLowerStaff(const EventCopyMap& copies,
+                                                               const CEventStream& first,
+                                                               const CEventStream& second)
+{
+    const auto getPitch = [](const CEventStream& stream) {
+        std::int64_t sum = 0, count = 0;
+        for (const auto* on = stream.GetFirstOf<CEventNoteOn>(); on;
+             on = on->GetNextOf<CEventNoteOn>(), ++count)
+            sum += on->GetPitch();
+        return sum / std::max<std::int64_t>(count, 1);
+    };
+    const CEventStream& lower = getPitch(first) < getPitch(second) ? first : second;
+    std::unordered_set<const CEvent*> notes;
+    for (const auto& [event, copy] : copies)
+        if (event->GetStream() == &lower)
+            notes.insert(copy);
+    for (const auto& [event, copy] : copies)
+        if (event->GetStream() != &lower) // what both play
+            notes.erase(copy);
+    return notes;
+}
+
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks)
 {
     std::vector<CEventStream*> streams;
     for (CTrack* track : tracks)
         streams.push_back(track->GetEventStream());
-    merged.GetEventStream()->MergeFrom(undo, streams);
+    const EventCopyMap copies = merged.GetEventStream()->MergeFrom(undo, streams);
+    KnownNotes known;
+    if (tracks.size() == 2)
+        known.lowerStaff = FindNotesOfLowerStaff(copies, *streams.front(), *streams.back());
     merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))
         new CEventLyric(undo, merged.GetEventStream(), tick, text);
-    TranscribeTrack(undo, options, merged);
+    TranscribeTrack(undo, options, merged, {}, known);
 
+    const auto getClef = [](const CTrack* track) { return track->GetMeasureStart(0).clef; };
+    if (std::any_of(tracks.begin(), tracks.end(),
+                    [&](const CTrack* track) { return getClef(track) != getClef(tracks.front()); }))
+        TranscribeClefs(undo, merged, false);
     if (!tracks.empty())
         merged.CopyKeySignaturesFrom(undo, *tracks.front());
     merged.MarkAllMeasuresForEngraving(undo);

@@ -192,7 +192,7 @@ bool IsHornPart(const CTrack& track, const std::vector<Stretch>& stretches)
 
 }
 
-void TranscribeClefs(CUndoManager* undo, CTrack& track)
+void TranscribeClefs(CUndoManager* undo, CTrack& track, bool forOneInstrument)
 {
     const int count = track.GetMeasureCount();
     if (count == 0)
@@ -203,7 +203,7 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track)
         track.SetClefForMeasures(undo, 0, count - 1, oneLine ? ClefPercussion : ClefBass);
         return;
     }
-    if (const ClefCode clef = GetInstrumentClef(track)) {
+    if (const ClefCode clef = forOneInstrument ? GetInstrumentClef(track) : ClefNone) {
         track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }

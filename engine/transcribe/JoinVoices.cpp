@@ -1,6 +1,7 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/EventNote.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/notation/DrumPlaces.h"
@@ -22,8 +23,9 @@ constexpr int Quarter = 480, Eighth = 240;
 class CVoiceJoiner
 {
 public:
-    CVoiceJoiner(CUndoManager* undo, CTrackMeasure& measure)
-        : m_undo(undo), m_measure(measure), m_graceNotes(measure),
+    CVoiceJoiner(CUndoManager* undo, CTrackMeasure& measure,
+                 const std::unordered_set<const CEvent*>& lowerStaff)
+        : m_lowerStaff(lowerStaff), m_undo(undo), m_measure(measure), m_graceNotes(measure),
           m_beat(std::max(measure.GetMeter().GetGroupLengthOrQuarter(), 1))
     {
     }
@@ -37,6 +39,7 @@ private:
         int start, end;
         int length; // as far as it is written with one head
         int voice;
+        bool isOfLowerStaff;
         bool attack;
         bool continues; // an earlier piece in the measure has the same end
     };
@@ -45,6 +48,7 @@ private:
     void CollectNotes(int start, int end);
     bool MoveTogether(std::size_t time) const;
     bool IsOneVoice(std::size_t from, std::size_t to) const;
+    bool AreVoicesStaves() const;
     CSlice GetStartOfTuplets(CSlice position) const;
     bool IsInTuplet(int position) const
     {
@@ -63,6 +67,7 @@ private:
                                            true);
     }
 
+    const std::unordered_set<const CEvent*>& m_lowerStaff;
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
     const CGraceNoteGroups m_graceNotes;
@@ -87,6 +92,7 @@ void CVoiceJoiner::CollectNotes(int start, int end)
                                  inside ? until.slice.ToUnits() : m_measure.GetLength().ToUnits(),
                                  note->GetPieceLength(),
                                  note->GetVoice(),
+                                 m_lowerStaff.contains(note->GetEventNoteOn()),
                                  note->IsAttack(),
                                  previous && previous->GetTrackMeasure() == &m_measure };
             if (extent.end <= start || extent.start >= end)
@@ -125,6 +131,14 @@ bool CVoiceJoiner::IsOneVoice(std::size_t from, std::size_t to) const
     return !sounds(1) || !sounds(2);
 }
 
+// Then each keeps its stems, also where both play the same rhythm for a while.
+bool CVoiceJoiner::AreVoicesStaves() const
+{
+    return !m_lowerStaff.empty() &&
+           std::all_of(m_notes.begin(), m_notes.end(),
+                       [](const Extent& note) { return note.isOfLowerStaff == (note.voice == 2); });
+}
+
 // Where the voices can change: a tuplet is of one kind from its start to its end.
 CSlice CVoiceJoiner::GetStartOfTuplets(CSlice position) const
 {
@@ -159,10 +173,11 @@ bool CVoiceJoiner::PartsBeam(int position) const
 
 void CVoiceJoiner::JoinWhereOneIsSilent(std::size_t first, std::size_t last)
 {
+    const int shortest = AreVoicesStaves() ? Eighth : Quarter;
     const auto getLength = [&](std::size_t from, std::size_t to) {
         return m_times[to] - m_times[from];
     };
-    for (std::size_t from = first + 1, to; from < last; from = std::max(to, from + 1)) {
+    for (std::size_t from = first, to; from < last; from = std::max(to, from + 1)) {
         for (to = from; to < last && MoveTogether(to) && IsOneVoice(from, to + 1);)
             ++to;
         std::size_t start = from, end = to;
@@ -176,7 +191,7 @@ void CVoiceJoiner::JoinWhereOneIsSilent(std::size_t first, std::size_t last)
             start = from;
             end = to;
         }
-        if (getLength(start, end) >= Quarter)
+        if (getLength(start, end) >= shortest)
             Join(start, end);
     }
 }
@@ -186,6 +201,8 @@ void CVoiceJoiner::JoinIn(const CSlice& start, const CSlice& end)
     CollectNotes(start.ToUnits(), end.ToUnits());
     std::size_t first = 0;
     std::size_t last = m_times.size() - 1;
+    if (AreVoicesStaves())
+        return JoinWhereOneIsSilent(first, last);
     while (first < last && MoveTogether(first))
         ++first;
     while (last > first && MoveTogether(last - 1))
@@ -227,10 +244,11 @@ void CVoiceJoiner::Run()
 
 }
 
-void JoinVoices(CUndoManager* undo, CTrackMeasure& measure)
+void JoinVoices(CUndoManager* undo, CTrackMeasure& measure,
+                const std::unordered_set<const CEvent*>& lowerStaff)
 {
     if (!HasDrumPlaces(*measure.GetTrack())) // hands and feet stay apart
-        CVoiceJoiner(undo, measure).Run();
+        CVoiceJoiner(undo, measure, lowerStaff).Run();
 }
 
 }

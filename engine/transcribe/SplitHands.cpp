@@ -330,7 +330,7 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
                     ofOtherHand.insert(copy);
             if (hand == rightHand)
                 CopyLyrics(undo, track, *hand);
-            if (!TranscribeTrack(undo, options, *hand, abort, ofOtherHand))
+            if (!TranscribeTrack(undo, options, *hand, abort, { .dropped = ofOtherHand }))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");
             hand->CopyKeySignaturesFrom(undo, track);
             hand->MarkAllMeasuresForEngraving(undo);

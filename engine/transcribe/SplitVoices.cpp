@@ -3,6 +3,7 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/EventNote.h"
 #include "engine/model/MusicDefinitions.h"
 #include "engine/model/TrackMeasure.h"
 #include "engine/model/TrackMeasureSlice.h"
@@ -230,8 +231,9 @@ void CVoiceAssignment::Run()
 class CVoiceSplitter
 {
 public:
-    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure)
-        : m_undo(undo), m_measure(measure), m_graceNotes(measure)
+    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure,
+                   const std::unordered_set<const CEvent*>& lowerStaff)
+        : m_undo(undo), m_measure(measure), m_lowerStaff(lowerStaff), m_graceNotes(measure)
     {
     }
 
@@ -250,12 +252,15 @@ private:
     }
     void CollectSlices();
     std::vector<Sounding> CollectNotes() const;
+    bool TakeVoicesFromStaves(std::vector<Sounding>& notes) const;
+    void ChooseVoices(std::vector<Sounding>& notes) const;
     void DissolveIdleTuplets(const std::vector<Sounding>& notes);
     void PlaceGraceNotes(const std::vector<Sounding>& notes);
     std::vector<Range> FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const;
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
+    const std::unordered_set<const CEvent*>& m_lowerStaff;
     const CGraceNoteGroups m_graceNotes;       // they follow their main notes
     std::vector<CTrackMeasureSlice*> m_slices; // those with notes
 };
@@ -352,18 +357,59 @@ CVoiceSplitter::FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const
     return ranges;
 }
 
+// One after the other, as in most measures.
+static bool AreChords(const std::vector<Sounding>& notes)
+{
+    for (std::size_t i = 1; i < notes.size(); ++i)
+        if (notes[i].start < notes[i - 1].end && !notes[i].IsTogetherWith(notes[i - 1]))
+            return false;
+    return true;
+}
+
+// Unless a staff has several voices itself.
+bool CVoiceSplitter::TakeVoicesFromStaves(std::vector<Sounding>& notes) const
+{
+    constexpr int Apart = 3; // semitones between chords whose heads do not touch
+    if (m_lowerStaff.empty())
+        return false;
+    std::vector<Sounding> upper, lower;
+    for (Sounding& note : notes) {
+        const bool isLower = m_lowerStaff.contains(note.first->GetEventNoteOn());
+        note.voice = isLower ? Lower : Upper;
+        (isLower ? lower : upper).push_back(note);
+    }
+    if (!AreChords(upper) || !AreChords(lower))
+        return false;
+    // Notes that begin together are no chord when only one staff goes on, unless they lie too close.
+    bool oneGoesOn = false, meet = false, touch = false;
+    for (const Sounding& note : notes) {
+        const std::vector<Sounding>& others = note.voice == Lower ? upper : lower;
+        bool isAlone = true;
+        for (const Sounding& other : others)
+            if (other.start == note.start) {
+                isAlone = false;
+                touch |= (note.voice == Lower ? other.pitch - note.pitch
+                                              : note.pitch - other.pitch) < Apart;
+            }
+        oneGoesOn |= isAlone;
+        meet |= !isAlone;
+    }
+    if (AreChords(notes) && (!meet || !oneGoesOn || touch))
+        for (Sounding& note : notes)
+            note.voice = Single;
+    return true;
+}
+
+void CVoiceSplitter::ChooseVoices(std::vector<Sounding>& notes) const
+{
+    if (!TakeVoicesFromStaves(notes) && !AreChords(notes))
+        CVoiceAssignment(notes).Run();
+}
+
 void CVoiceSplitter::Run()
 {
     CollectSlices();
     std::vector<Sounding> notes = CollectNotes();
-    // Most measures are chords, one after the other.
-    int sounding = 0;
-    bool single = true;
-    for (std::size_t i = 0; i < notes.size(); ++i) {
-        single = single &&
-                 (notes[i].start >= sounding || (i > 0 && notes[i].IsTogetherWith(notes[i - 1])));
-        sounding = std::max(sounding, notes[i].end);
-    }
     std::vector<Range> ranges;
     if (HasDrumPlaces(*m_measure.GetTrack())) {
         bool hasFeet = false;
@@ -373,8 +419,8 @@ void CVoiceSplitter::Run()
         }
         if (hasFeet)
             ranges.push_back({ CSlice(), m_measure.GetLength() });
-    } else if (!single) {
-        CVoiceAssignment(notes).Run();
+    } else {
+        ChooseVoices(notes);
         ranges = FindRangesOfTwoVoices(notes);
     }
     const auto setVoices = [&](const Range& range, bool split) {
@@ -426,9 +472,10 @@ void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
 }
 }
 
-void SplitVoices(CUndoManager* undo, CTrackMeasure& measure)
+void SplitVoices(CUndoManager* undo, CTrackMeasure& measure,
+                 const std::unordered_set<const CEvent*>& lowerStaff)
 {
-    CVoiceSplitter(undo, measure).Run();
+    CVoiceSplitter(undo, measure, lowerStaff).Run();
 }
 
 }

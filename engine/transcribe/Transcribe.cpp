@@ -183,12 +183,13 @@ void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const
             note->DeleteNote(undo);
 }
 
-void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure)
+void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure,
+                 const KnownNotes& known)
 {
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
         slice->ContinueSoundingNotes(undo);
     if (options.splitVoices)
-        SplitVoices(undo, measure);
+        SplitVoices(undo, measure, known.lowerStaff);
     measure.RefreshZoneBoundarySlices(undo, false, CSlice(), measure.GetLength());
     measure.PruneVoiceEngravesInRange(undo, CSlice(), measure.GetLength());
     measure.EnsureZones(undo);
@@ -217,17 +218,17 @@ void GiveWordsToSingers(CSong& song)
 }
 
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
-                     const AbortQuery& abort, const std::unordered_set<const CEvent*>& dropped)
+                     const AbortQuery& abort, const KnownNotes& known)
 {
     auto [exact, ornaments] = WriteRhythm(undo, options, track);
-    if (!dropped.empty())
-        DropNotes(undo, track, dropped, ornaments);
+    if (!known.dropped.empty())
+        DropNotes(undo, track, known.dropped, ornaments);
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track);
     if (abort && abort())
         return false;
-    ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m); });
+    ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m, known); });
     if (abort && abort())
         return false;
     ConvertLyricEventsToLyrics(track, undo);
@@ -244,7 +245,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     if (options.splitVoices && exact)
         ForEachMeasure(track, [&](CTrackMeasure& m) { FillBeatsBesideOtherVoice(undo, m); });
     if (options.splitVoices)
-        ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m); });
+        ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m, known.lowerStaff); });
     CreatePlayedOrnaments(undo, track, ornaments);
     CreatePlayedTremolos(undo, track, options);
     return !(abort && abort());

@@ -25,18 +25,22 @@ constexpr int TranscriptionAborted = 10777;
 bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options,
                     const ProgressQuery& abort = {});
 
-// One track, without keys. False when it was ended. The notes to drop only tell the rhythm of the others:
-// they are deleted once it is known.
+struct KnownNotes
+{
+    std::unordered_set<const CEvent*> dropped = {}; // once they have told the rhythm of the others
+    std::unordered_set<const CEvent*> lowerStaff = {}; // a voice of their own, where one is needed
+};
+// One track, without keys. False when it was ended.
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
-                     const AbortQuery& abort = {},
-                     const std::unordered_set<const CEvent*>& dropped = {});
+                     const AbortQuery& abort = {}, const KnownNotes& known = {});
 
 // Writes what was played between two places anew. Throws when it was ended.
 void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
                        const CLocation& from, const CLocation& to, const AbortQuery& abort = {});
 
 // ---- Steps that others use by themselves --------------------------------------------------------
-void TranscribeClefs(CUndoManager* undo, CTrack& track);
+// Several players that read different clefs get those that suit the notes.
+void TranscribeClefs(CUndoManager* undo, CTrack& track, bool forOneInstrument = true);
 // One key for the whole song, or for one track.
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);
