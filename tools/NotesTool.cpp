@@ -1,5 +1,6 @@
 #include "tools/NotesTool.h"
 
+#include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
@@ -73,11 +74,13 @@ void CNotesTool::DeleteSelection()
         const auto* head = handle.Get<NE::CNoteHead>();
         return head && head->GetChord().kind == NE::CChord::TrailingGrace;
     });
-    const bool done = Edit("Delete Note", [&](CUndoManager*) {
+    const bool done = Edit("Delete Note", [&](CUndoManager* undo) {
+        const NE::CTwoVoices before(GetNotes());
         for (const NE::CNotationPtr& handle : handles) {
             if (NE::CNotation* object = handle.GetNotation())
                 object->DeleteModelObject();
         }
+        before.JoinWhereOneIsLeft(undo);
     });
     if (done)
         Select({});

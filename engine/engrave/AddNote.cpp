@@ -80,12 +80,13 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
     range.start = std::min(range.start, note.start);
     range.end = std::max(range.end, end);
     if (note.tupletKind) {
-        // What sounds across the tuplet is not cut at its end.
-        if (note.voice != 0 && range.end > end)
+        // What sounds across the tuplet is not cut at its ends.
+        if (note.voice != 0 && (range.end > end || range.start < note.start))
             SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
         CMeterDef::Span span =
-            GetTupletSpanForNote(measure->GetMeter(), note.start.slice.ToUnits(), note.duration,
-                                 note.tupletKind, note.tupletSpan);
+            note.tuplet ? *note.tuplet
+                        : GetTupletSpanForNote(measure->GetMeter(), note.start.slice.ToUnits(),
+                                               note.duration, note.tupletKind, note.tupletSpan);
         if (span.end <= span.start)
             ThrowNotationWarning(14117, "Cannot create new tuplet.");
         span = MakeVoiceForTuplet(undo, *measure, note, span);
@@ -301,7 +302,7 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
         *note.releaseTick += options.releaseChange;
     }
     if (note.tupletKind && options.track)
-        note.tupletSpan = zone->GetEnd().ToUnits() - zone->GetStart().ToUnits();
+        note.tuplet = { zone->GetStart().ToUnits(), zone->GetEnd().ToUnits() };
     const HeadChoices head(*this);
     const bool asPerformed = m_asPerformed && options.release != Release::Follow;
     const std::vector<CScore*> shownIn = GetScoresShowing(*this);

@@ -201,6 +201,77 @@ void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, cons
     });
 }
 
+// -- Voices that fall silent ----------------------------------------------------------------------
+
+static bool HasNotes(const CTrackMeasure& measure, const CSlice& start, const CSlice& end,
+                     int voice)
+{
+    for (const auto* slice = measure.FindFirstSliceAtOrAfter(start);
+         slice && slice->GetPosition() < end; slice = slice->GetNext())
+        if (slice->HasNoteInVoice(voice, false))
+            return true;
+    return false;
+}
+
+CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
+{
+    for (const CEngraveNote* note : notes)
+        for (const CEngraveNote* piece = note->GetFirstPieceOfEvent(); piece;
+             piece = piece->GetNextPiece()) {
+            CTrackMeasure* measure = piece->GetTrackMeasure();
+            const auto [start, end] = measure->GetVoiceSplitAt(piece->GetSlice()->GetPosition());
+            const Stretch stretch{ measure, start, end };
+            if (HasNotes(*measure, start, end, 1) && HasNotes(*measure, start, end, Lower) &&
+                !std::count(m_stretches.begin(), m_stretches.end(), stretch))
+                m_stretches.push_back(stretch);
+        }
+}
+
+void CTwoVoices::JoinWhereOneIsLeft(CUndoManager* undo) const
+{
+    for (const auto& [measure, start, end] : m_stretches)
+        if (HasNotes(*measure, start, end, 1) != HasNotes(*measure, start, end, Lower))
+            measure->CombineVoicesInRange(undo, start, end, true);
+}
+
+// -- Triplets that go elsewhere -------------------------------------------------------------------
+namespace {
+
+struct CTuplet
+{
+    int kind;
+    CSlice start, end;
+};
+
+std::optional<CTuplet> GetTuplet(const CEngraveNote& note)
+{
+    const CTrackMeasureZone* zone = note.GetZone();
+    if (!zone || !zone->IsTuplet())
+        return {};
+    return CTuplet{ zone->GetTupletKind(), zone->GetStart(), zone->GetEnd() };
+}
+
+// Can the notes that the voice has there be notes of the triplet as well?
+bool CanTake(const CTrackMeasure& measure, int voice, const CTuplet& tuplet)
+{
+    const CTrackMeasureZone* zone = measure.FindZone(voice, tuplet.start);
+    if (zone && zone->IsTuplet())
+        return zone->GetTupletKind() == tuplet.kind;
+    const int start = tuplet.start.ToUnits(), member = (tuplet.end.ToUnits() - start) / tuplet.kind;
+    const auto fits = [&](const CLocation& place) {
+        return place >= measure.GetLocation(tuplet.end) ||
+               (place.slice.ToUnits() - start) % member == 0;
+    };
+    for (const auto* slice = measure.FindFirstSliceAtOrAfter(tuplet.start);
+         slice && slice->GetPosition() < tuplet.end; slice = slice->GetNext())
+        for (const auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->GetVoice() == voice &&
+                !(fits(slice->GetLocation()) && fits(note->GetNotatedEnd())))
+                return false;
+    return true;
+}
+}
+
 // -- Staves ---------------------------------------------------------------------------------------
 namespace {
 
@@ -210,7 +281,7 @@ void EndWherePlayed(CUndoManager* undo, CEngraveNote& note, const CLocation& at,
 {
     constexpr int Legato = 60; // ticks of overlap that nobody writes
     if (note.GetFirstPieceOfEvent()->GetLocation() < at && at < note.GetNotatedEnd() &&
-        note.GetReleaseTick() <= attackTick + Legato)
+        at.slice.IsOn128thNoteGrid() && note.GetReleaseTick() <= attackTick + Legato)
         note.SetNotatedEnd(undo, at, false);
 }
 
@@ -235,13 +306,58 @@ bool RunsAgainst(const CTrack& track, const CEngraveNote& note)
     });
 }
 
-int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
+// A triplet shares its voice only with one like it.
+bool RunsAgainst(const CTrack& track, int measure, const CTuplet& tuplet)
+{
+    const CTrackMeasure* there = track.FindTrackMeasure(measure);
+    const CTrackMeasureZone* zone = there ? there->FindZone(AnyVoice, tuplet.start) : nullptr;
+    const bool alike = zone && zone->GetTupletKind() == tuplet.kind &&
+                       zone->GetStart() == tuplet.start && zone->GetEnd() == tuplet.end;
+    return !alike && !CollectNotesInRange(track, CLocation(measure, tuplet.start),
+                                          CLocation(measure, tuplet.end))
+                          .empty();
+}
+
+bool CanTake(const CTrack& track, int voice, const CEngraveNote& note)
 {
     const CTrackMeasure* measure = track.FindTrackMeasure(note.GetLocation().measure);
-    const bool split = measure && measure->IsVoiceSplitAt(note.GetLocation().slice);
-    if (split || RunsAgainst(track, note))
-        return upwards ? Lower : 1;
-    return 0;
+    if (!measure)
+        return true;
+    if (const auto tuplet = GetTuplet(note))
+        return CanTake(*measure, voice, *tuplet);
+    const CTrackMeasureZone* zone = measure->FindZone(voice, note.GetLocation().slice);
+    return !zone || !zone->IsTuplet();
+}
+
+int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
+{
+    const CLocation start = note.GetLocation();
+    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
+    const bool split = measure && measure->IsVoiceSplitAt(start.slice);
+    const auto tuplet = GetTuplet(note);
+    if (!split && !RunsAgainst(track, note) && CanTake(track, 0, note) &&
+        !(tuplet && RunsAgainst(track, start.measure, *tuplet)))
+        return 0;
+    const int voice = upwards ? Lower : 1, other = upwards ? 1 : Lower;
+    return CanTake(track, voice, note) || !CanTake(track, other, note) ? voice : other;
+}
+
+CEngraveNote& WriteOnStaff(CUndoManager* undo, CEngraveNote& note, CTrack& track, int voice)
+{
+    constexpr int SameNote = 10700, SameNoteSounds = 10050, OtherTuplet = 14112;
+    constexpr char OtherRhythm[] = "Both voices of the other staff have notes there that do not go "
+                                   "together with a triplet.";
+    if (GetTuplet(note) && !CanTake(track, voice, note))
+        Refuse(OtherRhythm);
+    const CEngraveNote::NewStart how{ .moveArticulation = true, .track = &track, .voice = voice };
+    if (CEngraveNote* written = note.ReplaceAtNewStart(undo, note.GetLocation(), how, false))
+        return *written;
+    switch (GetLastWarning().number) {
+    case SameNote:
+    case SameNoteSounds: Refuse("The other staff has the same note there already.");
+    case OtherTuplet: Refuse(OtherRhythm);
+    default: ThrowNotationException();
+    }
 }
 }
 
@@ -252,23 +368,28 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         if (IsGraceNote(*note))
             Refuse("Cannot move a grace note to another track.");
     }
+    const CTwoVoices before(notes);
     for (CEngraveNote* note : notes) {
-        if (!FindOrnamentOf(*note))
+        if (!FindOrnamentOf(*note) && !GetTuplet(*note))
             MakeRoom(undo, track, *note);
     }
-    // Notes that begin together go into one voice.
-    std::map<CLocation, int> voices;
+    // Notes that begin together go into one voice, and so do those of a triplet.
+    const auto beginsWith = [](const CEngraveNote& note) {
+        const auto tuplet = GetTuplet(note);
+        return tuplet ? CLocation(note.GetLocation().measure, tuplet->start) : note.GetLocation();
+    };
+    std::map<CLocation, int> voices, voiceOfGroup;
     for (const CEngraveNote* note : notes) {
-        int& voice = voices[note->GetLocation()];
+        int& voice = voiceOfGroup[beginsWith(*note)];
         voice = std::max(voice, ChooseVoice(track, *note, upwards));
     }
+    for (const CEngraveNote* note : notes)
+        voices[note->GetLocation()] = voiceOfGroup[beginsWith(*note)];
     ChangePlainNotes(undo, notes, NoteOrder::FromFirst, [&](CEngraveNote& note) -> CEngraveNote& {
         const auto voice = voices.find(note.GetLocation());
-        return Rewrite(undo, note, note.GetLocation(),
-                       { .moveArticulation = true,
-                         .track = &track,
-                         .voice = voice == voices.end() ? 0 : voice->second });
+        return WriteOnStaff(undo, note, track, voice == voices.end() ? 0 : voice->second);
     });
+    before.JoinWhereOneIsLeft(undo);
 }
 
 // -- Voices ---------------------------------------------------------------------------------------
@@ -279,6 +400,29 @@ struct CStretch
     CLocation start, end;
     int lowest = 127, highest = 0;
 };
+
+bool CanBeOneVoice(const CTrack& track, const CStretch& stretch)
+{
+    const auto notes = CollectNotesInRange(track, stretch.start, stretch.end);
+    return std::all_of(notes.begin(), notes.end(), [](const CEngraveNote* note) {
+        const auto tuplet = GetTuplet(*note);
+        const int other = note->GetVoice() == Lower ? 1 : Lower;
+        return !tuplet || !note->GetVoice() || CanTake(*note->GetTrackMeasure(), other, *tuplet);
+    });
+}
+
+using CTuplets = std::vector<std::pair<CTrackMeasure*, CTuplet>>;
+
+// Notes of a triplet stay such in another voice, which gets a triplet there as well.
+void GiveTuplets(CUndoManager* undo, const CTuplets& tuplets, int voice)
+{
+    for (const auto& [measure, tuplet] : tuplets) {
+        const CTrackMeasureZone* zone = measure->FindZone(voice, tuplet.start);
+        if (zone && !zone->IsTuplet())
+            measure->SetZoneTuplet(undo, voice, tuplet.kind, tuplet.start, tuplet.end, false,
+                                   false);
+    }
+}
 }
 
 void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int voice)
@@ -299,20 +443,34 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
         stretch.lowest = std::min(stretch.lowest, note->GetPitch());
         stretch.highest = std::max(stretch.highest, note->GetPitch());
     }
+    const CTwoVoices before(notes);
+    CTuplets tuplets;
+    for (const CEngraveNote* note : notes)
+        if (const auto tuplet = GetTuplet(*note)) {
+            if (voice && !CanTake(*note->GetTrackMeasure(), voice, *tuplet))
+                Refuse("The notes that this voice has there do not fit the triplet. Move them to "
+                       "the other voice first.");
+            tuplets.emplace_back(note->GetTrackMeasure(), *tuplet);
+        }
     for (const auto& [track, stretch] : stretches) {
+        if (!voice && !CanBeOneVoice(*track, stretch))
+            Refuse("One voice has a triplet there and the other has not: they cannot be written as "
+                   "one.");
         int split = voice == Lower ? stretch.highest : stretch.lowest;
         // Ornaments are never in the lower voice.
         int lowest = 127, highest = 0;
         if (voice && GetOrnamentPitchRange(*track, stretch.start, stretch.end, lowest, highest))
             split = std::min(split, voice == Lower ? lowest - 1 : lowest);
-        SetVoiceOfRange(*track, undo, stretch.start, stretch.end, split, voice, false);
+        SetVoiceOfRange(*track, undo, stretch.start, stretch.end, split, voice, true);
         track->MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
     }
     if (voice) {
+        GiveTuplets(undo, tuplets, voice);
         for (CEngraveNote* note : notes) {
             note->SetVoiceInZone(undo, voice);
             note->GetSlice()->MoveArticulationsToNotes(undo);
         }
+        before.JoinWhereOneIsLeft(undo);
     }
 }
 }

@@ -12,6 +12,7 @@ class CUndoManager;
 namespace NE {
 class CEngraveNote;
 class CTrack;
+class CTrackMeasure;
 
 // Notes are written anew when they move, so each step is given the note as it is then, without its
 // ornament, and returns it as it has become.
@@ -44,6 +45,23 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& note
 // 0 single, 1 upper, 2 lower. From the first to the last note of each staff the music is written in as
 // many voices.
 void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int voice);
+// Where two voices sound until an edit takes one of them away, the other is written as the only one: rests
+// alone say nothing.
+class CTwoVoices
+{
+public:
+    explicit CTwoVoices(const std::vector<CEngraveNote*>& notes); // before they go
+    void JoinWhereOneIsLeft(CUndoManager* undo) const;
+
+private:
+    struct Stretch
+    {
+        CTrackMeasure* measure;
+        CSlice start, end;
+        friend bool operator==(const Stretch&, const Stretch&) = default;
+    };
+    std::vector<Stretch> m_stretches;
+};
 // All are written at the start, in the voice of the first, and end with the last of them.
 void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, const CLocation& start);
 }

@@ -255,6 +255,20 @@ bool CTrackMeasure::IsVoiceSplitAt(const CSlice& position) const
     return split;
 }
 
+std::pair<CSlice, CSlice> CTrackMeasure::GetVoiceSplitAt(const CSlice& position) const
+{
+    const CTrackMeasureZone* first = nullptr;
+    for (const CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position;
+         zone = zone->GetNext()) {
+        if (zone->GetVoiceKind() == CTrackMeasureZone::BothVoices)
+            first = nullptr;
+        else if (!first)
+            first = zone;
+    }
+    return first ? std::pair(first->GetStart(), first->GetSplitEnd())
+                 : std::pair(position, position);
+}
+
 CTrackMeasureZone* CTrackMeasure::ChooseVoiceZoneForPitch(int pitch, const CSlice& position,
                                                           bool forward) const
 {

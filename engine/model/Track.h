@@ -277,8 +277,9 @@ public:
         int velocity = 64;
         int releaseVelocity = 64;
         int voice = 0;
-        int tupletKind = 0; // 0, 3 or 5
-        int tupletSpan = 0; // units; 0: what suits the note
+        int tupletKind = 0;                         // 0, 3 or 5
+        int tupletSpan = 0;                         // units; 0: what suits the note
+        std::optional<CMeterDef::Span> tuplet = {}; // where it begins and ends, when that is known
         // When they are played; without them, as written.
         std::optional<int> attackTick = {};
         std::optional<int> releaseTick = {};

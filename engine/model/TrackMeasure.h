@@ -155,6 +155,8 @@ public:
     CTrackMeasureZone* FindZone(int voiceKind, const CSlice& position) const; // kind 3: any
     CZonesAt FindZonesAt(const CSlice& position) const;
     bool IsVoiceSplitAt(const CSlice& position) const;
+    // From where the voices split to where they come together; empty where they do not.
+    std::pair<CSlice, CSlice> GetVoiceSplitAt(const CSlice& position) const;
     CTrackMeasureZone* ChooseVoiceZoneForPitch(int pitch, const CSlice& position,
                                                bool forward) const;
     void RemoveRedundantZones(CUndoManager* undo);

@@ -112,6 +112,27 @@ TEST(NoteEdits, LeaveNeighboursWhole)
     }
 }
 
+TEST(NoteEdits, TripletAndOtherValuesStayInTheirVoices)
+{
+    const char* const refusals[] = {
+        "One voice has a triplet there and the other has not: they cannot be written as one.",
+        "",
+        "The notes that this voice has there do not fit the triplet. Move them to the other voice "
+        "first.",
+    };
+    for (int voice : { 0, 1, 2 }) {
+        MusicText music;
+        music.Measure().SplitVoicesInRange(nullptr, NE::CSlice(0), NE::CSlice(1920));
+        music.Measure().SetZoneTuplet(nullptr, 1, 3, NE::CSlice(0), NE::CSlice(480), false, false);
+        music.Write("72@0+160/1 74@160+160/1 76@320+160/1 60@0+240/2 62@240+240/2");
+        const auto refusal = EditSong(music.song, "Test", [&](CUndoManager* undo) {
+            SetVoiceOfNotes(undo, Find(music, { { 74, 160 } }), voice);
+        });
+        EXPECT_EQ(refusal.value_or(""), refusals[voice]);
+        EXPECT_EQ(music.Zones(), "0/1x3 0/2 480/1");
+    }
+}
+
 TEST(NoteEdits, KeepSpellingAndOrnament)
 {
     MusicText music("61@480+480");

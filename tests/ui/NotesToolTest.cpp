@@ -173,6 +173,47 @@ TEST_F(NotesTool, TupletMovesOverNoteThatSoundsOn)
     EXPECT_EQ(MusicReader(&Hand(1)).Zones(), "0x3 480"); // no tuplet of rests
 }
 
+// A triplet, or one note of it, is written as such wherever it goes; a voice without notes leaves no rests.
+TEST_F(NotesTool, TripletsChangeVoiceAndStaff)
+{
+    const char* const left = "48@0+960 50@960+960";
+    const struct
+    {
+        std::vector<int> selected;
+        const char *keys, *right, *left;
+    } cases[] = {
+        { { 72, 74, 76 },
+          "lv",
+          "72@0+160/2 60@0+1920/2 74@160+160/2 76@320+160/2 77@480+1440/1",
+          left },
+        { { 74 }, "lv", "72@0+160/1 60@0+1920/2 74@160+160/2 76@320+160/1 77@480+1440/1", left },
+        { { 72, 74, 76, 77 }, "lv", "72@0+160 60@0+1920 74@160+160 76@320+160 77@480+1440", left },
+        { { 72, 74, 76 },
+          "Shift+Down",
+          "60@0+1920/2 77@480+1440/1",
+          "72@0+160/1 48@0+960/2 74@160+160/1 76@320+160/1 50@960+960" },
+        { { 74 },
+          "Shift+Down",
+          "72@0+160/1 60@0+1920/2 76@320+160/1 77@480+1440/1",
+          "48@0+960/2 74@160+160/1 50@960+960" },
+        { { 72, 74, 76, 77 },
+          "Shift+Down",
+          "60@0+1920",
+          "72@0+160/1 48@0+960/2 74@160+160/1 76@320+160/1 77@480+1440/1 50@960+960/2" },
+        { { 60 }, "Del", "72@0+160 74@160+160 76@320+160 77@480+1440", left },
+    };
+    Play({ "72@0-160 74@160-320 76@320-480 77@480-1920 60@0-1920", "48@0-960 50@960-1920" });
+    const std::string before = Notes();
+    for (const auto& c : cases) {
+        Select(c.selected);
+        Do(c.keys);
+        EXPECT_EQ(Notes(1), c.right) << c.keys << Status();
+        EXPECT_EQ(Notes(2), c.left) << c.keys;
+        view().SendCommand("Undo");
+        EXPECT_EQ(Notes(1) + Notes(2), before + left) << c.keys;
+    }
+}
+
 // However its notes were written, three of them become three equal ones.
 TEST_F(NotesTool, TripletIsMadeOfUnequalNotes)
 {
