@@ -3,7 +3,11 @@
 #include "engine/layout/FillSystem.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
+#include "engine/layout/VerticalSlice.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/Measure.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/Tie.h"
 
 #include <algorithm>
 #include <limits>
@@ -37,6 +41,29 @@ struct Line
     }
 };
 
+bool BeginsWithTie(const CSystem& system, const CVerticalMeasure& column)
+{
+    const CVerticalSlice* downbeat = column.FindSlice(SliceZero);
+    if (!downbeat)
+        return false;
+    const auto& objects = downbeat->GetObjects();
+    return std::any_of(objects.begin(), objects.end(), [&](const CVerticalObject* object) {
+        const auto* cell = As<CChordCell>(object);
+        return cell && system.GetStaff(cell->GetMeasure()->GetRow().GetIndex())->IsShown() &&
+               cell->HasTieFromOtherSystem();
+    });
+}
+
+// What the measure shows only because a line begins with it.
+int GetWidthOfSigns(const CSystem& system, const CVerticalMeasure& column)
+{
+    int width = BeginsWithTie(system, column) ? CTie::LengthIntoSystem : 0;
+    for (const CSlice& position : { SliceSystemStart, SliceClef, SliceKeySignature })
+        if (const CVerticalSlice* slice = column.FindSlice(position))
+            width += slice->width;
+    return width;
+}
+
 Line Measure(const CSystem& system)
 {
     Line line{ &system, {} };
@@ -45,10 +72,9 @@ Line Measure(const CSystem& system)
         const CVerticalMeasure& column = *system.GetVerticalMeasure(n);
         const int last = column.multiRest ? column.multiRest.Last() : n;
         const CVerticalMeasure& drawn = *system.GetVerticalMeasure(last);
-        const int inside = drawn.widthInSystem >= 0 ? drawn.widthInSystem : drawn.naturalWidth;
-        if (line.units.empty())
-            line.signs = std::max(0, drawn.naturalWidth - inside) / room;
-        line.units.push_back({ n, last, inside / room });
+        const int signs = line.units.empty() ? GetWidthOfSigns(system, drawn) : 0;
+        line.signs += signs / room;
+        line.units.push_back({ n, last, (drawn.naturalWidth - signs) / room });
         n = last;
     }
     return line;
@@ -101,7 +127,9 @@ CLinePlan Share(const std::vector<Line>& lines, std::size_t from, int count)
                     break;
                 if (width > Tightest || best[k - 1][j] == Never)
                     continue;
-                const double cost = best[k - 1][j] + (width - wanted) * (width - wanted);
+                // Where they can't be alike, the last one is rather too full than short.
+                const double off = width - wanted, weight = i == size && off < 0 ? 2 : 1;
+                const double cost = best[k - 1][j] + weight * off * off;
                 if (cost < best[k][i]) {
                     best[k][i] = cost;
                     start[k][i] = j;

@@ -91,6 +91,20 @@ CRect CChordCell::GetHeads(CNotateDC& dc) const
     return heads;
 }
 
+static bool IsTiedFromOtherSystem(const CNoteHead& head)
+{
+    const CTie* tie = head.GetIncomingTie();
+    return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
+}
+
+bool CChordCell::HasTieFromOtherSystem() const
+{
+    bool found = false;
+    ForEachNoteHead(*this,
+                    [&](const CNoteHead& head) { found = found || IsTiedFromOtherSystem(head); });
+    return found;
+}
+
 // Heads never stand over or under those of another time, however far apart they are: they are compared
 // once more at a height where nothing else stands.
 static constexpr int HeightOfHeads = 9000;
@@ -122,10 +136,7 @@ CChordCell::Sides CChordCell::GetSides(CNotateDC& dc) const
     constexpr int Gap = 20; // white that stays before what follows
     constexpr int ShortestTie = 80;
     Sides sides = CCell::GetSides(dc);
-    AddTieRoom(sides.left, CTie::LengthIntoSystem, [](const CNoteHead& head) {
-        const CTie* tie = head.GetIncomingTie();
-        return tie && tie->IsContinuation() && tie->IsSplitAcrossSystems();
-    });
+    AddTieRoom(sides.left, CTie::LengthIntoSystem, IsTiedFromOtherSystem);
     AddTieRoom(sides.right, ShortestTie - Gap,
                [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
     const CRect heads = GetHeads(dc);

@@ -21,6 +21,7 @@ public:
     // From the top of the upper voice.
     std::vector<CNoteHead*> GetNoteHeads(bool skipTied = false) const;
     CNoteHead* FindNoteHeadAtStep(int step) const;
+    bool HasTieFromOtherSystem() const;
     bool HasNoteInVoices(bool skipTied, bool single, bool upper, bool lower) const;
 
     struct Extent

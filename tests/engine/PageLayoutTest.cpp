@@ -350,6 +350,23 @@ TEST(PageLayout, TheLastLinesShareTheMusic)
     }
 }
 
+// Also when a window, where the user's breaks don't count, has shown the music in other lines.
+TEST(PageLayout, TheLastLinesShareTheMusicAgainInTheSameWay)
+{
+    Pages pages(22);
+    pages.track->SetKeySignatureForAllMeasures(nullptr, CKeyDef::FromFifths(-7), true, true);
+    for (int i = 0; i < 22; i += 3)
+        pages.track->ClearRange(nullptr, { EventSelection::All }, CLocation(i), CLocation(i + 1));
+    pages.song.GetConductor()->GetConductorMeasure(16)->SetLayoutMark(
+        nullptr, pages.song.GetCurrentStaffArrangement(), CConductorMeasureLayoutItem::SystemBreak,
+        true);
+    pages.LayOut();
+    const std::string before = pages.Breaks();
+    pages.LayOut({ .windowWidth = 9000, .windowHeight = 9000, .neededMeasure = 1000 });
+    pages.LayOut();
+    EXPECT_EQ(pages.Breaks(), before);
+}
+
 TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
 {
     Pages pages(4, 3);
