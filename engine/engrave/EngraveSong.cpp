@@ -353,7 +353,11 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
     try {
         const int shownBefore = score.GetLastMeasureNumber();
         const bool moved = score.SetMeasureRange(first, last);
-        CEngraveRun run(score, dc, request, moved ? first : shownBefore + 1);
+        // Where the score ended or ends now, there are no grace notes of the next measure.
+        const int firstNew = moved                 ? first
+                             : shownBefore == last ? last + 1
+                                                   : std::min(shownBefore, last);
+        CEngraveRun run(score, dc, request, firstNew);
         const std::vector<const CTrack*> before = TracksOf(score);
         const CTrack* const formerFirst = FindFirstStaff(score);
         const std::vector<CTrack*> added = score.SyncRows(*song.GetCurrentStaffArrangement());

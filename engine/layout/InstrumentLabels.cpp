@@ -88,29 +88,27 @@ CStaffLabel GetStaffLabel(const CStaff& staff, bool full)
     return { NameOf(*staff.GetTrack(), full), &staff };
 }
 
-int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc,
-                  bool full)
+CLabelWidths MeasureLabels(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc)
 {
     CDrawModeGuard guard(dc);
     dc.SelectTextFont(score.GetFontManager()->GetRoleGlobalFontIndex(*score.GetStaffArrangement(),
                                                                      FontInstrumentNames));
-    int widest = 0;
-    const auto measure = [&](const std::string& name) {
-        widest =
-            std::max(widest, name.empty() ? 0 : dc.DC->GetTextExtent(name).cx + CStaff::NameGap);
+    const auto instruments = GetInstruments(score, brackets);
+    const auto getWidest = [&](bool full) {
+        int widest = 0;
+        const auto measure = [&](const std::string& name) {
+            widest = std::max(widest,
+                              name.empty() ? 0 : dc.DC->GetTextExtent(name).cx + CStaff::NameGap);
+        };
+        for (const auto& tracks : instruments) {
+            const std::string common = GetCommonName(tracks, full);
+            measure(common);
+            for (const CTrack* track : tracks)
+                if (common.empty())
+                    measure(NameOf(*track, full));
+        }
+        return widest;
     };
-    for (const auto& tracks : GetInstruments(score, brackets)) {
-        const std::string common = GetCommonName(tracks, full);
-        measure(common);
-        for (const CTrack* track : tracks)
-            if (common.empty())
-                measure(NameOf(*track, full));
-    }
-    return widest;
-}
-
-int CountInstruments(const CScore& score, const CEngraveBracketList* brackets)
-{
-    return static_cast<int>(GetInstruments(score, brackets).size());
+    return { getWidest(true), getWidest(false), instruments.size() > 1 };
 }
 }

@@ -22,9 +22,13 @@ struct CStaffLabel
 };
 CStaffLabel GetStaffLabel(const CStaff& staff, bool fullNames);
 
-// For all staves that the score shows; 0 without names.
-int GetLabelWidth(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc,
-                  bool fullNames);
-// A single instrument need not be named again in each system.
-int CountInstruments(const CScore& score, const CEngraveBracketList* brackets);
+// What systems are indented for, of all staves that the score shows.
+struct CLabelWidths
+{
+    int full = 0, abbreviated = 0;   // 0 without names
+    bool severalInstruments = false; // a single one need not be named again in each system
+
+    bool operator==(const CLabelWidths&) const = default;
+};
+CLabelWidths MeasureLabels(const CScore& score, const CEngraveBracketList* brackets, CNotateDC& dc);
 }

@@ -173,11 +173,7 @@ CLayoutRun::CLayoutRun(CScore& score, const CLayoutRequest& request,
     : m_score(score), m_request(request), m_former(std::move(former)),
       m_next(score.GetFirstMeasureNumber())
 {
-    const CEngraveBracketList* brackets = FindBrackets(m_next);
-    CNotateDC& dc = score.GetMeasuringDC();
-    m_fullNames = GetLabelWidth(score, brackets, dc, true);
-    m_shortNames = GetLabelWidth(score, brackets, dc, false);
-    m_severalInstruments = CountInstruments(score, brackets) > 1;
+    m_labels = MeasureLabels(score, FindBrackets(m_next), score.GetMeasuringDC());
 }
 
 CLayoutRun::~CLayoutRun() = default;
@@ -256,7 +252,7 @@ bool CLayoutRun::TakeOverPage()
     CPage& page = *m_former.back();
     const int last = page.GetLastMeasureNumber();
     if (page.GetFirstMeasureNumber() != m_next || page.GetIndex() != m_score.GetPageCount() ||
-        last > m_score.GetLastMeasureNumber())
+        page.labels != m_labels || last > m_score.GetLastMeasureNumber())
         return false;
     for (int n = m_next; n <= std::min(page.decidedUpTo, m_score.GetLastMeasureNumber()); ++n) {
         const CVerticalMeasure& column = *m_score.GetVerticalMeasure(n);
@@ -288,6 +284,7 @@ void CLayoutRun::StartPage()
 {
     const int index = m_score.GetPageCount();
     m_page = std::make_unique<CPage>(m_score, index);
+    m_page->labels = m_labels;
     m_page->frame = m_score.GetPageMarginRect(m_score.GetMeasuringDC(), index, m_request.pageView);
 }
 
@@ -317,14 +314,14 @@ void CLayoutRun::FillSystem(CSystem& system)
     const CInstrumentNames& names = part.GetInstrumentNames();
     const bool first = firstOnPage && (m_page->GetIndex() == 0 || !m_request.pageView);
     const int option = names.options[(m_request.pageView ? 2 : 0) + (first ? 0 : 1)];
-    system.names = names.mode || !(first || m_severalInstruments) ? CSystem::NoNames
+    system.names = names.mode || !(first || m_labels.severalInstruments) ? CSystem::NoNames
                    : option == CSystem::FullNames || option == CSystem::ShortNames
                        ? static_cast<CSystem::Names>(option)
                        : CSystem::NoNames;
     system.bracketIndent = BuildBrackets(system, brackets, dc);
     system.namesIndent =
-        system.bracketIndent + (system.names == CSystem::FullNames    ? m_fullNames
-                                : system.names == CSystem::ShortNames ? m_shortNames
+        system.bracketIndent + (system.names == CSystem::FullNames    ? m_labels.full
+                                : system.names == CSystem::ShortNames ? m_labels.abbreviated
                                                                       : 0);
     system.totalIndent = system.namesIndent + m_request.systemIndent +
                          (firstOnPage ? m_request.pageIndent : 0) +
@@ -379,7 +376,8 @@ bool CLayoutRun::KeepsPage(const CSystem& system) const
 bool CLayoutRun::IsFullAsBefore(const CSystem& previous)
 {
     const CPage* former = m_former.empty() ? nullptr : m_former.back().get();
-    if (!former || former->GetIndex() != m_page->GetIndex() || !m_plan.empty())
+    if (!former || former->GetIndex() != m_page->GetIndex() || former->labels != m_labels ||
+        !m_plan.empty())
         return false;
     const CPage::TooHigh& next = former->next;
     if (next.firstMeasure != m_next || next.lastMeasure >= m_score.GetLastMeasureNumber() ||

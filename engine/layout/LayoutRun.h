@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/layout/InstrumentLabels.h"
 #include "engine/layout/LastLines.h"
 
 #include <climits>
@@ -64,8 +65,7 @@ private:
     bool m_tookOver = false;            // the page made last
     CLinePlan m_plan;                   // of the last lines
     int m_next;                         // measure
-    int m_fullNames, m_shortNames;      // widths
-    bool m_severalInstruments;
+    CLabelWidths m_labels;
     CEngraveBracketList* m_brackets = nullptr; // in force at the last measure looked at
     int m_bracketsSeen = 0;
 };

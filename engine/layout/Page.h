@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/layout/BlockRegion.h"
+#include "engine/layout/InstrumentLabels.h"
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"
 
@@ -49,6 +50,7 @@ public:
 
     // ---- Set by layout --------------------------------------------------------------------------
     CRect frame;         // on the score
+    CLabelWidths labels; // that its systems are indented for
     int extraHeight = 0; // that systems need below the frame, in window view
     int usedHeight = 0;
     // What justification added in each gap.
