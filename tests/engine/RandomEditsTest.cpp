@@ -6,6 +6,8 @@
 // Tests run a few short ones. Longer ones, also on files:
 //
 //     RANDOM_EDITS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." engine_tests --gtest_filter=RandomEdits.*
+//
+// "3,7,8" or "3," instead of a number of steps does only those: each does the same when others are left out.
 #include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Tuplets.h"
@@ -17,6 +19,9 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/engrave/marks/EngraveTempo.h"
+#include "engine/layout/NewSongPages.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/System.h"
 #include "engine/model/Clipboard.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
@@ -33,6 +38,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <functional>
+#include <numeric>
 #include <random>
 #include <sstream>
 
@@ -51,6 +57,7 @@ class CRandomEdits
 public:
     CRandomEdits(CSong& song, unsigned seed) : m_song(song), m_random(seed) {}
 
+    void Seed(unsigned seed) { m_random.seed(seed); }
     int Pick(int count) { return count > 0 ? static_cast<int>(m_random() % count) : 0; }
     bool Chance(int percent) { return Pick(100) < percent; }
 
@@ -382,11 +389,14 @@ private:
         Conductor().SetTempoInRange(m_song.GetUndoManager(), 300000 + Pick(500000), start,
                                     start + 960, 10);
     }
-    void BreakPage(CUndoManager* undo)
+    void SetLayoutMark(CUndoManager* undo)
     {
+        using Mark = CConductorMeasureLayoutItem;
+        static const Mark::Mark marks[] = { Mark::PageBreak, Mark::SystemBreak,
+                                            Mark::KeepMeasureWithPrevious,
+                                            Mark::KeepSystemWithPrevious };
         Conductor().GetConductorMeasure(m_measure)->SetLayoutMark(
-            undo, m_song.GetCurrentStaffArrangement(), CConductorMeasureLayoutItem::SystemBreak,
-            Chance(70));
+            undo, m_song.GetCurrentStaffArrangement(), marks[Pick(std::size(marks))], Chance(70));
     }
 
     // What is written around notes
@@ -477,6 +487,19 @@ private:
         m_song.SetHideEmptyStaves(undo, Chance(50));
         m_song.SetFirstMeasureNumber(undo, Pick(5));
     }
+    void SetFormat(CUndoManager* undo)
+    {
+        CStaffArrangement& part = *m_song.GetCurrentStaffArrangement();
+        CPageSetup page = part.GetPageSetup();
+        page.right = static_cast<std::int16_t>(300 + Pick(4) * 250);
+        page.bottom = static_cast<std::int16_t>(300 + Pick(4) * 500);
+        switch (Pick(4)) {
+        case 0: part.SetPageSetup(undo, page); break;
+        case 1: part.SetHorizontalSpacing(undo, 80 + Pick(50)); break;
+        case 2: part.SetStaffSizes(undo, { static_cast<std::int16_t>(32 + Pick(100)) }); break;
+        case 3: part.SetInstrumentNameDisplay(undo, Pick(2)); break;
+        }
+    }
     void SetViewRange(CUndoManager* undo)
     {
         m_song.SetViewRangeStart(undo, Chance(50) ? 0 : m_measure);
@@ -541,7 +564,7 @@ const std::vector<CRandomEdits::Kind> CRandomEdits::Kinds = {
     KIND(SetRepeats),
     KIND(SetEnding),
     KIND(SetTempo),
-    KIND(BreakPage),
+    KIND(SetLayoutMark),
     KIND(SetKey),
     KIND(SetClef),
     KIND(SetLyric),
@@ -556,6 +579,7 @@ const std::vector<CRandomEdits::Kind> CRandomEdits::Kinds = {
     KIND(MoveStaves),
     KIND(ChangePart),
     KIND(SetOptions),
+    KIND(SetFormat),
     KIND(SetViewRange),
     KIND(SetInstrument),
     KIND(AddOrnament),
@@ -588,13 +612,15 @@ public:
         m_song->SetUndoEnabled(true);
         for (auto& window : m_windows)
             window = std::make_unique<CScore>(*m_song);
+        JoinStaves(*m_song);
         Show();
         m_states.push_back(SongToBytes(*m_song));
     }
 
     // One step. Fails the test when the song or a window is not what it should be.
-    void Step()
+    void Step(unsigned seed)
     {
+        m_edits.Seed(seed);
         if (m_edits.Chance(20))
             Undo();
         else if (m_edits.Chance(20))
@@ -620,6 +646,20 @@ private:
         for (auto& window : m_windows)
             Engrave(*window);
         m_song->ClearEngravingMarks();
+        // One shows pages, the other what its user wants to see.
+        static const CLayoutRequest requests[] = {
+            { .pageView = true },
+            { .windowWidth = 7000, .windowHeight = 5000 },
+            { .windowWidth = 7000, .windowHeight = 5000, .pageIndent = 900, .staffDistance = 300 },
+            { .windowWidth = 9000, .windowHeight = 9000, .allStavesFirst = true },
+        };
+        if (m_edits.Chance(30))
+            m_requests[1] = requests[m_edits.Pick(std::size(requests))];
+        for (std::size_t i = 0; i < std::size(m_windows); ++i) {
+            m_requests[i].neededMeasure = m_edits.Pick(m_song->GetConductor()->GetMeasureCount());
+            m_windows[i]->StartLayout(m_requests[i]);
+        }
+        m_song->GetConductor()->ClearLayoutDirtyFlags();
     }
 
     // As the program's document does it.
@@ -685,11 +725,17 @@ private:
         const Bytes& saved = m_states[m_now];
         const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         ASSERT_TRUE(opened) << error;
-        CScore fresh(*opened);
-        Engrave(fresh);
-        const std::string text = TextOf(fresh);
-        for (auto& window : m_windows)
-            ASSERT_EQ(FirstDifference(TextOf(*window), text), "") << "a window shows other notes";
+        for (std::size_t i = 0; i < std::size(m_windows) && m_edits.Chance(70); ++i) {
+            m_windows[i]->LayOutAll();
+            CScore fresh(*opened);
+            Engrave(fresh);
+            fresh.StartLayout(m_requests[i]);
+            fresh.LayOutAll();
+            ASSERT_EQ(FirstDifference(LinesOf(*m_windows[i]), LinesOf(fresh)), "")
+                << "window " << i << " shows other lines";
+            ASSERT_EQ(FirstDifference(TextOf(*m_windows[i]), TextOf(fresh)), "")
+                << "window " << i << " shows other notes";
+        }
         if (m_edits.Chance(20)) {
             CScore printed(*m_song);
             Engrave(printed);
@@ -705,6 +751,24 @@ private:
             for (int i = score.GetFirstMeasureNumber(); i <= score.GetLastMeasureNumber(); ++i)
                 score.FindMeasure(&row->GetTrack(), i);
         return ToText(score);
+    }
+
+    // Where pages and lines begin, and how high they stand.
+    static std::string LinesOf(const CScore& score)
+    {
+        std::ostringstream text;
+        for (auto& page : score.GetPages())
+            for (auto& system : page->GetSystems()) {
+                text << "page " << page->GetIndex() + 1 << ", measures "
+                     << system->GetFirstMeasureNumber() + 1 << '-'
+                     << system->GetLastMeasureNumber() + 1 << ": " << system->rect.left << ' '
+                     << system->measuresWidth << ", staves";
+                for (auto& staff : system->GetStaves())
+                    if (staff->IsShown())
+                        text << ' ' << system->referenceY + staff->top;
+                text << '\n';
+            }
+        return text.str();
     }
 
     static std::string FirstDifference(const std::string& shown, const std::string& fresh)
@@ -725,18 +789,19 @@ private:
     std::unique_ptr<CSong> m_song;
     std::unique_ptr<CScore> m_windows[2];
     CRandomEdits m_edits;
+    CLayoutRequest m_requests[2] = { { .pageView = true }, { .pageView = true } };
     bool m_refuses = false; // a window, the next edit
     std::vector<Bytes> m_states;
     std::size_t m_now = 0;
     std::string m_log;
 };
 
-void RunEdits(const Bytes& midiFile, unsigned seed, int steps)
+void RunEdits(const Bytes& midiFile, unsigned seed, const std::vector<int>& steps)
 {
     SCOPED_TRACE("seed " + std::to_string(seed));
     CSession session(midiFile, seed);
-    for (int step = 0; step < steps; ++step) {
-        session.Step();
+    for (int step : steps) {
+        session.Step(seed * 10000 + step);
         if (testing::Test::HasFatalFailure()) {
             const std::string& log = session.GetLog();
             FAIL() << "step " << step
@@ -774,8 +839,16 @@ TEST(RandomEdits, LeaveTheSongAndItsWindowsInOrder)
     const char* wanted = std::getenv("RANDOM_EDITS");
     std::istringstream arguments(wanted ? wanted : "1 6 60");
     unsigned first = 0, last = 0;
-    int steps = 0;
-    arguments >> first >> last >> steps;
+    std::string wantedSteps;
+    arguments >> first >> last >> wantedSteps;
+    std::vector<int> steps;
+    std::istringstream list(wantedSteps);
+    for (std::string step; std::getline(list, step, ',');)
+        steps.push_back(std::stoi(step));
+    if (wantedSteps.find(',') == wantedSteps.npos) {
+        steps.resize(steps[0]);
+        std::iota(steps.begin(), steps.end(), 0);
+    }
     std::vector<Bytes> pieces;
     for (std::string file; arguments >> file;)
         pieces.push_back(ReadFile(file));
