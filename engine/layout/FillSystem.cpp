@@ -177,11 +177,16 @@ std::uint64_t GetStavesIn(const CSystem& system, const Unit& unit)
 {
     const bool starts = system.IsFirstMeasure(unit.first);
     std::uint64_t staves = 1;
-    for (const auto& staff : system.GetStaves())
-        if (const CMeasure* measure =
-                staff->IsShown() ? staff->GetRow().FindMeasure(unit.last) : nullptr;
-            measure && measure->TakesRoom(starts))
-            staves = (staves ^ (staff->GetRow().GetIndex() + 1)) * 0x9E3779B97F4A7C15u;
+    for (const auto& staff : system.GetStaves()) {
+        if (!staff->IsShown())
+            continue;
+        const CStaffRow& row = staff->GetRow();
+        const CMeasure* measure = row.FindMeasure(unit.last);
+        // Its new signatures may be missing yet, if the staff was hidden before.
+        if ((measure && measure->TakesRoom(starts)) ||
+            (!starts && !HasSameSignatures(row.GetTrack(), unit.first)))
+            staves = (staves ^ (row.GetIndex() + 1)) * 0x9E3779B97F4A7C15u;
+    }
     return staves;
 }
 

@@ -432,6 +432,22 @@ TEST(PageLayout, AnotherBracketIndentsAllSystems)
     EXPECT_EQ(pages.score.GetPage(1)->GetFirstSystem()->bracketIndent, indent);
 }
 
+// An instrument that plays for the first time is named on the first page too.
+TEST(PageLayout, AnotherInstrumentIndentsAllSystems)
+{
+    Pages pages(300, 2);
+    pages.track->SetName(nullptr, "Oboe");
+    CTrack* second = pages.song.GetTracks().GetNextTrack(pages.track);
+    second->SetName(nullptr, "Contrabassoon");
+    pages.LayOut();
+    const int before = pages.score.GetPage(0)->GetFirstSystem()->namesIndent;
+    pages.Change(299, [&](CUndoManager* undo, CConductorMeasure&) {
+        second->AddNote(undo, { .start = CLocation(299), .duration = 480, .pitch = 40 });
+    });
+    pages.LayOut();
+    EXPECT_GT(pages.score.GetPage(0)->GetFirstSystem()->namesIndent, before);
+}
+
 TEST(PageLayout, FillsInPageTexts)
 {
     Pages pages(150);
