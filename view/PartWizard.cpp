@@ -117,15 +117,10 @@ bool CPartWizard::Ask(bool isOffered)
     return form.Ask();
 }
 
-// As the staves play them that accompany the melody.
 void CPartWizard::NameChords(CUndoManager* undo)
 {
     NE::ChordRecognition range;
     range.tracks = m_all;
-    if (range.tracks.size() > m_staves.size())
-        std::erase_if(range.tracks, [this](const NE::CTrack* track) {
-            return std::count(m_staves.begin(), m_staves.end(), track);
-        });
     CIniFile file(ConfigFolder() + "/settings.ini");
     NE::CChordStyle style;
     style.LoadStyle(file, NE::CChordStyle::Normal);
@@ -187,6 +182,7 @@ void CPartWizard::ReduceForPiano(CUndoManager* undo, NE::CStaffArrangement& part
             above->SetPlay(undo, each == &part);
         }
     }
+    part.FindStaffOfTrack(hands->first)->SetLyricsHidden(undo, true);
     for (const NE::CTrack* staff : m_staves) {
         part.FindStaffOfTrack(staff)->SetHidden(undo, true);
         part.FindStaffOfTrack(staff)->SetPlay(undo, false);

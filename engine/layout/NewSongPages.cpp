@@ -109,12 +109,12 @@ Family GetFamily(const CTrack& track)
 {
     const int program = track.GetProgram();
     const auto isIn = [&](int first, int last) { return program >= first && program <= last; };
-    return track.IsPercussion()               ? NoFamily
-           : HasLyrics(track) || isIn(52, 54) ? Singers
-           : isIn(40, 45) || isIn(48, 51)     ? Strings
-           : isIn(56, 63)                     ? Brass
-           : isIn(64, 79)                     ? Woodwinds
-                                              : NoFamily;
+    return track.IsPercussion()           ? NoFamily
+           : IsSinger(track)              ? Singers
+           : isIn(40, 45) || isIn(48, 51) ? Strings
+           : isIn(56, 63)                 ? Brass
+           : isIn(64, 79)                 ? Woodwinds
+                                          : NoFamily;
 }
 
 // However many staves it has: "right first", "right second", "left".

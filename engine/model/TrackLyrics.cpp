@@ -33,6 +33,14 @@ bool HasLyrics(const CTrack& track)
     return false;
 }
 
+bool IsSinger(const CTrack& track)
+{
+    constexpr int ChoirAahs = 52, SynthVoice = 54;
+    const int program = track.GetProgram();
+    return !track.IsPercussion() &&
+           (HasLyrics(track) || (program >= ChoirAahs && program <= SynthVoice));
+}
+
 bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics)
 {
     const auto* first = track.GetFirstSlice();

@@ -14,6 +14,7 @@ namespace NE {
 class CTrack;
 
 bool HasLyrics(const CTrack& track);
+bool IsSinger(const CTrack& track); // by its words or its sound
 // Nothing but a text at the very start, as files have it that put their notices there.
 bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics = nullptr);
 void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo);

@@ -13,12 +13,14 @@
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/Transcribe.h"
 
 #include <algorithm>
 #include <array>
 #include <map>
+#include <set>
 #include <string>
 
 namespace NE {
@@ -112,47 +114,54 @@ TrackPair SplitMelodyAndNonMelody(CTrack& track, CUndoManager* undo, bool dropEm
     return { melody, accompaniment };
 }
 
-// What is sung at the same time in several tracks stands once if it is the same, else as verses.
+// The words of the first track that sings in a measure stand first. Where others sing something else, or
+// elsewhere, their words stand below them: in one line nobody could read them.
 static std::map<int, std::string> CollectLyrics(const std::vector<CTrack*>& tracks)
 {
     std::map<int, std::string> lyrics; // by tick
+    std::set<int> sungMeasures;
+    std::ptrdiff_t verses = 0;
     for (const CTrack* track : tracks) {
+        std::set<int> measures;
+        std::ptrdiff_t mostVerses = verses;
         for (const auto* slice = track->GetFirstSlice(); slice;
              slice = track->GetNextSlice(slice)) {
             const auto* lyric = slice->FindMark<CEngraveLyric>();
-            if (!lyric || lyric->GetText().empty())
+            const std::string own = lyric ? lyric->GetText() : "";
+            if (own.empty())
                 continue;
-            std::string& text =
-                lyrics[track->GetConductor()->LocationToTicks(slice->GetLocation())];
-            if (text.empty())
-                text = lyric->GetText();
-            else if (text != lyric->GetText())
-                text += '\n' + lyric->GetText();
+            const CLocation where = slice->GetLocation();
+            measures.insert(where.measure);
+            std::string& text = lyrics[track->GetConductor()->LocationToTicks(where)];
+            if (text == own || text.starts_with(own + '\n'))
+                continue;
+            const auto getLines = [&] { return std::count(text.begin(), text.end(), '\n'); };
+            if (sungMeasures.contains(where.measure))
+                text.append(static_cast<std::size_t>(verses - getLines()), '\n');
+            text += own;
+            mostVerses = std::max(mostVerses, getLines() + 1);
         }
+        verses = mostVerses;
+        sungMeasures.merge(measures);
     }
     return lyrics;
 }
 
-static std::unordered_set<const CEvent*> FindNotesOfLowerStaff(const EventCopyMap& copies,
-                                                               const CEventStream& first,
-                                                               const CEventStream& second)
+static MergedStaves FindStaves(const EventCopyMap& copies, const CTrack& first,
+                               const CTrack& second)
 {
-    const auto getPitch = [](const CEventStream& stream) {
+    const auto getPitch = [](const CTrack& track) {
         std::int64_t sum = 0, count = 0;
-        for (const auto* on = stream.GetFirstOf<CEventNoteOn>(); on;
+        for (const auto* on = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
              on = on->GetNextOf<CEventNoteOn>(), ++count)
             sum += on->GetPitch();
         return sum / std::max<std::int64_t>(count, 1);
     };
-    const CEventStream& lower = getPitch(first) < getPitch(second) ? first : second;
-    std::unordered_set<const CEvent*> notes;
+    const CTrack& lower = getPitch(first) < getPitch(second) ? first : second;
+    MergedStaves staves{ .stayApart = IsSinger(first) && IsSinger(second) };
     for (const auto& [event, copy] : copies)
-        if (event->GetStream() == &lower)
-            notes.insert(copy);
-    for (const auto& [event, copy] : copies)
-        if (event->GetStream() != &lower) // what both play
-            notes.erase(copy);
-    return notes;
+        (event->GetStream() == lower.GetEventStream() ? staves.lower : staves.upper).insert(copy);
+    return staves;
 }
 
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
@@ -164,7 +173,7 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
     const EventCopyMap copies = merged.GetEventStream()->MergeFrom(undo, streams);
     KnownNotes known;
     if (tracks.size() == 2)
-        known.lowerStaff = FindNotesOfLowerStaff(copies, *streams.front(), *streams.back());
+        known.staves = FindStaves(copies, *tracks.front(), *tracks.back());
     merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))

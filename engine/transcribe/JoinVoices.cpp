@@ -23,9 +23,8 @@ constexpr int Quarter = 480, Eighth = 240;
 class CVoiceJoiner
 {
 public:
-    CVoiceJoiner(CUndoManager* undo, CTrackMeasure& measure,
-                 const std::unordered_set<const CEvent*>& lowerStaff)
-        : m_lowerStaff(lowerStaff), m_undo(undo), m_measure(measure), m_graceNotes(measure),
+    CVoiceJoiner(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves)
+        : m_staves(staves), m_undo(undo), m_measure(measure), m_graceNotes(measure),
           m_beat(std::max(measure.GetMeter().GetGroupLengthOrQuarter(), 1))
     {
     }
@@ -67,7 +66,7 @@ private:
                                            true);
     }
 
-    const std::unordered_set<const CEvent*>& m_lowerStaff;
+    const MergedStaves& m_staves;
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
     const CGraceNoteGroups m_graceNotes;
@@ -92,7 +91,7 @@ void CVoiceJoiner::CollectNotes(int start, int end)
                                  inside ? until.slice.ToUnits() : m_measure.GetLength().ToUnits(),
                                  note->GetPieceLength(),
                                  note->GetVoice(),
-                                 m_lowerStaff.contains(note->GetEventNoteOn()),
+                                 !m_staves.upper.contains(note->GetEventNoteOn()),
                                  note->IsAttack(),
                                  previous && previous->GetTrackMeasure() == &m_measure };
             if (extent.end <= start || extent.start >= end)
@@ -134,7 +133,7 @@ bool CVoiceJoiner::IsOneVoice(std::size_t from, std::size_t to) const
 // Then each keeps its stems, also where both play the same rhythm for a while.
 bool CVoiceJoiner::AreVoicesStaves() const
 {
-    return !m_lowerStaff.empty() &&
+    return !m_staves.lower.empty() &&
            std::all_of(m_notes.begin(), m_notes.end(),
                        [](const Extent& note) { return note.isOfLowerStaff == (note.voice == 2); });
 }
@@ -244,11 +243,10 @@ void CVoiceJoiner::Run()
 
 }
 
-void JoinVoices(CUndoManager* undo, CTrackMeasure& measure,
-                const std::unordered_set<const CEvent*>& lowerStaff)
+void JoinVoices(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves)
 {
     if (!HasDrumPlaces(*measure.GetTrack())) // hands and feet stay apart
-        CVoiceJoiner(undo, measure, lowerStaff).Run();
+        CVoiceJoiner(undo, measure, staves).Run();
 }
 
 }

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <vector>
 
 namespace NE {
@@ -231,9 +232,8 @@ void CVoiceAssignment::Run()
 class CVoiceSplitter
 {
 public:
-    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure,
-                   const std::unordered_set<const CEvent*>& lowerStaff)
-        : m_undo(undo), m_measure(measure), m_lowerStaff(lowerStaff), m_graceNotes(measure)
+    CVoiceSplitter(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves)
+        : m_undo(undo), m_measure(measure), m_staves(staves), m_graceNotes(measure)
     {
     }
 
@@ -260,7 +260,7 @@ private:
 
     CUndoManager* m_undo;
     CTrackMeasure& m_measure;
-    const std::unordered_set<const CEvent*>& m_lowerStaff;
+    const MergedStaves& m_staves;
     const CGraceNoteGroups m_graceNotes;       // they follow their main notes
     std::vector<CTrackMeasureSlice*> m_slices; // those with notes
 };
@@ -370,31 +370,35 @@ static bool AreChords(const std::vector<Sounding>& notes)
 bool CVoiceSplitter::TakeVoicesFromStaves(std::vector<Sounding>& notes) const
 {
     constexpr int Apart = 3; // semitones between chords whose heads do not touch
-    if (m_lowerStaff.empty())
+    if (m_staves.lower.empty())
         return false;
     std::vector<Sounding> upper, lower;
     for (Sounding& note : notes) {
-        const bool isLower = m_lowerStaff.contains(note.first->GetEventNoteOn());
-        note.voice = isLower ? Lower : Upper;
-        (isLower ? lower : upper).push_back(note);
+        const CEvent* event = note.first->GetEventNoteOn();
+        note.voice = m_staves.upper.contains(event) ? Upper : Lower;
+        if (note.voice == Upper)
+            upper.push_back(note);
+        if (m_staves.lower.contains(event))
+            lower.push_back(note);
     }
     if (!AreChords(upper) || !AreChords(lower))
         return false;
+    if (m_staves.stayApart || !AreChords(notes))
+        return true;
     // Notes that begin together are no chord when only one staff goes on, unless they lie too close.
-    bool oneGoesOn = false, meet = false, touch = false;
-    for (const Sounding& note : notes) {
-        const std::vector<Sounding>& others = note.voice == Lower ? upper : lower;
-        bool isAlone = true;
-        for (const Sounding& other : others)
-            if (other.start == note.start) {
-                isAlone = false;
-                touch |= (note.voice == Lower ? other.pitch - note.pitch
-                                              : note.pitch - other.pitch) < Apart;
-            }
-        oneGoesOn |= isAlone;
-        meet |= !isAlone;
+    std::set<int> upperStarts, lowerStarts;
+    int distance = Apart;
+    for (const Sounding& high : upper) {
+        upperStarts.insert(high.start);
+        for (const Sounding& low : lower)
+            if (low.start == high.start && low.first != high.first)
+                distance = std::min(distance, high.pitch - low.pitch);
     }
-    if (AreChords(notes) && (!meet || !oneGoesOn || touch))
+    for (const Sounding& low : lower)
+        lowerStarts.insert(low.start);
+    const bool meet = std::any_of(lowerStarts.begin(), lowerStarts.end(),
+                                  [&](int start) { return upperStarts.contains(start); });
+    if (!meet || upperStarts == lowerStarts || distance < Apart)
         for (Sounding& note : notes)
             note.voice = Single;
     return true;
@@ -472,10 +476,9 @@ void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
 }
 }
 
-void SplitVoices(CUndoManager* undo, CTrackMeasure& measure,
-                 const std::unordered_set<const CEvent*>& lowerStaff)
+void SplitVoices(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves)
 {
-    CVoiceSplitter(undo, measure, lowerStaff).Run();
+    CVoiceSplitter(undo, measure, staves).Run();
 }
 
 }

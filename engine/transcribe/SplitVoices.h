@@ -1,20 +1,17 @@
 #pragma once
-#include <unordered_set>
+#include "engine/transcribe/Transcribe.h"
 
 class CUndoManager;
 
 namespace NE {
-class CEvent;
 class CTrackMeasure;
 
 // Divides the notes of a measure into an upper and a lower voice where some are held while others
-// move, and makes the zones that write them so. Plain chords stay in one voice. The
-// notes of a lower staff, where two were merged, are the lower voice.
-void SplitVoices(CUndoManager* undo, CTrackMeasure& measure,
-                 const std::unordered_set<const CEvent*>& lowerStaff = {});
+// move, and makes the zones that write them so. Plain chords stay in one voice. Of two
+// staves that were merged each is a voice.
+void SplitVoices(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves = {});
 
 // Once the notes have their final lengths: writes in one voice what does not need two after all.
-void JoinVoices(CUndoManager* undo, CTrackMeasure& measure,
-                const std::unordered_set<const CEvent*>& lowerStaff = {});
+void JoinVoices(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves = {});
 
 }

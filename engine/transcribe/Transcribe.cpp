@@ -189,7 +189,7 @@ void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackM
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
         slice->ContinueSoundingNotes(undo);
     if (options.splitVoices)
-        SplitVoices(undo, measure, known.lowerStaff);
+        SplitVoices(undo, measure, known.staves);
     measure.RefreshZoneBoundarySlices(undo, false, CSlice(), measure.GetLength());
     measure.PruneVoiceEngravesInRange(undo, CSlice(), measure.GetLength());
     measure.EnsureZones(undo);
@@ -245,7 +245,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     if (options.splitVoices && exact)
         ForEachMeasure(track, [&](CTrackMeasure& m) { FillBeatsBesideOtherVoice(undo, m); });
     if (options.splitVoices)
-        ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m, known.lowerStaff); });
+        ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m, known.staves); });
     CreatePlayedOrnaments(undo, track, ornaments);
     CreatePlayedTremolos(undo, track, options);
     return !(abort && abort());

@@ -25,10 +25,16 @@ constexpr int TranscriptionAborted = 10777;
 bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options,
                     const ProgressQuery& abort = {});
 
+// Which notes came from which of two staves. What both play is in both sets.
+struct MergedStaves
+{
+    std::unordered_set<const CEvent*> upper = {}, lower = {};
+    bool stayApart = false; // also where both have the same rhythm, as singers read it
+};
 struct KnownNotes
 {
     std::unordered_set<const CEvent*> dropped = {}; // once they have told the rhythm of the others
-    std::unordered_set<const CEvent*> lowerStaff = {}; // a voice of their own, where one is needed
+    MergedStaves staves = {};                       // a voice for each, where two are needed
 };
 // One track, without keys. False when it was ended.
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,

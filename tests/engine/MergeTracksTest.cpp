@@ -1,3 +1,5 @@
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "tests/engine/Music.h"
@@ -7,6 +9,32 @@
 using namespace NE;
 
 namespace {
+
+struct TwoStaves : Music
+{
+    TwoStaves(const char* upper, const char* lower)
+        : Music(upper, CommonTime, 0, 1), second(AddTrack()), merged(AddTrack())
+    {
+        CNoteWriter(*second).Write(lower);
+    }
+    CTrack* AddTrack()
+    {
+        CTrack* added = song.GetTracks().AddTrack(nullptr);
+        added->EnsureMeasureCount(nullptr, 1);
+        return added;
+    }
+    void Merge()
+    {
+        CRhythmStyleOptions options;
+        options.splitVoices = true;
+        MergeTracks(*merged, nullptr, options, { track, second });
+        song.SyncWithTracks(nullptr);
+        Engrave();
+    }
+
+    CTrack* const second;
+    CTrack* const merged;
+};
 
 // Two staves of different rhythm are two voices, with rests only where a voice is waited for.
 TEST(MergeTracks, WritesWhatWasOnTwoStaves)
@@ -25,24 +53,40 @@ TEST(MergeTracks, WritesWhatWasOnTwoStaves)
         { "4c' 8e' 8c' 4g 4r", "4c, 2.r", "4 C5 ^, 8 E5 v[, 8 C5 v], 4 G4 ^, 4 r // 4 C3 v" },
         { "2c' 2r", "2r 2c", "2 C5 v, 2 C4 ^" },
         // What both play is written once.
-        { "4g 4a 2b", "4g 4f 2d", "4 G4 ^, 4 A4 ^, 2 B4 ^ // @480 4 F4 v, 2 D4 v" },
+        { "4g 4a 2b", "4g 4f 2d", "4 G4 ^, 4 F4 A4 ^, 2 D4 B4 ^" },
     };
     for (auto& c : cases) {
-        Music music(c.upper, CommonTime, 0, 1);
-        CTrackList& tracks = music.song.GetTracks();
-        CTrack* lower = tracks.AddTrack(nullptr);
-        lower->EnsureMeasureCount(nullptr, 1);
-        CNoteWriter(*lower).Write(c.lower);
-        CTrack* merged = tracks.AddTrack(nullptr);
-        merged->EnsureMeasureCount(nullptr, 1);
-        CRhythmStyleOptions options;
-        options.splitVoices = true;
-        MergeTracks(*merged, nullptr, options, { music.track, lower });
-        music.song.SyncWithTracks(nullptr);
-        music.Engrave();
-        EXPECT_EQ(ToText(music.score, merged), "1 Unnamed: 4/4 | " + std::string(c.merged) + '\n')
+        TwoStaves music(c.upper, c.lower);
+        music.Merge();
+        EXPECT_EQ(ToText(music.score, music.merged),
+                  "1 Unnamed: 4/4 | " + std::string(c.merged) + '\n')
             << c.upper << " and " << c.lower;
     }
+}
+
+TEST(MergeTracks, KeepsSingersApart)
+{
+    TwoStaves music("4c' 4b 2a", "4e 4g 2f");
+    PasteLyricsText(*music.track, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
+    PasteLyricsText(*music.second, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
+    music.Merge();
+    EXPECT_EQ(ToText(music.score, music.merged),
+              "1 Unnamed: 4/4 | 4 C5 ^, 4 B4 ^, 2 A4 ^ // 4 E4 v, 4 G4 v, 2 F4 v\n");
+}
+
+// Words that others sing at other places stand in a line of their own.
+TEST(MergeTracks, KeepsWordsReadable)
+{
+    TwoStaves music("2c' 4b 4a", "4e 4g 2f");
+    PasteLyricsText(*music.track, nullptr, "from ten- der", CLocation(), CLocation(1));
+    PasteLyricsText(*music.second, nullptr, "from ten- der", CLocation(), CLocation(1));
+    music.Merge();
+    std::string text;
+    for (auto* slice = music.merged->GetFirstSlice(); slice;
+         slice = music.merged->GetNextSlice(slice))
+        if (const auto* lyric = slice->FindMark<CEngraveLyric>())
+            text += lyric->GetText() + '|';
+    EXPECT_EQ(text, "from|\nten-|ten-\nder|der|");
 }
 
 }
