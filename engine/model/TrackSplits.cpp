@@ -4,6 +4,7 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventLyric.h"
@@ -14,6 +15,7 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackLyrics.h"
+#include "engine/model/TrackMarks.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/Transcribe.h"
 
@@ -184,6 +186,10 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
     if (std::any_of(tracks.begin(), tracks.end(),
                     [&](const CTrack* track) { return getClef(track) != getClef(tracks.front()); }))
         TranscribeClefs(undo, merged, false);
+    for (const CTrack* track : tracks)
+        CopyMarksFrom(merged, undo, *track, [](const CEngrave& mark, const CLocation&) {
+            return !As<CEngraveOctave>(&mark); // the others play elsewhere
+        });
     if (!tracks.empty())
         merged.CopyKeySignaturesFrom(undo, *tracks.front());
     merged.MarkAllMeasuresForEngraving(undo);

@@ -1,5 +1,9 @@
+#include "engine/engrave/marks/EngraveFingering.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/engrave/marks/EngravePedal.h"
+#include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/layout/TempoContext.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
@@ -8,6 +12,7 @@
 #include "engine/model/EventStream.h"
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackMarks.h"
 #include "engine/model/TrackSplits.h"
 #include "engine/transcribe/Transcribe.h"
 
@@ -297,6 +302,22 @@ CTrack* AddHand(CUndoManager* undo, CTrack& source, CTrack* neighbour, const cha
     return hand;
 }
 
+// What belongs to notes stands with the hand that plays them, pedal marks stand under both, and the others
+// between them.
+bool IsForLeftHand(const CEngrave& mark, const CLocation& where, const CTrack& right,
+                   const CTrack& left)
+{
+    const auto begins = [](const CTrack& hand, const CLocation& location) {
+        const auto* slice = hand.FindSlice(location);
+        return slice && slice->CountNotes().attacks > 0;
+    };
+    if (const auto* slur = As<CEngraveSlur>(&mark))
+        return !begins(right, where) || !begins(right, slur->GetEndLocation());
+    return As<CEngravePedal>(&mark) ||
+           ((As<CEngraveFingering>(&mark) || As<CEngraveOctave>(&mark)) && begins(left, where) &&
+            !begins(right, where));
+}
+
 // Transcription makes lyrics of them again, as they are.
 void CopyLyrics(CUndoManager* undo, const CTrack& source, CTrack& hand)
 {
@@ -335,6 +356,11 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             hand->CopyKeySignaturesFrom(undo, track);
             hand->MarkAllMeasuresForEngraving(undo);
         }
+        for (CTrack* hand : { rightHand, leftHand })
+            CopyMarksFrom(*hand, undo, track, [&](const CEngrave& mark, const CLocation& where) {
+                return hand ==
+                       (IsForLeftHand(mark, where, *rightHand, *leftHand) ? leftHand : rightHand);
+            });
         return TrackPair{ rightHand, leftHand };
     } catch (const CNotationException&) {
         SetLastWarning(GetLastWarning().number, "Cannot split hands. " + GetLastWarning().text);

@@ -12,6 +12,7 @@
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackLyrics.h"
+#include "engine/model/TrackMarks.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/SplitVoices.h"
@@ -297,6 +298,10 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
                                                  conductor.LocationToTicks(to), start);
     if (!TranscribeTrack(undo, options, *scratch, abort))
         ThrowNotationWarning(10780, "Re-Transcription aborted at user request");
+
+    CopyMarksFrom(*scratch, undo, track, [&](const CEngrave&, const CLocation& where) {
+        return from <= where && where < to;
+    });
 
     const EventSelection allEvents{ EventSelection::All };
     track.ClearRange(undo, allEvents, from, to);

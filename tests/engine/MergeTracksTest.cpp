@@ -1,3 +1,6 @@
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
@@ -87,6 +90,33 @@ TEST(MergeTracks, KeepsWordsReadable)
         if (const auto* lyric = slice->FindMark<CEngraveLyric>())
             text += lyric->GetText() + '|';
     EXPECT_EQ(text, "from|\nten-|ten-\nder|der|");
+}
+
+TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
+{
+    TwoStaves music("4c' 4d' 2e'", "2e 2f");
+    const CLocation start, half(0, 960), end(1);
+    for (CTrack* track : { music.track, music.second }) {
+        track->MakeMark<CEngraveDynamicMark>(nullptr, start)
+            ->SetType(nullptr, track == music.track ? 7 : 4);
+        track->GetSliceVoice(half, 0, nullptr, true)
+            ->MakeArticulation(nullptr)
+            ->AddKind(nullptr, track == music.track ? 0 : 1, 0);
+        track->AddSpan<CEngraveCrescendo>(nullptr, start)->SetEnd(nullptr, half);
+    }
+    music.Merge();
+    const CTrack& merged = *music.merged;
+    EXPECT_EQ(merged.FindMark<CEngraveDynamicMark>(start)->GetType(), 7); // of the upper staff
+    const auto getSign = [&](int voice) {
+        const auto* marks = music.merged->GetSliceVoice(half, voice);
+        return marks && marks->GetArticulation() ? marks->GetArticulation()->GetFirstKind() : -1;
+    };
+    EXPECT_EQ(getSign(1), 0);
+    EXPECT_EQ(getSign(2), 1);
+    const auto* hairpin = merged.FindTrackMeasure(0)->GetFirstSpanningEngrave();
+    ASSERT_TRUE(As<CEngraveCrescendo>(hairpin));
+    EXPECT_EQ(hairpin->GetEndLocation(), half);
+    EXPECT_FALSE(hairpin->GetNext());
 }
 
 }

@@ -1,3 +1,6 @@
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveFingering.h"
+#include "engine/engrave/marks/EngravePedal.h"
 #include "engine/model/Error.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
@@ -59,6 +62,25 @@ TEST(SplitHands, LeavesTheWordsToTheRightHand)
     EXPECT_EQ(ExportLyricsText(*hands->first, CLocation(), CLocation(1)),
               ExportLyricsText(*music.track, CLocation(), CLocation(1)));
     EXPECT_FALSE(HasLyrics(*hands->last));
+}
+
+TEST(SplitHands, LeavesEachHandItsMarks)
+{
+    MusicText music("72@0+960 48@0+480 50@480+480");
+    const CLocation start, second(0, 480), end(0, 960);
+    music.track->MakeMark<CEngraveDynamicMark>(nullptr, start);
+    for (const CLocation& where : { start, second })
+        music.track->MakeMark<CEngraveFingering>(nullptr, where);
+    music.track->AddSpan<CEngravePedal>(nullptr, start)->SetEnd(nullptr, end);
+    const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
+    ASSERT_TRUE(hands);
+    const CTrack &right = *hands->first, &left = *hands->last;
+    EXPECT_TRUE(right.FindMark<CEngraveDynamicMark>(start));
+    EXPECT_FALSE(left.FindMark<CEngraveDynamicMark>(start));
+    EXPECT_TRUE(right.FindMark<CEngraveFingering>(start));
+    EXPECT_TRUE(left.FindMark<CEngraveFingering>(second));
+    EXPECT_FALSE(right.FindTrackMeasure(0)->GetFirstSpanningEngrave());
+    EXPECT_TRUE(left.FindTrackMeasure(0)->GetFirstSpanningEngrave());
 }
 
 TEST(SplitHands, CanBeEndedAndUndone)
