@@ -204,7 +204,8 @@ void CPartWizard::MakePart(CUndoManager* undo)
         staff.SetEasyNotes(undo, m_kind == EasyNotes);
         staff.SetSecondEasyNotesFlag(undo, m_kind == EasyNotes);
     }
-    NE::EnlargeStaves(undo, part, GetProgram()->GetFontDescription(NE::FontDefault).size);
+    const int usual = GetProgram()->GetFontDescription(NE::FontDefault).size;
+    NE::EnlargeStaves(undo, part, m_kind == EasyNotes ? usual * 3 / 2 : usual);
     part.SetNewStaffTracking(undo, false);
     m_song.SetCurrentStaffArrangement(undo, &part);
     part.ApplyPlaybackSettingsToTracks(undo);

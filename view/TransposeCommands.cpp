@@ -6,6 +6,7 @@
 #include "view/SongForm.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 // Transposing: what sounds, or only how it is written for an instrument.
@@ -120,19 +121,31 @@ static constexpr struct
 {
     int semitones;
     const char* name;
+    std::array<int, 4> programs = {}; // their sounds; 0 is a piano
 } Instruments[] = {
     { 0, "C (sounds as written)" },
-    { -2, "B flat: trumpet, clarinet, soprano saxophone" },
+    { -2, "B flat: trumpet, clarinet, soprano saxophone", { 56, 59, 64, 71 } },
     { -3, "A: clarinet" },
     { -5, "G: alto flute" },
-    { -7, "F: horn, English horn" },
-    { -9, "E flat: alto saxophone" },
+    { -7, "F: horn, English horn", { 60, 69 } },
+    { -9, "E flat: alto saxophone", { 65 } },
     { -12, "C, an octave lower: guitar, double bass" },
-    { -14, "B flat, an octave lower: tenor saxophone, bass clarinet" },
-    { -21, "E flat, an octave lower: baritone saxophone" },
+    { -14, "B flat, an octave lower: tenor saxophone, bass clarinet", { 66 } },
+    { -21, "E flat, an octave lower: baritone saxophone", { 67 } },
     { 3, "E flat, higher: small clarinet" },
     { 12, "C, an octave higher: piccolo" },
 };
+
+// What the user chose, else what players of that sound read.
+static int ProposeTransposition(const NE::CTrack& track)
+{
+    const int program = track.GetProgram();
+    if (!track.GetTransposition() && program)
+        for (const auto& instrument : Instruments)
+            if (std::count(instrument.programs.begin(), instrument.programs.end(), program))
+                return instrument.semitones;
+    return track.GetTransposition();
+}
 
 static void TransposeInstrument(CBVView& view)
 {
@@ -144,7 +157,7 @@ static void TransposeInstrument(CBVView& view)
             staves.push_back(track);
     if (staves.empty())
         staves = { form.FindStaves(HasPitches).front() };
-    int semitones = staves.front()->GetTransposition();
+    int semitones = ProposeTransposition(*staves.front());
     std::vector<int> values;
     CForm::Texts names;
     for (const auto& instrument : Instruments) {
