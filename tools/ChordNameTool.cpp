@@ -135,8 +135,10 @@ NE::CEngrave* CChordNameTool::Create(CUndoManager* undo, const CNewText& made)
 
 CPoint CChordNameTool::GetBaseline(const CNewText& made) const
 {
-    const CPoint top = GetPlaceInLayer(made.location, nullptr, NE::CCell::ChordNames);
-    return { top.x, top.y + GetAscent(made.font) };
+    const int ascent = GetAscent(made.font);
+    const CPoint top = GetPlaceInLayer(made.location, nullptr, NE::CCell::ChordNames,
+                                       CRect(0, 0, 2 * ascent, ascent));
+    return { top.x, top.y + ascent };
 }
 
 // The nearest name up to the next beat, or else a new one on that beat.

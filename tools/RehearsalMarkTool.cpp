@@ -71,7 +71,10 @@ NE::CNotation* CRehearsalMarkTool::FindText(const CPlace& place) const
 
 CPoint CRehearsalMarkTool::GetBaseline(const CNewText& made) const
 {
-    return GetPlaceInLayer(made.location, nullptr, NE::CCell::RehearsalMarks);
+    const NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
+    return GetPlaceInLayer(
+        made.location, nullptr, NE::CCell::RehearsalMarks,
+        NE::CRehearsalMark::GetBox(dc, made.text, GetFontIndex(made.font), made.font.size));
 }
 
 }

@@ -4,6 +4,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
+#include "engine/layout/VerticalStacking.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/notation/MIText.h"
@@ -260,8 +261,8 @@ void CTextTool::Open(const std::string& text, int line)
     if (m_typed.IsEmpty())
         GetView()->ClearSelection();
     GetView()->BringIntoView(m_editor->geometry());
-    ShowStatus(GetHint());
     GetFrame().RefreshTool();
+    ShowStatus(GetHint());
 }
 
 std::string CTextTool::GetHint() const
@@ -284,9 +285,10 @@ std::optional<CEditTextCtl::Look> CTextTool::GetLook()
     CBVView& view = *GetView();
     NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
     if (m_typed.IsEmpty()) {
-        const NE::CSongFontManager& fonts = view.GetSong()->GetFonts();
-        const int font = fonts.GetGlobalFontIndexOf(*view.GetStaffArrangement(), m_new.font);
-        return CEditTextCtl::Look{ GetBaseline(m_new), dc.GetTextFont(font), GetAnchor() };
+        if (m_editor)
+            m_new.text = m_editor->GetText();
+        return CEditTextCtl::Look{ GetBaseline(m_new), dc.GetTextFont(GetFontIndex(m_new.font)),
+                                   GetAnchor() };
     }
     NE::CNotation* object = m_typed.GetNotation();
     if (!object || !object->GetPage() || object->GetPage() != view.GetCurrentPage())
@@ -319,18 +321,21 @@ static bool HasCells(const NE::CStaff& staff, int layer)
     return false;
 }
 
-int CTextTool::GetAscent(const NE::CFontDescription& font) const
+int CTextTool::GetFontIndex(const NE::CFontDescription& font) const
 {
     const CBVView& view = *GetView();
-    const int index =
-        view.GetSong()->GetFonts().GetGlobalFontIndexOf(*view.GetStaffArrangement(), font);
-    return int(std::ceil(view.GetScore()->GetMeasuringDC().GetTextFont(index).Ascent()));
+    return view.GetSong()->GetFonts().GetGlobalFontIndexOf(*view.GetStaffArrangement(), font);
 }
 
-CPoint CTextTool::GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track,
-                                  int layer) const
+int CTextTool::GetAscent(const NE::CFontDescription& font) const
 {
-    constexpr int Gap = 64;
+    const NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
+    return int(std::ceil(dc.GetTextFont(GetFontIndex(font)).Ascent()));
+}
+
+CPoint CTextTool::GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track, int layer,
+                                  const CRect& text) const
+{
     NE::CScore& score = *GetView()->GetScore();
     const NE::CSystem* system = score.FindSystemOfMeasure(location.measure);
     if (!system)
@@ -342,11 +347,16 @@ CPoint CTextTool::GetPlaceInLayer(const NE::CLocation& location, const NE::CTrac
             staff = candidate.get();
     if (!staff)
         return {};
-    const bool above = layer < NE::CCell::StaffBody;
-    const int y = HasCells(*staff, layer) ? staff->layerOffset[std::size_t(layer)]
-                  : above                 ? -staff->topExtent - Gap
-                                          : staff->bottomExtent;
     const int x = score.GetVerticalMeasure(location.measure)->PositionToX(location.slice);
+    const bool isLineThere = HasCells(*staff, layer);
+    int y = isLineThere ? staff->layerOffset[std::size_t(layer)] : staff->bottomExtent;
+    if (layer < NE::CCell::StaffBody) {
+        const int inSystem = x - system->GetAbsolutePosition().x;
+        const int alone =
+            -FindRiseOverSystem(*system, score.GetMeasuringDC(), text + CPoint{ inSystem, 0 });
+        // What stands further out than the layer does not matter to its line.
+        y = !isLineThere ? alone : layer == NE::CCell::RehearsalMarks ? std::min(y, alone) : y;
+    }
     return { x, staff->GetAbsolutePosition().y + y };
 }
 

@@ -117,8 +117,11 @@ protected:
     }
     // Where marks of a layer stand: on the line of the others in that staff, or else next to all that
     // the staff shows. Those of all staves stand at the highest one: then the track is null.
+    // Above the highest staff it is as high as the text needs, which covers that much from its line.
+    CPoint GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track, int layer,
+                           const CRect& text = {}) const;
+    int GetFontIndex(const NE::CFontDescription& font) const; // as the drawing context takes it
     int GetAscent(const NE::CFontDescription& font) const;
-    CPoint GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track, int layer) const;
 
     // A text of this kind that stands under the point already.
     bool SelectPresent(CBVView& view, CPoint point);

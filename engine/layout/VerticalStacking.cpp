@@ -205,6 +205,14 @@ int GetClearance(const CBlockRegion& upper, const CBlockRegion& lower)
     return distance;
 }
 
+int FindRiseOverSystem(const CSystem& system, CNotateDC& dc, const CRect& added)
+{
+    CBlockRegion there;
+    AccumulateVerticalSides(system, dc, &there, nullptr);
+    return std::max(there.GetMaxHeightBetween(added.left, added.right), 1) + added.bottom +
+           LayerGap;
+}
+
 void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance)
 {
     for (const auto& staff : system.GetStaves()) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "platform/graphics/Geometry.h"
 
 namespace NE {
 class CBlockRegion;
@@ -13,6 +14,10 @@ class CSystem;
 void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance);
 // Moves what hangs between two staves into the middle, when the staves stand where they will.
 void CentreBetweenStaves(CSystem& system);
+
+// How far above the line of the highest staff something new would stand, over all that is there. Its
+// rectangle is what it covers, in the system and from its own line.
+int FindRiseOverSystem(const CSystem& system, CNotateDC& dc, const CRect& added);
 
 // How far apart two outlines that face each other must stand so that they touch but do not overlap;
 // 0 when they share no x.

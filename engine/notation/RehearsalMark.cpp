@@ -24,23 +24,23 @@ int CRehearsalMark::GetFontRole() const { return FontRehearsalMarks; }
 
 namespace {
 constexpr int MarginX = 36, MarginY = 24, FrameWidth = 18;
-
-CRect TextRect(const CRehearsalMark& mark, const CNotateDC& dc)
-{
-    const CMIText text(mark);
-    const CMIText::Font font = text.GetFont();
-    const std::string shown = text.GetText();
-    return dc.GetMixedTextRect(shown.empty() ? "X" : shown, font.index, font.size);
 }
+
+CRect CRehearsalMark::GetBox(const CNotateDC& dc, const std::string& text, int fontIndex,
+                             int fontSize)
+{
+    CRect rect = dc.GetMixedTextRect(text.empty() ? "X" : text, fontIndex, fontSize);
+    rect.Inflate(MarginX, MarginY);
+    return rect;
 }
 
 CRect CRehearsalMark::GetRect(CNotateDC& dc, bool) const
 {
     if (!GetEngrave() || !GetStaffArrangement())
         return {};
-    CRect rect = TextRect(*this, dc);
-    rect.Inflate(MarginX, MarginY);
-    return rect;
+    const CMIText text(*this);
+    const CMIText::Font font = text.GetFont();
+    return GetBox(dc, text.GetText(), font.index, font.size);
 }
 
 void CRehearsalMark::Draw(CNotateDC& dc)

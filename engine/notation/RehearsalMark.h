@@ -19,5 +19,7 @@ public:
     int GetFontRole() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void Draw(CNotateDC& dc) override;
+    // The box around a text, from where its baseline begins.
+    static CRect GetBox(const CNotateDC& dc, const std::string& text, int fontIndex, int fontSize);
 };
 }

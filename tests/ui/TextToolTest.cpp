@@ -510,6 +510,19 @@ TEST_F(TextTools, RehearsalMarksStandForAllStaves)
     EXPECT_EQ(LastEdit(), "Add Rehearsal Mark");
 }
 
+// High notes elsewhere in the line do not matter to it.
+TEST_F(TextTools, ARehearsalMarkStaysAtTheHeightWhereItIsTyped)
+{
+    Play({ "60@0-480 62@480-960 64@960-1440 100@1440-1920" });
+    Take("RehearsalMarks");
+    ClickAt(Above(0));
+    Write("A");
+    const int typed = editor()->geometry().center().y() - Where(*Chords()[0]).y();
+    Press(Qt::Key_Return);
+    const int stays = Where(*Shown<NE::CRehearsalMark>()[0]).y() - Where(*Chords()[0]).y();
+    EXPECT_NEAR(typed, stays, 3);
+}
+
 TEST_F(TextTools, ADoubleClickOnTheTitleChangesTheSongsTitle)
 {
     view().SendCommand("PageView");
