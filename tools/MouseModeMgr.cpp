@@ -8,6 +8,8 @@
 #include <QPainter>
 #include <QPixmap>
 
+#include <utility>
+
 using Mode = CMouseModeMgr;
 
 template <Mode::Mode NewMode>
@@ -64,7 +66,8 @@ void CMouseModeMgr::SetMode(Mode mode)
     constexpr unsigned NoteValues = 128;
     if (mode == AddNotes && !m_frame.GetPaletteMgr().SwitchToPalette(NoteValues))
         return;
-    m_mode = mode;
+    if (std::exchange(m_mode, mode) != mode)
+        RestoreStatusPrompt(); // clicks mean something else now
     m_frame.RefreshTool();
     ShowCursor();
     if (CBVView* view = GetProgram()->GetActiveScoreView())

@@ -123,6 +123,7 @@ void CToolMgr::Refresh()
     if (&tool == m_current)
         return;
     m_current->Deactivate();
+    RestoreStatusPrompt(); // what it said is of no use to the next one
     m_current = &tool;
     m_current->Activate();
     // What the user edits is also what he adds next.

@@ -306,6 +306,22 @@ TEST_F(Tools, AddModeDoesNotBeginWithNotes)
     EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
 }
 
+TEST_F(Tools, MessagesGoWithWhatTheyAreAbout)
+{
+    const auto miss = [&] { // behind the last note
+        QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::NoModifier,
+                          Where(*Chords().back()) + QPoint(60, 0));
+        EXPECT_NE(Status(), "Ready");
+    };
+    Type("A");
+    miss();
+    Type("O"); // the ornaments
+    EXPECT_EQ(Status(), "Ready");
+    miss();
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    EXPECT_EQ(Status(), "Ready");
+}
+
 // With the note values in the palette, letters change what is selected, and the arrows lead on.
 TEST_F(Tools, NotesAreChangedInTheAddModeOfNotes)
 {
