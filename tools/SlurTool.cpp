@@ -39,10 +39,14 @@ public:
     bool IsWay(Way way) const { return m_way == way; }
     void Fit(bool above);
     int GetStateOfSide(bool above) const;
+    // While one draws over several notes, only those that are there have a side.
+    bool HasSide() const { return ChoosesSide() || !GetSelection().IsEmpty(); }
     void Nudge(Direction direction);
     void Bow(bool out);
 
 private:
+    // For the next slur, which otherwise goes where the user points.
+    bool ChoosesSide() const { return IsAddMode() && m_way != AcrossNotes; }
     NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) override;
     int GetEndHandle() const override
     {
@@ -67,7 +71,8 @@ bool HasSelection(CSlurTool& tool) { return !tool.GetSelection().IsEmpty(); }
 
 const auto AddWay = ToolChoices<CSlurTool, Way>(&CSlurTool::ChooseWay, &CSlurTool::IsWay);
 
-const auto FitTo = ToolChoices<CSlurTool, bool>(&CSlurTool::Fit, &CSlurTool::GetStateOfSide);
+const auto FitTo =
+    ToolChoices<CSlurTool, bool>(&CSlurTool::Fit, &CSlurTool::GetStateOfSide, &CSlurTool::HasSide);
 
 CCommandRow Move(Direction direction, const char* name, unsigned id, const char* text,
                  const char* gesture, const char* picture)
@@ -192,7 +197,7 @@ void CSlurTool::Fit(bool above)
 
 int CSlurTool::GetStateOfSide(bool above) const
 {
-    if (IsAddMode())
+    if (ChoosesSide())
         return m_above == above;
     return CheckStateOf(GetSelection().Collect<NE::CSlur>(),
                         [above](const auto* slur) { return slur->IsAbove() == above; });

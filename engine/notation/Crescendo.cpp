@@ -1,6 +1,7 @@
 #include "engine/notation/Crescendo.h"
 
 #include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Score.h"
@@ -154,5 +155,35 @@ int CCrescendo::OnHandleMoved(CUndoManager* undo, int handle, const Place& place
             hairpin.SetEndHeight(undo, moved);
     }
     return handle;
+}
+
+bool CCrescendo::CrossesStaff(CNotateDC& dc, int start, int end) const
+{
+    const auto& staves = GetParentSystem().GetStaves();
+    return std::any_of(staves.begin(), staves.end(), [&](const auto& staff) {
+        return staff->IsShown() && !staff->IsConductor() &&
+               std::max(start, end) >= staff->GetTop() &&
+               std::min(start, end) <= staff->GetBottom(dc);
+    });
+}
+
+void CCrescendo::OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle)
+{
+    constexpr int OnlyOpens = 2, Gap = 32;
+    const CStaff *staff = GetStartStaff(), *endStaff = GetEndStaff();
+    if (handle == OnlyOpens || !staff || !endStaff)
+        return;
+    CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
+    const int start = staff->GetTop() + hairpin.GetStartHeight();
+    const int end = endStaff->GetTop() + hairpin.GetEndHeight();
+    if (!CrossesStaff(dc, start, end))
+        return;
+    const int lines = staff->GetBottom(dc) - staff->GetTop();
+    const int room = hairpin.GetOpenWidth() / 2 + Gap;
+    const bool above = (start + end) / 2 - staff->GetTop() < lines / 2;
+    const int height = above ? -room : lines + room;
+    hairpin.SetStartHeight(undo, height);
+    hairpin.SetEndTrack(undo, hairpin.GetTrack());
+    hairpin.SetEndHeight(undo, height);
 }
 }

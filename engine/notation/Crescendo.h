@@ -24,6 +24,8 @@ public:
     void Draw(CNotateDC& dc) override;
     // 0: the point; 1 and 2: top and bottom of the open end.
     int GetHandleCount() const override { return 3; }
+    // Let go on a staff, it goes to the nearer side of that where it began.
+    void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
 
 protected:
     Heights GetHeights() const override;
@@ -37,6 +39,7 @@ private:
         CPoint upperStart, upperEnd, lowerStart, lowerEnd;
     };
     Lines GetLines() const;
+    bool CrossesStaff(CNotateDC& dc, int start, int end) const; // heights in the system
 
     int m_layer;
     int m_lineOfMarks = 0; // in the layer

@@ -59,6 +59,41 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
     }
 }
 
+// Wherever it was drawn or dragged to over the notes.
+TEST_F(SpanTools, AHairpinGoesBesideTheStaff)
+{
+    Take("Hairpins");
+    for (const auto& [from, to, above] : { std::tuple(-90, 0, true), std::tuple(0, 60, false) }) {
+        Drag(Where(*Chords()[1]) + QPoint(0, from), Where(*Chords()[3]) + QPoint(0, to));
+        ASSERT_EQ(Spans().size(), 1u);
+        const QRect hairpin = view().GetRectInWindow(*Spans()[0]).adjusted(0, 1, 0, -1);
+        for (const NE::CChord* chord : Chords())
+            EXPECT_FALSE(hairpin.intersects(view().GetRectInWindow(*chord)));
+        EXPECT_EQ(hairpin.center().y() < Where(*Chords()[2]).y(), above);
+        view().SendCommand("Undo");
+    }
+}
+
+// The buttons show on which side of the notes it is, and move it to the other.
+TEST_F(SpanTools, ASlurOverNotesGoesWhereItIsDrawn)
+{
+    const auto isOn = [&](const char* name) {
+        return frame().QueryCommand(name).check.value_or(0) == 1;
+    };
+    Take("Slurs");
+    EXPECT_FALSE(frame().QueryCommand("FitSlurAbove").enabled);
+    for (const bool above : { true, false }) {
+        const QPoint beside(0, above ? -20 : 40);
+        Drag(Where(*Chords()[1]) + beside, Where(*Chords()[3]) + beside);
+        EXPECT_EQ(isOn("FitSlurAbove"), above);
+        EXPECT_EQ(isOn("FitSlurBelow"), !above);
+        Type(above ? "b" : "a");
+        EXPECT_EQ(isOn("FitSlurAbove"), !above);
+        view().SendCommand("Undo");
+        view().SendCommand("Undo");
+    }
+}
+
 TEST_F(SpanTools, AMarkBeginsAtAClefInsideAMeasure)
 {
     const NE::CSlice inside(960);
