@@ -12,7 +12,7 @@ int GetChordNameTransposition(const CScore& score, int measure);
 // The text that the song keeps of a name that was typed.
 std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed);
 
-// The name of a chord over the staff.
+// The name of a chord, over the highest staff.
 class CChordName : public CTextCell
 {
     OBJECT_CLASS(CChordName)
@@ -23,6 +23,7 @@ public:
 
     CEngraveChordName* GetEngraveChordName() const;
     std::string GetTypeName() const override { return "Chord Name"; }
+    CStaff* GetShownStaff() const override { return GetHighestStaff(); }
 
 protected:
     std::vector<Line> GetLines() const override;

@@ -1,4 +1,6 @@
 #include "engine/engrave/marks/EngraveChordName.h"
+#include "engine/layout/Staff.h"
+#include "engine/notation/ChordName.h"
 #include "engine/notation/ChordStyle.h"
 #include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
@@ -121,6 +123,22 @@ TEST(ChordNames, StandWhereTheHarmonyChanges)
         RecognizeChordNames(music.score, {}, {});
         EXPECT_EQ(NamesInMeasures(music), c.names) << c.notes;
     }
+}
+
+// The first staff of the song may be left out of a line.
+TEST(ChordNames, StandOverTheHighestStaffThatIsShown)
+{
+    Music music("");
+    CTrack* second = music.song.GetTracks().AddTrack(nullptr);
+    CNoteWriter(*second).Write("1c,+e+g");
+    music.song.SyncWithTracks(nullptr);
+    auto* name = music.song.GetConductor()->MakeMark<CEngraveChordName>(nullptr, CLocation());
+    name->SetText(nullptr, "C");
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true });
+    ASSERT_TRUE(name->GetNotation());
+    const CStaff* staff = static_cast<const CChordName*>(name->GetNotation())->GetShownStaff();
+    EXPECT_EQ(&staff->GetRow().GetTrack(), second);
 }
 
 TEST(ChordNames, AreOfTheStyleThatTheUserChooses)
