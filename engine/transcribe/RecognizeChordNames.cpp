@@ -664,11 +664,15 @@ std::string CChordRecognizer::GetName(int chord, int measure) const
     CKeyDef::Spelling spelling = key.SpellPitch(root, true, false);
     if (!spelling.diatonic)
         spelling = CKeyDef().SpellPitch(root, true, false); // B in F major, not Cb
-    if (!spelling.diatonic)
+    const bool isChromatic = !spelling.diatonic;
+    if (isChromatic)
         spelling = key.SpellChordRoot(root);
     std::string name(1, spelling.letter);
     if (spelling.accidental == AccidentalSharp || spelling.accidental == AccidentalFlat)
         name += spelling.accidental == AccidentalSharp ? '#' : 'b';
+    // Diminished chords lead upwards: F#dim7 to G.
+    if (isChromatic && QualityOf(chord) == ChordSymbol::Diminished && name.ends_with('b'))
+        name = { spelling.letter == 'A' ? 'G' : static_cast<char>(spelling.letter - 1), '#' };
     return FormatChordName({ .root = name,
                              .quality = static_cast<ChordSymbol::Quality>(QualityOf(chord)),
                              .kind = static_cast<ChordSymbol::Kind>(KindOf(chord)) },

@@ -89,6 +89,8 @@ TEST(ChordNames, AreRecognized)
         // Roots are spelled as the key has them.
         { "1g#,+b,+d#", "G#m", 4 },
         { "1ab,+c+eb", "Ab", -4 },
+        { "1gb,+a,+c+eb", "F#dim7" },
+        { "1gb,+a,+c+eb", "F#dim7", -3 },
     };
     for (auto& c : cases)
         EXPECT_EQ(Recognized(c.notes, {}, c.fifths), c.names) << c.notes;
