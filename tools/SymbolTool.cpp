@@ -68,7 +68,7 @@ bool CSymbolTool::Add(const CPlace& place)
     return AddToSong({ .track = &place.track, .location = place.location, .point = place.point });
 }
 
-// The sign stands around the click.
+// The sign stands around the click, as large as those of the staff.
 NE::CEngrave* CSymbolTool::Create(CUndoManager* undo, const CNewText& made)
 {
     const NE::CScore& score = *GetView()->GetScore();
@@ -77,10 +77,13 @@ NE::CEngrave* CSymbolTool::Create(CUndoManager* undo, const CNewText& made)
         undo, made.track->GetTrackMeasure(made.location.measure, undo, true), made.location.slice);
     symbol->SetSymbol(undo, m_code);
     NE::CNotateDC& dc = GetView()->GetScore()->GetMeasuringDC();
-    const NE::CSongFontManager& fonts = GetView()->GetSong()->GetFonts();
+    NE::CSongFontManager& fonts = GetView()->GetSong()->GetFonts();
     const NE::CStaffArrangement& part = *GetView()->GetStaffArrangement();
-    const NE::CFontDescription font =
+    NE::CFontDescription font =
         fonts.ResolveFont(part, fonts.GetRoleFontIndex(part, NE::FontFreeText));
+    constexpr int FullSize = 64;
+    font.size = score.GetMusicFontSize() * FullSize / NE::CNotateDC::TextSymbolZoom;
+    symbol->SetFontIndex(undo, fonts.FindOrAddTextFont(font));
     const CPoint middle = dc.GetMultiLineTextRect(0, 0, symbol->GetText(),
                                                   fonts.GetGlobalFontIndexOf(part, font), font.size)
                               .Center();
