@@ -180,7 +180,11 @@ void CCrescendo::OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle)
         return;
     const int lines = staff->GetBottom(dc) - staff->GetTop();
     const int room = hairpin.GetOpenWidth() / 2 + Gap;
-    const bool above = (start + end) / 2 - staff->GetTop() < lines / 2;
+    // An end that was pulled over the staff takes the other along.
+    const bool opens = hairpin.GetKind() == CEngraveCrescendo::Crescendo;
+    const int pulled = ((handle == 0) != opens ? end : start) - staff->GetTop();
+    const bool isOnLines = pulled >= 0 && pulled <= lines;
+    const bool above = (isOnLines ? (start + end) / 2 - staff->GetTop() : pulled) < lines / 2;
     const int height = above ? -room : lines + room;
     hairpin.SetStartHeight(undo, height);
     hairpin.SetEndTrack(undo, hairpin.GetTrack());

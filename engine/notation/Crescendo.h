@@ -24,7 +24,7 @@ public:
     void Draw(CNotateDC& dc) override;
     // 0: the point; 1 and 2: top and bottom of the open end.
     int GetHandleCount() const override { return 3; }
-    // Let go on a staff, it goes to the nearer side of that where it began.
+    // Let go on a staff, it goes beside that where it began.
     void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
 
 protected:

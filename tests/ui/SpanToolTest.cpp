@@ -63,7 +63,7 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
 TEST_F(SpanTools, AHairpinGoesBesideTheStaff)
 {
     Take("Hairpins");
-    for (const auto& [from, to, above] : { std::tuple(-90, 0, true), std::tuple(0, 60, false) }) {
+    for (const auto& [from, to, above] : { std::tuple(-90, 0, true), std::tuple(-90, 60, false) }) {
         Drag(Where(*Chords()[1]) + QPoint(0, from), Where(*Chords()[3]) + QPoint(0, to));
         ASSERT_EQ(Spans().size(), 1u);
         const QRect hairpin = view().GetRectInWindow(*Spans()[0]).adjusted(0, 1, 0, -1);
