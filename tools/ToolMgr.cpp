@@ -122,8 +122,8 @@ void CToolMgr::Refresh()
     CTool& tool = Choose();
     if (&tool == m_current)
         return;
-    m_current->Deactivate();
     RestoreStatusPrompt(); // what it said is of no use to the next one
+    m_current->Deactivate();
     m_current = &tool;
     m_current->Activate();
     // What the user edits is also what he adds next.
