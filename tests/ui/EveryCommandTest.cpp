@@ -248,13 +248,13 @@ protected:
             Describe(child, dc, lines);
         });
     }
-    static std::vector<std::string> Describe(NE::CScore& score, int measure)
+    static std::vector<std::string> Describe(NE::CScore& score)
     {
         std::vector<std::string> lines;
         for (auto& row : score.GetRows()) // rests are made where somebody looks
             for (int i = score.GetFirstMeasureNumber(); i <= score.GetLastMeasureNumber(); ++i)
                 score.FindMeasure(&row->GetTrack(), i);
-        if (NE::CPage* page = score.FindPageOfMeasure(measure))
+        for (const auto& page : score.GetPages())
             Describe(*page, score.GetMeasuringDC(), lines);
         for (const auto& page : score.GetPages())
             for (const auto& system : page->GetSystems())
@@ -292,11 +292,10 @@ protected:
                         { first, last, NE::CEngravingFilter(hidden) });
         fresh.StartLayout({ .pageView = true });
         fresh.LayOutAll();
-        const int measure = view().GetCurrentMeasure();
         NE::CSelectedNotationList& selection = view().GetScore()->GetSelection();
         const auto selected = selection.GetPtrs(); // what is selected shows more
         selection.Clear();
-        const auto shown = Describe(*view().GetScore(), measure), wanted = Describe(fresh, measure);
+        const auto shown = Describe(*view().GetScore()), wanted = Describe(fresh);
         for (const NE::CNotationPtr& handle : selected)
             selection.Add(handle);
         std::vector<std::string> stale, missing;
