@@ -33,6 +33,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <map>
 #include <numeric>
 #include <random>
 #include <set>
@@ -530,15 +531,23 @@ protected:
         return Any<Qt::KeyboardModifiers>({ Qt::NoModifier, Qt::NoModifier, Qt::NoModifier,
                                             Qt::ShiftModifier, Qt::ControlModifier });
     }
+    // Each kind of object has its turn, however few there are of it.
     QPoint AnyPlace()
     {
-        const auto objects = Shown<NE::CNotation>();
         const QRect window = view().viewport()->rect();
-        for (int i = 0; i < 20 && !objects.empty() && Chance(90); ++i) {
-            const QPoint place = Where(*Any(objects));
-            if (window.contains(place))
-                return place;
-        }
+        std::map<std::string_view, std::vector<QPoint>> places;
+        const std::function<void(NE::CNotation&)> look = [&](NE::CNotation& object) {
+            NE::ForEachDescendent<NE::CNotation>(object, [&](NE::CNotation& child) {
+                if (child.IsHidden())
+                    return;
+                if (const QPoint place = Where(child); window.contains(place))
+                    places[child.GetRuntimeClass().name].push_back(place);
+                look(child);
+            });
+        };
+        look(*view().GetCurrentPage());
+        if (!places.empty() && Chance(90))
+            return Any(std::next(places.begin(), Pick(places.size()))->second);
         return { Pick(std::size_t(window.width())), Pick(std::size_t(window.height())) };
     }
     static std::string ToText(QPoint place)
@@ -576,9 +585,17 @@ protected:
     void TypeLetters()
     {
         static const char Letters[] = "abcdefghijklmnopqrstuvwxyz0123456789<>.,-+~'[]{}/ #";
+        std::vector<std::string> known;
+        CTool& tool = frame().GetToolMgr().GetCurrentTool();
+        for (const CCommandRow* row : GetCommandRows())
+            if (*row->letters && row->run.Fits(tool) && tool.TakesLettersOf(*row))
+                known.push_back(row->GetLetters().front());
         std::string text;
-        for (int i = 1 + Pick(3); i > 0; --i)
-            text += Letters[Pick(std::size(Letters) - 1)];
+        if (!known.empty() && Chance(70))
+            text = Any(known);
+        else
+            for (int i = 1 + Pick(3); i > 0; --i)
+                text += Letters[Pick(std::size(Letters) - 1)];
         Log("type \"" + text + '"');
         QTest::keyClicks(GetTarget(), text.c_str());
     }
@@ -595,7 +612,8 @@ protected:
         CTool& tool = frame().GetToolMgr().GetCurrentTool();
         for (const CCommandRow* row : GetCommandRows())
             if (*row->text && row->run.call && !LeftOut.contains(row->name) &&
-                (!ofTool || row->run.Fits(tool)) && frame().QueryCommand(row->id).enabled)
+                (!ofTool || (row->run.Fits(tool) && !row->run.Fits(*app))) &&
+                frame().QueryCommand(row->id).enabled)
                 rows.push_back(row);
         if (rows.empty())
             return;
