@@ -394,8 +394,6 @@ void CTextTool::StoreNew(const std::string& text)
     if (text.empty())
         return;
     m_new.text = text;
-    if (m_new.hasOwnFont)
-        m_new.fontIndex = GetView()->GetSong()->GetFonts().FindOrAddTextFont(m_new.font);
     if (const NE::CNotation* object = AddToSong(m_new))
         m_typed = NE::CNotationPtr(*object);
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/layout/HideTypesOfObjects.h"
-#include "engine/layout/drawing/FontDescription.h"
+#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/Song.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "tools/EditTextCtl.h"
@@ -28,11 +29,10 @@ struct CNewText
     {
         mark->SetText(undo, text);
         if (hasOwnFont)
-            mark->SetFontIndex(undo, fontIndex);
+            mark->SetFontIndex(undo, mark->GetSong()->GetFonts().FindOrAddTextFont(font));
         return mark;
     }
     std::string text = {};
-    int fontIndex = 0; // in the song's table
 };
 
 // The base of tools whose signs are texts. In add mode a click begins a new text, in select mode a

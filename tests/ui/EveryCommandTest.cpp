@@ -7,7 +7,6 @@
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/SongFile.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/NoteHead.h"
@@ -344,8 +343,7 @@ protected:
         RestoreStatusPrompt();
         SettleDown();
         const std::size_t steps = CountUndoSteps();
-        const int fonts = view().GetSong()->GetFonts().GetCount();
-        State before = GetState();
+        const State before = GetState();
         const std::string surroundings = GetSurroundings();
         act();
         const bool noticed = GetSurroundings() != surroundings;
@@ -368,8 +366,6 @@ protected:
             view().SendCommand("Undo");
         LayOut();
         const State undone = GetState();
-        if (view().GetSong()->GetFonts().GetCount() > fonts)
-            before.song = undone.song; // fonts stay, so that redo finds them
         if (undone.song != before.song)
             Fail("undo left another song");
         if (undone.selection != before.selection)

@@ -40,7 +40,9 @@ int CSongFontManager::FindOrAddFont(const CFontDescription& description, bool ad
             return i;
     if (!add)
         return NoSuchFont;
-    m_fonts.push_back(new CSongFont(description));
+    CUndoManager* const undo = m_song ? m_song->GetUndoManager() : nullptr;
+    RecordChange(undo);
+    m_fonts.push_back(new CSongFont(undo, description));
     return GetCount() - 1;
 }
 

@@ -38,15 +38,18 @@ class CSongFont : public CUndoObj
 
 public:
     CSongFont() = default;
-    explicit CSongFont(const CFontDescription& description) : description(description) {}
+    CSongFont(CUndoManager* undo, const CFontDescription& description)
+        : CUndoObj(undo), description(description)
+    {
+    }
     void Serialize(CArchive& archive) override;
 
     CFontDescription description;
 };
 
 // The font table of a song. Texts and the font roles of parts name their fonts by index into it.
-// Entries are never changed or taken away while the song is open, so an index always holds; a role
-// gets another font by getting another index.
+// Entries are never changed, and go only when the edit that added them is undone, so an index in the song
+// always holds; a role gets another font by getting another index.
 //
 //     fonts->SetRoleFont(undo, part, FontLyrics, description);
 //     dc.SelectTextFont(fonts->GetRoleGlobalFontIndex(part, FontLyrics));
@@ -109,5 +112,7 @@ private:
     CSong* m_song = nullptr;
     std::optional<LegacyRoles> m_legacyRoles;
     CStaffArrangement* m_legacyArrangement = nullptr;
+
+    UNDO_STATE(CSongFontManager, CUndoObj, m_fonts)
 };
 }
