@@ -118,8 +118,6 @@ bool SetUpSignatures(const CSystem& system, const Unit& unit)
         changed = measure.UpdateClefCell(starts) || changed;
         changed = measure.UpdateKeySigCell(starts) || changed;
     }
-    if (changed)
-        system.GetVerticalMeasure(unit.last)->DeleteEmptySlices();
     return changed;
 }
 
@@ -198,6 +196,7 @@ int Space(CSystem& system, const Unit& unit, CNotateDC& dc, const CSpacingOption
     for (const auto& staff : system.GetStaves())
         if (CMeasure* measure = staff->GetRow().FindMeasure(unit.last))
             measure->ForgetShapes();
+    column.DeleteEmptySlices(); // signatures may have gone
     const int width = SpaceMeasure(column, system, dc, options);
     const auto place =
         starts ? CVerticalMeasure::SpacedAtSystemStart : CVerticalMeasure::SpacedInSystem;

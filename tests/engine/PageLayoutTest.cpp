@@ -308,6 +308,18 @@ TEST(PageLayout, ASlurIntoTheNextLineTakesTheSameRoomEachTime)
     EXPECT_EQ(layOut(score), first);
 }
 
+// It stands at the end of the measure before.
+TEST(PageLayout, KeepsNoRoomForAClefThatIsGone)
+{
+    Pages pages(4);
+    pages.LayOut();
+    for (const ClefCode clef : { ClefBass, ClefTreble }) {
+        pages.track->SetClefForMeasures(nullptr, 2, 3, clef);
+        pages.LayOut();
+    }
+    EXPECT_FALSE(pages.score.GetVerticalMeasure(1)->FindSlice(SliceClefAtEnd));
+}
+
 // A system that goes to the next page because it is high comes back when it is low again.
 TEST(PageLayout, EndsAPageAfterWhatFits)
 {
