@@ -197,7 +197,7 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
         request.upperAccidental = accidentals->upper;
         request.lowerAccidental = accidentals->lower;
     }
-    ornament->Remove(undo, {});
+    ornament->ConvertToNotes(undo);
     return request;
 }
 

@@ -486,8 +486,6 @@ void CEngraveOrnament::ApplyAccidentals(CUndoManager* undo)
 
 // ---- Ornaments after a copy ---------------------------------------------------------------------
 
-namespace {
-
 std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last)
 {
     std::vector<CEngraveOrnament*> ornaments;
@@ -500,6 +498,8 @@ std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, 
                         ornaments.push_back(ornament);
     return ornaments;
 }
+
+namespace {
 
 // Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
 void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int last)

@@ -2,10 +2,12 @@
 #include "engine/model/Location.h"
 
 #include <optional>
+#include <vector>
 
 class CUndoManager;
 
 namespace NE {
+class CEngraveOrnament;
 class CTrack;
 
 // An ornament as it is asked for. Types and accidentals are those of CEngraveOrnament.
@@ -40,6 +42,10 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);
+
+// Each once that begins in these measures, grace notes too.
+std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int firstMeasure,
+                                                int lastMeasure);
 
 // For copies of a range: the ornaments that lie in it go along, over the notes that were copied.
 void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,

@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <vector>
 
 class CUndoManager;
 
@@ -8,10 +9,14 @@ class CEngrave;
 class CLocation;
 class CTrack;
 
-// Music that is written anew in another track takes along what the user wrote around the notes: dynamics,
-// accents, fingerings, texts, slurs and lines. They stand at the same places; a mark that is there already
-// stays. Words and ornaments depend on how the notes were written, and slurs need the notes at their ends.
+// Music of some tracks that is written anew in another one takes along what the user wrote around the notes:
+// dynamics, accents, fingerings, texts, slurs and lines. They stand at the same places; a mark that is
+// there already stays. Words depend on how the notes were written, and slurs need the notes at their ends.
 using MarkFilter = std::function<bool(const CEngrave& mark, const CLocation& where)>;
-void CopyMarksFrom(CTrack& track, CUndoManager* undo, const CTrack& source,
-                   const MarkFilter& isCopied = {});
+void CopyMarks(CUndoManager* undo, const std::vector<CTrack*>& sources, CTrack& track,
+               const MarkFilter& isCopied = {});
+// The new tracks take the place of the old ones: lines from their staves to others, or from there, lead to
+// those that have the notes now.
+void MoveLinesBetweenStaves(CUndoManager* undo, const std::vector<CTrack*>& old,
+                            const std::vector<CTrack*>& now);
 }

@@ -17,6 +17,7 @@
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMarks.h"
 #include "engine/playback/MidiDeviceConfig.h"
+#include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/Transcribe.h"
 
 #include <algorithm>
@@ -169,27 +170,33 @@ static MergedStaves FindStaves(const EventCopyMap& copies, const CTrack& first,
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks)
 {
+    std::vector<CPlainTrack> plain;
     std::vector<CEventStream*> streams;
-    for (CTrack* track : tracks)
-        streams.push_back(track->GetEventStream());
+    for (CTrack* track : tracks) {
+        plain.emplace_back(undo, *track);
+        streams.push_back(plain.back()->GetEventStream());
+    }
     const EventCopyMap copies = merged.GetEventStream()->MergeFrom(undo, streams);
     KnownNotes known;
     if (tracks.size() == 2)
-        known.staves = FindStaves(copies, *tracks.front(), *tracks.back());
+        known.staves = FindStaves(copies, *plain.front(), *plain.back());
     merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))
         new CEventLyric(undo, merged.GetEventStream(), tick, text);
     TranscribeTrack(undo, options, merged, {}, known);
+    for (const CPlainTrack& each : plain) {
+        each.GiveOrnamentsTo(merged);
+        each.Delete();
+    }
 
     const auto getClef = [](const CTrack* track) { return track->GetMeasureStart(0).clef; };
     if (std::any_of(tracks.begin(), tracks.end(),
                     [&](const CTrack* track) { return getClef(track) != getClef(tracks.front()); }))
         TranscribeClefs(undo, merged, false);
-    for (const CTrack* track : tracks)
-        CopyMarksFrom(merged, undo, *track, [](const CEngrave& mark, const CLocation&) {
-            return !As<CEngraveOctave>(&mark); // the others play elsewhere
-        });
+    CopyMarks(undo, tracks, merged, [](const CEngrave& mark, const CLocation&) {
+        return !As<CEngraveOctave>(&mark); // the others play elsewhere
+    });
     if (!tracks.empty())
         merged.CopyKeySignaturesFrom(undo, *tracks.front());
     merged.MarkAllMeasuresForEngraving(undo);
@@ -254,6 +261,7 @@ void ReplaceTracks(CUndoManager* undo, const std::vector<CTrack*>& old,
             bracket.SetTracks(undo, top == old.front() ? now.front() : top,
                               bottom == old.front() ? now.back() : bottom);
     });
+    MoveLinesBetweenStaves(undo, old, now);
     for (CTrack* track : old) {
         if (!song.GetTracks().DeleteTrack(undo, track))
             ThrowNotationException();

@@ -14,6 +14,7 @@
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMarks.h"
 #include "engine/model/TrackSplits.h"
+#include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/Transcribe.h"
 
 #include <algorithm>
@@ -334,7 +335,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
                                     const CRhythmStyleOptions& options, const AbortQuery& abort)
 {
     try {
-        CHandSplitter splitter(track);
+        const CPlainTrack plain(undo, track);
+        CHandSplitter splitter(*plain);
         splitter.Run(abort);
         const std::unordered_set<const CEvent*> right = splitter.GetNotesOfRightHand();
 
@@ -342,7 +344,7 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
         CTrack* leftHand = AddHand(undo, track, rightHand, "LH");
         for (CTrack* hand : { rightHand, leftHand }) {
             EventCopyMap copies;
-            hand->GetEventStream()->ReplaceWithCopyOf(undo, *track.GetEventStream(), false,
+            hand->GetEventStream()->ReplaceWithCopyOf(undo, *plain->GetEventStream(), false,
                                                       &copies);
             // What both play together tells the rhythm better than either alone.
             std::unordered_set<const CEvent*> ofOtherHand;
@@ -353,11 +355,13 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
                 CopyLyrics(undo, track, *hand);
             if (!TranscribeTrack(undo, options, *hand, abort, { .dropped = ofOtherHand }))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");
+            plain.GiveOrnamentsTo(*hand);
             hand->CopyKeySignaturesFrom(undo, track);
             hand->MarkAllMeasuresForEngraving(undo);
         }
+        plain.Delete();
         for (CTrack* hand : { rightHand, leftHand })
-            CopyMarksFrom(*hand, undo, track, [&](const CEngrave& mark, const CLocation& where) {
+            CopyMarks(undo, { &track }, *hand, [&](const CEngrave& mark, const CLocation& where) {
                 return hand ==
                        (IsForLeftHand(mark, where, *rightHand, *leftHand) ? leftHand : rightHand);
             });

@@ -3,6 +3,8 @@
 
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
@@ -15,6 +17,7 @@
 #include "engine/model/TrackMarks.h"
 #include "engine/model/TrackMeasureSlice.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/SplitVoices.h"
 
 #include <algorithm>
@@ -293,20 +296,36 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
     CTrack* scratch = tracks.AddTrack(undo, true, nullptr, false);
     if (!scratch)
         ThrowNotationException();
+    const CPlainTrack plain(undo, track, [&](int type) {
+        return type <= CEngraveOrnament::MordentDown            ? options.trills
+               : type <= CEngraveOrnament::ArpeggioDown         ? true
+               : type <= CEngraveOrnament::TremoloBetweenChords ? options.tremolos
+                                                                : options.graceNotes;
+    });
     const int start = conductor.LocationToTicks(from);
-    scratch->GetEventStream()->CopyEventsInRange(undo, *track.GetEventStream(), false, start,
+    scratch->GetEventStream()->CopyEventsInRange(undo, *plain->GetEventStream(), false, start,
                                                  conductor.LocationToTicks(to), start);
     if (!TranscribeTrack(undo, options, *scratch, abort))
         ThrowNotationWarning(10780, "Re-Transcription aborted at user request");
 
-    CopyMarksFrom(*scratch, undo, track, [&](const CEngrave&, const CLocation& where) {
-        return from <= where && where < to;
+    plain.GiveOrnamentsTo(*scratch);
+    plain.Delete();
+    CopyMarks(undo, { &track }, *scratch,
+              [&](const CEngrave&, const CLocation& where) { return from <= where && where < to; });
+    // Lines to other staves wait there.
+    std::vector<CEngraveSpanningObject*> lines = CollectSpansToOtherTracks(track);
+    std::erase_if(lines, [&](const CEngraveSpanningObject* line) {
+        return line->GetStartLocation() < from || line->GetStartLocation() >= to;
     });
+    for (CEngraveSpanningObject* line : lines)
+        line->SetStart(undo, *line->GetEndTrack(), line->GetStartLocation());
 
     const EventSelection allEvents{ EventSelection::All };
     track.ClearRange(undo, allEvents, from, to);
     track.CopyRangeFrom(undo, *scratch,
                         { .events = allEvents, .from = from, .to = to, .destination = from });
+    for (CEngraveSpanningObject* line : lines)
+        line->SetStart(undo, track, line->GetStartLocation());
     tracks.DeleteTrack(undo, scratch);
     track.MarkAllMeasuresForEngraving(undo);
 }

@@ -2,9 +2,12 @@
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveShape.h"
+#include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
 #include "engine/transcribe/RhythmStyle.h"
+#include "engine/transcribe/Transcribe.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -117,6 +120,54 @@ TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
     ASSERT_TRUE(As<CEngraveCrescendo>(hairpin));
     EXPECT_EQ(hairpin->GetEndLocation(), half);
     EXPECT_FALSE(hairpin->GetNext());
+}
+
+// From the lower staff to the upper one, and from there to a third.
+TEST(MergeTracks, KeepsLinesBetweenStaves)
+{
+    TwoStaves music("2c' 2g'", "4c 4d 2e");
+    CTrack* third = music.AddTrack();
+    CNoteWriter(*third).Write("1a");
+    music.second->SetClefForMeasures(nullptr, 0, 0, ClefBass);
+    const auto lead = [](CTrack& from, CTrack& to, const CLocation& end) {
+        auto* line = from.AddSpan<CEngraveShape>(nullptr, CLocation());
+        line->SetEnd(nullptr, end);
+        line->SetEndTrack(nullptr, &to);
+        return line;
+    };
+    lead(*music.second, *music.track, CLocation(0, 960));
+    const auto* away = lead(*music.track, *third, CLocation(1));
+    const auto* back = lead(*third, *music.second, CLocation(1));
+    for (CTrack* track : { music.track, music.second, third })
+        RetranscribeRange(nullptr, CRhythmStyleOptions(), *track, CLocation(), CLocation(1));
+    music.Merge();
+    ReplaceTracks(nullptr, { music.track, music.second }, { music.merged });
+
+    const auto* first = music.merged->FindTrackMeasure(0)->GetFirstSpanningEngrave();
+    ASSERT_TRUE(first);
+    const auto* inner = first == away ? first->GetNext() : first;
+    ASSERT_TRUE(inner);
+    EXPECT_EQ(inner->GetEndTrack(), music.merged);
+    EXPECT_EQ(inner->GetStartHeight(), 6 * 64) << "with its note, which has another clef now";
+    EXPECT_EQ(inner->GetEndHeight(), 0);
+    EXPECT_EQ(away->GetTrack(), music.merged);
+    EXPECT_EQ(away->GetEndTrack(), third);
+    EXPECT_EQ(back->GetTrack(), third);
+    EXPECT_EQ(back->GetEndTrack(), music.merged);
+}
+
+TEST(MergeTracks, SlursStandOnTheSideOfTheirVoice)
+{
+    TwoStaves music("4c' 4d' 2e'", "2e 2f");
+    for (CTrack* track : { music.track, music.second }) {
+        auto* slur = track->AddSpan<CEngraveSlur>(nullptr, CLocation());
+        slur->SetEnd(nullptr, CLocation(0, 960));
+        slur->SetEndpointAnchor(nullptr, true, { 64, 64 }); // below the notes
+    }
+    music.Merge();
+    const auto* first = music.merged->FindTrackMeasure(0)->GetFirstSpanningEngrave();
+    ASSERT_TRUE(first && first->GetNext());
+    EXPECT_NE(As<CEngraveSlur>(first)->IsAbove(), As<CEngraveSlur>(first->GetNext())->IsAbove());
 }
 
 }

@@ -24,6 +24,18 @@ void CEngraveSlur::SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPo
     control = point;
 }
 
+void CEngraveSlur::SetAbove(CUndoManager* undo, bool above)
+{
+    if (above == IsAbove())
+        return;
+    InvalidateSpan(undo);
+    m_startControl.height = 2 * m_startHeight - m_startControl.height;
+    m_endControl.height = 2 * m_endHeight - m_endControl.height;
+    for (RelativeHeights* relative : { &m_startRelative, &m_endRelative })
+        *relative = { static_cast<std::int16_t>(-relative->aboveReference),
+                      static_cast<std::int16_t>(-relative->controlRise) };
+}
+
 CEngraveSlur::Heights CEngraveSlur::GetHeights(Reference start, Reference end) const
 {
     Heights heights{ m_startHeight, m_startControl.height, m_endHeight, m_endControl.height };

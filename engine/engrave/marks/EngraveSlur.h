@@ -28,8 +28,8 @@ public:
         return atStart ? m_startControl : m_endControl;
     }
     void SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point);
-    // Above the notes.
-    bool IsCurveFlipped() const { return m_startControl.height < m_startHeight; }
+    bool IsAbove() const { return m_startControl.height < m_startHeight; }
+    void SetAbove(CUndoManager* undo, bool above); // as far from the notes on their other side
 
     // From the heights of the notes at both ends, where they are known. Updates record nothing.
     using Reference = std::optional<int>;

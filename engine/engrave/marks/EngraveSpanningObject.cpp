@@ -39,7 +39,8 @@ CEngraveSpanningObject* CEngraveSpanningObject::CloneToTrack(CUndoManager* undo,
         return nullptr;
     auto* clone = static_cast<CEngraveSpanningObject*>(MakeCopy(undo));
     clone->m_next = clone->m_previous = nullptr;
-    clone->m_endTrack = &track;
+    if (&track != GetTrack())
+        clone->m_endTrack = &track;
     clone->m_start = start.slice;
     clone->m_end = moved(m_end);
     clone->m_parent = measure;
@@ -259,6 +260,19 @@ void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObjec
     }
 }
 
+std::vector<CEngraveSpanningObject*> CollectSpansToOtherTracks(const CTrack& track)
+{
+    std::vector<CEngraveSpanningObject*> spans;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
+             span = span->GetNext())
+            if (span->GetEndTrack() && span->GetEndTrack() != &track)
+                spans.push_back(span);
+    }
+    return spans;
+}
+
 void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
                       const CLocation& end, int tickOffset)
 {
@@ -267,7 +281,8 @@ void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const C
         const CTrackMeasure* measure = source.FindTrackMeasure(i);
         for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
              span = span->GetNext())
-            if (span->GetStartLocation() >= start && span->GetEndLocation() <= end)
+            if (span->GetStartLocation() >= start && span->GetEndLocation() <= end &&
+                (span->GetEndTrack() == &source || &track == &source))
                 spans.push_back(span);
     }
     for (CEngraveSpanningObject* span : spans)

@@ -3,6 +3,7 @@
 #include "engine/model/Location.h"
 
 #include <span>
+#include <vector>
 
 namespace NE {
 class CSystem;
@@ -96,6 +97,8 @@ CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
                                                    const CRuntimeClass& spanClass, int measure);
 void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
                           int lastMeasure, const CRuntimeClass* spanClass);
+std::vector<CEngraveSpanningObject*> CollectSpansToOtherTracks(const CTrack& track);
+// Those to other staves are copied on their own track alone.
 void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
                       const CLocation& end, int tickOffset);
 }

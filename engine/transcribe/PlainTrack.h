@@ -1,0 +1,63 @@
+#pragma once
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/model/Track.h"
+
+#include <functional>
+#include <vector>
+
+namespace NE {
+class CEngraveGraceNoteGroup;
+
+// Music that is to be written anew. What its ornaments play says nothing about the rhythm: each of them is
+// the plain notes that it stands on, until these have their new places.
+//
+//     CPlainTrack plain(undo, source);
+//     track.GetEventStream()->ReplaceWithCopyOf(undo, *plain->GetEventStream(), false);
+//     TranscribeTrack(undo, options, track);
+//     plain.GiveOrnamentsTo(track);
+//     plain.Delete();
+class CPlainTrack
+{
+public:
+    using TypeFilter = std::function<bool(int type)>; // of CEngraveOrnament
+
+    // Those of other types are written out.
+    CPlainTrack(CUndoManager* undo, CTrack& source, const TypeFilter& isKept = {});
+    CTrack& operator*() const { return *m_track; }
+    CTrack* operator->() const { return m_track; }
+
+    // Where their notes are there. They play what they did if these are as long as before.
+    void GiveOrnamentsTo(CTrack& track) const;
+    void Delete() const;
+
+private:
+    // Tells a note wherever it is written.
+    struct Played
+    {
+        int tick, pitch;
+    };
+    struct Ornament
+    {
+        OrnamentRequest request;
+        CLocation start, end;
+        std::vector<Played> plain;
+        std::vector<CTrack::NewNote> notes;
+    };
+    struct GraceNotes
+    {
+        Played first, main;
+        bool onBeat, slash;
+        int stemDirection, flags;
+    };
+    void Take(const CEngraveOrnament& ornament);
+    void Remember(const CEngraveGraceNoteGroup& group);
+    void GiveTo(CTrack& track, const Ornament& ornament) const;
+    void GiveTo(CTrack& track, const GraceNotes& group) const;
+
+    CUndoManager* const m_undo;
+    CTrack& m_source;
+    CTrack* m_track; // the source itself where it has no ornaments
+    std::vector<Ornament> m_ornaments;
+    std::vector<GraceNotes> m_graceNotes;
+};
+}
