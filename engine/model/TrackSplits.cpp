@@ -103,13 +103,17 @@ void CombineVoices(CUndoManager* undo, CTrack& track)
 
 TrackPair SplitMelodyAndNonMelody(CTrack& track, CUndoManager* undo, bool dropEmpty)
 {
-    CTrack* melody = AddCopyAfter(undo, track, &track, "Melody", "Melody");
-    CTrack* accompaniment = AddCopyAfter(undo, track, melody, "Accompaniment", "Accomp.");
+    const CPlainTrack plain(undo, track);
+    CTrack* melody = AddCopyAfter(undo, *plain, &track, "Melody", "Melody");
+    CTrack* accompaniment = AddCopyAfter(undo, *plain, melody, "Accompaniment", "Accomp.");
     const bool more = DeleteNotes(undo, *melody, false);
     DeleteNotes(undo, *accompaniment, true);
     DeleteLyrics(undo, *accompaniment);
     CombineVoices(undo, *melody);
     CombineVoices(undo, *accompaniment);
+    plain.GiveOrnamentsTo(*melody);
+    plain.GiveOrnamentsTo(*accompaniment);
+    plain.Delete();
     if (dropEmpty && !more) {
         track.GetTrackList()->DeleteTrack(undo, accompaniment);
         accompaniment = nullptr;

@@ -178,13 +178,16 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
             note.voice = voice;
             notes.push_back(note);
         }
+    if (notes.size() == 1) { // of a rolled chord: it is as late as it was
+        plain.front()->SetAttackTick(undo, *notes.front().attackTick);
+        return edit.Commit();
+    }
     for (CEngraveNote* note : plain)
         note->DeleteNote(undo);
     const bool written = std::all_of(notes.begin(), notes.end(), [&](const CTrack::NewNote& note) {
         return track.AddNote(undo, note);
     });
-    if (written &&
-        (notes.size() == 1 || AddOrnamentOverPerformance(undo, track, start, end, request)))
+    if (written && AddOrnamentOverPerformance(undo, track, start, end, request))
         edit.Commit();
 }
 

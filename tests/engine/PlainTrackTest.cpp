@@ -92,6 +92,15 @@ TEST(PlainTrack, BothHandsRollTheirNotesOfAChord)
     EXPECT_EQ(music.Text(hands->last), "1 C3 G3 arp");
 }
 
+TEST(PlainTrack, TheMelodyIsTheTopOfARolledChord)
+{
+    Ornamented music("1c+e+g+c'", O::ArpeggioUp);
+    const TrackPair parts = SplitMelodyAndNonMelody(*music.track, nullptr, true);
+    EXPECT_EQ(music.Text(parts.first), "1 C5");
+    EXPECT_GT(MusicReader(parts.first).Find(72, 0, 0)->GetAttackTick(), 0) << "as late as it was";
+    EXPECT_EQ(music.Text(parts.last), "1 C4 E4 G4 arp");
+}
+
 TEST(PlainTrack, OrnamentsAreWrittenOutWhereNoneAreWanted)
 {
     Ornamented music("4c' 2.d'", O::TurnAtNote);
