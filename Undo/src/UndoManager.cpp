@@ -21,22 +21,32 @@ CUndoTransaction::~CUndoTransaction()
     }
 }
 
+static void Announce(const CUndoEntry& entry, bool undone)
+{
+    using To = CUndoObj::UndoneTo;
+    const bool exists = (entry.kind == CUndoEntry::Created) != undone;
+    entry.object->OnUndoStateChange(entry.kind == CUndoEntry::Changed ? To::Changed
+                                    : exists                          ? To::Exists
+                                                                      : To::Gone);
+}
+
 // Undo goes from the newest entry back, redo from the oldest on: each step finds the state that it
 // left.
 void CUndoTransaction::Apply(bool undo)
 {
     for (CUndoEntry* entry = undo ? m_last : m_first; entry;
          entry = undo ? entry->older : entry->newer) {
-        if (entry->kind == CUndoEntry::Changed) {
+        if (entry->kind == CUndoEntry::Changed)
             entry->data->Apply(*entry->object);
-            entry->object->OnUndoStateChange(CUndoObj::UndoneTo::Changed);
-        } else {
-            const bool exists = (entry->kind == CUndoEntry::Created) != undo;
-            entry->object->OnUndoStateChange(exists ? CUndoObj::UndoneTo::Exists
-                                                    : CUndoObj::UndoneTo::Gone);
-        }
+        ::Announce(*entry, undo);
     }
     m_undone = undo;
+}
+
+void CUndoTransaction::Announce()
+{
+    for (const CUndoEntry* entry = m_first; entry; entry = entry->newer)
+        ::Announce(*entry, false);
 }
 
 // Puts a finished inner edit behind what this one holds. Costs what the inner edit did.
@@ -136,6 +146,12 @@ void CUndoManager::Seal()
 {
     if (IsOpen())
         ++Innermost()->m_part;
+}
+
+void CUndoManager::AnnounceOpenEdit()
+{
+    if (IsOpen())
+        Innermost()->Announce();
 }
 
 bool CUndoManager::ReopenLastTransaction()

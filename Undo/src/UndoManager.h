@@ -33,6 +33,7 @@ private:
     friend struct CUndoEntry;
 
     void Apply(bool undo);
+    void Announce();
     void Absorb(CUndoTransaction& inner);
 
     CUndoEntry* m_first = nullptr;
@@ -69,6 +70,9 @@ public:
     // that changes many objects by rule ("shift all that follow by one measure") stands between two
     // seals: its undo then finds exactly the state that it left.
     void Seal();
+
+    // The objects that the open edit has changed so far hear of it, as they do when it is taken back.
+    void AnnounceOpenEdit();
 
     // Opens an edit that becomes part of the last one when it ends; aborting it leaves the last one as
     // it was. While something is undone it stands for itself. False while a transaction is open.

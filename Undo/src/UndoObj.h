@@ -146,7 +146,7 @@ public:
     // and the same manager (null: at once). Destructors leave other undoable objects alone.
     virtual void OnUndoableDelete(CUndoManager*) {}
 
-    // What undo or redo has just done to the object.
+    // What undo or redo has just done to the object, or an edit that is about to be shown.
     enum class UndoneTo { Exists, Gone, Changed };
     virtual void OnUndoStateChange(UndoneTo) {}
 

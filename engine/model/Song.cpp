@@ -179,8 +179,12 @@ void CSong::ReopenTransaction()
         undo->BeginTransaction("Internal transaction"); // inside the one that is open
 }
 
+// What an edit has recorded is engraved anew, whether its setters asked for that or not: undoing it does
+// the same.
 bool CSong::NotifyHost(int measure)
 {
+    if (CUndoManager* undo = GetUndoManager())
+        undo->AnnounceOpenEdit();
     const bool shown = !m_host.commit || m_host.commit(*this, measure);
     if (shown)
         m_changes.trackList = m_changes.trackSetup = false;

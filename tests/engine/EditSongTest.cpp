@@ -168,6 +168,18 @@ TEST(EditSong, ShowsWhatTheSavedSongWill)
     }
 }
 
+// Also where a setter asks for nothing.
+TEST(EditSong, EngravesWhatItHasRecorded)
+{
+    Music music("1c | 1d");
+    music.Engrave();
+    CTrackMeasure& measure = *music.track->GetTrackMeasure(1);
+    ASSERT_FALSE(measure.NeedsEngraving());
+    EXPECT_FALSE(EditSong(music.song, "Key",
+                          [&](CUndoManager* undo) { measure.SetStartsKeySignature(undo, false); }));
+    EXPECT_TRUE(measure.NeedsEngraving());
+}
+
 TEST(EditSong, JoinsEditsOfOneSubject)
 {
     Music music("4c");
