@@ -184,6 +184,12 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
     KnownNotes known;
     if (tracks.size() == 2)
         known.staves = FindStaves(copies, *plain.front(), *plain.back());
+    // Players who read the same clef keep it.
+    const auto getClef = [](const CTrack* track) { return track->GetMeasureStart(0).clef; };
+    known.clefs = { .ofInstrument = std::all_of(
+                        tracks.begin(), tracks.end(),
+                        [&](auto* track) { return getClef(track) == getClef(tracks.front()); }),
+                    .fewChanges = true };
     merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))
@@ -193,11 +199,6 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
         each.GiveOrnamentsTo(merged);
         each.Delete();
     }
-
-    const auto getClef = [](const CTrack* track) { return track->GetMeasureStart(0).clef; };
-    if (std::any_of(tracks.begin(), tracks.end(),
-                    [&](const CTrack* track) { return getClef(track) != getClef(tracks.front()); }))
-        TranscribeClefs(undo, merged, false);
     CopyMarks(undo, tracks, merged, [](const CEngrave& mark, const CLocation&) {
         return !As<CEngraveOctave>(&mark); // the others play elsewhere
     });

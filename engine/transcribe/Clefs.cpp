@@ -128,6 +128,22 @@ std::vector<Stretch> DivideIntoStretches(const CTrack& track)
     return stretches;
 }
 
+// Music of several staves is wide: some of it stands far off the staff under either clef, and no change helps
+// for long. Each measure counts a little for the clef that suits it better.
+std::vector<Stretch> CompareMeasures(const CTrack& track)
+{
+    constexpr int Most = 2 * Line;
+    std::vector<Stretch> measures;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        const auto [treble, bass] = GetReadingCost(CollectAttacks(measure), 0,
+                                                   measure ? measure->GetLength().ToUnits() : 0);
+        measures.push_back(
+            { i, 0, { std::clamp(treble - bass, 0, Most), std::clamp(bass - treble, 0, Most) } });
+    }
+    return measures;
+}
+
 // The clef of each stretch, so that ledger lines and changes together are fewest.
 std::vector<ClefCode> ChooseClefs(const std::vector<Stretch>& stretches)
 {
@@ -192,7 +208,7 @@ bool IsHornPart(const CTrack& track, const std::vector<Stretch>& stretches)
 
 }
 
-void TranscribeClefs(CUndoManager* undo, CTrack& track, bool forOneInstrument)
+void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules)
 {
     const int count = track.GetMeasureCount();
     if (count == 0)
@@ -203,12 +219,13 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track, bool forOneInstrument)
         track.SetClefForMeasures(undo, 0, count - 1, oneLine ? ClefPercussion : ClefBass);
         return;
     }
-    if (const ClefCode clef = forOneInstrument ? GetInstrumentClef(track) : ClefNone) {
+    if (const ClefCode clef = rules.ofInstrument ? GetInstrumentClef(track) : ClefNone) {
         track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }
-    const std::vector<Stretch> stretches = DivideIntoStretches(track);
-    if (IsHornPart(track, stretches)) {
+    const std::vector<Stretch> stretches =
+        rules.fewChanges ? CompareMeasures(track) : DivideIntoStretches(track);
+    if (rules.ofInstrument && IsHornPart(track, stretches)) {
         track.SetClefForMeasures(undo, 0, count - 1, ClefTreble);
         return;
     }

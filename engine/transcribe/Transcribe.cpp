@@ -229,7 +229,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         DropNotes(undo, track, known.dropped, ornaments);
     if (abort && abort())
         return false;
-    TranscribeClefs(undo, track);
+    TranscribeClefs(undo, track, known.clefs);
     if (abort && abort())
         return false;
     ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m, known); });

@@ -31,10 +31,16 @@ struct MergedStaves
     std::unordered_set<const CEvent*> upper = {}, lower = {};
     bool stayApart = false; // also where both have the same rhythm, as singers read it
 };
+struct ClefRules
+{
+    bool ofInstrument = true; // as its players read, else as suits the notes
+    bool fewChanges = false;  // for music of several staves
+};
 struct KnownNotes
 {
     std::unordered_set<const CEvent*> dropped = {}; // once they have told the rhythm of the others
     MergedStaves staves = {};                       // a voice for each, where two are needed
+    ClefRules clefs = {};
 };
 // One track, without keys. False when it was ended.
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
@@ -45,8 +51,7 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
                        const CLocation& from, const CLocation& to, const AbortQuery& abort = {});
 
 // ---- Steps that others use by themselves --------------------------------------------------------
-// Several players that read different clefs get those that suit the notes.
-void TranscribeClefs(CUndoManager* undo, CTrack& track, bool forOneInstrument = true);
+void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules = {});
 // One key for the whole song, or for one track.
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);

@@ -95,6 +95,21 @@ TEST(MergeTracks, KeepsWordsReadable)
     EXPECT_EQ(text, "from|\nten-|ten-\nder|der|");
 }
 
+// One deep bass note is easier to read than two changes of clef.
+TEST(MergeTracks, KeepsOneClefForTwoHands)
+{
+    Music music("1c' | 1c' | 1c' | 1c'", CommonTime, 0, 4);
+    CTrack* hands[2];
+    for (CTrack*& hand : hands) {
+        hand = music.song.GetTracks().AddTrack(nullptr);
+        hand->EnsureMeasureCount(nullptr, 4);
+    }
+    CNoteWriter(*hands[0]).Write("1c | 1c,,, | 1c | 1c");
+    MergeTracks(*hands[1], nullptr, CRhythmStyleOptions(), { music.track, hands[0] });
+    for (int measure = 0; measure < 4; ++measure)
+        EXPECT_EQ(hands[1]->GetMeasureStart(measure).clef, ClefTreble) << measure;
+}
+
 TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
 {
     TwoStaves music("4c' 4d' 2e'", "2e 2f");
