@@ -584,7 +584,8 @@ protected:
         std::vector<std::string> known;
         CTool& tool = frame().GetToolMgr().GetCurrentTool();
         for (const CCommandRow* row : GetCommandRows())
-            if (*row->letters && row->run.Fits(tool) && tool.TakesLettersOf(*row))
+            if (*row->letters && row->run.Fits(tool) && !row->run.Fits(*app) &&
+                tool.TakesLettersOf(*row))
                 known.push_back(row->GetLetters().front());
         std::string text;
         if (!known.empty() && Chance(70))
