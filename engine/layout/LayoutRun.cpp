@@ -44,7 +44,7 @@ void UpdateEndClefs(CScore& score, int number)
         if (row->IsConductor() || number >= track.GetMeasureCount())
             continue;
         const bool needed =
-            number + 1 < track.GetMeasureCount() &&
+            number < score.GetLastMeasureNumber() &&
             track.GetMeasureStart(number + 1).clef != track.GetMeasureStart(number).clef;
         if (CMeasure* measure = needed ? row->GetMeasure(number) : row->FindMeasure(number))
             measure->UpdateEndClefCell();
@@ -245,8 +245,6 @@ void CLayoutRun::ShareLastLines()
 // As long as nothing in it changed, nor in what comes after it and could fit on it now.
 bool CLayoutRun::TakeOverPage()
 {
-    while (!m_former.empty() && m_former.back()->GetFirstMeasureNumber() < m_next)
-        m_former.pop_back();
     if (m_former.empty())
         return false;
     CPage& page = *m_former.back();
@@ -449,6 +447,9 @@ void CLayoutRun::FinishPage()
         for (const auto& staff : system->GetStaves())
             staff->outline.reset();
     }
+    // Former pages with any of its measures can't come back, also when this run is broken off now.
+    while (!m_former.empty() && m_former.back()->GetFirstMeasureNumber() < m_next)
+        m_former.pop_back();
     BuildPageTexts(*m_page);
     m_page->SetGreyed(m_request.greyed, m_request.greysPageTexts);
     m_score.AppendPage(std::move(m_page));
