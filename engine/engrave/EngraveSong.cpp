@@ -367,9 +367,6 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         if (FindFirstStaff(score) != formerFirst)
             run.newTracks.push_back(formerFirst); // without the marks that stood over it
         score.filter = request.filter;
-        if (!song.GetCurrentStaffArrangement()->HasVisibleTrackStaff())
-            return {};
-
         run.EngraveColumns();
         for (auto& row : score.GetRows())
             run.EngraveRow(*row);

@@ -268,9 +268,8 @@ bool CMeasure::UpdateClefCell(bool startsSystem)
 
 bool CMeasure::UpdateEndClefCell()
 {
-    const CTrack& track = m_row.GetTrack();
-    const ClefCode next = m_number + 1 < track.GetMeasureCount()
-                              ? track.GetMeasureStart(m_number + 1).clef
+    const ClefCode next = m_number < GetScore()->GetLastMeasureNumber()
+                              ? m_row.GetTrack().GetMeasureStart(m_number + 1).clef
                               : GetClefAtEnd();
     const bool needed = next != GetClefAtEnd();
     CClef* cell = FindEndClefCell();

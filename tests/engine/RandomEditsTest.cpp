@@ -12,6 +12,7 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
@@ -500,6 +501,22 @@ private:
         case 3: part.SetInstrumentNameDisplay(undo, Pick(2)); break;
         }
     }
+    void MoveSystem(CUndoManager* undo)
+    {
+        CStaffArrangement* part = m_song.GetCurrentStaffArrangement();
+        for (int i = m_measure; i <= m_last; ++i) {
+            CConductorMeasure& measure = *Conductor().GetConductorMeasure(i);
+            measure.SetStretchPercent(undo, part, 80 + Pick(60));
+            measure.SetStaffSpan(undo, part, Chance(50) ? 0 : 700 + Pick(600));
+            measure.SetSystemOffset(undo, part, Chance(50) ? 0 : Pick(400) - 200);
+        }
+    }
+    void AddBracket(CUndoManager* undo)
+    {
+        CTrack* last = m_song.GetTracks()[static_cast<int>(m_song.GetTracks().Size()) - 1];
+        Conductor().AddEngraveBracket(
+            undo, m_track, last, Chance(50) ? CEngraveBracket::Brace : CEngraveBracket::Square);
+    }
     void SetViewRange(CUndoManager* undo)
     {
         m_song.SetViewRangeStart(undo, Chance(50) ? 0 : m_measure);
@@ -580,6 +597,8 @@ const std::vector<CRandomEdits::Kind> CRandomEdits::Kinds = {
     KIND(ChangePart),
     KIND(SetOptions),
     KIND(SetFormat),
+    KIND(MoveSystem),
+    KIND(AddBracket),
     KIND(SetViewRange),
     KIND(SetInstrument),
     KIND(AddOrnament),
