@@ -263,7 +263,8 @@ bool CLayoutRun::TakeOverPage()
         return false;
     // The last page is not stretched as the others are, but at most as the one before it.
     const bool wasLast = page.isLast, isLast = last == m_score.GetLastMeasureNumber();
-    if (wasLast != isLast || (isLast && page.GetIndex() > 0 && !m_tookOver))
+    const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
+    if (wasLast != isLast || (isLast && before && page.madeAfter != before->serial))
         return false;
     m_tookOver = true;
     m_carried.reset();
@@ -437,6 +438,9 @@ void CLayoutRun::FinishPage()
     m_tookOver = false;
     m_page->isLast = m_next > m_score.GetLastMeasureNumber();
     const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
+    static int made = 0;
+    m_page->serial = ++made;
+    m_page->madeAfter = before ? before->serial : 0;
     JustifyPage(*m_page, before);
     for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
         m_score.GetVerticalMeasure(n)->edited = m_score.GetVerticalMeasure(n)->changed = false;

@@ -61,6 +61,9 @@ public:
     static constexpr int ToTheEnd = INT_MAX;
     int decidedUpTo = 0;
     bool SharesLastLines() const { return decidedUpTo == ToTheEnd; }
+    // Of pages that a layout makes, and the page before when this one was made. What follows from it, as the
+    // height of the last page, holds only after that one.
+    int serial = 0, madeAfter = 0;
     bool isSettled = false; // the last one: its lines have been shared out, or need not be
     // The system that was too high to stand on the page as well. While no edit reaches its measures, it need
     // not be made again to see that.

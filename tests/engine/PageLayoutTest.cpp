@@ -379,6 +379,35 @@ TEST(PageLayout, TheLastLinesShareTheMusicAgainInTheSameWay)
     EXPECT_EQ(pages.Breaks(), before);
 }
 
+// The last page is no wider than the one before, also when a layout was broken off between them.
+TEST(PageLayout, TheLastPageFollowsTheOneBefore)
+{
+    constexpr int Measures = 45;
+    Pages pages(Measures, 2);
+    CTrack* second = pages.song.GetTracks().GetNextTrack(pages.track);
+    for (int i = 0; i < Measures; ++i)
+        second->AddNote(nullptr, { .start = CLocation(i), .duration = 1920, .pitch = 60 });
+    pages.song.GetConductor()->GetConductorMeasure(30)->SetLayoutMark(
+        nullptr, pages.song.GetCurrentStaffArrangement(), CConductorMeasureLayoutItem::PageBreak,
+        true);
+    pages.LayOut();
+    ASSERT_EQ(pages.score.GetPageCount(), 2);
+    const auto extras = [&] {
+        return std::pair(pages.score.GetPage(0)->staffExtra, pages.score.GetPage(1)->staffExtra);
+    };
+    const auto before = extras();
+    ASSERT_EQ(before.first, before.second);
+    pages.Change(0, [&](CUndoManager* undo, CConductorMeasure&) {
+        second->GetTrackMeasure(0, undo)->SetSpacingAdjustment(undo, 64);
+    });
+    pages.LayOut({ .pageView = true });
+    ASSERT_TRUE(pages.score.IsLayoutRunning());
+    pages.song.GetConductor()->ClearLayoutDirtyFlags();
+    pages.LayOut();
+    EXPECT_LT(extras().first, before.first);
+    EXPECT_EQ(extras().first, extras().second);
+}
+
 TEST(PageLayout, LeavesOutEmptyStavesButNotAPianistsHand)
 {
     Pages pages(4, 3);
