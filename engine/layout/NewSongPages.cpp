@@ -95,10 +95,27 @@ void ChooseStaffSize(CSong& song)
         SetSize(song.GetUndoManager(), part, size);
 }
 
+// Page texts of the song grow away from the music with it: the title of the first page keeps its place on
+// the sheet.
+static void MakeRoomForTitle(CUndoManager* undo, CStaffArrangement& part, int sizeBefore)
+{
+    int highest = 0;
+    for (const CEngravePageText* text : part.GetSong()->GetPageTexts())
+        if (text->IsFromTop() && text->IsOnFirstPage())
+            highest = std::min(highest, text->GetYOffset());
+    CPageSetup page = part.GetPageSetup();
+    const int twips = -highest * (GetSize(part) - sizeBefore) / 64;
+    page.topOfFirstPage += twips * (page.inInches ? 1000 : 2540) / 1440;
+    part.SetPageSetup(undo, page);
+}
+
 void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize)
 {
-    if (const int size = std::min(GetFittingSize(part), usualSize); size > GetSize(part))
-        SetSize(undo, part, size);
+    const int before = GetSize(part), size = std::min(GetFittingSize(part), usualSize);
+    if (size <= before)
+        return;
+    SetSize(undo, part, size);
+    MakeRoomForTitle(undo, part, before);
 }
 
 namespace {

@@ -6,6 +6,7 @@
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/NotationWalk.h"
@@ -514,4 +515,21 @@ TEST(PageLayout, FillsInPageTexts)
     // In window view there is no paper.
     pages.LayOut({ .windowWidth = 12000, .windowHeight = 8000, .neededMeasure = 1000 });
     EXPECT_EQ(texts(0), "");
+}
+
+TEST(PageLayout, TheTitleStaysOnTheSheetAboveLargerStaves)
+{
+    Pages pages(4);
+    AddDefaultPageTexts(pages.song);
+    CStaffArrangement& part = *pages.song.GetCurrentStaffArrangement();
+    const auto getSize = [&] { return pages.song.GetFonts().GetDefaultFontDescription(part).size; };
+    const auto getPlace = [&] { // inches from the edge
+        return part.GetPageSetup().topOfFirstPage / 1000.0 +
+               (*pages.song.GetPageTexts().begin())->GetYOffset() * getSize() / 64.0 / 1440;
+    };
+    const double place = getPlace();
+    const int size = getSize();
+    EnlargeStaves(nullptr, part, size * 3 / 2);
+    EXPECT_GT(getSize(), size);
+    EXPECT_NEAR(getPlace(), place, 0.01);
 }
