@@ -125,6 +125,10 @@ private:
                 ? !m_options.trills || m_track.IsPercussion()
                 : !m_options.tremolos)
             return false;
+        const CEngraveOrnament* before =
+            FindEngraveOrnamentAt(m_track, start, false, nullptr, lowerVoice ? 2 : 1);
+        if (before && before->GetEndLocation() > start)
+            return false; // it goes on
         for (; count >= FewestStrokes; --count) {
             const Stroke& last = strokes[first + count - 1];
             const Stroke& before = strokes[first + count - 2];

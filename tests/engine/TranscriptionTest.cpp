@@ -1,4 +1,5 @@
 #include "engine/engrave/EngraveSong.h"
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
@@ -282,7 +283,10 @@ TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
                 notes += std::to_string(pitch) + "@" + std::to_string(tick) + "-" +
                          std::to_string(tick + c.length) + " ";
         Performance performance({ notes }, 2, 4);
-        EXPECT_EQ(Transcription(performance).Measure(0), c.fast) << notes;
+        Transcription music(performance);
+        EXPECT_EQ(music.Measure(0), c.fast) << notes;
+        EXPECT_EQ(CollectOrnaments(*music.song.GetTracks().GetLastTrack(), 0, 0).size(), 1)
+            << notes;
         performance.conductor.back() = MidiTempo(0, 1000000);
         const std::string slow = Transcription(performance).Measure(0);
         EXPECT_EQ(slow.find("tr") != std::string::npos, c.isTrillAnyway) << notes << slow;
