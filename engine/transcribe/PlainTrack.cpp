@@ -3,6 +3,8 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveTremelo.h"
+#include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
@@ -11,11 +13,13 @@
 #include "engine/model/TrackList.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <optional>
 
 namespace NE {
 namespace {
 
-constexpr int Lower = CTrackMeasureZone::LowerVoice;
+constexpr int Upper = CTrackMeasureZone::UpperVoice, Lower = CTrackMeasureZone::LowerVoice;
 
 bool IsOfChord(int type) { return type >= CEngraveOrnament::ArpeggioUp; }
 
@@ -56,6 +60,21 @@ CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
     return nullptr;
 }
 
+bool IsFoundAgain(const CEngraveOrnament& ornament, std::size_t notes)
+{
+    constexpr std::size_t Enough = 8;
+    return notes >= Enough && (As<CEngraveTrill>(&ornament) || As<CEngraveTremelo>(&ornament));
+}
+
+bool HasUnwrittenNotes(const CTrack& track, int from, int to)
+{
+    for (auto* event = track.GetEventStream()->FindAt(from); event && event->GetTick() < to;
+         event = event->GetNext())
+        if (const auto* on = As<CEventNoteOn>(event); on && !on->GetFirstEngrave())
+            return true;
+    return false;
+}
+
 }
 
 CPlainTrack::CPlainTrack(CUndoManager* undo, CTrack& source, const TypeFilter& isKept)
@@ -87,32 +106,45 @@ void CPlainTrack::Delete() const
         m_track->GetTrackList()->DeleteTrack(m_undo, m_track);
 }
 
-// From the copy; the source stays as it is.
+// From the copy; the source stays as it is. Long trills and tremolos are found again, also where a recording has
+// more notes than are written.
 void CPlainTrack::Take(const CEngraveOrnament& ornament)
 {
     const CConductor& conductor = *m_source.GetConductor();
     const bool lower = ornament.IsInLowerVoice(), ofChord = IsOfChord(ornament.GetOrnamentType());
     Ornament taken{ {}, ornament.GetStartLocation(), ornament.GetEndLocation(), {}, {} };
+    const int startTick = conductor.LocationToTicks(taken.start),
+              endTick = conductor.LocationToTicks(taken.end);
     for (const CEngraveNote* note : GetAttacks(m_source, taken.start, taken.end, lower))
         if (ofChord || ornament.OwnsNote(*note))
             taken.notes.push_back(Describe(*note));
-    const auto request = TakeOrnament(m_undo, *m_track, taken.start, lower ? Lower : 0);
-    if (!request || taken.notes.empty())
+    if (taken.notes.empty() || IsFoundAgain(ornament, taken.notes.size()) ||
+        HasUnwrittenNotes(m_source, startTick, endTick))
         return;
-    taken.request = *request;
-    std::vector<CEngraveNote*> plain = GetAttacks(*m_track, taken.start, taken.end, lower);
-    if (!ofChord)
-        plain.resize(std::min<std::size_t>(plain.size(), 1)); // the highest
-    // It was played a little before or after its place, as all that is near.
-    const int late =
-        *taken.notes.front().attackTick - conductor.LocationToTicks(taken.notes.front().start);
-    for (CEngraveNote* note : plain) {
-        const int tick = conductor.LocationToTicks(note->GetLocation()) + late;
-        note->SetAttackTick(m_undo, std::max(tick, 0));
-        note->SetReleaseTick(m_undo, tick + note->GetNotatedDurationTicks(false));
-        taken.plain.push_back({ note->GetAttackTick(), note->GetPitch() });
+
+    CAtomicEdit edit(m_undo, "Take Ornament");
+    CUndoManager* const undo = edit.Undo();
+    try {
+        const auto request = TakeOrnament(undo, *m_track, taken.start, lower ? Lower : 0);
+        std::vector<CEngraveNote*> plain = GetAttacks(*m_track, taken.start, taken.end, lower);
+        if (!ofChord)
+            plain.resize(std::min<std::size_t>(plain.size(), 1)); // the highest
+        if (!request || plain.empty() || plain.back()->GetNotatedEnd() != taken.end)
+            return;
+        taken.request = *request;
+        // It was played a little before or after its place, as all that is near.
+        const int late = *taken.notes.front().attackTick - startTick;
+        for (CEngraveNote* note : plain) {
+            const int tick = conductor.LocationToTicks(note->GetLocation()) + late;
+            note->SetAttackTick(undo, std::max(tick, 0));
+            note->SetReleaseTick(undo, tick + note->GetNotatedDurationTicks(false));
+            taken.plain.push_back({ note->GetAttackTick(), note->GetPitch() });
+        }
+        edit.Commit();
+        m_ornaments.push_back(std::move(taken));
+    } catch (const CNotationException&) {
+        // The plain note would meet another one.
     }
-    m_ornaments.push_back(std::move(taken));
 }
 
 void CPlainTrack::Remember(const CEngraveGraceNoteGroup& group)
@@ -140,55 +172,99 @@ void CPlainTrack::GiveOrnamentsTo(CTrack& track) const
         GiveTo(track, group);
 }
 
+// The voice in which no other note would be taken for one of the ornament's: that of its plain notes, or the
+// other one. None where both go on.
+static std::optional<int> ChooseVoice(const CTrack& track, const std::vector<CEngraveNote*>& plain,
+                                      const CLocation& start, const CLocation& end, bool ofChord)
+{
+    const int pitch = plain.front()->GetPitch(), own = plain.front()->GetVoice();
+    const auto findOther = [&](bool lowerVoice) -> const CEngraveNote* {
+        for (const CEngraveNote* note : GetAttacks(track, start, end, lowerVoice))
+            if (!std::count(plain.begin(), plain.end(), note) &&
+                (ofChord || note->GetLocation() != start || note->GetPitch() > pitch))
+                return note;
+        return nullptr;
+    };
+    const CEngraveNote* other = findOther(own == Lower);
+    if (!other)
+        return own;
+    if (!own)
+        return other->GetPitch() > pitch ? Lower : Upper;
+    return findOther(own != Lower) ? std::nullopt : std::optional(Upper + Lower - own);
+}
+
+static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>& plain,
+                           const std::vector<CTrack::NewNote>& notes)
+{
+    CTrack& track = *plain.front()->GetTrack();
+    CAtomicEdit edit(undo, "Keep Ornament");
+    for (CEngraveNote* note : plain)
+        note->DeleteNote(edit.Undo());
+    for (const CTrack::NewNote& note : notes)
+        if (!track.AddNote(edit.Undo(), note))
+            return false;
+    edit.Commit();
+    return true;
+}
+
+// Where there is no room for its notes the plain ones stand alone, and sound as before.
+static void PlayUnwritten(CUndoManager* undo, std::vector<CEngraveNote*> plain,
+                          const std::vector<CTrack::NewNote>& notes)
+{
+    CTrack& track = *plain.front()->GetTrack();
+    for (const CTrack::NewNote& note : notes) {
+        const auto written = std::find_if(plain.begin(), plain.end(), [&](const auto* other) {
+            return other->GetPitch() == note.pitch;
+        });
+        if (written == plain.end()) {
+            track.AddNoteEvents(undo, note.pitch, *note.attackTick, note.velocity,
+                                *note.releaseTick, note.releaseVelocity);
+            continue;
+        }
+        (*written)->SetAttackTick(undo, *note.attackTick);
+        (*written)->SetReleaseTick(undo, *note.releaseTick);
+        (*written)->SetAsPerformedFlag(undo, true);
+        plain.erase(written);
+    }
+}
+
 void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
 {
+    constexpr int SamePlace = 60; // ticks
     std::vector<CEngraveNote*> plain;
     for (const Played& played : ornament.plain)
         if (CEngraveNote* note = FindNote(track, played.tick, played.pitch))
             plain.push_back(note);
     if (plain.empty())
         return;
-    const CLocation start = plain.front()->GetLocation(), end = plain.back()->GetNotatedEnd();
-    int voice = plain.front()->GetVoice();
-    // What else begins there would be taken for its notes.
-    for (const CEngraveNote* other : GetAttacks(track, start, end, voice == Lower)) {
-        const bool isHigher = other->GetPitch() > plain.front()->GetPitch();
-        if (std::count(plain.begin(), plain.end(), other) ||
-            (other->GetLocation() == start && !isHigher && !IsOfChord(ornament.request.type)))
-            continue;
-        if (voice)
-            return;
-        voice = isHigher ? Lower : CTrackMeasureZone::UpperVoice;
-    }
-
-    CAtomicEdit edit(m_undo, "Keep Ornament");
-    CUndoManager* const undo = edit.Undo();
-    OrnamentRequest request = ornament.request;
-    request.lowerVoice = voice == Lower;
-    if (start != ornament.start || end != ornament.end) {
-        if (MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, track, start, request))
-            edit.Commit();
-        return;
-    }
+    const CConductor& conductor = *track.GetConductor();
+    const CLocation start = plain.front()->GetLocation();
+    int moved = conductor.GetTicksBetween(ornament.start, start);
+    moved = std::abs(moved) > SamePlace ? moved : 0;
+    const auto getPlace = [&](const CLocation& before) {
+        return moved ? conductor.OffsetLocationByTicks(before, moved) : before;
+    };
+    const CLocation from = getPlace(ornament.start), to = getPlace(ornament.end);
+    const bool ofChord = IsOfChord(ornament.request.type);
+    const auto voice = ChooseVoice(track, plain, from, to, ofChord);
     std::vector<CTrack::NewNote> notes;
     for (CTrack::NewNote note : ornament.notes)
-        if (!IsOfChord(request.type) ||
-            std::any_of(plain.begin(), plain.end(),
-                        [&](const auto* other) { return other->GetPitch() == note.pitch; })) {
-            note.voice = voice;
+        if (!ofChord || std::any_of(plain.begin(), plain.end(), [&](const auto* other) {
+                return other->GetPitch() == note.pitch;
+            })) {
+            note.start = getPlace(note.start);
+            note.voice = voice.value_or(plain.front()->GetVoice());
             notes.push_back(note);
         }
-    if (notes.size() == 1) { // of a rolled chord: it is as late as it was
-        plain.front()->SetAttackTick(undo, *notes.front().attackTick);
-        return edit.Commit();
-    }
-    for (CEngraveNote* note : plain)
-        note->DeleteNote(undo);
-    const bool written = std::all_of(notes.begin(), notes.end(), [&](const CTrack::NewNote& note) {
-        return track.AddNote(undo, note);
-    });
-    if (written && AddOrnamentOverPerformance(undo, track, start, end, request))
-        edit.Commit();
+    if (notes.size() == 1) // of a rolled chord: it is as late as it was
+        return plain.front()->SetAttackTick(m_undo, *notes.front().attackTick);
+
+    if (!WriteInPlaceOf(m_undo, plain, notes))
+        return PlayUnwritten(m_undo, plain, notes);
+    OrnamentRequest request = ornament.request;
+    request.lowerVoice = voice == Lower;
+    if (voice)
+        AddOrnamentOverPerformance(m_undo, track, from, to, request);
 }
 
 void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const

@@ -185,6 +185,8 @@ void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const
     for (CEngraveNote* note : CollectNotesInRange(track, CLocation(), track.GetEndLocation()))
         if (dropped.contains(note->GetEventNoteOn()))
             note->DeleteNote(undo);
+    for (CEngraveOrnament* group : CollectOrnaments(track, 0, track.GetMeasureCount()))
+        group->Revalidate(undo, false); // grace notes
 }
 
 void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure,

@@ -53,7 +53,8 @@ TEST(PlainTrack, OrnamentsStayWhereMusicIsWrittenAnew)
         const char* written;
         const char* withLowerStaff; // of two half notes
     } cases[] = {
-        { O::Trill, "2c' 2d'", "2 C5 v tr, 2 D5 v", "2 C4 C5 ^ tr, 2 G4 D5 v" },
+        { O::Trill, "8c' 8d' 4e' 2f'", "8 C5 v[ tr, 8 D5 v], 4 E5 v, 2 F5 v",
+          "8 C5 ^[ tr, 8 D5 ^], 4 E5 ^, 2 F5 ^ // 2 C4 v, 2 G4 v" },
         { O::TurnAtNote, "4c' 2.d'", "4 C5 v turn, 2. D5 v",
           "4 C5 ^ turn, 2. D5 ^ // 2 C4 v, 2 G4 v" },
         { O::TurnAfterNote, "2c' 2d'", "2 C5 v turn, 2 D5 v", "2 C4 C5 ^ turn, 2 G4 D5 v" },
