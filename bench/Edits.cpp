@@ -1,5 +1,5 @@
-// bench_Edits [FILE | "as sheets"]...: how long somebody who corrects a song waits, from the key or the click
-// to the new picture. Without a file it works on the very big song. Counts the thread's processor time,
+// bench_Edits [FILE | "as sheets" | EDIT]...: how long somebody who corrects a song waits, from the key or the click
+// to the new picture. Without a file it works on the very big song, without the name of an edit it tries them all. Counts the thread's processor time,
 // so that other programs disturb little.
 #include "bench/SyntheticSong.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -17,6 +17,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
+#include <set>
 
 namespace {
 
@@ -90,7 +92,10 @@ struct CTrial
 class CEditBench : public SongInWindow
 {
 public:
-    CEditBench() { frame().resize(1600, 1000); }
+    explicit CEditBench(const std::set<std::string>& edits) : m_chosen(edits)
+    {
+        frame().resize(1600, 1000);
+    }
 
     void Run(const std::string& file, bool asSheets)
     {
@@ -107,7 +112,8 @@ public:
                     "milliseconds of", "the edit", "its undo", "its redo", "");
         std::puts("  median  worst  median  worst  median  worst");
         for (const CTrial& trial : GetTrials())
-            Try(trial, { 0, measures / 2, measures - 3 });
+            if (m_chosen.empty() || m_chosen.count(trial.name))
+                Try(trial, { 0, measures / 2, measures - 3 });
     }
 
 private:
@@ -257,6 +263,7 @@ private:
     }
 
     CPaintClock m_clock;
+    const std::set<std::string> m_chosen; // none: all
 };
 }
 
@@ -271,6 +278,10 @@ int main(int argc, char** argv)
     CGuiApplication application(argc, argv);
     std::vector<std::string> files(argv + 1, argv + argc);
     const bool asSheets = std::erase(files, "as sheets");
+    std::set<std::string> edits;
+    std::erase_if(files, [&](const std::string& name) {
+        return !std::filesystem::exists(name) && edits.insert(name).second;
+    });
     if (files.empty()) {
         files.push_back((home.path() + "/big.mid").toStdString());
         const auto song = CBigSong::Write();
@@ -278,7 +289,7 @@ int main(int argc, char** argv)
     }
     try {
         for (const std::string& file : files)
-            CEditBench().Run(file, asSheets);
+            CEditBench(edits).Run(file, asSheets);
         return 0;
     } catch (const std::exception& reason) {
         std::fprintf(stderr, "%s\n", reason.what());

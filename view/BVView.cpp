@@ -149,7 +149,7 @@ void CBVView::EngraveShownRange(NE::CScore& score, const std::function<void(int 
 {
     const auto [first, last] = GetSong()->GetViewRange();
     const NE::CEngravingFilter filter(GetStaffArrangement()->GetHiddenTypes());
-    EngraveSong(score, score.GetMeasuringDC(), { first, last, filter, progress });
+    EngraveSong(score, score.GetMeasuringDC(), { first, last, filter, progress, !progress });
 }
 
 void CBVView::LayOutScore()

@@ -59,26 +59,29 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
 
 // ---- One run ------------------------------------------------------------------------------------
 
+// Engraves what is due in a stretch of measures. The stages find only what is up to date: measures that are
+// still due are blank to them.
 class CEngraveRun
 {
 public:
-    CEngraveRun(CScore& score, CNotateDC& dc, const EngraveRequest& request, int firstNewMeasure)
-        : m_score(score), m_dc(dc), m_filter(request.filter), m_progress(request.progress),
-          m_conductor(*score.GetConductor()), m_firstNew(firstNewMeasure),
-          m_touched(score.GetMeasureCount()), m_speller(*m_conductor.GetTrackList())
+    CEngraveRun(CScore& score, CNotateDC& dc,
+                const std::function<void(int percent)>& progress = nullptr)
+        : m_score(score), m_dc(dc), m_filter(score.filter), m_progress(progress),
+          m_conductor(*score.GetConductor()), m_touched(score.GetMeasureCount()),
+          m_engraved(score.GetRows().size()), m_speller(*m_conductor.GetTrackList())
     {
     }
 
-    void EngraveColumns();
-    void EngraveRow(CStaffRow& row);
-    void RespellNeighbours();
-    std::optional<int> Finish();
-    void TouchAll() { std::fill(m_touched.begin(), m_touched.end(), true); }
-
-    std::vector<const CTrack*> newTracks; // whose staves are new
+    void EngraveColumns(int firstNew);
+    void Engrave(int first, int last);
+    void RespellNeighbours(bool ofAllChanges);
+    void Finish();
+    bool HasTouched(int number) const
+    {
+        return m_touched[number - m_score.GetFirstMeasureNumber()];
+    }
 
 private:
-    std::vector<int> FindStaleMeasures(const CStaffRow& row) const;
     void EngraveColumn(CVerticalMeasure& column);
     void EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines);
     std::vector<int> WithNeighbours(const std::vector<int>& measures, int reach = 1) const;
@@ -95,41 +98,10 @@ private:
     const std::function<void(int percent)>& m_progress;
     std::size_t m_done = 0; // measures of staves
     CConductor& m_conductor;
-    const int m_firstNew;
     std::vector<char> m_touched;
     std::vector<std::vector<int>> m_engraved; // by row
     CPitchSpeller m_speller;
 };
-
-// Marked for the track or for the conductor, or not in the score before.
-std::vector<int> CEngraveRun::FindStaleMeasures(const CStaffRow& row) const
-{
-    const CMeasureMarks &own = row.GetTrack().GetMeasures().NeedEngraving(),
-                        &all = m_conductor.GetMeasures().NeedEngraving();
-    const bool isNew =
-        std::find(newTracks.begin(), newTracks.end(), &row.GetTrack()) != newTracks.end();
-    const int end = m_score.GetLastMeasureNumber() + 1;
-    const int firstNew = isNew ? m_score.GetFirstMeasureNumber() : m_firstNew;
-    const auto next = [&](const CMeasureMarks& marks, int from) {
-        const int found = marks.FindFrom(from);
-        return found < 0 ? firstNew : std::min(found, firstNew);
-    };
-    std::vector<int> stale;
-    int number = m_score.GetFirstMeasureNumber();
-    while (number < end) {
-        if (number < firstNew)
-            number = std::min(next(own, number), next(all, number));
-        if (number >= end)
-            break;
-        stale.push_back(number++);
-        // Its last grace notes may stand in the next measure.
-        const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
-        const CTrackMeasureSlice* first = after ? after->FindDownbeatSlice() : nullptr;
-        if (number < end && first && first->GetFirstOrnament())
-            stale.push_back(number++);
-    }
-    return stale;
-}
 
 // ---- Columns ------------------------------------------------------------------------------------
 
@@ -158,13 +130,13 @@ void CEngraveRun::EngraveColumn(CVerticalMeasure& column)
     column.SetLayoutMark(1, mark({ Mark::KeepSystemWithPrevious }));
 }
 
-void CEngraveRun::EngraveColumns()
+void CEngraveRun::EngraveColumns(int firstNew)
 {
     const CMeasureMarks& marks = m_conductor.GetMeasures().NeedEngraving();
     for (int n = m_score.GetFirstMeasureNumber(); n <= m_score.GetLastMeasureNumber(); ++n)
-        if (n >= m_firstNew || marks.IsSet(n)) {
+        if (n >= firstNew || marks.IsSet(n)) {
             EngraveColumn(*m_score.GetVerticalMeasure(n));
-            Touch(n);
+            m_score.due.Set(n);
         }
 }
 
@@ -228,11 +200,24 @@ void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measur
     FinishTies(row, measures);
 }
 
-void CEngraveRun::EngraveRow(CStaffRow& row)
+void CEngraveRun::Engrave(int first, int last)
 {
-    const std::vector<int>& measures = m_engraved.emplace_back(FindStaleMeasures(row));
-    if (!measures.empty())
-        EngraveMeasures(row, measures, COctaveLines(row.GetTrack()));
+    const auto take = [&](CMeasureMarks& due) {
+        std::vector<int> measures;
+        for (int n = due.FindFrom(first); n >= 0 && n <= last; n = due.FindFrom(n + 1)) {
+            measures.push_back(n);
+            due.Clear(n);
+        }
+        return measures;
+    };
+    for (const int number : take(m_score.due))
+        Touch(number);
+    for (auto& row : m_score.GetRows()) {
+        std::vector<int>& measures = m_engraved[static_cast<std::size_t>(row->GetIndex())];
+        measures = take(row->due);
+        if (!measures.empty())
+            EngraveMeasures(*row, measures, COctaveLines(row->GetTrack()));
+    }
 }
 
 std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures, int reach) const
@@ -241,24 +226,28 @@ std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures, i
     for (const int number : measures)
         for (int n = number - reach; n <= number + reach; ++n)
             if (n >= m_score.GetFirstMeasureNumber() && n <= m_score.GetLastMeasureNumber() &&
-                (near.empty() || n > near.back()))
+                !m_score.due.IsSet(n) && (near.empty() || n > near.back()))
                 near.push_back(n);
     return near;
 }
 
 // Names of pitches depend on the notes around them, also in other staves, and tied notes take theirs
 // over the barline: what is written otherwise now is engraved as well.
-void CEngraveRun::RespellNeighbours()
+void CEngraveRun::RespellNeighbours(bool ofAllChanges)
 {
     const int first = m_score.GetFirstMeasureNumber(), last = m_score.GetLastMeasureNumber();
     if (m_touched.empty())
         return; // the song has no measure in the range that is shown
     std::vector<char> changed = m_touched;
-    for (const CTrack* track : *m_conductor.GetTrackList()) { // the hidden ones have a say too
-        const CMeasureMarks& marks = track->GetMeasures().NeedEngraving();
+    const auto add = [&](const CMeasureMarks& marks) {
         for (int n = marks.FindFrom(std::max(first - CPitchSpeller::Reach, 0));
              n >= 0 && n <= last + CPitchSpeller::Reach; n = marks.FindFrom(n + 1))
             changed[std::clamp(n, first, last) - first] = true;
+    };
+    if (ofAllChanges) {
+        add(m_score.due);
+        for (const CTrack* track : *m_conductor.GetTrackList()) // the hidden ones have a say too
+            add(track->GetMeasures().NeedEngraving());
     }
     std::vector<int> touched;
     for (std::size_t i = 0; i < changed.size(); ++i)
@@ -305,7 +294,7 @@ void CEngraveRun::FinishColumn(CVerticalMeasure& column)
     column.DeleteEmptySlices();
 }
 
-std::optional<int> CEngraveRun::Finish()
+void CEngraveRun::Finish()
 {
     const int first = m_score.GetFirstMeasureNumber();
     for (std::size_t i = 0; i < m_touched.size(); ++i)
@@ -315,19 +304,41 @@ std::optional<int> CEngraveRun::Finish()
         }
     for (int number : GroupMultiMeasureRests(m_score))
         Touch(number);
-
-    CMeasureMarks& layout = m_conductor.GetConductorMeasures().NeedLayout();
-    for (std::size_t i = 0; i < m_touched.size(); ++i)
-        if (m_touched[i])
-            layout.Set(first + static_cast<int>(i));
-    const auto changed = std::find(m_touched.begin(), m_touched.end(), true);
-    if (changed == m_touched.end())
-        return {};
-    return first + static_cast<int>(changed - m_touched.begin());
-}
 }
 
-static std::vector<const CTrack*> TracksOf(const CScore& score)
+// ---- What is due --------------------------------------------------------------------------------
+
+// Marked for the track or for the conductor, or not in the score before.
+void MarkDue(CStaffRow& row, int firstNew)
+{
+    CScore& score = row.GetScore();
+    const CMeasureMarks &own = row.GetTrack().GetMeasures().NeedEngraving(),
+                        &all = score.GetConductor()->GetMeasures().NeedEngraving();
+    const int end = score.GetLastMeasureNumber() + 1;
+    const auto next = [&](const CMeasureMarks& marks, int from) {
+        const int found = marks.FindFrom(from);
+        return found < 0 ? firstNew : std::min(found, firstNew);
+    };
+    const auto mark = [&](int number) {
+        row.due.Set(number);
+        score.due.Set(number);
+    };
+    int number = score.GetFirstMeasureNumber();
+    while (number < end) {
+        if (number < firstNew)
+            number = std::min(next(own, number), next(all, number));
+        if (number >= end)
+            break;
+        mark(number++);
+        // Its last grace notes may stand in the next measure.
+        const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
+        const CTrackMeasureSlice* first = after ? after->FindDownbeatSlice() : nullptr;
+        if (number < end && first && first->GetFirstOrnament())
+            mark(number++);
+    }
+}
+
+std::vector<const CTrack*> TracksOf(const CScore& score)
 {
     std::vector<const CTrack*> tracks;
     for (auto& row : score.GetRows())
@@ -336,12 +347,34 @@ static std::vector<const CTrack*> TracksOf(const CScore& score)
 }
 
 // It has the marks of the conductor.
-static const CTrack* FindFirstStaff(const CScore& score)
+const CTrack* FindFirstStaff(const CScore& score)
 {
     for (const CTrack* track : TracksOf(score))
         if (track != score.GetConductor())
             return track;
     return nullptr;
+}
+
+// Staves and measures as the song and the part have them. Returns the first measure that is new.
+void SyncStaves(CScore& score, int firstNew)
+{
+    const std::vector<const CTrack*> before = TracksOf(score);
+    const CTrack* const formerFirst = FindFirstStaff(score);
+    const std::vector<CTrack*> added =
+        score.SyncRows(*score.GetSong()->GetCurrentStaffArrangement());
+    const int first = score.GetFirstMeasureNumber(), last = score.GetLastMeasureNumber();
+    if (TracksOf(score) != before)
+        score.due.SetRange(first, last); // where nobody plays may be elsewhere now
+    // The one that is no longer the first has the marks that stood over it.
+    const bool isFirstNew = FindFirstStaff(score) != formerFirst;
+    for (auto& row : score.GetRows()) {
+        row->due.ResizeTo(last + 1);
+        const CTrack* track = &row->GetTrack();
+        const bool isNew =
+            std::count(added.begin(), added.end(), track) || (isFirstNew && track == formerFirst);
+        MarkDue(*row, isNew ? first : firstNew);
+    }
+}
 }
 
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request)
@@ -350,6 +383,7 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
     song.PutInOrder();
     const int first = request.firstMeasure;
     const int last = std::min(request.lastMeasure, song.GetConductor()->GetMeasureCount() - 1);
+    CEngravingGuard guard(score);
     try {
         const int shownBefore = score.GetLastMeasureNumber();
         const bool moved = score.SetMeasureRange(first, last);
@@ -357,24 +391,40 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         const int firstNew = moved                 ? first
                              : shownBefore == last ? last + 1
                                                    : std::min(shownBefore, last);
-        CEngraveRun run(score, dc, request, firstNew);
-        const std::vector<const CTrack*> before = TracksOf(score);
-        const CTrack* const formerFirst = FindFirstStaff(score);
-        const std::vector<CTrack*> added = score.SyncRows(*song.GetCurrentStaffArrangement());
-        run.newTracks.assign(added.begin(), added.end());
-        if (TracksOf(score) != before)
-            run.TouchAll(); // where nobody plays may be elsewhere now
-        if (FindFirstStaff(score) != formerFirst)
-            run.newTracks.push_back(formerFirst); // without the marks that stood over it
+        SyncStaves(score, firstNew);
         score.filter = request.filter;
-        run.EngraveColumns();
-        for (auto& row : score.GetRows())
-            run.EngraveRow(*row);
-        run.RespellNeighbours();
-        return run.Finish();
+        CEngraveRun run(score, dc, request.progress);
+        run.EngraveColumns(firstNew);
+        CNotation::ForgetFound(); // what is due may not be taken for what it was
+        if (!request.onDemand)
+            run.Engrave(first, last);
+        run.RespellNeighbours(true);
+        run.Finish();
+        std::optional<int> firstChanged;
+        CMeasureMarks& layout = song.GetConductor()->GetConductorMeasures().NeedLayout();
+        for (int n = last; n >= first; --n)
+            if (run.HasTouched(n) || score.due.IsSet(n)) {
+                layout.Set(n);
+                firstChanged = n;
+            }
+        return firstChanged;
     } catch (...) {
         score.SetMeasureRange(first, first - 1);
         throw;
     }
+}
+
+void CScore::EngraveDue(int measure)
+{
+    constexpr int AtOnce = 16; // the next ones will be asked for soon
+    CEngravingGuard guard(*this);
+    CEngraveRun run(*this, GetMeasuringDC());
+    run.Engrave(measure, measure + AtOnce - 1);
+    run.RespellNeighbours(false);
+    run.Finish();
+    for (int n = m_firstMeasure; n <= GetLastMeasureNumber(); ++n)
+        if (run.HasTouched(n))
+            for (int near = n - 1; near <= n + 1; ++near)
+                ForgetSpacing(near);
 }
 }

@@ -16,6 +16,8 @@ class CScore;
 //
 // The song itself stays as it is: printing it, or showing it in a second view, leaves nothing to undo.
 // Its marks stay too, for its other scores: call song.ClearEngravingMarks() when all have run.
+// With `onDemand`, each measure is engraved when somebody asks the score for it: that is layout, as it goes on.
+//
 // An exception leaves the score empty, so that the next run makes it anew.
 struct EngraveRequest
 {
@@ -23,6 +25,7 @@ struct EngraveRequest
     int lastMeasure = CSong::ToTheEnd;
     CEngravingFilter filter = {};
     std::function<void(int percent)> progress = {}; // may throw, to end the work
+    bool onDemand = false;
 };
 std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveRequest& request = {});
 }

@@ -22,8 +22,12 @@ struct Unit
 
 Unit GetUnitAt(const CScore& score, int measure)
 {
-    const CMultiMeasureRest& rest = score.GetVerticalMeasure(measure)->multiRest;
-    return rest ? Unit{ measure, rest.Last() } : Unit{ measure, measure };
+    const CVerticalMeasure& column = *score.GetVerticalMeasure(measure);
+    const auto last = [&] { return column.multiRest ? column.multiRest.Last() : measure; };
+    // The rest may go on, and notes may be tied over the barline.
+    while (score.EngraveIfDue(last() + 1)) {
+    }
+    return { measure, last() };
 }
 
 // ---- Staves -------------------------------------------------------------------------------------

@@ -112,17 +112,25 @@ void CScore::StartLayout(const CLayoutRequest& request)
     for (auto& column : m_columns) {
         const int number = column->GetNumber();
         // Ties and changes of clef at a barline take room on both sides of it.
-        if (isChanged(number - 1) || isChanged(number) || isChanged(number + 1)) {
-            UpdateEndClefs(*this, number);
-            column->spacing = CVerticalMeasure::NotSpaced;
-            column->widthInSystem = -1;
-            column->edited = column->changed = true;
-        }
+        if (isChanged(number - 1) || isChanged(number) || isChanged(number + 1))
+            ForgetSpacing(number);
     }
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
     LayOutTo(sharesLastLines ? GetLastMeasureNumber() : needed);
-    GetSelection().RefreshHighlights();
+}
+
+// Not of a measure that has its place already: what is engraved behind it changes nothing there.
+void CScore::ForgetSpacing(int measure)
+{
+    CVerticalMeasure* column = FindColumn(measure);
+    if (!column || column->system)
+        return;
+    if (!due.IsSet(measure))
+        UpdateEndClefs(*this, measure);
+    column->spacing = CVerticalMeasure::NotSpaced;
+    column->widthInSystem = -1;
+    column->edited = column->changed = true;
 }
 
 // What fails once would fail again at each step: the pages that are ready stay, and no more come.
@@ -141,9 +149,12 @@ void CScore::StepLayout()
 
 void CScore::LayOutTo(int measure)
 {
+    if (!m_layout)
+        return;
     // The last lines are final only once they have shared their music.
     while (m_layout && (GetLaidOutEnd() <= measure || GetLaidOutEnd() > GetLastMeasureNumber()))
         StepLayout();
+    GetSelection().RefreshHighlights();
 }
 
 bool CScore::ContinueLayout(int milliseconds)

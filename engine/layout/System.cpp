@@ -43,7 +43,7 @@ void CSystem::ConnectMeasures(bool connect)
 {
     const CScore& score = *GetScore();
     for (int n = m_firstMeasure; n <= GetLastMeasureNumber(); ++n)
-        if (CVerticalMeasure* column = score.GetVerticalMeasure(n);
+        if (CVerticalMeasure* column = score.FindColumn(n);
             column && (connect || column->system == this))
             column->system = connect ? this : nullptr;
 }

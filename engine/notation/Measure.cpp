@@ -42,7 +42,7 @@ CMeasure::~CMeasure()
 
 CVerticalMeasure& CMeasure::GetVerticalMeasure() const
 {
-    return *m_row.GetScore().GetVerticalMeasure(m_number);
+    return *m_row.GetScore().FindColumn(m_number);
 }
 
 CTrackMeasure* CMeasure::GetTrackMeasure() const

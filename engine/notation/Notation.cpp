@@ -188,11 +188,18 @@ void UnlinkFromEngrave(CNotation& notation)
     }
 }
 
+// It will be made anew, perhaps elsewhere.
+static bool IsDue(const CNotation& object)
+{
+    const CMeasure* measure = object.GetMeasure();
+    return measure && measure->GetRow().due.IsSet(measure->GetNumber());
+}
+
 CNotation* FindNotationOf(const CEngrave& engrave, const CScore& score)
 {
     for (auto* shown = As<CNotationLinkedToEngrave>(engrave.GetNotation()); shown;
          shown = shown->GetNextShown())
-        if (shown->GetScore() == &score)
+        if (shown->GetScore() == &score && !IsDue(*shown))
             return shown;
     return nullptr;
 }

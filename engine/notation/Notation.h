@@ -167,6 +167,7 @@ public:
 
     // Rises with every notation object that goes, anywhere.
     static std::uint64_t GetDeletionCount() { return s_deletions; }
+    static void ForgetFound() { ++s_deletions; } // handles must look for their objects again
 
 protected:
     CNotation() = default;

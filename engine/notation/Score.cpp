@@ -60,15 +60,21 @@ bool CScore::SetMeasureRange(int first, int last)
     }
     if (moved) {
         DeletePages();
-        for (auto& row : m_rows)
+        for (auto& row : m_rows) {
             row->m_measures.clear();
+            row->due.ClearAll();
+        }
         m_columns.clear();
+        due.ClearAll();
     }
+    due.ResizeTo(last + 1);
     m_firstMeasure = first;
     while (!m_pages.empty() && m_pages.back()->GetLastMeasureNumber() > last)
         m_pages.pop_back();
-    for (auto& row : m_rows)
+    for (auto& row : m_rows) {
         row->m_measures.resize(count);
+        row->due.ResizeTo(last + 1);
+    }
     if (count < m_columns.size())
         m_columns.resize(count);
     while (m_columns.size() < count)
@@ -76,7 +82,28 @@ bool CScore::SetMeasureRange(int first, int last)
     return moved;
 }
 
+CEngravingGuard::CEngravingGuard(CScore& score)
+    : m_score(score), m_before(std::exchange(score.m_isEngraving, true))
+{
+}
+
+CEngravingGuard::~CEngravingGuard() { m_score.m_isEngraving = m_before; }
+
+bool CScore::EngraveIfDue(int number) const
+{
+    if (!due.IsSet(number) || m_isEngraving)
+        return false;
+    const_cast<CScore*>(this)->EngraveDue(number);
+    return true;
+}
+
 CVerticalMeasure* CScore::GetVerticalMeasure(int number) const
+{
+    EngraveIfDue(number);
+    return FindColumn(number);
+}
+
+CVerticalMeasure* CScore::FindColumn(int number) const
 {
     const auto index = static_cast<std::size_t>(number - m_firstMeasure);
     return index < m_columns.size() ? m_columns[index].get() : nullptr;
@@ -158,7 +185,7 @@ void CScore::DeletePagesFrom(int index) { TakePagesFrom(index); }
 
 CSystem* CScore::FindSystemOfMeasure(int number) const
 {
-    const CVerticalMeasure* column = GetVerticalMeasure(number);
+    const CVerticalMeasure* column = FindColumn(number);
     return column ? column->system : nullptr;
 }
 

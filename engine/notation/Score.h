@@ -19,9 +19,22 @@ class CChord;
 class CConductor;
 class CNoteHead;
 class CRehearsalMark;
+class CScore;
 class CSlur;
 class CTie;
 enum class SlurSide;
+
+// While it lives, the score hands out what it has.
+class CEngravingGuard
+{
+public:
+    explicit CEngravingGuard(CScore& score);
+    ~CEngravingGuard();
+
+private:
+    CScore& m_score;
+    const bool m_before;
+};
 
 // What a score asks of the view that shows it.
 class CScoreHost
@@ -68,12 +81,18 @@ public:
     // first has changed, which makes all of them new.
     bool SetMeasureRange(int first, int last);
     CVerticalMeasure* GetVerticalMeasure(int number) const; // null when not shown
+    CVerticalMeasure* FindColumn(int number) const;         // the same, as it is: it may be due
 
     const std::vector<std::unique_ptr<CStaffRow>>& GetRows() const { return m_rows; }
     CStaffRow* FindRow(const CTrack* track) const;
     // Brings the rows in line with the visible staves of the part. Measures of staves that stay are
     // kept; answers the tracks of new rows. Pages go when anything changed.
     std::vector<CTrack*> SyncRows(const CStaffArrangement& part);
+
+    // Measures that are to be engraved anew. Whoever asks for one, or for its column, gets it engraved: only what
+    // is looked at costs time after an edit.
+    CMeasureMarks due;
+    bool EngraveIfDue(int number) const; // true when it was
 
     // The measure with all that it shows, also a blank one's rest; for tools and tests.
     CMeasure* FindMeasure(const CTrack* track, int number) const;
@@ -199,10 +218,14 @@ private:
     friend class CNotationPtr;
     void OnSongGoing() override { Clear(); }
     void Clear(); // no pages, no measures
+    friend class CEngravingGuard;
+    void EngraveDue(int measure); // EngraveSong.cpp
+    void ForgetSpacing(int measure);
     void StepLayout();
     void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
+    bool m_isEngraving = false;
     int m_firstMeasure = 0;
     // In this order: pages go first, then what stands in the rows, then the columns.
     std::vector<std::unique_ptr<CVerticalMeasure>> m_columns;

@@ -76,6 +76,9 @@ void CSelectedNotationList::RefreshHighlights()
 {
     MarkChanged();
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
+        const CScore* score = m_handles[i].GetScore();
+        if (score && score->due.IsSet(m_handles[i].GetKey().measure))
+            continue; // nobody sees it yet
         const CNotation* object = m_handles[i].GetNotation();
         if (object || FindMoved(i)) {
             m_engraves[i] = m_handles[i].GetNotation()->GetEngrave();

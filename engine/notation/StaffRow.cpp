@@ -16,12 +16,16 @@ int CStaffRow::GetLineCount() const { return m_track.GetStaffKind(); }
 
 CMeasure* CStaffRow::FindMeasure(int number) const
 {
+    m_score.EngraveIfDue(number);
+    if (due.IsSet(number))
+        return nullptr; // engraving has not come to it
     const auto index = static_cast<std::size_t>(number - m_score.GetFirstMeasureNumber());
     return index < m_measures.size() ? m_measures[index].get() : nullptr;
 }
 
 CMeasure* CStaffRow::GetMeasure(int number)
 {
+    m_score.EngraveIfDue(number);
     const auto index = static_cast<std::size_t>(number - m_score.GetFirstMeasureNumber());
     if (index >= m_measures.size())
         return nullptr;

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/model/TrackMeasureArray.h"
 #include "engine/notation/Measure.h"
 
 #include <memory>
@@ -29,6 +30,8 @@ public:
     CMeasure* GetMeasure(int number);        // null when not shown
     // Deletes the object with all that is in it; the measure is blank.
     void ClearMeasure(int number);
+
+    CMeasureMarks due; // of this staff; see CScore
 
 private:
     friend class CScore;

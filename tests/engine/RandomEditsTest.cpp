@@ -653,17 +653,18 @@ public:
     int done = 0, refused = 0;
 
 private:
-    void Engrave(CScore& score)
+    void Engrave(CScore& score, bool onDemand = false)
     {
         const auto [first, last] = m_song->GetViewRange();
         const auto& hidden = m_song->GetCurrentStaffArrangement()->GetHiddenTypes();
-        EngraveSong(score, score.GetMeasuringDC(), { first, last, CEngravingFilter(hidden) });
+        EngraveSong(score, score.GetMeasuringDC(),
+                    { first, last, CEngravingFilter(hidden), nullptr, onDemand });
     }
 
     void Show()
     {
-        for (auto& window : m_windows)
-            Engrave(*window);
+        Engrave(*m_windows[0]);
+        Engrave(*m_windows[1], true);
         m_song->ClearEngravingMarks();
         // One shows pages, the other what its user wants to see.
         static const CLayoutRequest requests[] = {
@@ -744,6 +745,8 @@ private:
         const Bytes& saved = m_states[m_now];
         const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         ASSERT_TRUE(opened) << error;
+        // Somebody may look at any measure first.
+        m_windows[1]->GetVerticalMeasure(m_edits.Pick(m_song->GetConductor()->GetMeasureCount()));
         for (std::size_t i = 0; i < std::size(m_windows) && m_edits.Chance(70); ++i) {
             m_windows[i]->LayOutAll();
             CScore fresh(*opened);
@@ -768,7 +771,9 @@ private:
     {
         for (auto& row : score.GetRows()) // rests are made where somebody looks
             for (int i = score.GetFirstMeasureNumber(); i <= score.GetLastMeasureNumber(); ++i)
-                score.FindMeasure(&row->GetTrack(), i);
+                if (CMeasure* measure = score.FindMeasure(&row->GetTrack(), i);
+                    measure && !row->IsConductor())
+                    measure->UpdateEndClefCell(); // as layout does
         return ToText(score);
     }
 
