@@ -79,6 +79,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
     const CNotateDC* const measuredWith = m_measuringDC.get();
     CNotateDC& dc = GetMeasuringDC();
     DropLayout();
+    m_isInterrupted = false;
     std::vector<std::unique_ptr<CPage>> former = TakePagesFrom(0);
     former.insert(former.end(), std::make_move_iterator(m_formerPages.begin()),
                   std::make_move_iterator(m_formerPages.end()));

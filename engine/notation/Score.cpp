@@ -277,34 +277,51 @@ int CScore::GetEndTick() const { return GetConductor()->LocationToTicks(GetEndLo
 
 // ---- Edits --------------------------------------------------------------------------------------
 
+void CScore::InterruptLayout()
+{
+    m_isInterrupted = m_isInterrupted || m_layout;
+    DropLayout();
+}
+
+// When the song has changed, it begins after the next engraving.
+void CScore::ResumeLayout()
+{
+    const CUndoManager* undo = GetSong()->GetUndoManager();
+    if (m_isInterrupted && !(undo && undo->IsOpen()) && !GetSong()->AnyMeasureNeedsEngraving())
+        StartLayout(m_layoutRequest);
+}
+
 void CScore::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
-    DropLayout();
+    InterruptLayout();
     GetSong()->BeginTransaction(name, userValue);
 }
 
 void CScore::BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue)
 {
-    DropLayout();
+    InterruptLayout();
     GetSong()->BeginOrReopenTransaction(name, userValue);
 }
 
 void CScore::ReopenTransaction()
 {
-    DropLayout();
+    InterruptLayout();
     GetSong()->ReopenTransaction();
 }
 
 bool CScore::CommitTransaction(int measure, bool setModified)
 {
-    DropLayout(); // a drag may lay out inside its transaction
-    return GetSong()->CommitTransaction(measure, setModified);
+    InterruptLayout(); // a drag may lay out inside its transaction
+    const bool done = GetSong()->CommitTransaction(measure, setModified);
+    ResumeLayout();
+    return done;
 }
 
 void CScore::AbortTransaction(int measure)
 {
-    DropLayout();
+    InterruptLayout();
     GetSong()->AbortTransaction(measure);
+    ResumeLayout();
 }
 
 // ---- As a notation object -----------------------------------------------------------------------

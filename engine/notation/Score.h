@@ -172,7 +172,7 @@ public:
     CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
 
     // ---- Edits ----------------------------------------------------------------------------------
-    // As the song's. What is being laid out is dropped first.
+    // As the song's. Meanwhile nothing is laid out.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
     void ReopenTransaction();
@@ -222,6 +222,8 @@ private:
     void EngraveDue(int measure); // EngraveSong.cpp
     void ForgetSpacing(int measure);
     void StepLayout();
+    void InterruptLayout();
+    void ResumeLayout();
     void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
@@ -234,6 +236,7 @@ private:
     std::vector<std::unique_ptr<CPage>> m_pages;
     std::vector<std::unique_ptr<CPage>> m_formerPages; // left over when a layout was dropped
     std::unique_ptr<CLayoutRun> m_layout;
+    bool m_isInterrupted = false;   // by an edit
     CLayoutRequest m_layoutRequest; // the last one
     std::unique_ptr<CNotateDC> m_measuringDC;
     std::shared_ptr<CScore*> m_self; // for handles

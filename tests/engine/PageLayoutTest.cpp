@@ -321,6 +321,18 @@ TEST(PageLayout, KeepsNoRoomForAClefThatIsGone)
     EXPECT_FALSE(pages.score.GetVerticalMeasure(1)->FindSlice(SliceClefAtEnd));
 }
 
+TEST(PageLayout, GoesOnAfterAnEditThatChangesNothing)
+{
+    Pages pages(500);
+    pages.LayOut({ .pageView = true });
+    ASSERT_TRUE(pages.score.IsLayoutRunning());
+    for (const bool commits : { true, false }) {
+        pages.score.BeginTransaction("Drag");
+        commits ? void(pages.score.CommitTransaction()) : pages.score.AbortTransaction();
+        EXPECT_TRUE(pages.score.IsLayoutRunning()) << commits;
+    }
+}
+
 // A system that goes to the next page because it is high comes back when it is low again.
 TEST(PageLayout, EndsAPageAfterWhatFits)
 {
