@@ -37,7 +37,7 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
     SetChordDurations(measure);
     NotateValuesAndBeams(measure, source);
     ApplyBeamEdits(measure, source);
-    TieIntoNextMeasure(measure);
+    TieIntoNextMeasure(measure, filter.showsOrnamentsAsSigns);
 
     AssignClefsToChords(measure);
     SpellMeasurePitches(measure, octaveLines, speller);

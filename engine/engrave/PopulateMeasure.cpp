@@ -337,7 +337,7 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool orname
     WriteRestsAtZones(measure, source);
 }
 
-void TieIntoNextMeasure(CMeasure& measure)
+void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns)
 {
     const CScore& score = *measure.GetScore();
     ForEachChord(measure, [&](CChord& chord) {
@@ -354,6 +354,8 @@ void TieIntoNextMeasure(CMeasure& measure)
                 new CTie(*head->GetLastTiedNoteHead(), *next);
         }
     });
+    if (!ornamentsAsSigns)
+        return;
     const CStaffRow& row = measure.GetRow();
     const CTrackMeasure* source = row.GetTrack().FindTrackMeasure(measure.GetNumber() + 1);
     const CMeasure* next = source ? row.FindMeasure(source->GetMeasureIndex()) : nullptr;

@@ -25,7 +25,7 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool orname
 bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter);
 void ShowMeter(CMeasure& measure);
 // Ties notes on into the next measure, when that one was engraved before.
-void TieIntoNextMeasure(CMeasure& measure);
+void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns);
 
 // ---- Values and beams ---------------------------------------------------------------------------
 // Each chord and rest lasts until the next one of its voice (ChordDurations.cpp).
