@@ -1,5 +1,6 @@
 #include "view/StaffCommands.h"
 
+#include "engine/layout/InstrumentLabels.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
@@ -100,19 +101,22 @@ static NE::CTrack* Merge(CUndoManager* undo, const std::vector<NE::CTrack*>& sta
 static void MergeStaves(CBVView& view)
 {
     std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
-    std::string name, shortName;
-    NE::CTrack* namedAfter = nullptr;
-    // As the first staff is called, until the user types other names.
+    std::string name, shortName, proposed, proposedShort;
+    // What their names have in common, else that of the first, until the user types others.
     const auto propose = [&] {
-        NE::CTrack* first = staves.empty() ? nullptr : staves.front();
-        const bool typed = namedAfter && (name != namedAfter->GetName() ||
-                                          shortName != namedAfter->GetShortName());
-        if (!first || first == namedAfter || typed)
+        const std::vector<const NE::CTrack*> tracks(staves.begin(), staves.end());
+        if (tracks.empty() || name != proposed || shortName != proposedShort)
             return false;
-        namedAfter = first;
-        name = first->GetName();
-        shortName = first->GetShortName();
-        return true;
+        proposed = GetCommonName(tracks, true);
+        proposedShort = tracks.front()->GetShortName();
+        if (proposed.empty())
+            proposed = tracks.front()->GetName();
+        else if (!proposedShort.empty())
+            proposedShort = GetCommonName(tracks, false);
+        const bool changes = name != proposed || shortName != proposedShort;
+        name = proposed;
+        shortName = proposedShort;
+        return changes;
     };
     propose();
     CSongForm form(*view.GetSong(), "Merge Staves");

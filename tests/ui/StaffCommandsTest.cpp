@@ -228,7 +228,7 @@ TEST_F(StaffCommands, SplitAndMergedStavesAreWrittenForTheSameInstrument)
     view().GetRegion().SetStaves(*tracks[2], *tracks[3]);
     WhenAsked([](QDialog& dialog) { dialog.accept(); });
     view().SendCommand("MergeStaves");
-    EXPECT_EQ(Staves().size(), 3u);
+    EXPECT_EQ(Staves(), (std::vector<std::string>{ "Flute", "Piano", "Kit" }));
     EXPECT_EQ(tracks[2]->GetTransposition(), InBFlat);
     EXPECT_EQ(tracks[2]->GetMeasureStart(0).writtenFifths, start.writtenFifths);
 }
