@@ -1,9 +1,7 @@
-#include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/TrackList.h"
-#include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackSplits.h"
 #include "engine/transcribe/Transcribe.h"
 #include "view/Player.h"
@@ -38,8 +36,7 @@ static void SplitHandsOfStaff(CBVView& view)
         if (!hands)
             NE::ThrowNotationException();
         NE::ReplaceTracks(undo, { track }, { hands->first, hands->last });
-        view.GetSong()->GetConductor()->AddEngraveBracket(undo, hands->first, hands->last,
-                                                          NE::CEngraveBracket::Brace);
+        JoinHands(undo, *hands);
     });
 }
 
@@ -101,14 +98,9 @@ static void ReTranscribe(CBVView& view)
         return;
     ShowStatus("Re-transcription in progress...");
     view.Edit("Re-Transcribe Rhythms", [&](CUndoManager* undo) {
-        constexpr int FromSyllableToNote = 60; // ticks
         const NE::CLocation end(song.GetConductor()->GetMeasureCount());
-        for (NE::CTrack* track : staves) {
-            ConvertLyricsToLyricEvents(*track, undo);
+        for (NE::CTrack* track : staves)
             RetranscribeRange(undo, choice.GetOptions(), *track, NE::CLocation(), end);
-            ConvertLyricEventsToLyrics(*track, undo);
-            MoveLyricsToNearbyAttacks(*track, undo, FromSyllableToNote);
-        }
     });
 }
 

@@ -1,3 +1,4 @@
+#include "engine/engrave/HeadChoices.h"
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
@@ -201,35 +202,22 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
     return request;
 }
 
-namespace {
-
-// What the user chose for the note head.
-class HeadChoices
+HeadChoices::HeadChoices(const CEngraveNote& note)
+    : m_spelling(note.GetSpellingChoice()), m_fingers(note.GetFingerPosition()),
+      m_courtesy(note.HasCourtesyAccidental()), m_shape(note.GetNoteHeadShape())
 {
-public:
-    explicit HeadChoices(const CEngraveNote& note)
-        : m_spelling(note.GetSpellingChoice()), m_fingers(note.GetFingerPosition()),
-          m_courtesy(note.HasCourtesyAccidental()), m_shape(note.GetNoteHeadShape())
-    {
-    }
-    void GiveTo(CUndoManager* undo, CEngraveNote& note) const
-    {
-        if (m_spelling && m_spelling->byUser)
-            note.SetSpellingChoice(undo, m_spelling->choice, true);
-        if (m_fingers)
-            note.SetFingerPosition(undo, *m_fingers);
-        if (m_courtesy)
-            note.SetCourtesyAccidental(undo, true);
-        if (m_shape != CEngraveNoteHead::NoShape)
-            note.SetNoteHeadShape(undo, m_shape);
-    }
+}
 
-private:
-    const std::optional<CEngraveNoteHead::Spelling> m_spelling;
-    const std::optional<CEngraveNoteHead::FingerPosition> m_fingers;
-    const bool m_courtesy;
-    const int m_shape;
-};
+void HeadChoices::GiveTo(CUndoManager* undo, CEngraveNote& note) const
+{
+    if (m_spelling && m_spelling->byUser)
+        note.SetSpellingChoice(undo, m_spelling->choice, true);
+    if (m_fingers)
+        note.SetFingerPosition(undo, *m_fingers);
+    if (m_courtesy)
+        note.SetCourtesyAccidental(undo, true);
+    if (m_shape != CEngraveNoteHead::NoShape)
+        note.SetNoteHeadShape(undo, m_shape);
 }
 
 CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const CLocation& start,

@@ -63,22 +63,6 @@ std::vector<std::string> SplitLyricForMidi(const std::string& text)
     return { first + end };
 }
 
-void ConvertLyricsToLyricEvents(CTrack& track, CUndoManager* undo)
-{
-    for (int i = 0; i < track.GetMeasureCount(); ++i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        for (CTrackMeasureSlice* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            const auto* lyric = slice->FindMark<CEngraveLyric>();
-            if (!lyric)
-                continue;
-            const int tick = track.GetConductor()->LocationToTicks(slice->GetLocation());
-            for (std::string& text : SplitLyricForMidi(lyric->GetText()))
-                new CEventLyric(undo, track.GetEventStream(), tick, std::move(text));
-        }
-    }
-}
-
 void ConvertLyricEventsToLyrics(CTrack& track, CUndoManager* undo)
 {
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventLyric>(); event;) {

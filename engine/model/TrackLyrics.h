@@ -39,8 +39,7 @@ CTrack* FindBestLyricMatch(CTrack& source, int tolerance);
 // note. False when no other track has notes for them.
 bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance);
 
-// Between the marks and the events that MIDI files have for them.
-void ConvertLyricsToLyricEvents(CTrack& track, CUndoManager* undo);
+// The marks for what MIDI files have as events.
 void ConvertLyricEventsToLyrics(CTrack& track, CUndoManager* undo);
 void ConvertChordNameEventsToChordNames(CTrack& track, CUndoManager* undo);
 }

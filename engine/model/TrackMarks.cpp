@@ -1,15 +1,12 @@
 #include "engine/model/TrackMarks.h"
 
+#include "engine/engrave/HeadChoices.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
-#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
-#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveShape.h"
 #include "engine/engrave/marks/EngraveSlur.h"
-#include "engine/engrave/marks/EngraveSpelling.h"
-#include "engine/engrave/marks/EngraveTie.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
@@ -20,33 +17,69 @@
 namespace NE {
 namespace {
 
-// On the chord that has its notes now.
-void CopyArticulation(CUndoManager* undo, const CTrackMeasureSlice& from, int voice,
-                      CTrackMeasureSlice& to)
+CEngraveNote* FindSameNote(const CTrackMeasureSlice& slice, const CEngraveNote& note)
+{
+    for (const int voice : { 0, 1, 2 })
+        if (CEngraveNote* same = slice.FindNote(note.GetPitch(), voice))
+            return same;
+    return nullptr;
+}
+
+// Signs stand on the chord that has the notes now, which may have one already, or on a rest.
+void CopyArticulation(CUndoManager* undo, const CTrackMeasureSlice& from, int voice, CTrack& track)
 {
     const auto* record = from.GetTrack()->GetSliceVoice(from.GetLocation(), voice);
     const CEngraveArticulation* marks = record ? record->GetArticulation() : nullptr;
     if (!marks)
         return;
-    for (const auto* note = from.GetFirstNote(); note; note = note->GetNextInSlice())
-        for (const int newVoice : { 0, 1, 2 }) {
-            if (note->GetVoice() != voice || !to.FindNote(note->GetPitch(), newVoice))
-                continue;
-            CTrackMeasureSliceVoice* there = to.GetVoice(newVoice, undo, true);
-            if (!there->GetArticulation())
-                new CEngraveArticulation(undo, *marks, there);
-            return;
-        }
+    CTrackMeasureSlice* to = track.FindSlice(from.GetLocation());
+    std::optional<int> newVoice;
+    if (!from.HasNoteInVoice(voice, false) && (!to || !to->GetFirstNote()))
+        newVoice = 0;
+    for (auto* note = from.GetFirstNote(); to && note; note = note->GetNextInSlice())
+        if (const CEngraveNote* same = FindSameNote(*to, *note);
+            same && !newVoice && note->GetVoice() == voice)
+            newVoice = same->GetVoice();
+    if (!newVoice)
+        return;
+    to = track.GetSliceAtLocation(from.GetLocation(), undo, true, false);
+    CTrackMeasureSliceVoice* there = to->GetVoice(*newVoice, undo, true);
+    CEngraveArticulation* present = there->GetArticulation();
+    if (!present)
+        new CEngraveArticulation(undo, *marks, there);
+    else if (present->GetSecondKind() == CEngraveArticulation::None)
+        present->AddKind(undo, marks->GetFirstKind(), present->GetPlacement());
 }
 
-const CEngraveNote* FindNoteOf(const CTrack& track, const CTrack& source, const CLocation& where)
+void CopyHeads(CUndoManager* undo, const CTrackMeasureSlice& from, const CTrackMeasureSlice& to)
+{
+    for (const auto* note = from.GetFirstNote(); note; note = note->GetNextInSlice())
+        if (CEngraveNote* same = note->IsAttack() ? FindSameNote(to, *note) : nullptr)
+            HeadChoices(*note).GiveTo(undo, *same);
+}
+
+void CopyMark(CUndoManager* undo, CTrackMeasureSliceEngrave& mark, CTrackMeasureSlice& slice)
+{
+    auto* present = slice.FindEngraveOfClass(mark.GetRuntimeClass());
+    if (!present)
+        mark.CloneToSlice(undo, &slice);
+    else if (auto* change = As<CEngraveInstrumentSoundChange>(present)) // it came with the events
+        change->SetText(undo, static_cast<CEngraveInstrumentSoundChange&>(mark).GetText());
+}
+
+// One of a chord's notes, if the track has it. Of two voices the one above or below counts, as for slurs.
+const CEngraveNote* FindNoteOf(const CTrack& track, const CTrack& source, const CLocation& where,
+                               std::optional<bool> above = {})
 {
     const CTrackMeasureSlice *there = track.FindSlice(where), *slice = source.FindSlice(where);
+    const CEngraveNote* outer = slice && above ? slice->GetFirstNote() : nullptr;
+    while (outer && !*above && outer->GetNextInSlice())
+        outer = outer->GetNextInSlice();
     for (auto* note = there && slice ? slice->GetFirstNote() : nullptr; note;
          note = note->GetNextInSlice())
-        for (const int voice : { 0, 1, 2 })
-            if (const CEngraveNote* same = there->FindNote(note->GetPitch(), voice))
-                return same;
+        if (const CEngraveNote* same = FindSameNote(*there, *note);
+            same && (!outer || note->GetVoice() == outer->GetVoice()))
+            return same;
     return nullptr;
 }
 
@@ -63,17 +96,14 @@ bool IsThere(const CTrack& track, const CEngraveSpanningObject& span, std::optio
     return false;
 }
 
-// Of two voices each has its slurs on its side. Grace notes are found anew, with their slurs.
+// Of two voices each has its slurs on its side.
 void CopySlur(CUndoManager* undo, const CEngraveSlur& slur, CTrack& track)
 {
-    const CTrack& source = *slur.GetTrack();
-    const CLocation start = slur.GetStartLocation();
-    const CTrackMeasureSlice* slice = source.FindSlice(start);
-    const CEngraveNote* first = FindNoteOf(track, source, start);
-    if (!first || !FindNoteOf(track, *slur.GetEndTrack(), slur.GetEndLocation()) ||
-        CGraceNoteGroups(*slice->GetTrackMeasure()).IsGraceNote(*slice->GetFirstNote()))
+    if (!HasEndsOf(track, slur))
         return;
-    const bool above = first->GetVoice() ? first->GetVoice() == 1 : slur.IsAbove();
+    const int voice =
+        FindNoteOf(track, *slur.GetTrack(), slur.GetStartLocation(), slur.IsAbove())->GetVoice();
+    const bool above = voice ? voice == 1 : slur.IsAbove();
     if (!IsThere(track, slur, above))
         static_cast<CEngraveSlur*>(slur.CloneToTrack(undo, track, 0))->SetAbove(undo, above);
 }
@@ -111,12 +141,6 @@ void CopySpan(CUndoManager* undo, const CEngraveSpanningObject& span, CTrack& tr
              getRise(*span.GetEndTrack(), span.GetEndLocation()));
 }
 
-bool DependsOnNotes(const CTrackMeasureSliceEngrave& mark)
-{
-    return As<CEngraveLyric>(&mark) || As<CEngraveInstrumentSoundChange>(&mark) ||
-           As<CEngraveTie>(&mark) || As<CEngraveSpelling>(&mark);
-}
-
 void CopyMarksOf(CUndoManager* undo, const CTrack& source, const std::vector<CTrack*>& sources,
                  CTrack& track, const MarkFilter& isCopied)
 {
@@ -137,20 +161,23 @@ void CopyMarksOf(CUndoManager* undo, const CTrack& source, const std::vector<CTr
                 CopySpan(undo, *span, track);
         for (const auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext()) {
             const CLocation where = slice->GetLocation();
-            if (auto* there = track.FindSlice(where))
-                for (const int voice : { 0, 1, 2 })
-                    CopyArticulation(undo, *slice, voice, *there);
-            for (auto* mark : slice->GetMarks()) {
-                if (DependsOnNotes(*mark) || !isWanted(*mark, where))
-                    continue;
-                auto* there = track.GetSliceAtLocation(where, undo, true, false);
-                if (!there->FindEngraveOfClass(mark->GetRuntimeClass()))
-                    mark->CloneToSlice(undo, there);
-            }
+            for (const int voice : { 0, 1, 2 })
+                CopyArticulation(undo, *slice, voice, track);
+            if (const auto* there = track.FindSlice(where))
+                CopyHeads(undo, *slice, *there);
+            for (auto* mark : slice->GetMarks())
+                if (isWanted(*mark, where))
+                    CopyMark(undo, *mark, *track.GetSliceAtLocation(where, undo, true, false));
         }
     }
 }
 
+}
+
+bool HasEndsOf(const CTrack& track, const CEngraveSlur& slur)
+{
+    return FindNoteOf(track, *slur.GetTrack(), slur.GetStartLocation(), slur.IsAbove()) &&
+           FindNoteOf(track, *slur.GetEndTrack(), slur.GetEndLocation(), slur.IsAbove());
 }
 
 void CopyMarks(CUndoManager* undo, const std::vector<CTrack*>& sources, CTrack& track,

@@ -1,10 +1,12 @@
 #include "engine/model/TrackSplits.h"
 
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOctave.h"
+#include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventLyric.h"
@@ -16,6 +18,7 @@
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMarks.h"
+#include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/Transcribe.h"
@@ -101,6 +104,29 @@ void CombineVoices(CUndoManager* undo, CTrack& track)
 
 }
 
+// Each staff has the signs and slurs of its own notes.
+static void TakeMarksOfNotesFrom(CUndoManager* undo, CTrack& track, CTrack& source)
+{
+    std::vector<CEngrave*> marks;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
+             span = span->GetNext())
+            if (As<CEngraveSlur>(span))
+                marks.push_back(span);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext())
+            for (const int voice : { 0, 1, 2 })
+                if (const auto* record = track.GetSliceVoice(slice->GetLocation(), voice);
+                    record && record->GetArticulation())
+                    marks.push_back(record->GetArticulation());
+    }
+    for (CEngrave* mark : marks)
+        mark->Delete(undo);
+    CopyMarks(undo, { &source }, track,
+              [](const CEngrave& mark, const CLocation&) { return As<CEngraveSlur>(&mark); });
+}
+
 TrackPair SplitMelodyAndNonMelody(CTrack& track, CUndoManager* undo, bool dropEmpty)
 {
     const CPlainTrack plain(undo, track);
@@ -111,8 +137,10 @@ TrackPair SplitMelodyAndNonMelody(CTrack& track, CUndoManager* undo, bool dropEm
     DeleteLyrics(undo, *accompaniment);
     CombineVoices(undo, *melody);
     CombineVoices(undo, *accompaniment);
-    plain.GiveOrnamentsTo(*melody);
-    plain.GiveOrnamentsTo(*accompaniment);
+    for (CTrack* staff : { melody, accompaniment }) {
+        plain.GiveOrnamentsTo(*staff);
+        TakeMarksOfNotesFrom(undo, *staff, track);
+    }
     plain.Delete();
     if (dropEmpty && !more) {
         track.GetTrackList()->DeleteTrack(undo, accompaniment);
@@ -200,7 +228,8 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
         each.Delete();
     }
     CopyMarks(undo, tracks, merged, [](const CEngrave& mark, const CLocation&) {
-        return !As<CEngraveOctave>(&mark); // the others play elsewhere
+        // The others play elsewhere, and the words have been put together.
+        return !As<CEngraveOctave>(&mark) && !As<CEngraveLyric>(&mark);
     });
     if (!tracks.empty())
         merged.CopyKeySignaturesFrom(undo, *tracks.front());
@@ -251,6 +280,20 @@ void ForEachBracket(CConductor& conductor, Action action)
     }
 }
 
+}
+
+void JoinHands(CUndoManager* undo, const TrackPair& hands)
+{
+    const CTrackList& tracks = *hands.first->GetTrackList();
+    CConductor& conductor = *hands.first->GetConductor();
+    bool joined = false;
+    ForEachBracket(conductor, [&](const CEngraveBracket& bracket) {
+        joined |= bracket.GetKind() == CEngraveBracket::Brace &&
+                  tracks.Find(bracket.GetTopTrack()) <= tracks.Find(hands.first) &&
+                  tracks.Find(bracket.GetBottomTrack()) >= tracks.Find(hands.last);
+    });
+    if (!joined)
+        conductor.AddEngraveBracket(undo, hands.first, hands.last, CEngraveBracket::Brace);
 }
 
 void ReplaceTracks(CUndoManager* undo, const std::vector<CTrack*>& old,

@@ -34,6 +34,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
 // Into a new track that is still empty.
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks);
+// One brace for both, unless they are under one already.
+void JoinHands(CUndoManager* undo, const TrackPair& hands);
 // The new tracks take the place of the old ones in all parts and under their brackets, and the old ones
 // are deleted.
 void ReplaceTracks(CUndoManager* undo, const std::vector<CTrack*>& old,

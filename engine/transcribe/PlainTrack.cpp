@@ -3,8 +3,6 @@
 #include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/engrave/marks/EngraveTremelo.h"
-#include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
 #include "engine/model/EventNote.h"
@@ -60,16 +58,14 @@ CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
     return nullptr;
 }
 
-bool IsFoundAgain(const CEngraveOrnament& ornament, std::size_t notes)
+// A recording may have more notes than are written. All that is near tells what they are.
+bool HasUnwrittenNotes(const CTrack& track, int firstMeasure, int lastMeasure)
 {
-    constexpr std::size_t Enough = 8;
-    return notes >= Enough && (As<CEngraveTrill>(&ornament) || As<CEngraveTremelo>(&ornament));
-}
-
-bool HasUnwrittenNotes(const CTrack& track, int from, int to)
-{
-    for (auto* event = track.GetEventStream()->FindAt(from); event && event->GetTick() < to;
-         event = event->GetNext())
+    const CConductor& conductor = *track.GetConductor();
+    const int end = conductor.LocationToTicks(CLocation(lastMeasure + 1));
+    auto* event =
+        track.GetEventStream()->FindAt(conductor.LocationToTicks(CLocation(firstMeasure)));
+    for (; event && event->GetTick() < end; event = event->GetNext())
         if (const auto* on = As<CEventNoteOn>(event); on && !on->GetFirstEngrave())
             return true;
     return false;
@@ -106,20 +102,36 @@ void CPlainTrack::Delete() const
         m_track->GetTrackList()->DeleteTrack(m_undo, m_track);
 }
 
-// From the copy; the source stays as it is. Long trills and tremolos are found again, also where a recording has
-// more notes than are written.
+static bool IsLong(std::size_t notes, const OrnamentRequest& request)
+{
+    constexpr std::size_t Enough = 8;
+    return notes >= Enough && request.type != CEngraveOrnament::ArpeggioUp &&
+           request.type != CEngraveOrnament::ArpeggioDown;
+}
+
+// Would the plain notes be given the same ones?
+bool CPlainTrack::IsPlayedAsUsual(CUndoManager* undo, const std::vector<CTrack::NewNote>& notes,
+                                  const OrnamentRequest& request) const
+{
+    const CLocation start = notes.front().start;
+    const CNestedEdit trial(undo, "Try Ornament");
+    return MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *m_track, start, request) &&
+           std::all_of(notes.begin(), notes.end(), [&](const CTrack::NewNote& note) {
+               return m_track->FindNoteAt(note.start, note.pitch, AnyVoice);
+           });
+}
+
+// From the copy; the source stays as it is. Long trills and tremolos of recordings are found again.
 void CPlainTrack::Take(const CEngraveOrnament& ornament)
 {
     const CConductor& conductor = *m_source.GetConductor();
     const bool lower = ornament.IsInLowerVoice(), ofChord = IsOfChord(ornament.GetOrnamentType());
     Ornament taken{ {}, ornament.GetStartLocation(), ornament.GetEndLocation(), {}, {} };
-    const int startTick = conductor.LocationToTicks(taken.start),
-              endTick = conductor.LocationToTicks(taken.end);
+    const int startTick = conductor.LocationToTicks(taken.start);
     for (const CEngraveNote* note : GetAttacks(m_source, taken.start, taken.end, lower))
         if (ofChord || ornament.OwnsNote(*note))
             taken.notes.push_back(Describe(*note));
-    if (taken.notes.empty() || IsFoundAgain(ornament, taken.notes.size()) ||
-        HasUnwrittenNotes(m_source, startTick, endTick))
+    if (taken.notes.empty() || HasUnwrittenNotes(m_source, taken.start.measure, taken.end.measure))
         return;
 
     CAtomicEdit edit(m_undo, "Take Ornament");
@@ -129,7 +141,8 @@ void CPlainTrack::Take(const CEngraveOrnament& ornament)
         std::vector<CEngraveNote*> plain = GetAttacks(*m_track, taken.start, taken.end, lower);
         if (!ofChord)
             plain.resize(std::min<std::size_t>(plain.size(), 1)); // the highest
-        if (!request || plain.empty() || plain.back()->GetNotatedEnd() != taken.end)
+        if (!request || plain.empty() || plain.back()->GetNotatedEnd() != taken.end ||
+            (IsLong(taken.notes.size(), *request) && !IsPlayedAsUsual(undo, taken.notes, *request)))
             return;
         taken.request = *request;
         // It was played a little before or after its place, as all that is near.
@@ -149,19 +162,23 @@ void CPlainTrack::Take(const CEngraveOrnament& ornament)
 
 void CPlainTrack::Remember(const CEngraveGraceNoteGroup& group)
 {
-    const auto first =
-        GetAttacks(m_source, group.GetStartLocation(), group.GetEndLocation(), false);
-    const CTrackMeasureSlice* end = m_source.FindSlice(group.GetEndLocation());
-    const CEngraveNote* main = end ? end->GetFirstNote() : nullptr;
-    while (main && !main->IsAttack())
-        main = main->GetNextInSlice();
-    if (!first.empty() && main)
-        m_graceNotes.push_back({ { first.front()->GetAttackTick(), first.front()->GetPitch() },
+    const CLocation end = group.GetEndLocation();
+    for (const bool lowerVoice : { false, true }) {
+        const auto notes = GetAttacks(m_source, group.GetStartLocation(), end, lowerVoice);
+        const CTrackMeasureSlice* slice = m_source.FindSlice(end);
+        const CEngraveNote* main = slice ? slice->GetFirstNote() : nullptr;
+        while (main && (!main->IsAttack() || (main->GetVoice() == Lower) != lowerVoice))
+            main = main->GetNextInSlice();
+        if (notes.empty() || !main || notes.front()->GetNotatedEnd() > end)
+            continue;
+        m_graceNotes.push_back({ { notes.front()->GetAttackTick(), notes.front()->GetPitch() },
                                  { main->GetAttackTick(), main->GetPitch() },
                                  group.IsOnBeat(),
                                  group.HasSlash(),
                                  group.GetStemDirection(),
                                  group.GetFlagCount() });
+        return;
+    }
 }
 
 void CPlainTrack::GiveOrnamentsTo(CTrack& track) const
@@ -259,7 +276,9 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
     if (notes.size() == 1) // of a rolled chord: it is as late as it was
         return plain.front()->SetAttackTick(m_undo, *notes.front().attackTick);
 
-    if (!WriteInPlaceOf(m_undo, plain, notes))
+    const bool isArpeggio = ornament.request.type == CEngraveOrnament::ArpeggioUp ||
+                            ornament.request.type == CEngraveOrnament::ArpeggioDown;
+    if ((isArpeggio && !voice) || !WriteInPlaceOf(m_undo, plain, notes))
         return PlayUnwritten(m_undo, plain, notes);
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == Lower;
@@ -271,11 +290,10 @@ void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
 {
     const CEngraveNote* first = FindNote(track, group.first.tick, group.first.pitch);
     const CEngraveNote* main = FindNote(track, group.main.tick, group.main.pitch);
-    if (!first || !main || first->GetVoice() == Lower ||
-        first->GetLocation() >= main->GetLocation())
+    if (!first || !main || first->GetLocation() >= main->GetLocation())
         return;
     const CLocation start = first->GetLocation(), end = main->GetLocation();
-    if (FindOverlappingEngraveOrnament(track, start, end, false) ||
+    if (FindOverlappingEngraveOrnament(track, start, end, false, &CEngraveGraceNoteGroup::Class) ||
         !CreateGraceNoteGroup(track, m_undo, start, end, group.onBeat, group.stemDirection,
                               group.slash))
         return;

@@ -50,6 +50,8 @@ private:
         int stemDirection, flags;
     };
     void Take(const CEngraveOrnament& ornament);
+    bool IsPlayedAsUsual(CUndoManager* undo, const std::vector<CTrack::NewNote>& notes,
+                         const OrnamentRequest& request) const;
     void Remember(const CEngraveGraceNoteGroup& group);
     void GiveTo(CTrack& track, const Ornament& ornament) const;
     void GiveTo(CTrack& track, const GraceNotes& group) const;

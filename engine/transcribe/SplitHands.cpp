@@ -1,13 +1,14 @@
 #include "engine/engrave/marks/EngraveFingering.h"
-#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/engrave/marks/EngraveSlur.h"
+#include "engine/engrave/marks/EngraveSpelling.h"
+#include "engine/engrave/marks/EngraveTie.h"
 #include "engine/layout/TempoContext.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Error.h"
-#include "engine/model/EventLyric.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
 #include "engine/model/TrackAttacks.h"
@@ -313,20 +314,37 @@ bool IsForLeftHand(const CEngrave& mark, const CLocation& where, const CTrack& r
         return slice && slice->CountNotes().attacks > 0;
     };
     if (const auto* slur = As<CEngraveSlur>(&mark))
-        return !begins(right, where) || !begins(right, slur->GetEndLocation());
+        return !HasEndsOf(right, *slur);
     return As<CEngravePedal>(&mark) ||
-           ((As<CEngraveFingering>(&mark) || As<CEngraveOctave>(&mark)) && begins(left, where) &&
-            !begins(right, where));
+           ((As<CEngraveFingering>(&mark) || As<CEngraveOctave>(&mark) ||
+             As<CEngraveSpelling>(&mark) || As<CEngraveTie>(&mark)) &&
+            begins(left, where) && !begins(right, where));
 }
 
-// Transcription makes lyrics of them again, as they are.
-void CopyLyrics(CUndoManager* undo, const CTrack& source, CTrack& hand)
+// Grace notes are played by the hand that has the nearest note of the chord to which they lead.
+void KeepGraceNotesTogether(const CTrack& track, std::unordered_set<const CEvent*>& right)
 {
-    for (const auto* slice = source.GetFirstSlice(); slice; slice = source.GetNextSlice(slice))
-        if (const auto* lyric = slice->FindMark<CEngraveLyric>())
-            new CEventLyric(undo, hand.GetEventStream(),
-                            source.GetConductor()->LocationToTicks(slice->GetLocation()),
-                            lyric->GetText());
+    for (const CEngraveOrnament* ornament : CollectOrnaments(track, 0, track.GetMeasureCount())) {
+        const CLocation start = ornament->GetStartLocation(), main = ornament->GetEndLocation();
+        const CTrackMeasureSlice* chord =
+            As<CEngraveGraceNoteGroup>(ornament) ? track.FindSlice(main) : nullptr;
+        if (!chord || !chord->GetFirstNote())
+            continue;
+        for (const CEngraveNote* note : CollectNotesInRange(track, start, main)) {
+            if (note->GetLocation() < start || note->GetLocation() >= main ||
+                note->GetNotatedEnd() > main)
+                continue;
+            const CEngraveNote* nearest = chord->GetFirstNote();
+            for (auto* other = nearest; other; other = other->GetNextInSlice())
+                if (std::abs(other->GetPitch() - note->GetPitch()) <
+                    std::abs(nearest->GetPitch() - note->GetPitch()))
+                    nearest = other;
+            if (right.contains(nearest->GetEventNoteOn()))
+                right.insert(note->GetEventNoteOn());
+            else
+                right.erase(note->GetEventNoteOn());
+        }
+    }
 }
 
 }
@@ -338,7 +356,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
         const CPlainTrack plain(undo, track);
         CHandSplitter splitter(*plain);
         splitter.Run(abort);
-        const std::unordered_set<const CEvent*> right = splitter.GetNotesOfRightHand();
+        std::unordered_set<const CEvent*> right = splitter.GetNotesOfRightHand();
+        KeepGraceNotesTogether(*plain, right);
 
         CTrack* rightHand = AddHand(undo, track, &track, "RH");
         CTrack* leftHand = AddHand(undo, track, rightHand, "LH");
@@ -351,8 +370,6 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             for (const auto& [event, copy] : copies)
                 if (event->IsNoteOn() && right.contains(event) != (hand == rightHand))
                     ofOtherHand.insert(copy);
-            if (hand == rightHand)
-                CopyLyrics(undo, track, *hand);
             if (!TranscribeTrack(undo, options, *hand, abort, { .dropped = ofOtherHand }))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");
             plain.GiveOrnamentsTo(*hand);

@@ -314,6 +314,7 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
     plain.Delete();
     CopyMarks(undo, { &track }, *scratch,
               [&](const CEngrave&, const CLocation& where) { return from <= where && where < to; });
+    MoveLyricsToNearbyAttacks(*scratch, undo, NearbyAttack);
     // Lines to other staves wait there.
     std::vector<CEngraveSpanningObject*> lines = CollectSpansToOtherTracks(track);
     std::erase_if(lines, [&](const CEngraveSpanningObject* line) {

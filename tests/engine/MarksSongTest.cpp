@@ -1,7 +1,10 @@
 #include "tests/engine/MarksSong.h"
 
 #include "engine/engrave/EngraveSong.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
@@ -16,6 +19,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/Clef.h"
 #include "engine/notation/Meter.h"
+#include "engine/notation/NotationText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Ornament.h"
@@ -23,15 +27,51 @@
 #include "engine/notation/Shape.h"
 #include "engine/notation/Slur.h"
 #include "engine/notation/Tie.h"
+#include "engine/transcribe/Transcribe.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <map>
+#include <set>
+#include <sstream>
 
 using namespace NE;
 
 namespace {
+
+// What is written in a track and around its notes.
+std::string Describe(CSong& song, CTrack& track)
+{
+    CScore score(song);
+    EngraveSong(score, score.GetMeasuringDC());
+    std::ostringstream text(ToText(score, &track), std::ios::ate);
+    const auto add = [&](const CEngrave& mark, const CLocation& where) {
+        text << where.measure << ':' << where.slice.ToUnits() << ' ' << mark.GetRuntimeClass().name
+             << '\n';
+    };
+    for (auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+        for (const auto* mark : slice->GetMarks())
+            add(*mark, slice->GetLocation());
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (const auto fingers = note->GetFingerPosition())
+                text << "finger " << int(fingers->first) << '\n';
+        for (const int voice : { 0, 1, 2 })
+            if (const auto* record = track.GetSliceVoice(slice->GetLocation(), voice);
+                record && record->GetArticulation())
+                add(*record->GetArticulation(), slice->GetLocation());
+    }
+    std::multiset<std::string> spans;
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        for (auto* span = track.GetTrackMeasure(i)->GetFirstSpanningEngrave(); span;
+             span = span->GetNext())
+            spans.insert(std::string(span->GetRuntimeClass().name) + ' ' +
+                         std::to_string(span->GetStartLocation().measure) + '-' +
+                         std::to_string(span->GetEndMeasureNumber()) + '\n');
+    for (const std::string& span : spans)
+        text << span;
+    return text.str();
+}
 
 // What every object of a page leaves on the paper, in drawing order.
 struct Drawn
@@ -255,4 +295,17 @@ TEST_F(MarksSong, LooksTheSameFromItsFile)
     for (std::size_t i = 0; i < before.size(); ++i)
         EXPECT_EQ(before[i], after[i]);
 }
+}
+
+// All that the user wrote stays, and what it plays.
+TEST_F(MarksSong, IsTheSameWhenItsRhythmsAreWrittenAnew)
+{
+    for (std::size_t i = 1; i < song->GetTracks().Size();
+         i += 2) { // the right hand has joined voices
+        CTrack& track = *song->GetTracks()[i];
+        const std::string before = Describe(*song, track);
+        RetranscribeRange(nullptr, CRhythmStyleOptions(), track, CLocation(),
+                          track.GetEndLocation());
+        EXPECT_EQ(Describe(*song, track), before);
+    }
 }

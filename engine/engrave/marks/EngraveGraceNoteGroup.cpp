@@ -176,6 +176,12 @@ void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote&
         SetDefaultFlagCount(undo);
 }
 
+bool CEngraveGraceNoteGroup::IsOrphaned() const
+{
+    const CTrackMeasureSlice* first = GetTrack()->FindSlice(GetStartLocation());
+    return !first || !first->HasNoteInVoice(AnyVoice, true);
+}
+
 bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
 {
     const CLocation start = GetStartLocation();

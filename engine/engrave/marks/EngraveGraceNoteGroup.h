@@ -56,6 +56,7 @@ public:
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
                                   const CLocation& endLimit, int ticks) const override;
     void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
+    bool IsOrphaned() const override; // whichever voice has its notes
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
     bool NeedsLayout() const override { return false; }
