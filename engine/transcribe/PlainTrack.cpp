@@ -269,7 +269,11 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
         if (!ofChord || std::any_of(plain.begin(), plain.end(), [&](const auto* other) {
                 return other->GetPitch() == note.pitch;
             })) {
-            note.start = getPlace(note.start);
+            if (moved) {
+                note.start = getPlace(note.start);
+                note.tupletKind = 0;
+                note.tuplet.reset();
+            }
             note.voice = voice.value_or(plain.front()->GetVoice());
             notes.push_back(note);
         }
