@@ -329,6 +329,10 @@ void MarkDue(CStaffRow& row, int firstNew)
             number = std::min(next(own, number), next(all, number));
         if (number >= end)
             break;
+        // An upbeat shows the meter of the next measure.
+        if (number > score.GetFirstMeasureNumber() &&
+            score.GetConductor()->GetConductorMeasure(number - 1)->IsUpbeat())
+            mark(number - 1);
         mark(number++);
         // Its last grace notes may stand in the next measure.
         const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);

@@ -389,6 +389,12 @@ TEST(Engraving, AnUpbeatShowsTheMeterOfTheNextMeasure)
     };
     EXPECT_TRUE(isShownAfterwards(false));
     EXPECT_FALSE(isShownAfterwards(true));
+
+    music.song.GetConductor()->ChangeMeter(nullptr, 3, 3, { 3, 4 });
+    music.song.GetConductor()->DeleteMeasures(nullptr, 2, 1);
+    music.Engrave();
+    const CMeter* shown = music.score.FindMeasure(music.track, 1)->FindMeterCell();
+    EXPECT_TRUE(shown && shown->meter == music.song.GetConductor()->GetMeter(2));
     EXPECT_TRUE(isShownAfterwards(false));
 }
 
