@@ -706,13 +706,20 @@ void CTrackMeasureSlice::CopyContentsFrom(CUndoManager* undo, const CTrackMeasur
             static_cast<CEngraveLyric*>(copy)->SetText(undo, text);
     }
 
+    const auto hasPieceOf = [this](const CEventNoteOn* event) {
+        const CEngraveNote* piece = m_firstNote;
+        while (piece && piece->GetEventNoteOn() != event)
+            piece = piece->GetNextInSlice();
+        return piece != nullptr;
+    };
     CEventStream* const stream = GetTrack()->GetEventStream();
     for (auto* note = source.m_firstNote; note; note = note->GetNextInSlice()) {
         if (!IsInVoice(*note, options.voice) || (options.skipContinuations && note->GetTieFlag()))
             continue;
         CEventNoteOn* event =
             CopyNoteEvents(undo, *note->GetEventNoteOn(), stream, options.tickOffset, copies);
-        if (!FindNote(event->GetPitch(), note->GetVoice()))
+        // A copied note that lasts on from the measure before may have a piece here, in another voice.
+        if (!FindNote(event->GetPitch(), note->GetVoice()) && !hasPieceOf(event))
             new CEngraveNote(
                 undo, *note, this,
                 options.keepNotatedEnds ? std::nullopt : std::optional(options.tickOffset), event);
