@@ -16,6 +16,7 @@
 #include "engine/notation/Tuplet.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace NE {
 namespace {
@@ -391,8 +392,10 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
     try {
         const int shownBefore = score.GetLastMeasureNumber();
         const bool moved = score.SetMeasureRange(first, last);
+        const bool resized =
+            std::exchange(score.engravedFontSize, dc.MusicFontSize) != dc.MusicFontSize;
         // Where the score ended or ends now, there are no grace notes of the next measure.
-        const int firstNew = moved                 ? first
+        const int firstNew = moved || resized      ? first
                              : shownBefore == last ? last + 1
                                                    : std::min(shownBefore, last);
         SyncStaves(score, firstNew);

@@ -168,7 +168,8 @@ public:
     int GetStartTick() const;
     int GetEndTick() const;
 
-    CEngravingFilter filter; // what the last engraving left out
+    CEngravingFilter filter;  // what the last engraving left out
+    int engravedFontSize = 0; // its music font: places in a measure are rounded for it
     CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
 
     // ---- Edits ----------------------------------------------------------------------------------
