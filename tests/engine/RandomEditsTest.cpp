@@ -22,7 +22,9 @@
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
+#include "engine/layout/PaperSize.h"
 #include "engine/layout/System.h"
+#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Clipboard.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
@@ -494,11 +496,16 @@ private:
         CPageSetup page = part.GetPageSetup();
         page.right = static_cast<std::int16_t>(300 + Pick(4) * 250);
         page.bottom = static_cast<std::int16_t>(300 + Pick(4) * 500);
-        switch (Pick(4)) {
+        CSongFontManager& fonts = m_song.GetFonts();
+        CFontDescription font = fonts.GetDefaultFontDescription(part);
+        font.size = 60 + 10 * Pick(8);
+        switch (Pick(6)) {
         case 0: part.SetPageSetup(undo, page); break;
         case 1: part.SetHorizontalSpacing(undo, 80 + Pick(50)); break;
         case 2: part.SetStaffSizes(undo, { static_cast<std::int16_t>(32 + Pick(100)) }); break;
         case 3: part.SetInstrumentNameDisplay(undo, Pick(2)); break;
+        case 4: part.SetOrientation(undo, Chance(50) ? Landscape : Portrait); break;
+        case 5: part.SetDefaultFontIndex(undo, fonts.FindOrAddFont(font)); break;
         }
     }
     void MoveSystem(CUndoManager* undo)
@@ -672,6 +679,7 @@ private:
             { .windowWidth = 7000, .windowHeight = 5000 },
             { .windowWidth = 7000, .windowHeight = 5000, .pageIndent = 900, .staffDistance = 300 },
             { .windowWidth = 9000, .windowHeight = 9000, .allStavesFirst = true },
+            { .windowWidth = 9000, .windowHeight = 5000, .rulerSpacing = 1800 },
         };
         if (m_edits.Chance(30))
             m_requests[1] = requests[m_edits.Pick(std::size(requests))];
@@ -790,6 +798,10 @@ private:
                 for (auto& staff : system->GetStaves())
                     if (staff->IsShown())
                         text << ' ' << system->referenceY + staff->top;
+                text << "; measures at";
+                for (int n = system->GetFirstMeasureNumber(); n <= system->GetLastMeasureNumber();
+                     ++n)
+                    text << ' ' << system->GetVerticalMeasure(n)->left;
                 text << '\n';
             }
         return text.str();
