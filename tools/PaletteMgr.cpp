@@ -352,8 +352,11 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
         if (way.key == key && HasContent(way.palette))
             matching.push_back(&way);
     }
+    // What the palette shows comes first, as the rehearsal mark among the staff symbols.
+    const auto& shown = Made()[m_current];
     for (const CWay* way : matching) {
-        if (way->parent == m_current && way->palette != Main)
+        const bool isShown = std::count(shown.begin(), shown.end(), std::string(way->command));
+        if ((way->parent == m_current || isShown) && way->palette != Main)
             return Follow(*way, true);
     }
     const CWay* current = FindWay(m_current);

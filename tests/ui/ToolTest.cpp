@@ -408,6 +408,11 @@ TEST_F(Tools, PaletteLettersLeadThroughTheTree)
         Type(step.keys);
         EXPECT_EQ(palettes.GetCurrentPalette(), step.palette) << step.keys;
     }
+
+    // Rests have this letter too, but the staff symbols show the rehearsal mark.
+    frame().GetPaletteMgr().SwitchTo("StaffSymbols");
+    Type("R");
+    EXPECT_EQ(palettes.GetCurrentPalette(), 1613u);
 }
 
 // Who goes up from the accents clicks notes again.
