@@ -74,7 +74,8 @@ public:
     }
 
     void EngraveColumns(int firstNew);
-    void Engrave(int first, int last);
+    void Engrave(int first, int last, const std::vector<char>& left = {}); // but not those
+    void EngraveRests();
     void RespellNeighbours(bool ofAllChanges);
     void Finish();
     bool HasTouched(int number) const
@@ -201,11 +202,26 @@ void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measur
     FinishTies(row, measures);
 }
 
-void CEngraveRun::Engrave(int first, int last)
+// Which rests are collapsed must be known before lines are filled.
+void CEngraveRun::EngraveRests()
+{
+    const int first = m_score.GetFirstMeasureNumber(), last = m_score.GetLastMeasureNumber();
+    std::vector<char> played(m_score.GetMeasureCount());
+    for (auto& row : m_score.GetRows())
+        for (int n = m_score.due.FindFrom(first); n >= 0 && n <= last;
+             n = m_score.due.FindFrom(n + 1))
+            if (HoldsNotes(row->GetTrack().FindTrackMeasure(n)))
+                played[n - first] = true;
+    Engrave(first, last, played);
+}
+
+void CEngraveRun::Engrave(int first, int last, const std::vector<char>& left)
 {
     const auto take = [&](CMeasureMarks& due) {
         std::vector<int> measures;
         for (int n = due.FindFrom(first); n >= 0 && n <= last; n = due.FindFrom(n + 1)) {
+            if (!left.empty() && left[n - first])
+                continue;
             measures.push_back(n);
             due.Clear(n);
         }
@@ -405,6 +421,8 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
         CNotation::ForgetFound(); // what is due may not be taken for what it was
         if (!request.onDemand)
             run.Engrave(first, last);
+        else if (song.CollapsesMultiMeasureRests())
+            run.EngraveRests();
         run.RespellNeighbours(true);
         run.Finish();
         std::optional<int> firstChanged;

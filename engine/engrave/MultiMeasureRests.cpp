@@ -28,8 +28,8 @@ bool StartsAnew(const CConductor& conductor, const CConductorMeasure& measure)
 
 bool IsEmptyOnAllStaves(const CScore& score, int number)
 {
-    if (score.GetVerticalMeasure(number)->hasNotes)
-        return false;
+    if (score.due.IsSet(number) || score.GetVerticalMeasure(number)->hasNotes)
+        return false; // only notes are engraved later
     for (auto& row : score.GetRows())
         if (const CMeasure* measure = row->FindMeasure(number);
             measure && !measure->IsEmptyForMultiRest())

@@ -293,6 +293,11 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     music.song.GetConductor()->SetRepeatStart(3, true);
     EXPECT_EQ(runs(), "02222000");
     EXPECT_EQ(music.score.GetVerticalMeasure(4)->multiRest.first, 3);
+    // A measure whose notes have yet to be engraved is no rest.
+    music.track->MarkMeasuresForEngraving(nullptr, 1, 5);
+    music.Engrave({ .onDemand = true });
+    EXPECT_EQ(music.score.FindColumn(4)->multiRest.first, 3);
+    EXPECT_FALSE(music.score.FindColumn(5)->IsInMultiRest());
     music.song.SetCollapseMultiMeasureRests(nullptr, false);
     EXPECT_EQ(runs(), "00000000");
     EXPECT_FALSE(isChordNameHidden());
