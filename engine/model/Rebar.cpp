@@ -480,7 +480,7 @@ void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vecto
             song->SetViewRangeEnd(undo, TicksToLocation(viewEnd).measure);
         BuildBranchInstructions(undo);
     }
-    MarkMeasuresForEngravingInAllTracks(undo, 0, GetMeasureCount() - 1);
+    MarkMeasuresForEngravingInAllTracks(undo, std::max(first - 1, 0), GetMeasureCount() - 1);
     MarkMeasuresForRelayout(undo, first, GetMeasureCount() - 1);
 }
 }
