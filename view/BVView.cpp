@@ -155,6 +155,7 @@ void CBVView::EngraveShownRange(NE::CScore& score, const std::function<void(int 
 void CBVView::LayOutScore()
 {
     NE::CSong& song = *GetSong();
+    NotePlace(); // the pages may go
     EngraveShownRange(*m_score);
     if (m_score->GetMeasureCount() > 0)
         m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
@@ -167,10 +168,17 @@ void CBVView::LayOutScore()
     ReLayOutPages();
 }
 
+void CBVView::NotePlace()
+{
+    if (const NE::CPage* page = GetCurrentPage())
+        m_lastPlace = { page->GetFirstMeasureNumber(), page->GetIndex() };
+}
+
 void CBVView::ReLayOutPages()
 {
     if (!m_score)
         return;
+    NotePlace();
     const QSize size = GetViewportSize();
     if (size.isEmpty()) {
         ShowStatus("Cannot determine window or page size.");
@@ -187,6 +195,8 @@ void CBVView::StartLayout(int neededMeasure)
     NE::CLayoutRequest request;
     request.pageView = m_pageView;
     request.neededMeasure = neededMeasure;
+    request.shownFrom = m_lastPlace.from;
+    request.shownIndex = m_lastPlace.index;
     if (!m_pageView) {
         const auto dc = CreateNotateDC(nullptr);
         request.windowWidth = dc->ToLogicalX(m_laidOutSize.width());
@@ -205,9 +215,8 @@ bool CBVView::CatchUpOnLayout()
 {
     if (!m_score || !m_score->IsLayoutRunning())
         return false;
-    const bool hadPage = GetCurrentPage();
     const bool more = m_score->ContinueLayout(IdleMilliseconds);
-    if (GetCurrentPage() && (!hadPage || !more)) { // the end may have changed the last pages
+    if (const NE::CPage* page = GetCurrentPage(); page && page->serial != m_paintedPage) {
         UpdateScrollBars();
         InvalidateScore();
     }

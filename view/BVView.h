@@ -245,6 +245,12 @@ private:
     CPoint m_pressInText;     // from the text's handle, while it is dragged by another place
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
+    struct PagePlace
+    {
+        int from = -1, index = 0; // first measure
+    } m_lastPlace;                // of the current page, while it was laid out
+    void NotePlace();
+    int m_paintedPage = 0; // its serial number
     int m_zoomPercent;
     int m_rulerSpacing;
     bool m_showsStaffButtons;

@@ -111,6 +111,7 @@ void CBVView::PaintPart(const QRegion& region)
 {
     const QRect part = region.boundingRect();
     NE::CPage* page = GetCurrentPage();
+    m_paintedPage = page ? page->serial : 0;
     QPainter painter(&m_picture);
     painter.setClipRegion(region);
     if (m_pageView)

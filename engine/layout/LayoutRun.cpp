@@ -29,6 +29,8 @@ bool CLayoutRequest::HasSamePages(const CLayoutRequest& other) const
 {
     CLayoutRequest same = other;
     same.neededMeasure = neededMeasure;
+    same.shownFrom = shownFrom;
+    same.shownIndex = shownIndex;
     same.greyed = greyed;
     same.greysPageTexts = greysPageTexts;
     return same == *this;
@@ -76,6 +78,8 @@ CNotateDC& CScore::GetMeasuringDC()
 
 void CScore::StartLayout(const CLayoutRequest& request)
 {
+    m_preview.reset();
+    m_previewed = false;
     const CNotateDC* const measuredWith = m_measuringDC.get();
     CNotateDC& dc = GetMeasuringDC();
     DropLayout();
@@ -118,13 +122,51 @@ void CScore::StartLayout(const CLayoutRequest& request)
     }
     std::reverse(former.begin(), former.end());
     m_layout = std::make_unique<CLayoutRun>(*this, request, std::move(former));
-    LayOutTo(sharesLastLines ? GetLastMeasureNumber() : needed);
+    if (IsPreviewWorthIt())
+        MakePreview();
+    if (!m_preview)
+        LayOutTo(sharesLastLines ? GetLastMeasureNumber() : needed);
+}
+
+// When more than some pages before it must be made.
+bool CScore::IsPreviewWorthIt() const
+{
+    constexpr int Pages = 2;
+    const auto [first, index] = std::pair(m_layoutRequest.shownFrom, m_layoutRequest.shownIndex);
+    if (index <= Pages || first > m_layoutRequest.neededMeasure || !FindColumn(first) ||
+        !FindColumn(m_layoutRequest.neededMeasure))
+        return false;
+    const auto changed =
+        std::count_if(m_columns.begin(), m_columns.begin() + (first - m_firstMeasure),
+                      [](const auto& column) { return column->edited; });
+    return changed * index > Pages * (first - m_firstMeasure);
+}
+
+void CScore::MakePreview()
+{
+    const int needed = m_layoutRequest.neededMeasure;
+    for (const int first : { m_layoutRequest.shownFrom, needed })
+        if (!FindSystemOfMeasure(needed)) {
+            m_preview.reset();
+            m_preview = CLayoutRun(*this, m_layoutRequest, {})
+                            .MakePreview(first, m_layoutRequest.shownIndex);
+        }
+    m_previewed = true;
+    GetSelection().RefreshHighlights();
+}
+
+void CScore::DropPreviewOf(const CVerticalMeasure& column)
+{
+    if (m_preview && column.system && &column.system->GetParentPage() == m_preview.get())
+        m_preview.reset();
 }
 
 // Not of a measure that has its place already: what is engraved behind it changes nothing there.
 void CScore::ForgetSpacing(int measure)
 {
     CVerticalMeasure* column = FindColumn(measure);
+    if (column)
+        DropPreviewOf(*column);
     if (!column || column->system)
         return;
     if (!due.IsSet(measure))
@@ -138,6 +180,10 @@ void CScore::ForgetSpacing(int measure)
 void CScore::StepLayout()
 {
     try {
+        if (m_previewed && !m_preview) { // its measures were wanted: no more waiting for the page
+            m_previewed = false;
+            return LayOutTo(m_layoutRequest.neededMeasure);
+        }
         if (m_layout->Step())
             return;
         m_layout.reset();
@@ -204,7 +250,7 @@ bool CLayoutRun::Step()
         return false;
     }
     if (!TakeOverPage())
-        StartPage();
+        StartPage(m_score.GetPageCount());
     return true;
 }
 
@@ -214,7 +260,7 @@ void CLayoutRun::MakePages()
 {
     while (m_page || m_next <= m_score.GetLastMeasureNumber()) {
         if (!m_page)
-            StartPage();
+            StartPage(m_score.GetPageCount());
         if (!AddSystem())
             FinishPage();
     }
@@ -291,9 +337,8 @@ bool CLayoutRun::TakeOverPage()
 
 // ---- New pages ----------------------------------------------------------------------------------
 
-void CLayoutRun::StartPage()
+void CLayoutRun::StartPage(int index)
 {
-    const int index = m_score.GetPageCount();
     m_page = std::make_unique<CPage>(m_score, index);
     m_page->labels = m_labels;
     m_page->frame = m_score.GetPageMarginRect(m_score.GetMeasuringDC(), index, m_request.pageView);
@@ -447,15 +492,35 @@ bool CLayoutRun::AddSystem()
 
 void CLayoutRun::FinishPage()
 {
+    PlaceOnPage();
     m_tookOver = false;
+    for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
+        m_score.GetVerticalMeasure(n)->edited = m_score.GetVerticalMeasure(n)->changed = false;
+    m_score.AppendPage(std::move(m_page));
+}
+
+std::unique_ptr<CPage> CLayoutRun::MakePreview(int firstMeasure, int index)
+{
+    m_next = firstMeasure;
+    StartPage(index);
+    while (AddSystem()) {
+    }
+    PlaceOnPage();
+    // No former page can come back as it was.
+    const int last = m_carried ? m_carried->GetLastMeasureNumber() : m_page->GetLastMeasureNumber();
+    for (int n = firstMeasure; n <= last; ++n)
+        m_score.GetVerticalMeasure(n)->changed = true;
+    return std::move(m_page);
+}
+
+void CLayoutRun::PlaceOnPage()
+{
     m_page->isLast = m_next > m_score.GetLastMeasureNumber();
     const CPage* before = m_score.GetPage(m_score.GetPageCount() - 1);
     static int made = 0;
     m_page->serial = ++made;
     m_page->madeAfter = before ? before->serial : 0;
     JustifyPage(*m_page, before);
-    for (int n = m_page->GetFirstMeasureNumber(); n <= m_page->GetLastMeasureNumber(); ++n)
-        m_score.GetVerticalMeasure(n)->edited = m_score.GetVerticalMeasure(n)->changed = false;
     for (const auto& system : m_page->GetSystems()) {
         CentreBetweenStaves(*system);
         system->topSkyline.Clear();
@@ -468,6 +533,5 @@ void CLayoutRun::FinishPage()
         m_former.pop_back();
     BuildPageTexts(*m_page);
     m_page->SetGreyed(m_request.greyed, m_request.greysPageTexts);
-    m_score.AppendPage(std::move(m_page));
 }
 }

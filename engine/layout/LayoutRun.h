@@ -19,6 +19,9 @@ struct CLayoutRequest
     bool pageView = false; // sheets as the part has them, else strips as wide as the window
     int windowWidth = 0, windowHeight = 0; // in window view, logical units
     int neededMeasure = 0;                 // the pages up to there are made at once
+    // The page that was looked at before an edit: where it began, and its index. Where many pages before it must
+    // be made anew, it is shown at once as it will be, if they keep their measures.
+    int shownFrom = -1, shownIndex = 0;
 
     // Room for the view's own controls; all 0 on paper.
     int systemIndent = 0, pageIndent = 0, songIndent = 0;
@@ -44,16 +47,20 @@ public:
     bool Step(); // false when all measures are on pages; the last step may make the last pages anew
     std::vector<std::unique_ptr<CPage>> TakeFormerPages();
 
+    // For a run that does nothing else: a page as if it had this place.
+    std::unique_ptr<CPage> MakePreview(int firstMeasure, int index);
+
 private:
     void MakePages();
     void ShareLastLines();
     void GoBackToPage(int index);
     bool TakeOverPage();
-    void StartPage();
+    void StartPage(int index);
     bool AddSystem(); // false when the page is full
     bool IsFullAsBefore(const CSystem& previous);
     void FillSystem(CSystem& system);
     void FinishPage();
+    void PlaceOnPage();
     CEngraveBracketList* FindBrackets(int measure);
     bool KeepsPage(const CSystem& system) const;
 

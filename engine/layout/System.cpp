@@ -28,6 +28,7 @@ CVerticalMeasure& CSystem::AppendMeasure()
 {
     CVerticalMeasure* column = GetScore()->GetVerticalMeasure(m_firstMeasure + m_measureCount);
     ENGINE_ASSERT(column, "System");
+    GetScore()->DropPreviewOf(*column);
     ++m_measureCount;
     column->system = this;
     return *column;

@@ -28,6 +28,7 @@ CScore::~CScore()
 void CScore::DeletePages()
 {
     DropLayout();
+    m_preview.reset();
     m_pages.clear();
     m_formerPages.clear();
 }
@@ -52,6 +53,7 @@ const CScoreHost& CScore::GetHost() const
 
 bool CScore::SetMeasureRange(int first, int last)
 {
+    m_preview.reset();
     const std::size_t count = std::max(0, last - first + 1);
     const bool moved = first != m_firstMeasure && !m_columns.empty();
     if (count < m_columns.size()) {

@@ -125,6 +125,9 @@ public:
     bool ContinueLayout(int milliseconds); // true while there is more
     void LayOutTo(int measure);            // at once
     void LayOutAll() { LayOutTo(INT_MAX); }
+    // A page that is wanted now may be shown before those in front of it are ready. It is in no list, and goes
+    // when layout comes to it.
+    void DropPreviewOf(const CVerticalMeasure& column);
     bool IsLayoutRunning() const { return m_layout != nullptr; }
     void DropLayout(); // pages that are ready stay
 
@@ -225,6 +228,8 @@ private:
     void StepLayout();
     void InterruptLayout();
     void ResumeLayout();
+    bool IsPreviewWorthIt() const;
+    void MakePreview();
     void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
@@ -236,6 +241,8 @@ private:
     std::unordered_map<const CTrack*, CStaffRow*> m_rowOfTrack;
     std::vector<std::unique_ptr<CPage>> m_pages;
     std::vector<std::unique_ptr<CPage>> m_formerPages; // left over when a layout was dropped
+    std::unique_ptr<CPage> m_preview;
+    bool m_previewed = false; // and its page is not ready
     std::unique_ptr<CLayoutRun> m_layout;
     bool m_isInterrupted = false;   // by an edit
     CLayoutRequest m_layoutRequest; // the last one

@@ -685,6 +685,8 @@ private:
             m_requests[1] = requests[m_edits.Pick(std::size(requests))];
         for (std::size_t i = 0; i < std::size(m_windows); ++i) {
             m_requests[i].neededMeasure = m_edits.Pick(m_song->GetConductor()->GetMeasureCount());
+            m_requests[i].shownFrom = std::max(m_requests[i].neededMeasure - m_edits.Pick(9), 0);
+            m_requests[i].shownIndex = m_edits.Pick(5);
             m_windows[i]->StartLayout(m_requests[i]);
         }
         m_song->GetConductor()->ClearLayoutDirtyFlags();
