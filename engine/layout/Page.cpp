@@ -121,6 +121,9 @@ void CPage::SetGreyed(bool greyed, bool pageTextsToo)
     if (!greyed && !m_mayBeGreyed)
         return;
     m_mayBeGreyed = greyed;
+    for (const auto& system : m_systems)
+        if (greyed)
+            system->MakeImpliedRests();
     Highlight(*this, Greyed, greyed);
     if (greyed && !pageTextsToo)
         for (CPageText* text : m_texts)

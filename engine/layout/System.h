@@ -104,6 +104,7 @@ public:
     void AccumulateSide(CAccumulateSide&) const override {}
     // The rests of blank measures become objects when a walk draws, finds or selects.
     bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) override;
+    void MakeImpliedRests();
     bool GetKey(CNotationKey& key) const override;
 
     // While layout handles are shown: 0 moves it, 1 spreads its staves.
@@ -113,7 +114,6 @@ public:
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;
 
 private:
-    void MakeImpliedRests();
     template <class Function>
     void ForEachConductorMeasure(Function function) const;
 

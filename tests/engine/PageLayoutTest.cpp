@@ -270,6 +270,44 @@ TEST(PageLayout, RemembersNothing)
     expectFresh("with one staff alone and its rests collapsed");
 }
 
+// The rest is engraved and laid out in idle time.
+TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
+{
+    constexpr int Measures = 400;
+    std::string notes;
+    for (int i = 0; i < Measures; ++i)
+        notes += i % 3 ? "8c 8g' 8c 8g' 4c 4c " : "2c 2g ";
+    Music music(notes.c_str(), CommonTime, 0, Measures);
+    CScore& score = music.score;
+    music.Engrave();
+    CLayoutRequest request = { .pageView = true };
+    score.StartLayout(request);
+    score.LayOutAll();
+    const CPage& middle = *score.GetPage(score.GetPageCount() / 2);
+    request.neededMeasure = request.shownFrom = middle.GetFirstMeasureNumber();
+    request.shownIndex = middle.GetIndex();
+
+    music.song.MarkAllMeasuresForEngraving(nullptr);
+    EngraveSong(score, score.GetMeasuringDC(), { .onDemand = true });
+    music.song.ClearEngravingMarks();
+    score.StartLayout(request);
+    music.song.GetConductor()->ClearLayoutDirtyFlags();
+    const CPage* page = score.FindPageOfMeasure(request.neededMeasure);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(page->GetFirstMeasureNumber(), request.neededMeasure);
+    EXPECT_EQ(page->GetIndex(), request.shownIndex);
+    EXPECT_TRUE(score.due.IsSet(request.neededMeasure / 2));
+    EXPECT_TRUE(score.due.IsSet(Measures - 1));
+
+    score.LayOutAll();
+    EXPECT_FALSE(score.due.Any());
+    CScore fresh(music.song);
+    EngraveSong(fresh, fresh.GetMeasuringDC());
+    fresh.StartLayout(request);
+    fresh.LayOutAll();
+    EXPECT_EQ(PlacesOf(score), PlacesOf(fresh));
+}
+
 // Or its measure number, which nobody sees, would keep other things off.
 TEST(PageLayout, AMeasureInsideACollapsedRestKeepsNoBarline)
 {
