@@ -273,7 +273,7 @@ TEST(PageLayout, RemembersNothing)
 // The rest is engraved and laid out in idle time.
 TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
 {
-    constexpr int Measures = 400;
+    constexpr int Measures = 800;
     std::string notes;
     for (int i = 0; i < Measures; ++i)
         notes += i % 3 ? "8c 8g' 8c 8g' 4c 4c " : "2c 2g ";
@@ -284,6 +284,7 @@ TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
     score.StartLayout(request);
     score.LayOutAll();
     const CPage& middle = *score.GetPage(score.GetPageCount() / 2);
+    ASSERT_GT(middle.GetIndex(), 2);
     request.neededMeasure = request.shownFrom = middle.GetFirstMeasureNumber();
     request.shownIndex = middle.GetIndex();
 
