@@ -235,11 +235,11 @@ def reverse(contour):
 
 def letter(name):
     """Capitals for the inside of the large heads, in the middle of a head's place."""
-    w, h, s = 0.56, 0.82, 0.135  # width, height and stroke of the middle lines
+    w, h, s = 0.56, 0.68, 0.125  # width, height and stroke of the middle lines
     x, m = w, h / 2
     upright = bar(0, 0, 0, h, s)
     shapes = {
-        "A": bar(0, 0, x / 2, h, s) + bar(x / 2, h, x, 0, s) + bar(0.12, 0.26, x - 0.12, 0.26, s),
+        "A": bar(0, 0, x / 2, h, s) + bar(x / 2, h, x, 0, s) + bar(0.12, 0.21, x - 0.12, 0.21, s),
         "B": upright + bar(0, h, 0.28, h, s) + bar(0, m, 0.3, m, s) + bar(0, 0, 0.3, 0, s)
              + arc(0.28, h * 0.75, 0.2, h / 4, -90, 90, s) + arc(0.3, h / 4, 0.23, h / 4, -90, 90, s),
         "C": arc(0.33, m, 0.33, m, 50, 310, s),
@@ -256,9 +256,9 @@ def letter(name):
 
 def large_head(open_head):
     """Sticks out alike on both sides of the place of an ordinary head, so stems on either side
-    vanish behind it."""
-    x, y, rx, ry = HEAD_WIDTH / 2, 0.5, 0.82, 0.72
-    return ring(x, y, rx, ry, 0.1) if open_head else ellipse(x, y, rx, ry)
+    vanish behind it. Low enough to leave the letter of a head a third away free."""
+    x, y, rx, ry = HEAD_WIDTH / 2, 0.5, 0.73, 0.58
+    return ring(x, y, rx, ry, 0.08) if open_head else ellipse(x, y, rx, ry)
 
 
 def plus_head(filled):
