@@ -65,9 +65,8 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
 class CEngraveRun
 {
 public:
-    CEngraveRun(CScore& score, CNotateDC& dc,
-                const std::function<void(int percent)>& progress = nullptr)
-        : m_score(score), m_dc(dc), m_filter(score.filter), m_progress(progress),
+    CEngraveRun(CScore& score, CNotateDC& dc, std::function<void(int percent)> progress = nullptr)
+        : m_score(score), m_dc(dc), m_filter(score.filter), m_progress(std::move(progress)),
           m_conductor(*score.GetConductor()), m_touched(score.GetMeasureCount()),
           m_engraved(score.GetRows().size()), m_speller(*m_conductor.GetTrackList())
     {
@@ -97,7 +96,7 @@ private:
     CScore& m_score;
     CNotateDC& m_dc;
     const CEngravingFilter& m_filter;
-    const std::function<void(int percent)>& m_progress;
+    const std::function<void(int percent)> m_progress;
     std::size_t m_done = 0; // measures of staves
     CConductor& m_conductor;
     std::vector<char> m_touched;
