@@ -481,8 +481,13 @@ bool CLayoutRun::AddSystem()
         // It begins the next page; what differs there is made anew.
         m_carried = m_page->ReleaseLastSystem();
         m_carried->ConnectMeasures(false);
-        if (m_request.pageIndent || m_request.allStavesFirst || !m_request.pageView)
+        if (m_request.pageIndent || m_request.allStavesFirst || !m_request.pageView) {
+            // A page that had its measures has them no longer as they stood there.
+            for (int n = m_carried->GetFirstMeasureNumber(); n <= m_carried->GetLastMeasureNumber();
+                 ++n)
+                m_score.GetVerticalMeasure(n)->changed = true;
             m_carried.reset();
+        }
         return false;
     }
     m_page->usedHeight = used;
