@@ -504,7 +504,8 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 //
 //     RANDOM_COMMANDS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." ui_tests --gtest_filter=*InAnyOrder*
 //
-// A failure names its few steps; RANDOM_STEPS="..." does these alone.
+// A failure names its few steps; RANDOM_STEPS="..." does these alone. They may need the settings that are
+// printed as well: RANDOM_SETTINGS names a file with them.
 class RandomCommands : public EveryCommand
 {
 protected:
@@ -644,7 +645,6 @@ protected:
         : kind < 85 ? GiveCommand()
         : kind < 92 ? SwitchTool()
                     : Travel();
-        SettleDown();
     }
 
     // What is wrong after those steps, or nothing; those that come after the fault are taken off. Each
@@ -664,6 +664,9 @@ protected:
             messages.clear();
             m_random.seed(steps[i]);
             Step();
+            if (i + 1 < steps.size() && Chance(30))
+                continue; // in a hurry: pages are still being made
+            SettleDown();
             Bytes now = NE::SongToBytes(*view().GetSong());
             if (now == last)
                 continue;
@@ -677,9 +680,14 @@ protected:
             view().SendCommand("Redo");
         last = NE::SongToBytes(*view().GetSong());
         const std::size_t made = CountUndoSteps();
-        for (const char* way : { "Undo", "Redo" })
+        for (const char* way : { "Undo", "Redo" }) {
             for (std::size_t i = 0; i < made; ++i)
                 view().SendCommand(way);
+            SettleDown();
+            if (const std::string line = FindStaleLine(NE::SongToBytes(*view().GetSong()));
+                !line.empty())
+                return std::string(way) + " of everything: " + line;
+        }
         return NE::SongToBytes(*view().GetSong()) == last
                    ? ""
                    : "undo and redo of everything made another song";
@@ -687,7 +695,9 @@ protected:
     // A failure is told by the few steps that it takes, and the settings that former seeds have left.
     void TrySeed(const std::string& file, unsigned seed, std::size_t count)
     {
-        std::filesystem::copy_file(ConfigFolder() + "/settings.ini", Path("settings.ini"),
+        const char* given = std::getenv("RANDOM_SETTINGS");
+        std::filesystem::copy_file(given ? given : ConfigFolder() + "/settings.ini",
+                                   Path("settings.ini"),
                                    std::filesystem::copy_options::overwrite_existing);
         std::vector<unsigned> steps(count);
         std::iota(steps.begin(), steps.end(), seed * 10000);
