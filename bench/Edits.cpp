@@ -152,7 +152,10 @@ private:
                   clicks(chord);
                   QTest::keyClicks(QApplication::focusWidget(), "la");
               } },
-            { "clef", "Clefs", clicks, types("a") },
+            { "clef", "Clefs", clicks,
+              [this](NE::CChord& chord) { // another one than the staff has
+                  QTest::keyClicks(&view(), chord.clef == NE::ClefAlto ? "t" : "a");
+              } },
             { "barline", "Barlines", clicks, types("2") },
             { "key from there on", "KeySignatures",
               [=](NE::CChord& chord) {

@@ -18,22 +18,14 @@ namespace NE {
 
 // ---- Octave lines -------------------------------------------------------------------------------
 
-static std::vector<const CEngraveOctave*> FindOctaveLines(const CTrack& track)
-{
-    std::vector<const CEngraveOctave*> lines;
-    for (int i = 0; i < track.GetMeasureCount(); ++i)
-        if (const CTrackMeasure* measure = track.FindTrackMeasure(i))
-            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
-                if (auto* line = As<CEngraveOctave>(span))
-                    lines.push_back(line);
-    return lines;
-}
-
 int COctaveLines::GetWrittenShift(const CLocation& location) const
 {
-    if (!m_lines)
-        m_lines = FindOctaveLines(m_track);
-    for (const CEngraveOctave* line : *m_lines)
+    for (; m_end <= location.measure && m_end < m_track.GetMeasureCount(); ++m_end)
+        if (const CTrackMeasure* measure = m_track.FindTrackMeasure(m_end))
+            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
+                if (auto* line = As<CEngraveOctave>(span))
+                    m_lines.push_back(line);
+    for (const CEngraveOctave* line : m_lines)
         if (line->GetStartLocation() <= location && location <= line->GetEndLocation())
             return line->GetWrittenPitchShift();
     return 0;

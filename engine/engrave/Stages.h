@@ -2,7 +2,6 @@
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 
-#include <optional>
 #include <vector>
 
 namespace NE {
@@ -37,8 +36,7 @@ void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
 void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Pitches ------------------------------------------------------------------------------------
-// The octave lines of a track: found once, as they may have begun long before, and not before the first note
-// asks.
+// The octave lines of a track, as they may have begun long before: found once, up to the last note that asks.
 class COctaveLines
 {
 public:
@@ -47,7 +45,8 @@ public:
 
 private:
     const CTrack& m_track;
-    mutable std::optional<std::vector<const CEngraveOctave*>> m_lines;
+    mutable std::vector<const CEngraveOctave*> m_lines;
+    mutable int m_end = 0; // measures that were looked at
 };
 
 void AssignClefsToChords(CMeasure& measure);
