@@ -256,7 +256,8 @@ static void ExtractParts(CBVView& view)
         AfxMessageBox("The parts have been extracted.  Use the Select Part command\n"
                       "in the Part menu to select one of the newly extracted parts.\n"
                       "Use the Print Parts command in the File menu to print one or\n"
-                      "more of the extracted parts.");
+                      "more of the extracted parts.",
+                      MB_ICONINFORMATION);
 }
 
 static void ClonePart(CBVView& view)
