@@ -179,7 +179,7 @@ void CBVView::ReLayOutPages()
     if (!m_score)
         return;
     NotePlace();
-    const QSize size = GetViewportSize();
+    const QSize size = GetSizeToFill();
     if (size.isEmpty()) {
         ShowStatus("Cannot determine window or page size.");
         return;
@@ -236,7 +236,7 @@ void CBVView::resizeEvent(QResizeEvent* event)
     QAbstractScrollArea::resizeEvent(event);
     if (!m_score)
         return;
-    if (m_pageView || GetViewportSize() == m_laidOutSize) {
+    if (m_pageView || GetSizeToFill() == m_laidOutSize) {
         UpdateScrollBars();
         InvalidateScore();
         return;

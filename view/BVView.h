@@ -185,6 +185,7 @@ private:
     void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
     QSize GetViewportSize() const; // pixels
+    QSize GetSizeToFill() const;   // by the pages of the window view
     CSize GetPageSize() const;     // logical units
     QSize GetPagePixels() const;
     QSize GetScrolledSize() const; // the page with what surrounds it

@@ -35,6 +35,14 @@ QSize CBVView::GetViewportSize() const
     return (QSizeF(viewport()->size()) * devicePixelRatioF()).toSize();
 }
 
+// Leaves room for the scroll bars always: else a page that needs one would move the music of all the others.
+QSize CBVView::GetSizeToFill() const
+{
+    const QSize bars(verticalScrollBar()->sizeHint().width(),
+                     horizontalScrollBar()->sizeHint().height());
+    return (QSizeF(maximumViewportSize() - bars) * devicePixelRatioF()).toSize();
+}
+
 std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
 {
     const int dpi = qRound(logicalDpiY() * devicePixelRatioF());

@@ -115,6 +115,40 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
         << "a sheet at this size is higher than the window";
 }
 
+// Measure 41 is wider than the window, which then scrolls. That moves no other music.
+TEST_F(ScoreView, PagesBreakAlikeWhetherTheWindowScrollsOrNot)
+{
+    std::string notes;
+    for (int tick = 0; tick < 100 * 1920; tick += tick / 1920 == 40 ? 30 : 480)
+        notes += std::to_string(61 + tick / 30 % 7 * 3) + '@' + std::to_string(tick) + '-' +
+                 std::to_string(tick + 25) + ' ';
+    const auto file = Performance({ notes }).File();
+    WriteFile(Path("wide.mid"), file.data(), file.size());
+    app->GetMainFrame()->resize(700, 500);
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(Path("wide.mid"));
+    ASSERT_TRUE(view);
+    QCoreApplication::processEvents(); // the window gets its size
+    Finish(view);
+    std::vector<int> scrolled;
+    const int pages = view->GetPageAndLayoutState().count;
+    for (int page = 0; page < pages; ++page) {
+        view->GoToPage(page);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(PageOf(view), page);
+        if (view->horizontalScrollBar()->maximum() > 0)
+            scrolled.push_back(page);
+    }
+    ASSERT_EQ(scrolled.size(), 1u);
+    view->GoToPage(scrolled.front());
+    QCoreApplication::processEvents();
+    const auto serial = view->GetCurrentPage()->serial;
+    view->SendCommand("LastPage");
+    QCoreApplication::processEvents();
+    view->GoToPage(scrolled.front());
+    EXPECT_EQ(view->GetCurrentPage()->serial, serial) << "it was laid out again";
+}
+
 TEST_F(ScoreView, AKeyThatIsHeldDownRestsAtThePagesEdge)
 {
     CBVView* view = OpenView(WriteTune("tune.mid", 200));
