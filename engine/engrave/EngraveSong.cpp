@@ -350,6 +350,8 @@ void MarkDue(CStaffRow& row, int firstNew)
             score.GetConductor()->GetConductorMeasure(number - 1)->IsUpbeat())
             mark(number - 1);
         mark(number++);
+        if (number >= firstNew || own.IsSet(number) || all.IsSet(number))
+            continue;
         // Its last grace notes may stand in the next measure.
         const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
         const CTrackMeasureSlice* first = after ? after->FindDownbeatSlice() : nullptr;
