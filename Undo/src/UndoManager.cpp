@@ -133,11 +133,22 @@ void CUndoManager::DiscardRedo()
         m_done.pop_back();
 }
 
+void CUndoManager::Apply(CUndoTransaction& transaction, bool undo)
+{
+    struct Applying
+    {
+        bool& flag;
+        const bool before = std::exchange(flag, true);
+        ~Applying() { flag = before; }
+    } applying{ m_isApplying };
+    transaction.Apply(undo);
+}
+
 bool CUndoManager::AbortTransaction()
 {
     if (m_open.empty())
         return false;
-    Innermost()->Apply(true);
+    Apply(*Innermost(), true);
     m_open.pop_back();
     return true;
 }
@@ -176,7 +187,7 @@ bool CUndoManager::Undo()
     if (IsOpen() || m_undone == m_done.size())
         return false;
     ++m_undone;
-    m_done[m_done.size() - m_undone]->Apply(true);
+    Apply(*m_done[m_done.size() - m_undone], true);
     return true;
 }
 
@@ -184,7 +195,7 @@ bool CUndoManager::Redo()
 {
     if (IsOpen() || m_undone == 0)
         return false;
-    m_done[m_done.size() - m_undone]->Apply(false);
+    Apply(*m_done[m_done.size() - m_undone], false);
     --m_undone;
     return true;
 }

@@ -82,6 +82,8 @@ public:
 
     bool Undo();
     bool Redo();
+    // While an edit is undone or redone, step by step: the song makes no sense before the end.
+    bool IsApplying() const { return m_isApplying; }
     // What the next Undo or Redo takes, or the one that many steps later; null when there is none.
     const CUndoTransaction* GetUndoCandidate(std::size_t steps = 0) const;
     const CUndoTransaction* GetRedoCandidate(std::size_t steps = 0) const;
@@ -100,8 +102,10 @@ private:
 
     CUndoTransaction* Innermost() const { return m_open.empty() ? nullptr : m_open.back().get(); }
     void DiscardRedo();
+    void Apply(CUndoTransaction& transaction, bool undo);
 
     const bool m_enabled;
+    bool m_isApplying = false;
     std::deque<std::unique_ptr<CUndoTransaction>>
         m_done; // oldest first; the last m_undone are undone
     std::size_t m_undone = 0;

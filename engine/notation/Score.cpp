@@ -95,6 +95,9 @@ bool CScore::EngraveIfDue(int number) const
 {
     if (!due.IsSet(number) || m_isEngraving)
         return false;
+    const CUndoManager* undo = GetSong()->GetUndoManager();
+    if (undo && undo->IsApplying())
+        return false;
     const_cast<CScore*>(this)->EngraveDue(number);
     return true;
 }

@@ -303,6 +303,29 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     EXPECT_FALSE(isChordNameHidden());
 }
 
+// Undo brings back what was selected, and that asks for notation while the song is half what it was.
+TEST(Engraving, WaitsUntilAnUndoIsThrough)
+{
+    struct CReader : CUndoObj
+    {
+        CReader(CUndoManager* undo, const CScore& score) : CUndoObj(undo), score(score) {}
+        void OnUndoStateChange(UndoneTo) override { engraved = score.EngraveIfDue(1); }
+        const CScore& score;
+        bool engraved = true;
+    };
+    Music music("1c | 1d");
+    music.song.SetUndoEnabled(true);
+    CUndoManager& undo = *music.song.GetUndoManager();
+    music.Engrave();
+    undo.BeginTransaction("Edit");
+    const auto* reader = new CReader(&undo, music.score);
+    undo.EndTransaction();
+    music.score.due.Set(1);
+    EXPECT_TRUE(undo.Undo());
+    EXPECT_FALSE(reader->engraved);
+    EXPECT_TRUE(music.score.EngraveIfDue(1));
+}
+
 // Also when another staff becomes the first one.
 TEST(Engraving, ChordNamesStandOverTheFirstStaff)
 {
