@@ -1,6 +1,6 @@
-// bench_Edits [FILE | "as sheets" | EDIT]...: how long somebody who corrects a song waits, from the key or the click
-// to the new picture. Without a file it works on the very big song, without the name of an edit it tries them all. Counts the thread's processor time,
-// so that other programs disturb little.
+// bench_Edits [FILE | "as sheets" | EDIT]...: how long somebody who corrects a song waits, from the key or the
+// click to the new picture. Without a file it works on the very big song, without the name of an edit it tries
+// them all. Counts the thread's processor time, so that other programs disturb little.
 #include "bench/SyntheticSong.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"

@@ -110,10 +110,11 @@ CTool& CToolMgr::Choose() const
     if (CTool* layout = FindPageLayoutTool())
         return *layout;
     const CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
-    CTool& notes = FindToolByCommand("NoteValues");
-    if (mouse.GetMode() == CMouseModeMgr::AddNotes &&
-        m_frame.GetPaletteMgr().GetCurrentPalette() == notes.GetPaletteId())
-        return notes;
+    if (mouse.GetMode() == CMouseModeMgr::AddNotes) {
+        CTool& notes = FindToolByCommand("NoteValues");
+        if (m_frame.GetPaletteMgr().GetCurrentPalette() == notes.GetPaletteId())
+            return notes;
+    }
     return mouse.IsAddMode() ? *m_chosen : FindToolForSelection();
 }
 
