@@ -303,6 +303,12 @@ protected:
                             std::back_inserter(stale));
         std::set_difference(wanted.begin(), wanted.end(), shown.begin(), shown.end(),
                             std::back_inserter(missing));
+        if (std::getenv("RANDOM_STEPS")) { // somebody looks into a fault
+            for (const std::string& line : stale)
+                std::cout << "  - " << line << '\n';
+            for (const std::string& line : missing)
+                std::cout << "  + " << line << '\n';
+        }
         if (!stale.empty() || !missing.empty())
             return "it shows " + (stale.empty() ? "too little" : stale.front()) +
                    "\n       instead of " + (missing.empty() ? "nothing" : missing.front());
@@ -504,8 +510,8 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 //
 //     RANDOM_COMMANDS="FIRST-SEED LAST-SEED STEPS [FILE.mid]..." ui_tests --gtest_filter=*InAnyOrder*
 //
-// A failure names its few steps; RANDOM_STEPS="..." does these alone. They may need the settings that are
-// printed as well: RANDOM_SETTINGS names a file with them.
+// A failure names its few steps; RANDOM_STEPS="..." does these alone, and prints all that differs. They may
+// need the settings that are printed as well: RANDOM_SETTINGS names a file with them.
 class RandomCommands : public EveryCommand
 {
 protected:
