@@ -51,7 +51,7 @@ void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
     slur.SetEndpointAnchor(undo, true, values.startControl);
     slur.SetEndpointAnchor(undo, false, values.endControl);
     const References references = GetReferences();
-    slur.UpdateRelativeHeights(references.start, references.end);
+    slur.UpdateRelativeHeights(undo, references.start, references.end);
 }
 
 int CSlur::GetLength(const Values& values) const

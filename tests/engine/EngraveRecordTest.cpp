@@ -173,7 +173,7 @@ TEST(EngraveRecords, SlursFollowTheirNotes)
     CEngraveSlur slur;
     slur.SetEndpointAnchor(nullptr, true, { 30, -50 });
     slur.SetEndpointAnchor(nullptr, false, { -30, -60 });
-    slur.UpdateRelativeHeights(100, {});
+    slur.UpdateRelativeHeights(nullptr, 100, {});
     const auto now = ThroughFile(slur);
     EXPECT_EQ(now->GetEndpointAnchor(true).offset, 30);
     now->UpdateAbsoluteHeights(140, {});

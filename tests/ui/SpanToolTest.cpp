@@ -155,6 +155,17 @@ TEST_F(SpanTools, AGraceNoteGetsItsAccentWithTheSlur)
     EXPECT_EQ(Chords().size(), 3u);
 }
 
+TEST_F(SpanTools, ASlurIsFittedToAnAccentThatCameLater)
+{
+    Play({ "76@0-480 77@480-960" });
+    Take("Slurs");
+    frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+    frame().SendCommand(FindCommand(std::string("AccentAndSlur"))->id);
+    Drag(Where(*Chords()[0]), Where(*Chords()[0]) + QPoint(0, 10));
+    Type("a");
+    EXPECT_EQ(LastEdit(), "Fit Slur Above Notes") << Status();
+}
+
 TEST_F(SpanTools, AMarkIsDrawnIntoTheNextLine)
 {
     std::string notes;

@@ -59,16 +59,21 @@ void CEngraveSlur::UpdateAbsoluteHeights(Reference start, Reference end)
     m_endControl.height = heights.endControl;
 }
 
-void CEngraveSlur::UpdateRelativeHeights(Reference start, Reference end)
+void CEngraveSlur::UpdateRelativeHeights(CUndoManager* undo, Reference start, Reference end)
 {
-    const auto relative = [](int height, int reference, const ControlPoint& control) {
-        return RelativeHeights{ static_cast<std::int16_t>(height - reference),
-                                static_cast<std::int16_t>(control.height - height) };
+    const auto update = [&](RelativeHeights& relative, int height, Reference reference,
+                            const ControlPoint& control) {
+        if (!reference)
+            return;
+        const RelativeHeights now{ static_cast<std::int16_t>(height - *reference),
+                                   static_cast<std::int16_t>(control.height - height) };
+        if (now == relative)
+            return;
+        InvalidateSpan(undo);
+        relative = now;
     };
-    if (start)
-        m_startRelative = relative(m_startHeight, *start, m_startControl);
-    if (end)
-        m_endRelative = relative(m_endHeight, *end, m_endControl);
+    update(m_startRelative, m_startHeight, start, m_startControl);
+    update(m_endRelative, m_endHeight, end, m_endControl);
 }
 
 void CEngraveSlur::Serialize(CArchive& ar)

@@ -31,15 +31,15 @@ public:
     bool IsAbove() const { return m_startControl.height < m_startHeight; }
     void SetAbove(CUndoManager* undo, bool above); // as far from the notes on their other side
 
-    // From the heights of the notes at both ends, where they are known. Updates record nothing.
+    // From the heights of the notes at both ends, where they are known.
     using Reference = std::optional<int>;
     struct Heights
     {
         int start, startControl, end, endControl;
     };
     Heights GetHeights(Reference start, Reference end) const;
-    void UpdateAbsoluteHeights(Reference start, Reference end);
-    void UpdateRelativeHeights(Reference start, Reference end);
+    void UpdateAbsoluteHeights(Reference start, Reference end); // records nothing
+    void UpdateRelativeHeights(CUndoManager* undo, Reference start, Reference end);
 
     // Files before 483 hang the control points on places in the music. Once the whole song has been
     // read, this finds how far they are from the end points, as far apart as notes usually stand.
@@ -63,6 +63,8 @@ private:
     {
         std::int16_t aboveReference = 0;
         std::int16_t controlRise = 0;
+
+        bool operator==(const RelativeHeights&) const = default;
     };
     void SerializeOldForm(CArchive& archive);
 
