@@ -456,6 +456,16 @@ void CStaffArrangement::SetFirstPageNumber(CUndoManager* undo, int number)
     Set(undo, m_settings.firstPageNumber, static_cast<std::uint16_t>(number));
 }
 
+// Also a staff that sounds as written may have a key of its own for its player.
+static bool IsWrittenAsItSounds(const CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (const CMeasureStart start = track.GetMeasureStart(i);
+            start.writtenFifths != start.concertFifths)
+            return false;
+    return track.GetTransposition() == 0;
+}
+
 void CStaffArrangement::SetShowTransposedPitches(CUndoManager* undo, bool transposed)
 {
     if (ShowsTransposedPitches() == transposed)
@@ -463,7 +473,7 @@ void CStaffArrangement::SetShowTransposedPitches(CUndoManager* undo, bool transp
     RecordChange(undo);
     m_settings.showsTransposedPitches = transposed;
     for (CStaffDescription* staff : m_staves) {
-        if (!staff->IsHidden() && staff->GetTrack()->GetTransposition() != 0)
+        if (!staff->IsHidden() && !IsWrittenAsItSounds(*staff->GetTrack()))
             staff->GetTrack()->MarkAllMeasuresForEngraving(undo);
     }
     Relayout(undo);

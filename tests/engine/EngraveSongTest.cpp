@@ -361,6 +361,20 @@ TEST(Engraving, ChordNamesAreTransposedWithTheStaves)
     EXPECT_GT(width(), before);
 }
 
+// A player may want another key than the one that sounds, also on a staff that is not transposed.
+TEST(Engraving, ReadsTheKeyOfThePitchesThatAreShown)
+{
+    Music music("1f");
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    part.SetShowTransposedPitches(nullptr, true);
+    music.track->SetKeySignatureForAllMeasures(nullptr, CKeyDef::FromFifths(1), false, true);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 F4n");
+    part.SetShowTransposedPitches(nullptr, false);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 F4");
+}
+
 TEST(Engraving, ShowsNothingOfARangeWithoutMeasures)
 {
     Music music("4c 4d 4e 4f");
