@@ -241,7 +241,11 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
     if (shown.ornament && chord.FindNoteHeadByPitch(pitch))
         return;
     auto* head = new CNoteHead(chord, 0, pitch, &note);
-    for (const auto* piece = note.GetPreviousPiece(); piece; piece = piece->GetPreviousPiece())
+    // Those under an ornament have no heads. Nor have those of a measure that is yet to be engraved, which
+    // then ties them itself.
+    const int first = measure.GetNumber() - 1;
+    for (const auto* piece = note.GetPreviousPiece();
+         piece && piece->GetLocation().measure >= first; piece = piece->GetPreviousPiece())
         if (CNoteHead* before = FindHead(piece, *measure.GetScore())) {
             new CTie(*before->GetLastTiedNoteHead(), *head);
             return;

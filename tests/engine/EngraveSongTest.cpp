@@ -303,6 +303,19 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     EXPECT_FALSE(isChordNameHidden());
 }
 
+// A page farther on may be engraved before those in front of it.
+TEST(Engraving, TiesALongNoteInWhateverOrderItsMeasuresAreLookedAt)
+{
+    std::string notes;
+    for (int i = 0; i < 15; ++i)
+        notes += "1c | ";
+    Music music((notes + "1d~ | 1d~ | 1d").c_str(), CommonTime, 0, 18);
+    music.Engrave({ .onDemand = true });
+    for (const int measure : { 0, 17, 16 })
+        music.score.EngraveIfDue(measure);
+    EXPECT_EQ(music.Text(15) + " " + music.Text(16) + " " + music.Text(17), "1 D4~ 1 D4~ 1 D4");
+}
+
 // Undo brings back what was selected, and that asks for notation while the song is half what it was.
 TEST(Engraving, WaitsUntilAnUndoIsThrough)
 {
