@@ -149,9 +149,10 @@ int CChord::GetStemX(CNotateDC& dc) const
     return m_cell.GetXInMeasure() + dc.GetNoteStemLogicalX(IsStemUp(), IsGrace(), xOffset);
 }
 
+// What it covers is the same wherever on a page the measure stands.
 int CChord::GetDrawX(CNotateDC& dc) const
 {
-    const int measure = m_cell.GetMeasure()->GetAbsolutePosition().x;
+    const int measure = dc.DC->GetInk() ? 0 : m_cell.GetMeasure()->GetAbsolutePosition().x;
     return dc.ToPixelsX(measure + m_cell.GetXInMeasure()) - dc.ToPixelsX(measure);
 }
 

@@ -670,6 +670,10 @@ protected:
             messages.clear();
             m_random.seed(steps[i]);
             Step();
+            if (!view().GetCurrentPage()) {
+                steps.resize(i + 1);
+                return "no page is shown";
+            }
             if (i + 1 < steps.size() && Chance(30))
                 continue; // in a hurry: pages are still being made
             SettleDown();
