@@ -98,9 +98,9 @@ const CCommands commands = {
     Kind(10, "SquareFermata", "S&quare fermata",   "[ ]", "#177", "square fermata ( [ or ] )"),
 
     Place(AtNoteHead, "AccentAtNoteHead", 41004, "Place at &notehead", "n",
-          "#71,11,19 -21.6,3,21.6,17 #163,14,25", "Place accent at notehead (n)"),
+          "#71,11,19 -16.6,3,16.6,17 #163,14,25", "Place accent at notehead (n)"),
     Place(AtStem, "AccentAtStem", 41005, "Place accent at &stem", "s",
-          "#71,11,24 -21.6,8,21.6,22 #163,19,5", "Place accent at stem end (s)"),
+          "#71,11,24 -16.6,8,16.6,22 #163,14,5", "Place accent at stem end (s)"),
 
     { .name = "RestToStaccato",
       .id = 42823,

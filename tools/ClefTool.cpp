@@ -75,13 +75,13 @@ const CToolEntry entry([] { return std::make_unique<CClefTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    ToolChoice<CClefTool>(NE::ClefTreble,      "TrebleClef",    9000, "&Treble",          "t",   "#97,12,17",  "Treble clef (t)"),
+    ToolChoice<CClefTool>(NE::ClefTreble,      "TrebleClef",    9000, "&Treble",          "t",   "#97",  "Treble clef (t)"),
     ToolChoice<CClefTool>(NE::ClefBass,        "BassClef",      9001, "&Bass",            "b",   "#98",  "Bass clef (b)"),
     ToolChoice<CClefTool>(NE::ClefAlto,        "AltoClef",      9002, "&Alto",            "a",   "#99,12,14 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Alto clef (a)"),
     ToolChoice<CClefTool>(NE::ClefTenor,       "TenorClef",     9003, "Te&nor",           "n",   "#99,12,10 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Tenor clef (n)"),
-    ToolChoice<CClefTool>(NE::ClefTreble8Up,   "TrebleClef8va", 9004, "Treble clef 8&va", "8va", "#100,12,18", "Treble clef 8va (8va)"),
-    ToolChoice<CClefTool>(NE::ClefTreble8Down, "TrebleClef8vb", 9005, "Treble clef 8vb",  "8vb", "#101,12,16", "Treble clef 8vb (8vb)"),
-    ToolChoice<CClefTool>(NE::ClefPercussion,  "DrumClef",      9006, "&Drum clef",       "d",   "#96,12,16",  "Drum clef (d)"),
+    ToolChoice<CClefTool>(NE::ClefTreble8Up,   "TrebleClef8va", 9004, "Treble clef 8&va", "8va", "#100", "Treble clef 8va (8va)"),
+    ToolChoice<CClefTool>(NE::ClefTreble8Down, "TrebleClef8vb", 9005, "Treble clef 8vb",  "8vb", "#101", "Treble clef 8vb (8vb)"),
+    ToolChoice<CClefTool>(NE::ClefPercussion,  "DrumClef",      9006, "&Drum clef",       "d",   "#96",  "Drum clef (d)"),
     { .name = "ChangeClef",
       .id = 42389,
       .text = "&Change clef using dialog",

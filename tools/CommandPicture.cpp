@@ -100,42 +100,55 @@ QPainterPath Placed(const QPainterPath& path, const CStroke& stroke, std::size_t
                                : middle);
 }
 
-void Draw(QPainter& painter, const CStroke& stroke, const QColor& colour)
+QPainterPath Outlined(const QPainterPath& line, double thickness)
+{
+    QPainterPathStroker pen;
+    pen.setWidth(thickness);
+    pen.setCapStyle(Qt::FlatCap);
+    return pen.createStroke(line);
+}
+
+QPainterPath InkOf(const CStroke& stroke)
 {
     const QPointF from(stroke.At(0, 0), stroke.At(1, 0)), to(stroke.At(2, 0), stroke.At(3, 0));
+    QPainterPath path(from);
     switch (stroke.kind) {
     case '#': {
-        QPainterPath sign = MusicSign(int(stroke.At(0, 0)));
+        const QPainterPath sign = MusicSign(int(stroke.At(0, 0)));
         const QRectF ink = sign.boundingRect();
         // Small signs that stand alone are drawn larger than beside a note.
         constexpr double Small = 2.2, Enlarged = 1.5;
         const bool isSmall =
             stroke.numbers.size() == 1 && ink.width() < Small && ink.height() < Small;
         const double size = StaffSpace * (isSmall ? Enlarged : 1);
-        sign = QTransform::fromScale(size, size).map(sign);
-        painter.fillPath(Placed(sign, stroke, 1), colour);
-        break;
+        return Placed(QTransform::fromScale(size, size).map(sign), stroke, 1);
     }
-    case '\'': painter.fillPath(Placed(Words(stroke.text), stroke, 0), colour); break;
-    case '-':
-        painter.setPen(QPen(colour, stroke.At(4, 1.2), Qt::SolidLine, Qt::FlatCap));
-        painter.drawLine(from, to);
-        break;
+    case '\'': return Placed(Words(stroke.text), stroke, 0);
+    case '-': path.lineTo(to); return Outlined(path, stroke.At(4, 1.2));
     case 'o':
-        painter.setPen(QPen(colour, stroke.At(3, 1.2)));
-        painter.setBrush(Qt::NoBrush);
-        painter.drawEllipse(from, stroke.At(2, 0), stroke.At(2, 0));
-        break;
+        path.addEllipse(from, stroke.At(2, 0), stroke.At(2, 0));
+        return Outlined(path, stroke.At(3, 1.2));
     case '~': {
         const QPointF up(0, stroke.At(4, -6) * 4 / 3), thick(0, 1.6);
         const QPointF third = (to - from) / 4;
-        QPainterPath bow(from);
-        bow.cubicTo(from + third + up, to - third + up, to);
-        bow.cubicTo(to - third + up + thick, from + third + up + thick, from);
-        painter.fillPath(bow, colour);
-        break;
+        path.cubicTo(from + third + up, to - third + up, to);
+        path.cubicTo(to - third + up + thick, from + third + up + thick, from);
+        return path;
     }
     }
+    return {};
+}
+
+// Moves what would be cut off into the box, and makes it smaller if it must.
+QTransform Fitted(const QRectF& ink)
+{
+    const double scale = std::min({ 1.0, Box.width() / ink.width(), Box.height() / ink.height() });
+    const QPointF half(ink.width() * scale / 2, ink.height() * scale / 2), middle = ink.center();
+    return QTransform::fromTranslate(
+               std::clamp(middle.x(), half.x(), std::max(half.x(), Box.width() - half.x())),
+               std::clamp(middle.y(), half.y(), std::max(half.y(), Box.height() - half.y())))
+        .scale(scale, scale)
+        .translate(-middle.x(), -middle.y());
 }
 
 class CPictureEngine : public QIconEngine
@@ -159,8 +172,15 @@ public:
         QColor colour = QApplication::palette().color(QPalette::Active, QPalette::WindowText);
         if (mode == QIcon::Disabled)
             colour.setAlphaF(CStyle::DisabledOpacity);
-        for (const CStroke& stroke : m_strokes)
-            Draw(*painter, stroke, colour);
+        std::vector<QPainterPath> paths;
+        QRectF ink;
+        for (const CStroke& stroke : m_strokes) {
+            paths.push_back(InkOf(stroke));
+            ink |= paths.back().boundingRect();
+        }
+        painter->setTransform(Fitted(ink), true);
+        for (const QPainterPath& path : paths)
+            painter->fillPath(path, colour);
         painter->restore();
     }
     QPixmap pixmap(const QSize& size, QIcon::Mode mode, QIcon::State state) override

@@ -411,9 +411,9 @@ const CCommands values = {
     Head(222, 43056, "PlusHead",     "&+",                      "h+"),
     Head(225, 43057, "SquareHead",   "&Square",                 "hs"),
 
-    Voice(0, 34704, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,21,1.2"),
-    Voice(1, 34705, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,19,1.2"),
-    Voice(2, 34706, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,10,11.6,27,1.2"),
+    Voice(0, 34704, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,19,1.2"),
+    Voice(1, 34705, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,17,1.2"),
+    Voice(2, 34706, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,7,11.6,27,1.2"),
 };
 // clang-format on
 

@@ -110,7 +110,7 @@ static const CCommands commands = {
     Way("Beams", 42246, "B", "#71,8,23 #71,20,23 -14,4,14,21 -26,4,26,21 -13.4,5,26.6,5,3",
         "Beams between notes (Shift + B)"),
     Way("Ties", 42245, "T", "#213,4,12 #213,20,12 ~7,23,23,23,5", "Ties between notes (Shift + T)"),
-    Way("GraceNotes", 42242, "G", "#215,13,23 -10,17,24,9", "Grace notes (Shift + G)"),
+    Way("GraceNotes", 42242, "G", "#215,12,16 -8,16,25,7", "Grace notes (Shift + G)"),
     Way("Accents", 42247, "A", "#169", "Accents and Articulations (Shift + A)"),
     Way("Ornaments", 42241, "O", "#179", "Ornaments: grace notes, trills, etc. (Shift + O)"),
     Way("Rests", 42248, "R", "#90", "Rests (Shift + R, maybe twice)"),

@@ -1,0 +1,27 @@
+#include "tools/CommandPicture.h"
+#include "platform/ui/Command.h"
+
+#include <gtest/gtest.h>
+
+#include <QImage>
+#include <QPainter>
+
+// Below it stand the letters to type, and what is drawn into them cannot be read.
+TEST(CommandPicture, StaysInItsPlace)
+{
+    const QRect place(40, 40, 68, 58);
+    for (const CCommandRow* row : GetCommandRows()) {
+        if (!*row->picture || *row->picture == '@')
+            continue;
+        QImage image(148, 138, QImage::Format_ARGB32_Premultiplied);
+        image.fill(Qt::transparent);
+        QPainter painter(&image);
+        MakeCommandPicture(row->picture).paint(&painter, place);
+        painter.setCompositionMode(QPainter::CompositionMode_Clear);
+        painter.fillRect(place.adjusted(-1, -1, 1, 1), Qt::transparent);
+        painter.end();
+        QImage blank(image.size(), image.format());
+        blank.fill(Qt::transparent);
+        EXPECT_EQ(image, blank) << row->name;
+    }
+}
