@@ -229,7 +229,7 @@ private:
     void DragPressedText();
     bool ToggleAt(CPoint point);
     void SelectIn(const CRect& rect, CPoint point);
-    void SelectBandTo(QPoint pixel, bool toggle);
+    void SelectBandTo(QPoint pixel);
     void SelectHandlesIn(const CRect& band);
 
     std::unique_ptr<NE::CScore> m_score;

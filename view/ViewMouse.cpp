@@ -195,7 +195,7 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
     else if (m_isSelecting)
-        SelectBandTo(m_mouse, event->modifiers() & Qt::ShiftModifier);
+        SelectBandTo(m_mouse);
     else if (CurrentTool().HasFeedback())
         viewport()->update();
 }
@@ -383,8 +383,8 @@ void CBVView::SelectIn(const CRect& rect, CPoint point)
     OnSelectionChanged();
 }
 
-// Each move selects what lies between the last one and this one.
-void CBVView::SelectBandTo(QPoint pixel, bool)
+// All from where the button went down, also what the mouse itself has not passed.
+void CBVView::SelectBandTo(QPoint pixel)
 {
     if (!IsPulled())
         return;
@@ -393,7 +393,6 @@ void CBVView::SelectBandTo(QPoint pixel, bool)
     CRect band(std::min(m_bandStart.x, point.x), std::min(m_bandStart.y, point.y),
                std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
     band.Inflate(Tolerance, Tolerance);
-    m_bandStart.x = point.x;
     if (AreLayoutHandlesShown())
         SelectHandlesIn(band);
     else

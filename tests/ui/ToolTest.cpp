@@ -40,6 +40,15 @@ protected:
     }
 };
 
+// Down to the right over notes that rise: the mouse itself passes only some of them.
+TEST_F(Tools, DraggingSelectsAllBetweenTheCorners)
+{
+    const QRect first = view().GetRectInWindow(*Chords().front());
+    const QRect last = view().GetRectInWindow(*Chords().back());
+    Drag({ first.left() - 6, last.top() - 10 }, { last.right() + 6, first.bottom() + 10 });
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 5);
+}
+
 TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
 {
     Type("A"); // nothing is selected, so the next click adds
