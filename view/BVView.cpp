@@ -12,6 +12,8 @@
 #include "platform/ui/Progress.h"
 #include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
+#include "tools/MouseModeMgr.h"
+#include "tools/PaletteMgr.h"
 #include "tools/ToolMgr.h"
 #include "view/Player.h"
 #include "view/Program.h"
@@ -89,6 +91,11 @@ void CBVView::OnInitialUpdate()
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
     if (GetSongDocument()->isKaraoke)
         PostCommand("OfferSingAlongPart");
+    // The first click into a new song selects, whatever was added to the last one.
+    if (CMainWindow* frame = GetProgram()->GetMainWindow()) {
+        frame->GetPaletteMgr().SwitchToPalette(CPaletteMgr::MainPalette);
+        frame->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+    }
 }
 
 void CBVView::OnUpdate(CView*, long hint, CObject*)

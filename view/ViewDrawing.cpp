@@ -136,7 +136,8 @@ void CBVView::PaintPart(const QRegion& region)
         // Rounding may move things by a pixel.
         const CPoint from = ToPage(part.topLeft() - QPoint(2, 2));
         const CPoint to = ToPage(part.bottomRight() + QPoint(2, 2));
-        const bool grey = GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool().GreysMusic();
+        const bool grey = // page texts stand only on sheets
+            m_pageView && GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool().GreysMusic();
         if (grey || std::exchange(m_isGrey, grey))
             page->SetGreyed(grey, false);
         m_isGrey = grey;

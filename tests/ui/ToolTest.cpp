@@ -49,6 +49,16 @@ TEST_F(Tools, DraggingSelectsAllBetweenTheCorners)
     EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 5);
 }
 
+TEST_F(Tools, TheFirstClickIntoAnotherSongSelects)
+{
+    Type("A"); // nothing is selected, so the next click adds
+    ASSERT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+    Play({ "60@0-480 62@480-960" });
+    Click(*Chords()[1]->GetFirstNoteHead());
+    EXPECT_EQ(Signs(), "- - ");
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 1);
+}
+
 TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
 {
     Type("A"); // nothing is selected, so the next click adds
