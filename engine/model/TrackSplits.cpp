@@ -19,6 +19,7 @@
 #include "engine/model/TrackLyrics.h"
 #include "engine/model/TrackMarks.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/notation/DrumPlaces.h"
 #include "engine/playback/MidiDeviceConfig.h"
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/Transcribe.h"
@@ -359,6 +360,8 @@ std::optional<TrackPair> SplitDrumTrack(CTrack& drums, CUndoManager* undo,
         track->AttachMidiDevice(*config, false);
         track->SetPercussionStaff(undo, true, CTrack::OneLineStaff, false, pitch);
         const CDrumNote* drum = program ? program->FindDrumNote(pitch) : nullptr;
+        if (track->GetPercussionNotehead() == CTrack::DefaultPercussionNotehead)
+            track->SetPercussionNotehead(undo, GetDrumPlace(pitch).head); // as it has in the kit
         const std::string name = drum && !drum->name.empty()
                                      ? drum->name
                                      : "Drum #" + std::to_string(changed.size() + 1);

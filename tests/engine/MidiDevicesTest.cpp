@@ -238,6 +238,7 @@ TEST(MidiDevices, NameTheDrumsOfATrack)
     ASSERT_TRUE(added && added->first && added->last);
     EXPECT_EQ(added->first->GetName(), "Bass Drum 1");
     EXPECT_EQ(added->last->GetName(), "Acoustic Snare");
+    EXPECT_EQ(added->last->GetPercussionNotehead(), 4) << "a plain head, as in the kit";
     EXPECT_EQ(added->last->GetTrackMeasure(0)->GetClef(), ClefPercussion);
     EXPECT_EQ(MusicReader(added->first).Notes(), "36@0+480 36@960+480"); // each fills its beat
 
