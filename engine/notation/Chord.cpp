@@ -480,7 +480,7 @@ void CRest::Draw(CNotateDC& dc)
     else if (GetVerticalMeasure().multiRest)
         DrawMultiRest(dc);
     else
-        dc.DrawRest(durationClass, step, 0,
+        dc.DrawRest(durationClass, step, dots,
                     dc.ToPixelsX(GetWholeMeasureX(dc) - GetGlyphRect(dc).Center().x), state);
 }
 

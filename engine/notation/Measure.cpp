@@ -206,6 +206,12 @@ void CMeasure::MakeImpliedRest()
     rest.wholeMeasure = true;
     rest.durationClass = -2;
     rest.duration = GetMeter().GetMeasureLength();
+    // An upbeat is no whole measure: its rest is as long as it looks.
+    const NoteValue value = DecomposeDuration(rest.duration);
+    if (GetConductorMeasure()->IsUpbeat() && value.plain) {
+        rest.durationClass = static_cast<std::int8_t>(value.valueClass);
+        rest.dots = static_cast<std::uint8_t>(value.dots);
+    }
 }
 
 // ---- Clef and key -------------------------------------------------------------------------------

@@ -177,6 +177,7 @@ private:
     void KeepMetaEvent(CTrack& track, MidiEvent& event);
     std::map<int, CMeterDef> CollectMeters() const;
     void MakeMeasures();
+    bool BeginsWithUpbeat() const;
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
@@ -473,6 +474,17 @@ void CImportMidiFile::MakeMeasures()
     }
     if (end > m_measuredUpTo)
         AppendMeasures((end - m_measuredUpTo - 1) / meter.GetMeasureLength() + 1, meter, true);
+    m_conductor.SetUpbeatMeasure(nullptr, 0, BeginsWithUpbeat());
+}
+
+// Files have a short measure of its own for it. Where meters alternate, it is none.
+bool CImportMidiFile::BeginsWithUpbeat() const
+{
+    if (m_conductor.GetMeasureCount() < 3)
+        return false;
+    const CMeterDef& meter = m_conductor.GetMeter(1);
+    return m_conductor.GetMeter(0).GetMeasureLength() < meter.GetMeasureLength() &&
+           m_conductor.GetMeter(2) == meter;
 }
 
 void CImportMidiFile::AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline)

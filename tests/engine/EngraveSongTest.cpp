@@ -453,6 +453,20 @@ TEST(Engraving, AnUpbeatShowsTheMeterOfTheNextMeasure)
     EXPECT_TRUE(isShownAfterwards(false));
 }
 
+TEST(Engraving, TheRestOfAnUpbeatHasItsLength)
+{
+    Music music("1r | 1c");
+    music.song.GetConductor()->ChangeMeter(nullptr, 0, 0, { 3, 8 });
+    const auto value = [&](bool upbeat) {
+        music.song.GetConductor()->SetUpbeatMeasure(nullptr, 0, upbeat);
+        music.Engrave();
+        const CChord* rest = music.score.FindChord(music.track, 0, SliceZero, 0);
+        return DurationClassToUnits(rest->durationClass, rest->dots, 0);
+    };
+    EXPECT_EQ(value(true), 720);
+    EXPECT_EQ(value(false), 1920) << "the sign for a whole measure";
+}
+
 TEST(Engraving, FollowsEdits)
 {
     Music music("8c 8d 4e 2f#~ | 4f# 4g 3(8a 8b 8c') 4d' | 1e'~ | 2e' 4f+a 4r | 4c#' 4d 8eb 8e 4f");

@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/ConductorMeasure.h"
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/Track.h"
@@ -199,6 +200,27 @@ TEST(ImportMidi, NeighboursAreJoined)
             joined += brace ? '}' : ']';
         }
         EXPECT_EQ(joined, c.joined);
+    }
+}
+
+TEST(ImportMidi, AShortFirstMeasureIsAnUpbeat)
+{
+    const struct
+    {
+        int first, second, third; // quarters in a measure
+        bool upbeat;
+    } cases[] = { { 1, 3, 3, true },
+                  { 2, 4, 4, true },
+                  { 4, 4, 4, false },
+                  { 5, 6, 5, false },
+                  { 4, 3, 3, false } };
+    for (const auto& c : cases) {
+        Performance music({ "60@0-480 62@480-960 64@5000-5400" }, c.first);
+        music.conductor.push_back(MidiTimeSignature(c.first * 480, c.second, 4));
+        music.conductor.push_back(MidiTimeSignature((c.first + c.second) * 480, c.third, 4));
+        const auto song = Open(music.File());
+        EXPECT_EQ(song->GetConductor()->GetConductorMeasure(0)->IsUpbeat(), c.upbeat)
+            << c.first << ' ' << c.second << ' ' << c.third;
     }
 }
 
