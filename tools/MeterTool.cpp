@@ -1,5 +1,8 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/Song.h"
+#include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackList.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"
@@ -121,6 +124,22 @@ void ChangeMeter(CUndoManager* undo, NE::CConductor& conductor, int first, int l
     conductor.ChangeMeter(undo, first, last, meter);
 }
 
+// Many files fill up the upbeat with rests before it: they go.
+void ShortenToUpbeat(CUndoManager* undo, const NE::CSong& song)
+{
+    NE::CConductor& conductor = *song.GetConductor();
+    NE::CLocation begin(1);
+    if (conductor.GetMeasureCount() < 2 ||
+        conductor.GetMeter(0).GetMeasureLength() < conductor.GetMeter(1).GetMeasureLength())
+        return;
+    for (const NE::CTrack* track : song.GetTracks())
+        begin = FindNextAttackInVoice(*track, NE::CLocation(), true, begin, NE::AnyVoice);
+    if (begin.measure || begin.slice.IsZero() || !begin.slice.IsOn128thNoteGrid())
+        return;
+    conductor.SplitMeasure(undo, 0, begin.slice);
+    conductor.DeleteMeasures(undo, 0, 1);
+}
+
 bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
 {
     NE::CSong& song = *GetView()->GetSong();
@@ -140,8 +159,10 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
         const int end = conductor.LocationToTicks(NE::CLocation(measures.last + 1));
         ChangeMeter(undo, conductor, measures.first, measures.last, choice.GetMeter());
         const int last = std::max(measures.first, conductor.TicksToLocation(end - 1).measure);
-        conductor.SetUpbeatMeasure(undo, measures.first, upbeat);
         conductor.SetMeterDisplayValues(undo, measures.first, last, visibility);
+        if (upbeat && !measures.first)
+            ShortenToUpbeat(undo, song);
+        conductor.SetUpbeatMeasure(undo, measures.first, upbeat);
     });
     RestoreStatusPrompt();
     const NE::CMeasure* measure =

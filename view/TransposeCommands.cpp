@@ -171,7 +171,8 @@ static void TransposeInstrument(CBVView& view)
     }
     form.Staves("Staves", staves, HasPitches);
     form.DropDown("Instrument in", PlaceIn(values, semitones), names);
-    form.Note([] { return std::string("The music sounds as before, and is written for them."); });
+    form.Note(
+        [] { return std::string("The music sounds as before; only what is written changes."); });
     if (!form.Ask())
         return;
     view.Edit("Transpose Instrument Key", [&](CUndoManager* undo) {

@@ -274,7 +274,7 @@ static void AskForFontSizeAndSpacing(CBVView& view)
 
     CSongForm form(song, "Font Size and Spacing");
     form.Number("Size of the music", size, { 4, 72, "points", 1 });
-    form.Number("Width of the notes", spacing, { 25, 300, "%" });
+    form.Number("Distance between notes", spacing, { 25, 300, "%" });
     form.Number("Least distance between staves", staves, { 0, 1000, "%" });
     form.Number("Least distance between systems", systems, { 0, 1000, "%" });
     bool forAllParts = false, fonts = false;

@@ -7,6 +7,7 @@
 #include "engine/notation/Ending.h"
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
+#include "engine/notation/NoteHead.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 
@@ -265,6 +266,23 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     });
     Click(*Chords()[8]);
     EXPECT_EQ(Meters(), "4/4 4/4 2/4 2/4 2/4 2/4 ");
+    view().SendCommand("Undo");
+    EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
+}
+
+TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
+{
+    Click(*Chords()[0]->GetFirstNoteHead());
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    Take("Meters");
+    WhenAsked([](QDialog& dialog) {
+        Field<QCheckBox>(dialog, "This is an upbeat measure").setChecked(true);
+        dialog.accept();
+    });
+    Click(*Chords()[0]);
+    EXPECT_EQ(Meters(), "3/4 4/4 4/4 4/4 ");
+    EXPECT_EQ(Chords()[0]->GetMeasureNumber(), 0);
+    EXPECT_TRUE(Conductor().GetConductorMeasures().GetConductorMeasure(0)->IsUpbeat());
     view().SendCommand("Undo");
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 }

@@ -390,7 +390,7 @@ TEST_F(ScoreView, WhatIsChosenForOneSongHoldsForTheNext)
         Field<QDoubleSpinBox>(dialog, "From one number to the next").setValue(7);
     });
     choose("FontSizeAndSpacing", [](QDialog& dialog) {
-        Field<QDoubleSpinBox>(dialog, "Width of the notes").setValue(130);
+        Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(130);
     });
     choose("PageSetup", [](QDialog& dialog) {
         Field<QRadioButton>(dialog, "Inches").click();
