@@ -29,6 +29,15 @@ double Now()
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
 }
 
+// What the user takes until the next key. Long songs are still laid out then.
+void Pause()
+{
+    const double start = Now();
+    while (Now() - start < 1000 &&
+           QAbstractEventDispatcher::instance()->processEvents(QEventLoop::AllEvents)) {
+    }
+}
+
 // Tells when a widget has been painted.
 class CPaintClock : public QObject
 {
@@ -235,7 +244,7 @@ private:
         view().ClearSelection();
         view().GetRegion().Clear();
         view().GoToMeasure(measure);
-        HandleAllEvents();
+        Pause();
         std::vector<NE::CChord*> chords = Chords();
         std::erase_if(chords, [&](auto* chord) { return chord->GetMeasureNumber() < measure; });
         if (index >= chords.size())
@@ -247,7 +256,7 @@ private:
             view().GetScore()->GetSelection().Add(*chords[index]->GetFirstNoteHead());
             view().OnSelectionChanged();
         }
-        HandleAllEvents();
+        Pause();
         return chords[index];
     }
 
@@ -258,7 +267,7 @@ private:
 
     double Measure(const std::function<void()>& act)
     {
-        HandleAllEvents();
+        Pause();
         m_clock.Start();
         act();
         view().viewport()->update(); // also when the edit was refused

@@ -77,7 +77,7 @@ bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& po
     if (zone && zone->IsTuplet()) {
         if (!zone->IsOnTupletGrid(position))
             return Warn(11001, "Note does not lie within proper division of tuplet.");
-        const CLocation end = GetConductor()->MoveMeasureStartToPreviousEnd(m_notatedEnd);
+        const CLocation end = GetConductor()->MoveMeasureStartToPreviousEnd(GetNotatedEnd());
         if (end > zoneEnd) {
             const CLocation next(zoneEnd.measure, zoneEnd.slice, GetTrackMeasure()->GetMeter());
             ENGINE_ASSERT(!checkChain || FindPieceAt(next), "Zone");
@@ -87,10 +87,11 @@ bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& po
     }
     if (!position.IsOn128thNoteGrid())
         return Warn(11003, "Attempt to add tuplet note without enclosing tuplet.");
-    if (checkEnd && !m_nextPiece && m_notatedEnd < zoneEnd &&
-        !m_notatedEnd.slice.IsOn128thNoteGrid())
+    if (checkEnd && !m_nextPiece && GetNotatedEnd() < zoneEnd &&
+        !GetNotatedEnd().slice.IsOn128thNoteGrid())
         return Warn(11004, "Action would result in misalignment of tuplet at " +
-                               m_notatedEnd.Format(true) + " in track: " + GetTrack()->GetName());
+                               GetNotatedEnd().Format(true) +
+                               " in track: " + GetTrack()->GetName());
     return true;
 }
 
@@ -124,7 +125,7 @@ void CTrackMeasureZone::FitNotesToTuplet(CUndoManager* undo, int subdivision)
     const CSlice zoneEnd = GetEnd();
     const int division = GetTupletDivision();
     ForEachNote(*this, [&](CEngraveNote& note) {
-        const CLocation& end = note.GetNotatedEnd();
+        const CLocation end = note.GetNotatedEnd();
         if (note.GetNextPiece() || !note.HasNotatedEnd() || end >= measure->GetLocation(zoneEnd))
             return;
         CSlice fitted = zoneEnd;
@@ -154,7 +155,7 @@ void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice
     const int division = GetTupletDivision();
     ForEachNote(*this, [&](CEngraveNote& note) {
         const CSlice position = note.GetSlice()->GetPosition();
-        const CLocation& end = note.GetNotatedEnd();
+        const CLocation end = note.GetNotatedEnd();
         if (position < rangeStart || position >= rangeEnd || note.GetNextPiece() ||
             !note.HasNotatedEnd() || end >= measure->GetLocation(rangeEnd))
             return;

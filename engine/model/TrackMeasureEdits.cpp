@@ -238,7 +238,7 @@ void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, c
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() < to;
          slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            const CLocation& end = note->GetNotatedEnd();
+            const CLocation end = note->GetNotatedEnd();
             if (note->GetNextPiece() || end.measure != m_index || end.slice >= to ||
                 end.slice <= slice->GetPosition() || end.slice >= GetLength())
                 continue;

@@ -86,7 +86,7 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
             throw CArchiveException(CArchiveException::BadData, "a slice's content is broken");
     };
     const CEngraveNote* before = nullptr;
-    for (auto* note = m_firstNote; note; note = note->GetNextInSlice()) {
+    for (CEngraveNote* note = m_firstNote; note; note = note->GetNextInSlice()) {
         require(note->GetParent() == this && note->GetPreviousInSlice() == before);
         note->CheckLoaded();
         if (note->GetNoteHead())
@@ -109,15 +109,18 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
         require(voice->GetParent() == this && (voice->GetVoice() == 2) == (voice == m_lowerVoice));
         const CEngraveArticulation* articulation = voice->GetArticulation();
         require(!articulation || articulation->GetParent() == voice);
-        if (const CEngraveBeamGroup* beams = voice->GetBeamGroup()) {
+        if (CEngraveBeamGroup* beams = voice->GetBeamGroup()) {
             require(beams->GetParent() == voice);
+            beams->FinishLoading();
             for (const CTrack* track :
                  { beams->GetFirstChord().track, beams->GetSecondChord().track })
                 require(!track || parts.HasTrack(track));
         }
     }
-    for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext())
+    for (CEngraveOrnament* ornament = m_ornaments; ornament; ornament = ornament->GetNext()) {
         parts.Add(ornament, ornament->GetParent() == this);
+        ornament->FinishLoading();
+    }
 }
 
 CTrackMeasure* CTrackMeasureSlice::FindTrackMeasure() const
@@ -302,20 +305,6 @@ void CTrackMeasureSlice::ScaleMeasurePositions(CUndoManager* undo, int a, int b)
         note->ScaleMeasurePosition(undo, a, b);
     for (auto* mark : GetMarks())
         mark->ScaleMeasurePosition(undo, a, b);
-}
-
-void CTrackMeasureSlice::ShiftMeasureIndex(CUndoManager* undo, int delta)
-{
-    for (auto* ornament = m_ornaments; ornament; ornament = ornament->GetNext())
-        ornament->ShiftMeasureIndex(undo, delta);
-    for (const auto* voice : { m_voice, m_lowerVoice })
-        if (CEngraveBeamGroup* beams = voice ? voice->GetBeamGroup() : nullptr) {
-            CEngraveBeamGroup::Chord first = beams->GetFirstChord(),
-                                     second = beams->GetSecondChord();
-            first.measure += delta;
-            second.measure += delta;
-            beams->SetChords(undo, first, second);
-        }
 }
 
 void CTrackMeasureSlice::MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure,

@@ -161,8 +161,6 @@ public:
     bool OwnsRecordedObjects() const override { return true; }
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
-    // Measure numbers that ornaments and beams hold; those of the notes are the track's matter.
-    void ShiftMeasureIndex(CUndoManager* undo, int delta);
     void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
 
 private:

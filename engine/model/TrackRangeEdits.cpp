@@ -290,39 +290,6 @@ void CTrack::CopyTrackFrom(CUndoManager* undo, CTrack& other)
 
 // ---- Measures that come and go ------------------------------------------------------------------
 
-namespace {
-
-// The notes' ends name measures. This moves them along in place; it stands between two seals.
-class CShiftEndsStep : public CUndoData
-{
-public:
-    CShiftEndsStep(int first, int delta) : m_first(first), m_delta(delta) {}
-
-    void Apply(CUndoObj& object) override
-    {
-        m_delta = -m_delta;
-        Shift(static_cast<CTrackMeasureArray&>(object), m_first, m_delta);
-    }
-
-    static void Shift(const CTrackMeasureArray& measures, int first, int delta)
-    {
-        for (int i = first; i < measures.Size(); ++i)
-            if (const CTrackMeasure* measure = measures.Find(i))
-                for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
-                    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-                        if (note->HasNotatedEnd()) {
-                            CLocation end = note->GetNotatedEnd();
-                            end.measure += delta;
-                            note->SetNotatedEndOfPiece(nullptr, end);
-                        }
-    }
-
-private:
-    int m_first, m_delta;
-};
-
-}
-
 void CTrack::ShiftMeasureIndices(CUndoManager* undo, int index, int delta)
 {
     // Spans from before reach over the place; those that end right at it stay as they are.
@@ -332,21 +299,10 @@ void CTrack::ShiftMeasureIndices(CUndoManager* undo, int index, int delta)
     if (delta > 0)
         std::erase_if(spans,
                       [&](auto* span) { return span->GetEndLocation() == CLocation(place); });
-    const bool recorded = undo && undo->IsOpen();
-    if (recorded)
-        undo->Seal();
-    CShiftEndsStep::Shift(*m_measures, index, delta);
-    if (recorded) {
-        m_measures->RecordStep(undo, std::make_unique<CShiftEndsStep>(index, delta));
-        undo->Seal();
-    }
     for (int i = index; i < GetMeasureCount(); ++i)
-        if (CTrackMeasure* measure = FindTrackMeasure(i)) {
-            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
-                slice->ShiftMeasureIndex(undo, delta);
+        if (const CTrackMeasure* measure = FindTrackMeasure(i))
             for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
                 spans.push_back(span);
-        }
     for (CEngraveSpanningObject* span : spans)
         span->ShiftMeasures(undo, delta, index);
 }
@@ -442,7 +398,8 @@ void CTrack::ShiftMusicFrom(CUndoManager* undo, int measure, int delta)
     std::vector<Exception> exceptions;
     for (auto* note = m_stream->GetFirstOf<CEventNoteOn>(); note && note->GetTick() < tick + window;
          note = note->GetNextOf<CEventNoteOn>()) {
-        const CEngraveNote* written = note->GetEngraveNote();
+        const bool near = note->GetTick() >= tick - window;
+        const CEngraveNote* written = near ? note->GetEngraveNote() : nullptr;
         const bool moves =
             written ? written->GetLocation().measure >= measure : note->GetTick() >= tick;
         const int shift = moves ? delta : 0;

@@ -40,6 +40,12 @@ CConductor* CEngrave::GetConductor() const
     return track ? track->GetConductor() : nullptr;
 }
 
+int CEngrave::GetMeasureIndex() const
+{
+    const CTrackMeasure* measure = m_parent ? m_parent->FindTrackMeasure() : nullptr;
+    return measure ? measure->GetMeasureIndex() : 0;
+}
+
 void CEngrave::SetParent(CUndoManager* undo, CTrackPosition* parent)
 {
     RecordChange(undo);

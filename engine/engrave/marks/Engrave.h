@@ -67,6 +67,9 @@ public:
 protected:
     void DeleteThis() override;
     void UnlinkNotation();
+    // For places that are kept with their measure counted from the own one: they stay right when measures
+    // come or go before both. 0 while the object stands in no measure.
+    int GetMeasureIndex() const;
 
     CTrackPosition* m_parent = nullptr;
 

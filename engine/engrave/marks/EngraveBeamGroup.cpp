@@ -24,7 +24,7 @@ void CEngraveBeamGroup::CopyTo(CUndoManager* undo, CTrackMeasureSliceVoice* voic
     const auto* own = static_cast<const CTrackMeasureSliceVoice*>(GetParent());
     const int distance = conductor.LocationToTicks(voice->GetSlice()->GetLocation()) -
                          sourceConductor.LocationToTicks(own->GetSlice()->GetLocation());
-    Chord first = m_first, second = m_second;
+    Chord first = GetFirstChord(), second = GetSecondChord();
     for (Chord* chord : { &first, &second }) {
         if (!chord->track)
             continue;
@@ -42,8 +42,7 @@ void CEngraveBeamGroup::CopyTo(CUndoManager* undo, CTrackMeasureSliceVoice* voic
     auto* copy = new CEngraveBeamGroup(undo, voice);
     copy->m_kind = m_kind;
     copy->m_repeatCount = m_repeatCount;
-    copy->m_first = first;
-    copy->m_second = second;
+    copy->NoteChords(first, second);
 }
 
 void CEngraveBeamGroup::SetKind(CUndoManager* undo, Kind kind)
@@ -56,8 +55,7 @@ void CEngraveBeamGroup::SetKind(CUndoManager* undo, Kind kind)
 void CEngraveBeamGroup::SetChords(CUndoManager* undo, const Chord& first, const Chord& second)
 {
     PrepareToModify(undo);
-    m_first = first;
-    m_second = second;
+    NoteChords(first, second);
 }
 
 void CEngraveBeamGroup::ScaleMeasurePosition(CUndoManager* undo, int a, int b)
@@ -78,8 +76,13 @@ void CEngraveBeamGroup::Chord::Serialize(CArchive& ar)
 void CEngraveBeamGroup::Serialize(CArchive& ar)
 {
     CEngrave::Serialize(ar);
-    m_first.Serialize(ar);
-    m_second.Serialize(ar);
+    Chord first = GetFirstChord(), second = GetSecondChord();
+    first.Serialize(ar);
+    second.Serialize(ar);
+    if (ar.IsLoading()) {
+        m_first = first;
+        m_second = second;
+    }
     ar.UInt16(m_kind);
     if (ar.From(404))
         ar.UInt16(m_repeatCount);

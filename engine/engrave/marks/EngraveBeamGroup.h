@@ -36,8 +36,8 @@ public:
     int GetRepeatCount() const { return m_repeatCount; }
     // Taking away once more counts; anything else starts anew.
     void SetKind(CUndoManager* undo, Kind kind);
-    const Chord& GetFirstChord() const { return m_first; }
-    const Chord& GetSecondChord() const { return m_second; }
+    Chord GetFirstChord() const { return Shifted(m_first, GetMeasureIndex()); }
+    Chord GetSecondChord() const { return Shifted(m_second, GetMeasureIndex()); }
     void SetChords(CUndoManager* undo, const Chord& first, const Chord& second);
 
     // The same edit at another place, also of another track or song. None when it reaches to a staff
@@ -46,11 +46,23 @@ public:
 
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;
+    void FinishLoading() { NoteChords(m_first, m_second); } // once the measure is known
 
 private:
+    static Chord Shifted(Chord chord, int measures)
+    {
+        chord.measure += measures;
+        return chord;
+    }
+    void NoteChords(const Chord& first, const Chord& second)
+    {
+        m_first = Shifted(first, -GetMeasureIndex());
+        m_second = Shifted(second, -GetMeasureIndex());
+    }
+
     std::uint16_t m_kind = Join;
     std::uint16_t m_repeatCount = 0;
-    Chord m_first, m_second;
+    Chord m_first, m_second; // from the own measure
 
     UNDO_STATE(CEngraveBeamGroup, CEngrave, m_kind, m_repeatCount, m_first, m_second)
 };

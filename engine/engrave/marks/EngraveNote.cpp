@@ -19,16 +19,17 @@ PERSISTENT_CLASS(CEngraveNote, CEngraveManyToOneEvent, 513)
 
 CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice,
                            const CLocation& notatedEnd, CEventNoteOn* event, int voice)
-    : CEngraveManyToOneEvent(undo), m_notatedEnd(notatedEnd), m_voice(voice)
+    : CEngraveManyToOneEvent(undo), m_voice(voice)
 {
     m_event = event; // the slice orders notes by pitch
     JoinSlice(undo, slice, false);
+    NoteEnd(notatedEnd);
     CEngraveNote::AttachToEvent(undo, event);
 }
 
 CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice,
                            const CLocation& notatedEnd, int voice, const Performance& played)
-    : CEngraveManyToOneEvent(undo), m_notatedEnd(notatedEnd), m_voice(voice)
+    : CEngraveManyToOneEvent(undo), m_voice(voice)
 {
     CTrack* track = slice->GetTrack();
     auto* noteOn = new CEventNoteOn(undo, track->GetEventStream(), this, track, played.pitch,
@@ -43,26 +44,28 @@ CEngraveNote::CEngraveNote(CUndoManager* undo, CTrackMeasureSlice* slice,
         noteOn->Delete(undo);
         throw;
     }
+    NoteEnd(notatedEnd);
 }
 
 CEngraveNote::CEngraveNote(CUndoManager* undo, const CEngraveNote& source,
                            CTrackMeasureSlice* slice, std::optional<int> tickOffset,
                            CEventNoteOn* event)
-    : CEngraveManyToOneEvent(undo), m_notatedEnd(source.m_notatedEnd), m_voice(source.m_voice),
-      m_asPerformed(source.m_asPerformed)
+    : CEngraveManyToOneEvent(undo), m_voice(source.m_voice), m_asPerformed(source.m_asPerformed)
 {
     if (!event)
         event = &source.GetRequiredEvent();
     ENGINE_ASSERT(slice->GetPosition().GetDisplacement() != 0 ||
                       !slice->FindNote(event->GetPitch(), m_voice),
                   "Ennote");
-    if (tickOffset && HasNotatedEnd())
-        m_notatedEnd = slice->GetTrack()->GetConductor()->TicksToLocation(
-            source.GetConductor()->LocationToTicks(source.m_notatedEnd) + *tickOffset);
+    CLocation end = source.GetNotatedEnd();
+    if (tickOffset && source.HasNotatedEnd())
+        end = slice->GetTrack()->GetConductor()->TicksToLocation(
+            source.GetConductor()->LocationToTicks(end) + *tickOffset);
     if (source.m_noteHead)
         m_noteHead = new CEngraveNoteHead(undo, *source.m_noteHead);
     m_event = event;
     JoinSlice(undo, slice, false);
+    NoteEnd(end);
     CEngraveNote::AttachToEvent(undo, event);
 }
 
@@ -202,10 +205,12 @@ void CEngraveNote::MoveToSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bo
 {
     RecordChange(undo);
     InvalidateTrackMeasure(undo);
+    const CLocation end = GetNotatedEnd();
     if (m_parent)
         m_parent->RemoveEngrave(undo, this);
     m_parent = nullptr;
     JoinSlice(undo, slice, checkOverlap);
+    NoteEnd(end);
 }
 
 void CEngraveNote::ScaleMeasurePosition(CUndoManager* undo, int a, int b)
@@ -213,7 +218,7 @@ void CEngraveNote::ScaleMeasurePosition(CUndoManager* undo, int a, int b)
     if (!HasNotatedEnd())
         return;
     RecordChange(undo);
-    CSlice& end = m_notatedEnd.slice;
+    CSlice& end = m_end.slice;
     end.Set(end.numerator * b, end.denominator * a, end.offset);
 }
 
@@ -304,7 +309,6 @@ CEngraveNote* CEngraveNote::ContinueInSlice(CUndoManager* undo, CTrackMeasureSli
 
     auto* piece = new CEngraveNote(undo);
     piece->m_event = m_event;
-    piece->m_notatedEnd = m_notatedEnd;
     piece->m_voice = voice;
     piece->m_asPerformed = m_asPerformed;
     piece->m_tied = true;
@@ -315,12 +319,26 @@ CEngraveNote* CEngraveNote::ContinueInSlice(CUndoManager* undo, CTrackMeasureSli
         piece->DeleteUndoable(undo);
         throw;
     }
+    piece->NoteEnd(GetNotatedEnd());
     piece->LinkBetween(undo, m_event, previous, previous->GetNextPiece());
     piece->FollowSpellingOfPreviousPiece(undo);
     return piece;
 }
 
 // ---- Written length -----------------------------------------------------------------------------
+
+void CEngraveNote::NoteEnd(const CLocation& end)
+{
+    m_end = end;
+    m_end.measure -= GetMeasureIndex();
+}
+
+CLocation CEngraveNote::GetNotatedEnd() const
+{
+    CLocation end = m_end;
+    end.measure += GetMeasureIndex();
+    return end;
+}
 
 // The note goes through its measure, and the next, and the next: no recursion, since a drone may
 // last for thousands of measures.
@@ -337,18 +355,18 @@ CEngraveNote* CEngraveNote::ContinueThroughMeasure(CUndoManager* undo)
     ENGINE_ASSERT(m_parent, "Ennote2");
     CTrackMeasure* measure = GetTrackMeasure();
     const int index = measure->GetMeasureIndex();
-    if (!HasNotatedEnd() || m_notatedEnd == CLocation(index + 1))
+    const CLocation noteEnd = GetNotatedEnd();
+    if (!HasNotatedEnd() || noteEnd == CLocation(index + 1))
         return nullptr;
-    ENGINE_ASSERT(m_notatedEnd.measure >= index, "Ennote2");
+    ENGINE_ASSERT(noteEnd.measure >= index, "Ennote2");
 
     const CSlice length = measure->GetLength();
-    const CSlice end =
-        m_notatedEnd.measure == index ? std::min(m_notatedEnd.slice, length) : length;
+    const CSlice end = noteEnd.measure == index ? std::min(noteEnd.slice, length) : length;
     CEngraveNote* last = this;
     for (auto* slice = GetSlice()->GetNext(); slice && slice->GetPosition() < end;
          slice = slice->GetNext())
         last = last->ContinueInSlice(undo, slice, slice->ChooseVoice(*last));
-    return m_notatedEnd.measure == index ? nullptr : last->ContinueAtMeasureStart(undo, index + 1);
+    return noteEnd.measure == index ? nullptr : last->ContinueAtMeasureStart(undo, index + 1);
 }
 
 CEngraveNote* CEngraveNote::ContinueAtMeasureStart(CUndoManager* undo, int index)
@@ -362,7 +380,7 @@ CEngraveNote* CEngraveNote::ContinueAtMeasureStart(CUndoManager* undo, int index
 void CEngraveNote::SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end)
 {
     RecordChange(undo);
-    m_notatedEnd = end;
+    NoteEnd(end);
 }
 
 void CEngraveNote::SetNotatedEnd(CUndoManager* undo, const CLocation& wantedEnd, bool create,
@@ -394,7 +412,7 @@ void CEngraveNote::ExtendTo(CUndoManager* undo, const CLocation& end)
 {
     CEngraveNote* last = GetLastPieceOfEvent();
     const CLocation from =
-        last->HasNotatedEnd() ? last->m_notatedEnd : CLocation(last->GetLocation().measure, 1);
+        last->HasNotatedEnd() ? last->GetNotatedEnd() : CLocation(last->GetLocation().measure, 1);
     if (from >= end)
         return;
     const int firstMeasure = from.slice.IsZero() ? from.measure : from.measure + 1;
@@ -413,21 +431,21 @@ CLocation CEngraveNote::GetEndInSameVoice(const CLocation& limit) const
         if (piece->m_voice != m_voice || location >= limit)
             return location;
     }
-    return m_notatedEnd;
+    return GetNotatedEnd();
 }
 
 int CEngraveNote::GetNotatedDurationTicks(bool fromThisPiece) const
 {
     const CConductor* conductor = GetConductor();
     const CEngraveNote* from = fromThisPiece ? this : GetFirstPieceOfEvent();
-    return conductor->LocationToTicks(m_notatedEnd) -
+    return conductor->LocationToTicks(GetNotatedEnd()) -
            conductor->LocationToTicks(from->GetLocation());
 }
 
 int CEngraveNote::GetPieceLength() const
 {
     const CLocation start = GetLocation();
-    const CLocation end = m_nextPiece ? GetNextPiece()->GetLocation() : m_notatedEnd;
+    const CLocation end = m_nextPiece ? GetNextPiece()->GetLocation() : GetNotatedEnd();
     const CSlice endInMeasure =
         end.measure == start.measure ? end.slice : GetTrackMeasure()->GetLength();
     return endInMeasure.ToUnits() - start.slice.ToUnits();
@@ -447,7 +465,7 @@ void CEngraveNote::SetNotatedDuration(CUndoManager* undo, int ticks, Release rel
                              (release == Release::FollowUnlessAsPerformed && !m_asPerformed);
     SetAsPerformedFlag(undo, m_asPerformed && release != Release::Follow);
     if (ticks > before)
-        for (int index = start.measure; index <= m_notatedEnd.measure; ++index)
+        for (int index = start.measure; index <= GetNotatedEnd().measure; ++index)
             if (CTrackMeasure* measure = GetTrack()->FindTrackMeasure(index))
                 measure->RefreshRange(undo, CSlice(), measure->GetLength());
     if (moveRelease) {
@@ -473,7 +491,7 @@ void CEngraveNote::MovePiecesTo(CUndoManager* undo, CEventNoteOn* event, CEngrav
 
 void CEngraveNote::TieToPreviousNote(CUndoManager* undo, CEngraveNote* before, bool markTie)
 {
-    if (before->m_notatedEnd != GetLocation() || before->GetPitch() != GetPitch() ||
+    if (before->GetNotatedEnd() != GetLocation() || before->GetPitch() != GetPitch() ||
         before->GetTrack() != GetTrack() || m_previousPiece || before->m_nextPiece)
         return;
     SetTieFlag(undo, true);
@@ -488,7 +506,7 @@ void CEngraveNote::TieToPreviousNote(CUndoManager* undo, CEngraveNote* before, b
     earlier->SetNoteOffTime(undo, release);
     for (CEngraveNote* piece = before; piece; piece = piece->GetPreviousPiece()) {
         piece->InvalidateTrackMeasure(undo);
-        piece->SetNotatedEndOfPiece(undo, m_notatedEnd);
+        piece->SetNotatedEndOfPiece(undo, GetNotatedEnd());
     }
 }
 
@@ -522,7 +540,7 @@ void CEngraveNote::SplitEventBeforePiece(CUndoManager* undo, int attackTick, int
 bool CEngraveNote::SplitAtLocation(CUndoManager* undo, const CLocation& location, int attackTick,
                                    int releaseTickBefore)
 {
-    if (location >= m_notatedEnd || location < GetLocation())
+    if (location >= GetNotatedEnd() || location < GetLocation())
         return false;
     CEngraveNote* next = GetNextPiece();
     ENGINE_ASSERT(!next || next->GetLocation() >= location, "Ennote");
@@ -533,7 +551,7 @@ bool CEngraveNote::SplitAtLocation(CUndoManager* undo, const CLocation& location
         return true;
     }
 
-    const CLocation end = m_notatedEnd;
+    const CLocation end = GetNotatedEnd();
     PrepareToModify(undo);
     CEventNoteOn* later = CreateLaterNote(undo, attackTick, releaseTickBefore);
     if (next)
@@ -548,7 +566,7 @@ bool CEngraveNote::SplitAtLocation(CUndoManager* undo, const CLocation& location
 void CEngraveNote::AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following)
 {
     RecordChange(undo);
-    const CLocation end = following->m_notatedEnd;
+    const CLocation end = following->GetNotatedEnd();
     SetReleaseTick(undo, following->GetReleaseTick());
     following->DeleteNote(undo);
     SetNotatedEnd(undo, end, false);
@@ -663,11 +681,12 @@ void RequireLoaded(bool condition)
 }
 }
 
-void CEngraveNote::CheckLoaded() const
+void CEngraveNote::CheckLoaded()
 {
     RequireLoaded(m_event && m_event->GetStream() && m_event->GetTrack() == GetSlice()->GetTrack());
     const CEngraveNote* previous = GetPreviousPiece();
     RequireLoaded(previous ? previous->m_nextPiece == this : m_event->GetFirstEngrave() == this);
+    NoteEnd(m_end);
 }
 
 // Pieces follow each other in time, so no chain can bite its tail.
@@ -687,7 +706,8 @@ void CEngraveNote::Serialize(CArchive& ar)
     CEngraveManyToOneEvent::Serialize(ar);
     int voice = m_voice;
     ar.UInt16(voice);
-    m_notatedEnd.Serialize(ar);
+    CLocation end = GetNotatedEnd();
+    end.Serialize(ar);
     ar.UInt8(m_tied);
     if (ar.From(495))
         ar.UInt8(m_asPerformed);
@@ -695,6 +715,7 @@ void CEngraveNote::Serialize(CArchive& ar)
     if (ar.IsStoring())
         return;
 
+    m_end = end; // until CheckLoaded knows the measure
     m_voice = voice <= 2 ? voice : 0;
     const auto isNote = [](const CObject* o) { return !o || o->IsKindOf(CEngraveNote::Class); };
     if ((m_parent && !m_parent->IsKindOf(CTrackMeasureSlice::Class)) ||

@@ -86,8 +86,8 @@ public:
     void SetTieFlag(CUndoManager* undo, bool tied);
 
     // ---- Written length -------------------------------------------------------------------------
-    const CLocation& GetNotatedEnd() const { return m_notatedEnd; }
-    bool HasNotatedEnd() const { return m_notatedEnd.slice.IsSet(); }
+    CLocation GetNotatedEnd() const;
+    bool HasNotatedEnd() const { return m_end.slice.IsSet(); }
     // Ends the whole note there. Pieces beyond are deleted, and taken out of the list if one is
     // given; with create, a longer note gets the pieces it needs at the measures' starts.
     void SetNotatedEnd(CUndoManager* undo, const CLocation& end, bool create,
@@ -165,7 +165,7 @@ public:
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;
     // After loading: they throw when event, note and pieces do not know each other.
-    void CheckLoaded() const;
+    void CheckLoaded();
     static void CheckLoadedPieces(const CEventNoteOn& event);
     void OnUndoableDelete(CUndoManager* undo) override;
 
@@ -183,7 +183,9 @@ private:
     CEventNoteOn* CreateLaterNote(CUndoManager* undo, int attackTick, int releaseTickBefore);
     void MovePiecesTo(CUndoManager* undo, CEventNoteOn* event, CEngraveNote* after);
 
-    CLocation m_notatedEnd;
+    void NoteEnd(const CLocation& end);
+
+    CLocation m_end; // from the own measure
     CEngraveNote* m_previousInSlice = nullptr;
     CEngraveNote* m_nextInSlice = nullptr;
     CEngraveNoteHead* m_noteHead = nullptr;
@@ -191,7 +193,7 @@ private:
     bool m_tied = false;
     bool m_asPerformed = true;
 
-    UNDO_STATE(CEngraveNote, CEngraveManyToOneEvent, m_notatedEnd, m_previousInSlice, m_nextInSlice,
+    UNDO_STATE(CEngraveNote, CEngraveManyToOneEvent, m_end, m_previousInSlice, m_nextInSlice,
                m_noteHead, m_voice, m_tied, m_asPerformed)
 };
 }

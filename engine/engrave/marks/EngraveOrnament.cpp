@@ -35,6 +35,7 @@ const CRuntimeClass& GetEngraveOrnamentClass(int type)
 void CEngraveOrnament::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
 {
     m_parent = slice;
+    NoteSpan(m_start, m_end);
     slice->AddEngrave(undo, this);
     MarkSpanForEngraving(undo);
 }
@@ -64,21 +65,23 @@ bool CEngraveOrnament::HasNoteIn(const CTrackMeasureSlice& slice) const
 void CEngraveOrnament::SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end)
 {
     RecordChange(undo);
-    m_start = start;
-    m_end = end;
+    NoteSpan(start, end);
 }
 
-void CEngraveOrnament::ShiftMeasureIndex(CUndoManager* undo, int delta)
+void CEngraveOrnament::NoteSpan(const CLocation& start, const CLocation& end)
 {
-    RecordChange(undo);
-    m_start.measure += delta;
-    m_end.measure += delta;
+    m_start = start;
+    m_end = end;
+    m_start.measure -= GetMeasureIndex();
+    m_end.measure -= GetMeasureIndex();
 }
 
 void CEngraveOrnament::MarkSpanForEngraving(CUndoManager* undo)
 {
-    GetTrack()->MarkMeasuresForEngraving(undo, m_start.measure, m_end.measure);
-    GetTrack()->MarkMeasuresChanged(m_start.measure, m_end.measure); // tuplets may be idle now
+    GetTrack()->MarkMeasuresForEngraving(undo, GetStartLocation().measure,
+                                         GetEndLocation().measure);
+    GetTrack()->MarkMeasuresChanged(GetStartLocation().measure,
+                                    GetEndLocation().measure); // tuplets may be idle now
 }
 
 void CEngraveOrnament::OnUndoStateChange(UndoneTo state)
@@ -90,13 +93,14 @@ void CEngraveOrnament::OnUndoStateChange(UndoneTo state)
 
 int CEngraveOrnament::GetSpanTicks() const
 {
-    return GetConductor()->GetTicksBetween(m_start, m_end);
+    return GetConductor()->GetTicksBetween(GetStartLocation(), GetEndLocation());
 }
 
 CLocation CEngraveOrnament::GetMidpointLocation() const
 {
     const CConductor* conductor = GetConductor();
-    const int sum = conductor->LocationToTicks(m_start) + conductor->LocationToTicks(m_end);
+    const int sum = conductor->LocationToTicks(GetStartLocation()) +
+                    conductor->LocationToTicks(GetEndLocation());
     return conductor->TicksToLocation(sum / 2);
 }
 
@@ -104,10 +108,10 @@ std::vector<CTrackMeasureSlice*> CEngraveOrnament::GetSpanSlices() const
 {
     const CTrack* track = GetTrack();
     std::vector<CTrackMeasureSlice*> slices;
-    for (auto* slice = track->GetSliceAtOrAfter(m_start); slice;
+    for (auto* slice = track->GetSliceAtOrAfter(GetStartLocation()); slice;
          slice = track->GetNextSlice(slice)) {
         const CLocation location = slice->GetLocation();
-        if (location > m_end || (location == m_end && !SpanIncludesEnd()))
+        if (location > GetEndLocation() || (location == GetEndLocation() && !SpanIncludesEnd()))
             break;
         slices.push_back(slice);
     }
@@ -116,7 +120,10 @@ std::vector<CTrackMeasureSlice*> CEngraveOrnament::GetSpanSlices() const
 
 // ---- Copies -------------------------------------------------------------------------------------
 
-bool CEngraveOrnament::IsAwayFromStart() const { return GetSlice()->GetLocation() != m_start; }
+bool CEngraveOrnament::IsAwayFromStart() const
+{
+    return GetSlice()->GetLocation() != GetStartLocation();
+}
 
 bool CEngraveOrnament::HasCopyInSpan() const { return !CollectCopies().empty(); }
 
@@ -125,8 +132,8 @@ std::vector<CEngraveOrnament*> CEngraveOrnament::CollectTwins() const
     std::vector<CEngraveOrnament*> twins;
     for (const CTrackMeasureSlice* slice : GetSpanSlices())
         for (auto* other = slice->GetFirstOrnament(); other; other = other->GetNext())
-            if (other != this && other->IsExactly(GetRuntimeClass()) && other->m_start == m_start &&
-                other->m_voice == m_voice)
+            if (other != this && other->IsExactly(GetRuntimeClass()) &&
+                other->GetStartLocation() == GetStartLocation() && other->m_voice == m_voice)
                 twins.push_back(other);
     return twins;
 }
@@ -148,8 +155,8 @@ CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& trac
         return to->TicksToLocation(from->LocationToTicks(location) + ticks);
     };
     auto* copy = static_cast<CEngraveOrnament*>(MakeCopy(undo));
-    copy->m_start = moved(m_start);
-    copy->m_end = moved(std::min(m_end, endLimit));
+    copy->m_start = moved(GetStartLocation());
+    copy->m_end = moved(std::min(GetEndLocation(), endLimit));
     copy->JoinSlice(undo, track.GetSliceAtLocation(owner, undo, true));
     return copy;
 }
@@ -159,7 +166,8 @@ CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& trac
 CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
 {
     for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
-        CEngraveNote* note = slice->GetLocation() < m_end ? slice->GetFirstNote() : nullptr;
+        CEngraveNote* note =
+            slice->GetLocation() < GetEndLocation() ? slice->GetFirstNote() : nullptr;
         while (note && !IsInVoiceOf(*note))
             note = note->GetNextInSlice();
         if (!note || !note->IsAttack())
@@ -174,8 +182,8 @@ CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
 CTrackMeasureSlice* CEngraveOrnament::FindSecondChordSlice() const
 {
     const CTrack* track = GetTrack();
-    const CTrackMeasureSlice* first = track->GetSliceAtOrAfter(m_start);
-    if (!first || first->GetLocation() != m_start)
+    const CTrackMeasureSlice* first = track->GetSliceAtOrAfter(GetStartLocation());
+    if (!first || first->GetLocation() != GetStartLocation())
         return nullptr;
     for (auto* slice = track->GetNextSlice(first); slice; slice = track->GetNextSlice(slice))
         if (HasNoteIn(*slice))
@@ -207,23 +215,24 @@ bool CEngraveOrnament::OwnsNote(const CEngraveNote& note) const
     // Later pieces of a held note stand among other notes than its first.
     const CEngraveNote* first = note.GetFirstPieceOfEvent();
     const CLocation begin = first->GetLocation();
-    if (begin != m_start)
-        return begin > m_start;
+    if (begin != GetStartLocation())
+        return begin > GetStartLocation();
     for (auto* higher = first->GetPreviousInSlice(); higher; higher = higher->GetPreviousInSlice())
-        if (IsInVoiceOf(*higher) && higher->GetFirstPieceOfEvent()->GetLocation() == m_start)
+        if (IsInVoiceOf(*higher) &&
+            higher->GetFirstPieceOfEvent()->GetLocation() == GetStartLocation())
             return false;
     return true;
 }
 
 bool CEngraveOrnament::IsOrnamentNoteAt(const CLocation& location, int pitch) const
 {
-    return location == m_start && pitch == GetPrincipalPitch();
+    return location == GetStartLocation() && pitch == GetPrincipalPitch();
 }
 
 CEngraveOrnament::Cover CEngraveOrnament::CoversLocation(const CLocation& location,
                                                          const CEngraveNote*) const
 {
-    if (location == m_start)
+    if (location == GetStartLocation())
         return { true, false };
     // The note goes on there; its sign does not.
     const bool continued = location.slice.IsZero();
@@ -242,7 +251,7 @@ std::vector<CEngraveNote*> CEngraveOrnament::GetSpanNotes() const
 
 std::optional<int> CEngraveOrnament::GetStartPitch() const
 {
-    const CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(m_start);
+    const CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(GetStartLocation());
     for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
         if (IsInVoiceOf(*note))
             return note->GetPitch();
@@ -300,7 +309,7 @@ void CEngraveOrnament::Delete(CUndoManager* undo, bool removeFromOwner)
 {
     // A copy in a later measure is tied to the one before.
     const int measure = GetTrackMeasure()->GetMeasureIndex();
-    if (m_start.measure < m_end.measure && measure > 0)
+    if (GetStartLocation().measure < GetEndLocation().measure && measure > 0)
         GetTrack()->MarkMeasuresForEngraving(undo, measure - 1, measure - 1);
     CEngrave::Delete(undo, removeFromOwner);
 }
@@ -309,7 +318,7 @@ bool CEngraveOrnament::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& n
                                              const CEngraveNote* principal)
 {
     if (&note == principal || !note.IsAttack() || !IsInVoiceOf(note) ||
-        note.GetLocation() == m_start)
+        note.GetLocation() == GetStartLocation())
         return false;
     note.DeleteNote(undo);
     return true;
@@ -318,7 +327,7 @@ bool CEngraveOrnament::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& n
 void CEngraveOrnament::DeletePerformance(CUndoManager* undo, const CEngraveNote* principal)
 {
     for (CTrackMeasureSlice* slice : GetSpanSlices()) {
-        if (slice->GetLocation() >= m_end)
+        if (slice->GetLocation() >= GetEndLocation())
             break;
         for (CEngraveNote* note = slice->GetFirstNote(); note;) {
             CEngraveNote* next = note->GetNextInSlice();
@@ -355,11 +364,11 @@ void CEngraveOrnament::RestoreNote(CUndoManager* undo, const CEngraveNote& note,
 // The principal lasts as long as the ornament did, from its start.
 void CEngraveOrnament::RestorePrincipal(CUndoManager* undo, CEngraveNote& principal)
 {
-    if (principal.GetLocation() != m_start)
-        return RestoreNote(undo, principal, m_start, GetSpanTicks());
-    principal.SetNotatedEnd(undo, m_end, true);
-    principal.SetReleaseTick(undo, GetConductor()->LocationToTicks(m_end));
-    for (int i = m_start.measure; i <= m_end.measure; ++i)
+    if (principal.GetLocation() != GetStartLocation())
+        return RestoreNote(undo, principal, GetStartLocation(), GetSpanTicks());
+    principal.SetNotatedEnd(undo, GetEndLocation(), true);
+    principal.SetReleaseTick(undo, GetConductor()->LocationToTicks(GetEndLocation()));
+    for (int i = GetStartLocation().measure; i <= GetEndLocation().measure; ++i)
         if (CTrackMeasure* measure = GetTrack()->FindTrackMeasure(i))
             measure->RefreshRange(undo, CSlice(), measure->GetLength());
 }
@@ -386,10 +395,11 @@ void CEngraveOrnament::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 {
     const CEngraveNote* principal = GetPrincipalNote();
     // Behind a barline the written note is shown with another one that is played there.
-    if (!principal || (&note != principal && note.GetLocation().measure == m_start.measure))
+    if (!principal ||
+        (&note != principal && note.GetLocation().measure == GetStartLocation().measure))
         return note.DeleteNote(undo);
     CTrack* track = GetTrack();
-    const CLocation start = m_start;
+    const CLocation start = GetStartLocation();
     const int pitch = principal->GetPitch(), voice = principal->GetVoice();
     ConvertToNotes(undo);
     if (CEngraveNote* plain = track->FindNoteAt(start, pitch, voice))
@@ -399,7 +409,7 @@ void CEngraveOrnament::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 bool CEngraveOrnament::IsOrphaned() const
 {
     const std::vector<CTrackMeasureSlice*> slices = GetSpanSlices();
-    if (slices.empty() || slices.front()->GetLocation() != m_start)
+    if (slices.empty() || slices.front()->GetLocation() != GetStartLocation())
         return true;
     const auto hasNote = [this](const CTrackMeasureSlice* s) { return HasNoteIn(*s); };
     return PrincipalIsFirst() ? !hasNote(slices.front())
@@ -408,7 +418,7 @@ bool CEngraveOrnament::IsOrphaned() const
 
 bool CEngraveOrnament::Revalidate(CUndoManager* undo, bool byRemoval)
 {
-    if (m_start.measure < 0)
+    if (GetStartLocation().measure < 0)
         Delete(undo);
     else if (!IsOrphaned())
         return false;
@@ -421,7 +431,7 @@ bool CEngraveOrnament::Revalidate(CUndoManager* undo, bool byRemoval)
 
 bool CEngraveOrnament::DeleteIfCrossesBarline(CUndoManager* undo)
 {
-    if (m_start.measure == m_end.measure)
+    if (GetStartLocation().measure == GetEndLocation().measure)
         return false;
     Delete(undo);
     return true;
@@ -432,8 +442,13 @@ void CEngraveOrnament::Serialize(CArchive& ar)
     CEngrave::Serialize(ar);
     ar.Ref(m_next);
     ar.UInt16(m_voice);
-    m_start.Serialize(ar);
-    m_end.Serialize(ar);
+    CLocation start = GetStartLocation(), end = GetEndLocation();
+    start.Serialize(ar);
+    end.Serialize(ar);
+    if (ar.IsLoading()) {
+        m_start = start;
+        m_end = end;
+    }
 }
 
 // ---- The ornaments of a track -------------------------------------------------------------------

@@ -48,18 +48,19 @@ public:
     bool HasNoteIn(const CTrackMeasureSlice& slice) const; // that begins there, in its voice
 
     // ---- Its span -------------------------------------------------------------------------------
-    const CLocation& GetStartLocation() const { return m_start; }
-    const CLocation& GetEndLocation() const { return m_end; }
+    CLocation GetStartLocation() const { return FromOwnMeasure(m_start); }
+    CLocation GetEndLocation() const { return FromOwnMeasure(m_end); }
     // Does the note at the end belong to it? Grace notes: yes.
     virtual bool SpanIncludesEnd() const { return false; }
     void SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end);
     void SetStartLocation(CUndoManager* undo, const CLocation& start)
     {
-        SetSpan(undo, start, m_end);
+        SetSpan(undo, start, GetEndLocation());
     }
-    void SetEndLocation(CUndoManager* undo, const CLocation& end) { SetSpan(undo, m_start, end); }
-    // Measures were inserted or deleted before it.
-    void ShiftMeasureIndex(CUndoManager* undo, int delta);
+    void SetEndLocation(CUndoManager* undo, const CLocation& end)
+    {
+        SetSpan(undo, GetStartLocation(), end);
+    }
     void MarkSpanForEngraving(CUndoManager* undo);
     int GetSpanTicks() const;
     CLocation GetMidpointLocation() const;
@@ -138,6 +139,7 @@ public:
     std::vector<CEngraveOrnament*> CollectTwins() const;
 
     void Serialize(CArchive& archive) override;
+    void FinishLoading() { NoteSpan(m_start, m_end); } // once the measure is known
     void OnUndoStateChange(UndoneTo) override;
 
 protected:
@@ -167,11 +169,18 @@ protected:
     std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
 private:
+    CLocation FromOwnMeasure(CLocation place) const
+    {
+        place.measure += GetMeasureIndex();
+        return place;
+    }
+    void NoteSpan(const CLocation& start, const CLocation& end);
+
     enum Voice : std::uint16_t { LowerVoice = 2, OtherVoices = 3 };
 
     CEngraveOrnament* m_next = nullptr;
     std::uint16_t m_voice = OtherVoices;
-    CLocation m_start, m_end;
+    CLocation m_start, m_end; // from the own measure, once it stands in one
     bool m_needsLayout = true;
 
     UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end, m_needsLayout)
