@@ -1,7 +1,9 @@
 #include "engine/notation/SelectedNotationList.h"
 
+#include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/StaffRow.h"
 
@@ -115,12 +117,21 @@ bool CSelectedNotationList::FindMoved(std::size_t index)
             continue;
         CNotation* found = FindShowing(*measure, *lost.notationClass, m_engraves[index]);
         CNotationKey key;
-        if (found && found->GetKey(key)) {
+        if (found && found->GetKey(key) && !m_keys.contains(key)) {
             Rename(index, key);
             return true;
         }
     }
-    return false;
+    // A note that is written in another voice has new pieces behind its ties.
+    const bool isNote = score && lost.notationClass == &CNoteHead::Class;
+    const CNoteHead* piece = isNote ? score->FindNoteHead(lost.track, lost.measure, lost.slice,
+                                                          lost.pitch, CChordCell::AnyVoice)
+                                    : nullptr;
+    CNotationKey key;
+    if (!piece || !piece->GetKey(key) || m_keys.contains(key))
+        return false;
+    Rename(index, key);
+    return true;
 }
 
 void CSelectedNotationList::Rename(std::size_t index, const CNotationKey& key)

@@ -242,6 +242,22 @@ TEST_F(NotesTool, TupletGoesWithItsLastNote)
     EXPECT_EQ(zones(), before);
 }
 
+TEST_F(NotesTool, TiedNotesStaySelectedInTheirNewVoice)
+{
+    Play({ "60@360-1440 84@480-960 86@960-1440" });
+    Select({ 60 });
+    const auto selected = [&] {
+        std::string places;
+        for (const auto* head : view().GetScore()->GetSelection().Collect<NE::CNoteHead>())
+            places += std::to_string(head->GetLocation().slice.ToUnits()) + ' ';
+        return places;
+    };
+    const std::string before = selected();
+    EXPECT_EQ(before, "360 480 ");
+    Do("sv");
+    EXPECT_EQ(selected(), before) << Notes();
+}
+
 TEST_F(NotesTool, StepsOnOneSelectionAreUndoneTogether)
 {
     Play({ "72@0-480 74@480-960 76@1440-1920" });
