@@ -124,12 +124,12 @@ static const CCommands commands = {
     Way("RehearsalMarks", 42258, "R", "'A' -10,4,24,4 -24,4,24,24 -24,24,10,24 -10,24,10,4",
         "Rehearsal mark (Shift + R, maybe twice)"),
 
-    Way("Brackets", 42224, "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "brace or bracket { or ["),
+    Way("Brackets", 42224, "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "Brace or bracket { or ["),
     Way("Clefs", 42225, "C", "#97", "Clefs (Shift + C)"),
     Way("Octaves", 42297, "O", "'8va'", "Octaves 8va, 8va basso, and 15ma (Shift + O)"),
     Way("KeySignatures", 42226, "K", "#79,7,12 #79,14,18 #79,21,10", "Key signatures (Shift + K)"),
     Way("Meters", 42227, "M", "#51,13,13 #52,13,24", "Meters (Shift + M)"),
-    Way("Barlines", 42228, "|", "-17,4,17,25,1.6", "barlines ( | )"),
+    Way("Barlines", 42228, "|", "-17,4,17,25,1.6", "Barlines ( | )"),
 
     Way("DynamicMarks", 42232, "D", "'f'", "Dynamic marks (Shift + D)"),
     Way("Slurs", 42234, "S", "~4,20,30,20,-9",
