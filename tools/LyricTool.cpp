@@ -68,6 +68,8 @@ public:
     bool AddAtPoint(CBVView& view, CPoint point) override;
     bool OnKeyDown(const CKeyMessage& message) override;
     int GetEditedVerse() const override;
+    void OnSelectClick(QPoint inWindow) override;
+    void FinishTyping() override;
 
     enum Way { Forward, Back };
     // Goes on to the next note and types there.
@@ -286,8 +288,6 @@ void CLyricTool::Advance(Way way)
         track = lyrics.front()->GetTrack();
         from = lyrics.front()->GetLocation();
     }
-    if (IsTyping())
-        m_verse = GetEditor()->GetCaretLine();
     FinishTyping(); // what was left empty is gone now
     const NE::CTrackMeasureSlice* next = FindNeighbour(*track, from, way);
     if (next)
@@ -295,6 +295,14 @@ void CLyricTool::Advance(Way way)
     else
         ShowStatus(way == Forward ? "This was the last note of the staff."
                                   : "This was the first note of the staff.");
+}
+
+// The same verse is worked on afterwards.
+void CLyricTool::FinishTyping()
+{
+    if (IsTyping())
+        m_verse = GetEditor()->GetCaretLine();
+    CTextTool::FinishTyping();
 }
 
 void CLyricTool::Hyphenate()
@@ -343,8 +351,17 @@ bool CLyricTool::OnTypedKey(const CKeyMessage& message)
 int CLyricTool::GetEditedVerse() const
 {
     const auto lyrics = GetView() ? GetLyrics() : std::vector<NE::CLyric*>();
-    const bool several = !lyrics.empty() && NE::CMIText(*lyrics.front()).GetLineCount() > 1;
-    return several && !IsTyping() ? m_verse : -1;
+    const int verses = lyrics.empty() ? 0 : NE::CMIText(*lyrics.front()).GetLineCount();
+    return verses > 1 && !IsTyping() ? std::min(m_verse, verses - 1) : -1;
+}
+
+void CLyricTool::OnSelectClick(QPoint inWindow)
+{
+    const auto lyrics = GetLyrics();
+    if (lyrics.empty())
+        return;
+    m_verse = GetLineAt(*lyrics.back(), inWindow);
+    GetView()->InvalidateScore();
 }
 
 bool CLyricTool::ChangeVerse(int by)

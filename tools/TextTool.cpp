@@ -200,16 +200,21 @@ bool CTextTool::Add(const CPlace& place)
     return true;
 }
 
+int CTextTool::GetLineAt(const NE::CNotation& object, QPoint inWindow) const
+{
+    const std::string text = WithPlainBreaks(NE::CMIText(object).GetText());
+    const int breaks = static_cast<int>(std::count(text.begin(), text.end(), '\n'));
+    const QRect rect = GetView()->GetRectInWindow(object);
+    const int line = (inWindow.y() - rect.top()) * (breaks + 1) / std::max(1, rect.height());
+    return std::clamp(line, 0, breaks);
+}
+
 // What was clicked is typed on: of a lyric, that verse.
 bool CTextTool::OnClickSelected(NE::CNotation& object, QPoint inWindow)
 {
     if (!object.IsKindOf(*m_kind.object))
         return false;
-    const std::string text = WithPlainBreaks(NE::CMIText(object).GetText());
-    const int breaks = static_cast<int>(std::count(text.begin(), text.end(), '\n'));
-    const QRect rect = GetView()->GetRectInWindow(object);
-    const int line = (inWindow.y() - rect.top()) * (breaks + 1) / std::max(1, rect.height());
-    Type(object, std::clamp(line, 0, breaks));
+    Type(object, GetLineAt(object, inWindow));
     return true;
 }
 

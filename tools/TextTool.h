@@ -125,6 +125,7 @@ protected:
 
     // A text of this kind that stands under the point already.
     bool SelectPresent(CBVView& view, CPoint point);
+    int GetLineAt(const NE::CNotation& object, QPoint inWindow) const; // of a text, from 0
     void Type(NE::CNotation& object, int line = 0);
     void TypeNew(const CNewText& made, int line = 0);
     // A dialog changes what is typed, or the selected text.

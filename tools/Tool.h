@@ -92,6 +92,8 @@ public:
     virtual bool CanAdd() const { return true; }
     // A click on a text that is selected already, and a double click. False: it only selects.
     virtual bool OnClickSelected(NE::CNotation& object, QPoint inWindow) { return false; }
+    // A click has selected something there.
+    virtual void OnSelectClick(QPoint inWindow) {}
     // Whether the press that selects an object may pull it on at once, where others draw a rubber band.
     virtual bool MovesOnSelectClick() const { return false; }
     // The user has selected something else, and this is now the current tool.

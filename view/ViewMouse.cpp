@@ -127,6 +127,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     RestoreStatusPrompt(); // what was refused before is history
     m_isSelecting = true;
     SelectAt(point, shift);
+    CurrentTool().OnSelectClick(event->pos());
     m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
 }
 

@@ -365,11 +365,14 @@ TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
         Press(Qt::Key_Escape);
         const NE::CLyric& first = *Shown<NE::CLyric>()[0];
         const QPoint word = Where(first) + QPoint(0, (2 * verse - 1) * 5);
+        const auto marked = [&] { return frame().GetToolMgr().GetCurrentTool().GetEditedVerse(); };
         ClickAt(word);
+        EXPECT_EQ(marked(), verse);
         ClickAt(word);
         ASSERT_TRUE(editor());
         EXPECT_EQ(editor()->GetCaretLine(), verse);
         Press(Qt::Key_Escape);
+        EXPECT_EQ(marked(), verse);
     }
 }
 
