@@ -110,6 +110,8 @@ void CBVView::PaintStaffButtons(QPainter& painter) const
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     for (const auto& [kind, staff, rect] : GetStaffButtons()) {
+        if (!rect.intersects(viewport()->rect()))
+            continue;
         const bool on = kind == PlayButton    ? !staff->Plays()
                         : kind == SoloButton  ? staff->IsSolo() || staff->IsPlayAlong()
                         : kind == SetupButton ? staff->GetTrack() == m_trackInSetup

@@ -427,6 +427,13 @@ bool CLayoutRun::KeepsPage(const CSystem& system) const
     return false;
 }
 
+// No system fits below that one, however little it shows. On sheets the user may have kept it there.
+bool CLayoutRun::IsFull(const CSystem& last) const
+{
+    return !m_request.pageView &&
+           last.referenceY + GetSystemDistance(last, {}, last.rect.left) > m_page->frame.Height();
+}
+
 // The page is made again, and the system after it would be as it was. Without this it would be made for
 // this page, found too high, and its measures spoilt for the page that has it.
 bool CLayoutRun::IsFullAsBefore(const CSystem& previous)
@@ -457,7 +464,7 @@ bool CLayoutRun::AddSystem()
         m_score.GetConductor()->GetConductorMeasure(m_next)->HasPageBreak())
         return false;
 
-    if (previous && !m_carried && IsFullAsBefore(*previous))
+    if (previous && !m_carried && (IsFull(*previous) || IsFullAsBefore(*previous)))
         return false;
 
     if (m_carried) {

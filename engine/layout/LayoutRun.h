@@ -57,6 +57,7 @@ private:
     bool TakeOverPage();
     void StartPage(int index);
     bool AddSystem(); // false when the page is full
+    bool IsFull(const CSystem& last) const;
     bool IsFullAsBefore(const CSystem& previous);
     void FillSystem(CSystem& system);
     void FinishPage();

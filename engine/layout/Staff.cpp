@@ -133,6 +133,8 @@ CRect CStaff::GetRect(CNotateDC&, bool) const
 
 bool CStaff::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 {
+    if (m_row.GetIndex() < walk.firstStaff || m_row.GetIndex() > walk.lastStaff)
+        return true;
     const int first = GetFirstMeasureNumber(), last = GetLastMeasureNumber();
     const auto measures = [&] {
         for (int i = first; i <= last; ++i)

@@ -2,6 +2,8 @@
 
 #include "engine/layout/System.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/StaffRow.h"
 #include "engine/notation/VerticalMeasure.h"
 
 namespace NE {
@@ -79,11 +81,17 @@ bool CVerticalSlice::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoin
 
 namespace {
 // Cells of a staff that the system leaves out are not there for the eye.
-bool IsShown(const CVerticalObject& object)
+bool IsShown(const CVerticalObject& object, const CListDescendentInfo& walk)
 {
-    const CStaff* staff =
-        object.IsCell() ? static_cast<const CCell&>(object).GetShownStaff() : nullptr;
-    return !staff || staff->IsShown();
+    if (!object.IsCell())
+        return true;
+    const auto& cell = static_cast<const CCell&>(object);
+    const auto isWanted = [&](int row) { return row >= walk.firstStaff && row <= walk.lastStaff; };
+    // What stands in another staff than its own stands above that.
+    if (cell.GetLayer() >= CCell::StaffBody && !isWanted(cell.GetMeasure()->GetRow().GetIndex()))
+        return false;
+    const CStaff* staff = cell.GetShownStaff();
+    return !staff || (staff->IsShown() && isWanted(staff->GetRow().GetIndex()));
 }
 }
 
@@ -92,7 +100,7 @@ bool CVerticalSlice::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
     const bool all =
         walk.kind == CListDescendentInfo::Iterate || walk.kind == CListDescendentInfo::Highlight;
     for (CVerticalObject* object : m_objects)
-        if ((all || IsShown(*object)) && !visit(*object, walk))
+        if ((all || IsShown(*object, walk)) && !visit(*object, walk))
             return false;
     return true;
 }

@@ -4,6 +4,7 @@
 #include "platform/graphics/Geometry.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -40,6 +41,8 @@ struct CListDescendentInfo
     bool throughSlices = true;
     bool overhangOnly = false; // only children that can reach out of their parent's rectangle
     bool skipArticulations = false;
+    // Rows of a system: what stands in others is left out.
+    int firstStaff = 0, lastStaff = INT_MAX;
     const CRuntimeClass* wanted = nullptr; // an iteration that looks for objects of this class
 };
 

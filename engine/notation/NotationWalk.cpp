@@ -1,5 +1,6 @@
 #include "engine/notation/NotationWalk.h"
 
+#include "Undo/src/UndoManager.h"
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -187,6 +188,28 @@ struct DrawWalk : CListDescendentInfo
         dc.DC->SetViewportOrg(origin);
     }
 
+    // Those that lie wholly above or below the clip. Layout knows their room but for what hardly leaves their
+    // lines, as the rests of whole measures.
+    void LeaveOutStaves(const CSystem& system, int y)
+    {
+        constexpr int Around = 8 * 64;
+        firstStaff = 0;
+        lastStaff = INT_MAX;
+        const CUndoManager* undo = system.GetUndoManager();
+        if (undo && undo->IsOpen())
+            return; // what is dragged may be anywhere
+        const auto isSeen = [&](const auto& staff) {
+            const int top = y + staff->top;
+            return staff->IsShown() && top - staff->topExtent - Around < clip->bottom &&
+                   top + staff->bottomExtent + staff->betweenStaffOffset + Around > clip->top;
+        };
+        const auto& staves = system.GetStaves();
+        const auto first = std::find_if(staves.begin(), staves.end(), isSeen);
+        const auto last = std::find_if(staves.rbegin(), staves.rend(), isSeen);
+        firstStaff = static_cast<int>(first - staves.begin());
+        lastStaff = static_cast<int>(staves.rend() - last) - 1;
+    }
+
     static bool Visit(CNotation& object, CListDescendentInfo& info)
     {
         auto& walk = static_cast<DrawWalk&>(info);
@@ -197,6 +220,8 @@ struct DrawWalk : CListDescendentInfo
         // of a whole measure does, and costs more to measure than to draw.
         const bool visible = !walk.clip || !object.IsExactly(CSystem::Class) ||
                              object.IntersectsRect(walk.dc, *walk.clip, false, position);
+        if (visible && walk.clip && object.IsExactly(CSystem::Class))
+            walk.LeaveOutStaves(static_cast<const CSystem&>(object), position.y);
         const bool last = object.DrawsAfterDescendents();
         if (visible && !last)
             walk.DrawObject(object, position);

@@ -28,6 +28,7 @@
 #include "engine/notation/Slur.h"
 #include "engine/notation/Tie.h"
 #include "engine/transcribe/Transcribe.h"
+#include "platform/graphics/Picture.h"
 
 #include <gtest/gtest.h>
 
@@ -177,6 +178,26 @@ TEST_F(MarksSong, HasMarksThatTouchNothing)
             for (auto b = a + 1; b != all.end(); ++b)
                 EXPECT_FALSE(!MayTouch(*a->object, *b->object) && Touch(*a, *b))
                     << name(*a->object) << " and " << name(*b->object);
+    }
+}
+
+// A window paints only what has come into sight, and leaves out the staves around it.
+TEST_F(MarksSong, IsTheSameWhenItIsPaintedInParts)
+{
+    CScore score(*song);
+    LayOut(score);
+    constexpr int Height = 23; // pixels, of a part
+    for (const auto& page : score.GetPages()) {
+        CPicture whole(900, 1200), parts(900, 1200);
+        CNotateDC wholeDC(whole.DC(), 90, 64), partsDC(parts.DC(), 90, 64);
+        DrawObjectAndDescendents(*page, wholeDC);
+        for (int y = 0; y < parts.Height(); y += Height) {
+            parts.DC().SetClipRect({ 0, y, parts.Width(), y + Height });
+            const CRect seen =
+                partsDC.DeviceToLogicalRect({ 0, y - 2, parts.Width(), y + Height + 2 });
+            DrawObjectAndDescendents(*page, partsDC, &seen);
+        }
+        EXPECT_TRUE(parts == whole) << "page " << page->GetIndex() + 1;
     }
 }
 
