@@ -547,8 +547,7 @@ void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, con
     bool copied = false;
     for (CEngraveOrnament* ornament : CollectOrnaments(source, from.measure, to.measure))
         if (ornament->GetStartLocation() >= from && ornament->GetEndLocation() <= to) {
-            ornament->CopyShifted(undo, track, mapped(ornament->GetSlice()->GetLocation()),
-                                  mapped(to), ticks);
+            ornament->CopyShifted(undo, track, mapped(ornament->GetSlice()->GetLocation()), ticks);
             copied = true;
         }
     if (copied)

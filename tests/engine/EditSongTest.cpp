@@ -1,4 +1,6 @@
 #include "engine/model/EditSong.h"
+#include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Clipboard.h"
 #include "engine/model/EventNote.h"
 #include "engine/model/EventStream.h"
@@ -236,6 +238,20 @@ TEST(Paste, NotesHeldInTheLowerVoice)
     music.Engrave();
     EXPECT_EQ(music.Text(3), "4 r, 4 E5 ^, 4 F5 ^, 4 G5 ^ // @480 2. C4~ v");
     EXPECT_EQ(music.Text(4), "4 A5 ^, 4 r, 2 r // 4 C4 v");
+}
+
+TEST(Paste, OrnamentsToAnEarlierMeasure)
+{
+    Music music("1r 1r 4c 2.d");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(2), { .type = CEngraveOrnament::TurnAtNote }));
+    CClipboard clipboard;
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    ASSERT_TRUE(
+        clipboard.CopyRange(music.song, part, { CLocation(2), CLocation(3), false, music.track }));
+    ASSERT_TRUE(clipboard.Paste(music.song, part, { {}, {}, false, music.track }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "4 C4 ^ turn, 2. D4 ^");
 }
 
 TEST(Conductor, RefusesWhatCannotBeAndLeavesNothingDouble)

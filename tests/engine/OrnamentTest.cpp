@@ -338,7 +338,7 @@ TEST(Ornaments, KeepTheirAccidentalsInCopies)
     O* trill = FindEngraveOrnamentAt(*music.track, CLocation(), true);
     trill->SetAccidentals(nullptr, 1, 16, true);
     EXPECT_EQ(music.Notes().substr(0, 16), "64@0+60 66@60+60");
-    O* copy = trill->CopyShifted(nullptr, *music.track, CLocation(2), CLocation(7), 3840);
+    O* copy = trill->CopyShifted(nullptr, *music.track, CLocation(2), 3840);
     EXPECT_EQ(copy->GetOrnamentType(), O::TrillWithWavyLine);
     EXPECT_EQ(copy->GetAccidentalOptions()->upper, 1);
     EXPECT_EQ(copy->GetStartLocation(), CLocation(2));
@@ -350,7 +350,7 @@ TEST(Ornaments, OfTwoNotesStruckTogetherAreOpenedAgain)
     MusicText music("64@0+480");
     ASSERT_TRUE(Ornament(music, O::MordentUp));
     O* mordent = FindEngraveOrnamentAt(*music.track, CLocation(), true);
-    mordent->CopyShifted(nullptr, *music.track, CLocation(), CLocation(1), 0);
+    mordent->CopyShifted(nullptr, *music.track, CLocation(), 0);
     const auto file = SongToBytes(music.song);
     std::string error;
     EXPECT_TRUE(LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;

@@ -90,13 +90,6 @@ CEngraveGraceNoteGroup::GetGraceNotePosition(const CLocation& location) const
 }
 
 // They end where their chord begins, which may lie behind the range that is copied.
-CEngraveOrnament* CEngraveGraceNoteGroup::CopyShifted(CUndoManager* undo, CTrack& track,
-                                                      const CLocation& owner, const CLocation&,
-                                                      int ticks) const
-{
-    return CEngraveOrnament::CopyShifted(undo, track, owner, GetEndLocation(), ticks);
-}
-
 // ---- Changing the type --------------------------------------------------------------------------
 
 void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)

@@ -53,8 +53,6 @@ public:
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
     bool HasCopyInSpan() const override { return false; }
-    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                  const CLocation& endLimit, int ticks) const override;
     void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
     bool IsOrphaned() const override; // whichever voice has its notes
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;

@@ -146,8 +146,7 @@ std::vector<CEngraveOrnament*> CEngraveOrnament::CollectCopies() const
 }
 
 CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& track,
-                                                const CLocation& owner, const CLocation& endLimit,
-                                                int ticks) const
+                                                const CLocation& owner, int ticks) const
 {
     const CConductor* from = GetConductor();
     const CConductor* to = track.GetConductor();
@@ -156,7 +155,7 @@ CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& trac
     };
     auto* copy = static_cast<CEngraveOrnament*>(MakeCopy(undo));
     copy->m_start = moved(GetStartLocation());
-    copy->m_end = moved(std::min(GetEndLocation(), endLimit));
+    copy->m_end = moved(GetEndLocation());
     copy->JoinSlice(undo, track.GetSliceAtLocation(owner, undo, true));
     return copy;
 }

@@ -74,9 +74,9 @@ public:
     virtual bool IsAwayFromStart() const; // a copy, not the one at the start
     virtual bool HasCopyInSpan() const;
     std::vector<CEngraveOrnament*> CollectCopies() const; // those after the start
-    // A copy on another track, moved by ticks; its end is cut at the limit.
-    virtual CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
-                                          const CLocation& endLimit, int ticks) const;
+    // A copy on another track, moved by ticks.
+    CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
+                                  int ticks) const;
     // Two ornaments in place of this one; false for kinds that cannot be cut.
     virtual bool SplitAt(CUndoManager* undo, const CLocation& location) { return false; }
 
