@@ -128,8 +128,7 @@ CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
     CAtomicEdit edit(callersUndo, "Add Note");
     CUndoManager* undo = edit.Undo();
     try {
-        CLocation end = note.start;
-        end.AddUnits(note.duration, GetTrackMeasure(note.start.measure, undo, true)->GetMeter());
+        const CLocation end = GetConductor()->OffsetLocationByTicks(note.start, note.duration);
         PrepareZonesForNote(*this, undo, note, end);
         const int attack =
             note.attackTick ? *note.attackTick : GetConductor()->LocationToTicks(note.start);

@@ -133,6 +133,14 @@ TEST(NoteEdits, TripletAndOtherValuesStayInTheirVoices)
     }
 }
 
+TEST(NoteEdits, KeepTheLengthOverAChangeOfMeter)
+{
+    MusicText music("60@1440+960");
+    music.song.GetConductor()->ChangeMeter(nullptr, 1, 7, NE::CMeterDef(3, 8));
+    ASSERT_TRUE(music.Find(60, 0, 1440)->ReplaceAtNewStart(nullptr, NE::CLocation(0, 960), {}));
+    EXPECT_EQ(music.Notes(), "60@960+1440");
+}
+
 TEST(NoteEdits, KeepSpellingAndOrnament)
 {
     MusicText music("61@480+480");
