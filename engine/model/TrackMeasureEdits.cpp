@@ -516,6 +516,23 @@ std::vector<ZoneBehind> FindZonesBehind(const CTrackMeasure& measure, const CSli
     return behind;
 }
 
+struct CopiedZone
+{
+    CSlice start, end;
+    int voiceKind, tupletKind;
+};
+
+std::vector<CopiedZone> FindZonesIn(const CTrackMeasure& source,
+                                    const CTrackMeasure::RangeCopy& range)
+{
+    std::vector<CopiedZone> zones;
+    for (auto* zone = source.GetFirstZone(); zone; zone = zone->GetNext())
+        if (zone->GetStart() < range.sourceEnd && zone->GetEnd() > range.sourceStart)
+            zones.push_back(
+                { zone->GetStart(), zone->GetEnd(), zone->GetVoiceKind(), zone->GetTupletKind() });
+    return zones;
+}
+
 }
 
 void CTrackMeasure::RefuseCutTuplet(int kind, int measureNumber)
@@ -529,6 +546,7 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
                                   const RangeCopy& range)
 {
     const std::vector<ZoneBehind> behind = FindZonesBehind(*this, range.end);
+    const std::vector<CopiedZone> copied = FindZonesIn(source, range); // it may be this measure
     for (auto* zone = m_firstZone; zone;) {
         CTrackMeasureZone* const next = zone->GetNext();
         if (zone->GetStart() >= range.start && zone->GetStart() < range.end)
@@ -537,16 +555,14 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
     }
 
     const CSlice length = GetLength();
-    for (auto* zone = source.m_firstZone; zone; zone = zone->GetNext()) {
-        if (zone->GetStart() >= range.sourceEnd || zone->GetEnd() <= range.sourceStart)
-            continue;
-        CSlice start = range.start + zone->GetStart() - range.sourceStart;
-        CSlice end = range.start + zone->GetEnd() - range.sourceStart;
+    for (const CopiedZone& zone : copied) {
+        CSlice start = range.start + zone.start - range.sourceStart;
+        CSlice end = range.start + zone.end - range.sourceStart;
         if (start >= length)
             break;
         if (end > length) {
-            if (zone->IsTuplet())
-                RefuseCutTuplet(zone->GetTupletKind(), source.m_index + range.measureNumber);
+            if (zone.tupletKind)
+                RefuseCutTuplet(zone.tupletKind, source.m_index + range.measureNumber);
             end = length;
         }
         start = std::max(start, range.start);
@@ -554,7 +570,7 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
             continue;
         if (!start.IsOn128thNoteGrid())
             ThrowNotationWarning(21444, "Action would result in misalignment of tuplet members");
-        new CTrackMeasureZone(undo, this, start, zone->GetVoiceKind(), zone->GetTupletKind());
+        new CTrackMeasureZone(undo, this, start, zone.voiceKind, zone.tupletKind);
     }
 
     // What follows keeps its voices and tuplets.

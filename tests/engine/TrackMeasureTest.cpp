@@ -391,6 +391,37 @@ TEST(Track, CopiesARangeAcrossOtherBarlines)
     EXPECT_EQ(song.Pieces(), before);
 }
 
+TEST(Track, CopiesHaveTheTiesOfTheirOwnBarlines)
+{
+    struct
+    {
+        CLocation to, destination;
+        const char* pieces;
+    } cases[] = {
+        { CLocation(2), CLocation(4), "60@1440 60@1:0~ 60@4:1440 60@5:0~" },
+        { CLocation(2), CLocation(4, 480), "60@1440 60@1:0~ 60@5:0" },
+        { CLocation(1), CLocation(1, 0), "60@1440 60@1:1440" },
+    };
+    for (const auto& c : cases) {
+        MusicText song("60@1440+960");
+        CTrack::RangeCopy range;
+        range.events.kind = EventSelection::All;
+        range.to = c.to;
+        range.destination = c.destination;
+        song.track->ClearRange(nullptr, range.events, c.destination, CLocation(7));
+        song.track->CopyRangeFrom(nullptr, *song.track, range);
+        EXPECT_EQ(song.Pieces(), c.pieces);
+    }
+
+    MusicText song("60@0+480"); // inside a measure
+    CTrack::RangeCopy range;
+    range.events.kind = EventSelection::All;
+    range.to = CLocation(0, 960);
+    range.destination = CLocation(0, 960);
+    song.track->CopyRangeFrom(nullptr, *song.track, range);
+    EXPECT_EQ(song.Pieces(), "60@0 60@960");
+}
+
 // A note belongs where it is written, however early or late it is played.
 TEST(Track, ClearsTheNotesOfTheMeasureAndNoOthers)
 {

@@ -67,6 +67,7 @@ CEngraveNote::CEngraveNote(CUndoManager* undo, const CEngraveNote& source,
     JoinSlice(undo, slice, false);
     NoteEnd(end);
     CEngraveNote::AttachToEvent(undo, event);
+    m_tied = !IsAttack();
 }
 
 void CEngraveNote::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap)
