@@ -278,9 +278,14 @@ void CDC::Rectangle(const CRect& rect)
     m_state.mapMode = MM_TEXT;
     m_state.windowOrg = m_state.viewportOrg = {};
     const int right = device.right - 1, bottom = device.bottom - 1;
-    Line({ device.left, device.top }, { right, device.top });
+    // Thick lines reach around the corners.
+    const int width = m_state.pen.width, before = (width - 1) / 2;
+    const bool isThick = width > 1 && m_state.pen.style == PS_SOLID && !m_ink;
+    const int from = device.left - (isThick ? before : 0);
+    const int to = right + (isThick ? width - before : 0);
+    Line({ from, device.top }, { to, device.top });
     Line({ right, device.top }, { right, bottom });
-    Line({ right, bottom }, { device.left, bottom });
+    Line({ to - isThick, bottom }, { from - isThick, bottom });
     Line({ device.left, bottom }, { device.left, device.top });
 }
 

@@ -73,6 +73,18 @@ TEST(DeviceContext, LinesLeaveOutTheirEnd)
     }
 }
 
+TEST(DeviceContext, ThickRectanglesHaveWholeCorners)
+{
+    for (int width : { 1, 2, 3, 4 }) {
+        CPicture picture(30, 30);
+        picture.DC().SelectObject(CPen{ PS_SOLID, width });
+        picture.DC().SelectObject(HOLLOW_BRUSH);
+        picture.DC().Rectangle({ 5, 5, 20, 20 });
+        const int outside = 14 + width, inside = 14 - width;
+        EXPECT_EQ(InkIn(picture, { 0, 0, 30, 30 }), outside * outside - inside * inside) << width;
+    }
+}
+
 TEST(DeviceContext, RestoresNestedStatesWithTheirClip)
 {
     CPicture picture(20, 20);
