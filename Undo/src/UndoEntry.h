@@ -1,15 +1,22 @@
 #pragma once
 #include "Undo/src/UndoObj.h"
 
+// What an object lists in UndoFields, until the next call.
+std::vector<std::byte>& FieldsOf(CUndoObj& object);
+
 // One line of a transaction: what was done to one object. Each entry stands in two chains, that of
 // its transaction and that of its object, so either can end first. For the undo library alone.
+// Its memory is the transaction's: to end one is to call its destructor.
 struct CUndoEntry
 {
     enum Kind : char { Created, Deleted, Changed };
 
-    CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
-               std::unique_ptr<CUndoData> data = nullptr);
+    static CUndoEntry& Make(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
+                            std::unique_ptr<CUndoData> data = nullptr);
     ~CUndoEntry(); // leaves both chains
+    void KeepFields(const std::vector<std::byte>& bytes);
+    // Takes the change back, or repeats it.
+    void Apply();
     // In the part of the transaction that is open now?
     bool IsIn(const CUndoTransaction& open) const;
     CUndoEntry(const CUndoEntry&) = delete;
@@ -17,7 +24,9 @@ struct CUndoEntry
 
     CUndoObj* object;
     CUndoTransaction* transaction;
-    std::unique_ptr<CUndoData> data;
+    std::unique_ptr<CUndoData> data; // null: the fields below
+    std::byte* fields = nullptr;
+    std::size_t room = 0; // for them
     CUndoEntry* olderOfObject;
     CUndoEntry* newerOfObject = nullptr;
     CUndoEntry* older; // in the transaction
@@ -28,4 +37,8 @@ struct CUndoEntry
     bool createdHere;
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;
+
+private:
+    CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
+               std::unique_ptr<CUndoData> data);
 };

@@ -2,7 +2,25 @@
 
 #include "Undo/src/UndoEntry.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
+
+void CUndoMemory::AddBlock(std::size_t size)
+{
+    constexpr std::size_t LargestBlock = 1 << 18;
+    size = std::max(size, m_blockSize);
+    m_blocks.push_back(std::make_unique_for_overwrite<std::byte[]>(size));
+    m_next = m_blocks.back().get();
+    m_left = size;
+    m_blockSize = std::min(m_blockSize * 2, LargestBlock);
+}
+
+void CUndoMemory::Absorb(CUndoMemory& other)
+{
+    std::move(other.m_blocks.begin(), other.m_blocks.end(), std::back_inserter(m_blocks));
+    other = {};
+}
 
 CUndoTransaction::CUndoTransaction(std::string description, std::uint64_t userValue)
     : m_description(std::move(description)), m_userValue(userValue)
@@ -15,7 +33,7 @@ CUndoTransaction::~CUndoTransaction()
     while (m_last) {
         CUndoObj* object = m_last->object;
         const bool gone = m_last->kind == (m_undone ? CUndoEntry::Created : CUndoEntry::Deleted);
-        delete m_last;
+        m_last->~CUndoEntry();
         if (gone)
             object->DeleteThis();
     }
@@ -37,7 +55,7 @@ void CUndoTransaction::Apply(bool undo)
     for (CUndoEntry* entry = undo ? m_last : m_first; entry;
          entry = undo ? entry->older : entry->newer) {
         if (entry->kind == CUndoEntry::Changed)
-            entry->data->Apply(*entry->object);
+            entry->Apply();
         ::Announce(*entry, undo);
     }
     m_undone = undo;
@@ -69,12 +87,13 @@ void CUndoTransaction::Absorb(CUndoTransaction& inner)
             } else if (entry->kind == CUndoEntry::Changed &&
                        (made || (saved && entry->isSnapshot))) {
                 entry->transaction = &inner; // the older state is enough
-                delete entry;
+                entry->~CUndoEntry();
             }
         }
         entry = next;
     }
 
+    m_memory.Absorb(inner.m_memory);
     m_part += inner.m_part;
     if (inner.m_first) {
         inner.m_first->older = m_last;

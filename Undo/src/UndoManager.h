@@ -1,10 +1,12 @@
 #pragma once
 #include "Undo/src/UndoObj.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 // The undo history of one song. An edit stands between BeginTransaction and EndTransaction (or
@@ -12,6 +14,30 @@
 // Edit menu. Used on the user-interface thread alone.
 //
 // Where other parts name a null manager, nothing is recorded.
+
+// Room for many small records, given back all at once.
+class CUndoMemory
+{
+public:
+    std::byte* Take(std::size_t size)
+    {
+        size = (size + Alignment - 1) / Alignment * Alignment;
+        if (size > m_left)
+            AddBlock(size);
+        m_left -= size;
+        return std::exchange(m_next, m_next + size);
+    }
+    void Absorb(CUndoMemory& other);
+
+private:
+    static constexpr std::size_t Alignment = alignof(std::max_align_t);
+    void AddBlock(std::size_t size);
+
+    std::vector<std::unique_ptr<std::byte[]>> m_blocks;
+    std::byte* m_next = nullptr;
+    std::size_t m_left = 0;
+    std::size_t m_blockSize = 512; // of the next one
+};
 
 // One named edit: what happened to each object, in order.
 class CUndoTransaction
@@ -36,6 +62,7 @@ private:
     void Announce();
     void Absorb(CUndoTransaction& inner);
 
+    CUndoMemory m_memory; // of the entries
     CUndoEntry* m_first = nullptr;
     CUndoEntry* m_last = nullptr;
     std::string m_description;

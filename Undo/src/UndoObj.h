@@ -155,8 +155,8 @@ public:
     virtual bool OwnsRecordedObjects() const { return false; }
 
 protected:
-    // The object's present state; override only when a list of fields does not do.
-    virtual std::unique_ptr<CUndoData> CreateSnapshot();
+    // The object's present state where a list of fields does not do.
+    virtual std::unique_ptr<CUndoData> CreateSnapshot() { return nullptr; }
     // The final deletion, when nothing can bring the object back.
     virtual void DeleteThis() { delete this; }
 
