@@ -342,6 +342,8 @@ int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
     return CanTake(track, voice, note) || !CanTake(track, other, note) ? voice : other;
 }
 
+constexpr char HasSameNote[] = "The other staff has the same note there already.";
+
 CEngraveNote& WriteOnStaff(CUndoManager* undo, CEngraveNote& note, CTrack& track, int voice)
 {
     constexpr int SameNote = 10700, SameNoteSounds = 10050, OtherTuplet = 14112;
@@ -354,20 +356,132 @@ CEngraveNote& WriteOnStaff(CUndoManager* undo, CEngraveNote& note, CTrack& track
         return *written;
     switch (GetLastWarning().number) {
     case SameNote:
-    case SameNoteSounds: Refuse("The other staff has the same note there already.");
+    case SameNoteSounds: Refuse(HasSameNote);
     case OtherTuplet: Refuse(OtherRhythm);
     default: ThrowNotationException();
     }
 }
 }
 
-void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, CTrack& track,
+namespace {
+
+// Both chords of a tremolo go together: it is taken apart into its plain notes, and made of them again.
+class CTremolos
+{
+public:
+    // Of `notes`, those that belong to tremolos are replaced by all plain notes of these.
+    CTremolos(CUndoManager* undo, std::vector<CEngraveNote*>& notes)
+    {
+        std::vector<CEngraveNote*> others;
+        for (CEngraveNote* note : notes)
+            if (const CEngraveOrnament* ornament = FindOrnamentOf(*note);
+                ornament && ornament->GetOrnamentType() == CEngraveOrnament::TremoloBetweenChords)
+                Add(*note, *ornament);
+            else
+                others.push_back(note);
+        notes = std::move(others);
+        for (CTremolo& tremolo : m_tremolos) {
+            const int voice = tremolo.selected.front().voice;
+            tremolo.request = *TakeOrnament(undo, *tremolo.track, tremolo.start, voice);
+            for (CEngraveNote* note :
+                 CollectNotesInRange(*tremolo.track, tremolo.start, tremolo.end))
+                if (note->IsAttack() && note->GetVoice() == voice &&
+                    note->GetLocation() >= tremolo.start)
+                    notes.push_back(note);
+        }
+    }
+
+    // One in which nothing else would be taken for a part of the tremolo; none: any is.
+    std::optional<int> FindFreeVoice(const CTrack& track, const CEngraveNote& note,
+                                     bool upwards) const
+    {
+        const CLocation at = note.GetLocation();
+        const auto tremolo =
+            std::find_if(m_tremolos.begin(), m_tremolos.end(), [&](const CTremolo& other) {
+                return other.track == note.GetTrack() && other.start <= at && at < other.end;
+            });
+        if (tremolo == m_tremolos.end())
+            return {};
+        const auto there = CollectNotesInRange(track, tremolo->start, tremolo->end);
+        if (there.empty())
+            return {};
+        if (std::any_of(there.begin(), there.end(),
+                        [&](const auto* other) { return other->GetPitch() == note.GetPitch(); }))
+            Refuse(HasSameNote);
+        for (const int voice : { upwards ? Lower : 1, upwards ? 1 : Lower })
+            if (std::none_of(there.begin(), there.end(),
+                             [&](const auto* other) { return other->GetVoice() == voice; }))
+                return voice;
+        Refuse(NoRoom);
+    }
+
+    void MakeAgain(CUndoManager* undo, CTrack& track) const
+    {
+        for (const CTremolo& tremolo : m_tremolos) {
+            for (const CSelected& selected : tremolo.selected)
+                Follow(selected, track, tremolo);
+            if (!MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, track, tremolo.start,
+                                                                        tremolo.request))
+                Refuse(NoRoom);
+        }
+    }
+
+private:
+    static constexpr char NoRoom[] =
+        "The other staff has notes there that do not go together with a tremolo.";
+    struct CSelected
+    {
+        const CEngraveNote* note;
+        int pitch, voice;
+        std::vector<CScore*> shownIn;
+    };
+    struct CTremolo
+    {
+        CTrack* track;
+        CLocation start, end;
+        std::vector<CSelected> selected;
+        OrnamentRequest request = {};
+    };
+
+    void Add(const CEngraveNote& note, const CEngraveOrnament& ornament)
+    {
+        const CLocation start = ornament.GetStartLocation();
+        auto tremolo = std::find_if(m_tremolos.begin(), m_tremolos.end(), [&](const auto& other) {
+            return other.start == start && other.selected.front().voice == note.GetVoice();
+        });
+        if (tremolo == m_tremolos.end())
+            tremolo = m_tremolos.insert(tremolo,
+                                        { note.GetTrack(), start, ornament.GetEndLocation(), {} });
+        tremolo->selected.push_back(
+            { &note, note.GetPitch(), note.GetVoice(), GetScoresShowing(note) });
+    }
+
+    static void Follow(const CSelected& selected, const CTrack& track, const CTremolo& tremolo)
+    {
+        for (const CEngraveNote* note : CollectNotesInRange(track, tremolo.start, tremolo.end))
+            if (note->GetPitch() == selected.pitch)
+                for (CScore* score : selected.shownIn)
+                    score->GetSelection().Follow(
+                        selected.note, note,
+                        CNoteHead::MakeKey(note->GetTrack(), note->GetLocation().measure,
+                                           note->GetLocation().slice, note->GetVoice(),
+                                           note->GetPitch()));
+    }
+
+    std::vector<CTremolo> m_tremolos;
+};
+
+}
+
+void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& selected, CTrack& track,
                       bool upwards)
 {
-    for (const CEngraveNote* note : notes) {
+    for (const CEngraveNote* note : selected) {
         if (IsGraceNote(*note))
             Refuse("Cannot move a grace note to another track.");
     }
+    std::vector<CEngraveNote*> notes = selected;
+    const CTremolos tremolos(undo, notes);
     const CTwoVoices before(notes);
     for (CEngraveNote* note : notes) {
         if (!FindOrnamentOf(*note) && !GetTuplet(*note))
@@ -381,7 +495,8 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& note
     std::map<CLocation, int> voices, voiceOfGroup;
     for (const CEngraveNote* note : notes) {
         int& voice = voiceOfGroup[beginsWith(*note)];
-        voice = std::max(voice, ChooseVoice(track, *note, upwards));
+        const auto free = tremolos.FindFreeVoice(track, *note, upwards);
+        voice = std::max(voice, free ? *free : ChooseVoice(track, *note, upwards));
     }
     for (const CEngraveNote* note : notes)
         voices[note->GetLocation()] = voiceOfGroup[beginsWith(*note)];
@@ -389,6 +504,7 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         const auto voice = voices.find(note.GetLocation());
         return WriteOnStaff(undo, note, track, voice == voices.end() ? 0 : voice->second);
     });
+    tremolos.MakeAgain(undo, track);
     before.JoinWhereOneIsLeft(undo);
 }
 

@@ -4,6 +4,7 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/EditSong.h"
+#include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
@@ -131,6 +132,50 @@ TEST(NoteEdits, TripletAndOtherValuesStayInTheirVoices)
         EXPECT_EQ(refusal.value_or(""), refusals[voice]);
         EXPECT_EQ(music.Zones(), "0/1x3 0/2 480/1");
     }
+}
+
+// Whichever of its notes is selected, in a voice of its own.
+TEST(NoteEdits, TakeAWholeTremoloToAnotherStaff)
+{
+    const struct
+    {
+        const char *there, *after; // none: refused
+    } cases[] = {
+        { "1r", "2 C4 ^[ trem3, 2 E4 ^] trem3, 2 r" },
+        { "4c, 4d, 4e, 4f,", "2 C4 ^[ trem3, 2 E4 ^] trem3, 4 E3 ^, 4 F3 ^ // 4 C3 v, 4 D3 v" },
+        { "2f // 4g, 4f, 2r", nullptr },
+        { "4e 2.r", nullptr },
+    };
+    for (const auto& c : cases)
+        for (const int selected : { 0, 480 }) {
+            Music music("4c 4e 2d");
+            NE::CTrack* other = music.song.GetTracks().AddTrack(nullptr);
+            other->EnsureMeasureCount(nullptr, 8);
+            CNoteWriter(*other).Write(c.there);
+            music.song.SyncWithTracks(nullptr);
+            ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+                nullptr, *music.track, {}, { .type = NE::CEngraveOrnament::TremoloBetweenChords }));
+            music.Engrave();
+            auto* head = music.score.FindNoteHead(music.track, 0, NE::CSlice(selected),
+                                                  NE::CScore::AnyPitch, 0);
+            music.score.GetSelection().Add(*head);
+            const int pitch = head->GetEngraveNote()->GetPitch();
+            const auto refused = EditSong(music.song, "Move", [&](CUndoManager* undo) {
+                MoveNotesToTrack(undo, { head->GetEngraveNote() }, *other, false);
+            });
+            ASSERT_EQ(refused.has_value(), !c.after);
+            if (refused)
+                continue;
+            music.Engrave();
+            EXPECT_EQ(music.Text(0), "2 r, 2 D4 ^");
+            EXPECT_EQ(ToText(*music.score.FindMeasure(other, 0)),
+                      "1 Unnamed: 4/4 | " + std::string(c.after));
+            const auto& handles = music.score.GetSelection().GetPtrs();
+            ASSERT_EQ(handles.size(), 1u);
+            const auto* now = As<NE::CNoteHead>(handles.front().GetNotation());
+            ASSERT_TRUE(now);
+            EXPECT_EQ(now->GetEngraveNote()->GetPitch(), pitch);
+        }
 }
 
 TEST(NoteEdits, KeepTheLengthOverAChangeOfMeter)
