@@ -274,20 +274,17 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
                 note.tupletKind = 0;
                 note.tuplet.reset();
             }
-            note.voice = voice.value_or(plain.front()->GetVoice());
+            note.voice = voice.value_or(0);
             notes.push_back(note);
         }
     if (notes.size() == 1) // of a rolled chord: it is as late as it was
         return plain.front()->SetAttackTick(m_undo, *notes.front().attackTick);
 
-    const bool isArpeggio = ornament.request.type == CEngraveOrnament::ArpeggioUp ||
-                            ornament.request.type == CEngraveOrnament::ArpeggioDown;
-    if ((isArpeggio && !voice) || !WriteInPlaceOf(m_undo, plain, notes))
+    if (!voice || !WriteInPlaceOf(m_undo, plain, notes))
         return PlayUnwritten(m_undo, plain, notes);
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == Lower;
-    if (voice)
-        AddOrnamentOverPerformance(m_undo, track, from, to, request);
+    AddOrnamentOverPerformance(m_undo, track, from, to, request);
 }
 
 void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const

@@ -1,7 +1,9 @@
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngraveShape.h"
 #include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/model/TrackLyrics.h"
@@ -169,6 +171,23 @@ TEST(MergeTracks, KeepsLinesBetweenStaves)
     EXPECT_EQ(away->GetEndTrack(), third);
     EXPECT_EQ(back->GetTrack(), third);
     EXPECT_EQ(back->GetEndTrack(), music.merged);
+}
+
+// Only the highest note of a voice can bear the sign. A trill of another one is no rhythm either.
+TEST(MergeTracks, DoesNotWriteOutTheOrnamentsOfInnerNotes)
+{
+    TwoStaves music("2e' 2r", "4c' 4a 2r");
+    CTrack* third = music.AddTrack();
+    CNoteWriter(*third).Write("4e 4c 4e 4g");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *third, CLocation(), { .type = CEngraveOrnament::Trill }));
+    CRhythmStyleOptions options;
+    options.splitVoices = true;
+    MergeTracks(*music.merged, nullptr, options, { music.track, music.second, third });
+    music.song.SyncWithTracks(nullptr);
+    music.Engrave();
+    EXPECT_EQ(ToText(music.score, music.merged),
+              "1 Unnamed: 4/4 | 2 E5 ^, 4 E4 ^, 4 G4 ^ // 4 E4 C5 v, 4 C4 A4 v\n");
 }
 
 TEST(MergeTracks, SlursStandOnTheSideOfTheirVoice)
