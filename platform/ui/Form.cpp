@@ -12,6 +12,7 @@
 #include <QDoubleSpinBox>
 #include <QFileDialog>
 #include <QFormLayout>
+#include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -55,6 +56,7 @@ public:
     void AddText(QWidget* widget, const QString& text) { m_texts.emplace_back(widget, text); }
     void AssignKeys();
     void AlignNumbers();
+    void FitScreen();
     void GoToRememberedPlace();
     void RememberPlace();
 
@@ -226,6 +228,25 @@ void CFormDialog::AlignNumbers()
         labelWidth = std::max(labelWidth, label->sizeHint().width());
     for (QLabel* label : m_besideLabels)
         label->setFixedWidth(labelWidth);
+}
+
+// Lists and tables scroll rather than push the buttons off a small screen.
+void CFormDialog::FitScreen()
+{
+    constexpr QSize Frame(10, 40), Least(120, 80);
+    const QSize room = screen()->availableGeometry().size() - Frame;
+    for (QAbstractScrollArea* area : findChildren<QAbstractScrollArea*>()) {
+        if (area->window() != this || qobject_cast<QHeaderView*>(area))
+            continue;
+        const QSize excess = layout()->totalMinimumSize() - room;
+        const QSize now = area->minimumSizeHint().expandedTo(area->minimumSize());
+        if (excess.width() > 0)
+            area->setMinimumWidth(std::max(Least.width(), now.width() - excess.width()));
+        if (excess.height() > 0)
+            area->setMinimumHeight(std::max(Least.height(), now.height() - excess.height()));
+        for (QWidget* widget = area; widget != this; widget = widget->parentWidget())
+            widget->updateGeometry();
+    }
 }
 
 static const char PlacesSection[] = "DialogPositions"; // counted from the window behind
@@ -689,6 +710,7 @@ bool CForm::Ask(std::function<std::optional<std::string>()> work)
     m_dialog->AssignKeys();
     m_dialog->AlignNumbers();
     m_dialog->ShowVariables();
+    m_dialog->FitScreen();
     m_dialog->GoToRememberedPlace();
     if (!m_dialog->m_fields.empty())
         m_dialog->m_fields.front()->m_editor->setFocus(); // not the button that is pressed by Enter

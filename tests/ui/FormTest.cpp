@@ -10,6 +10,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScreen>
 #include <QTest>
 
 #include <set>
@@ -100,6 +101,20 @@ TEST_F(Form, AClickOnTheBoxOrBesideItTicksALine)
                 }
             }
         }
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+}
+
+TEST_F(Form, ItsButtonsAreOnTheScreenWhateverItHolds)
+{
+    CForm form("Concert");
+    auto* programme = new QListWidget;
+    programme->setMinimumSize(3000, 3000);
+    form.Widget("Programme", programme);
+    WhenAsked([&](QDialog& dialog) {
+        const QSize screen = dialog.screen()->availableGeometry().size();
+        EXPECT_EQ(dialog.size().boundedTo(screen), dialog.size());
         dialog.accept();
     });
     EXPECT_TRUE(form.Ask());
