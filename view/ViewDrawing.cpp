@@ -291,6 +291,8 @@ void CBVView::paintEvent(QPaintEvent*)
         painter.fillRect(viewport()->rect(), Qt::white);
         return;
     }
+    if (!GetCurrentPage()) // its preview is gone
+        m_score->LayOutTo(m_currentMeasure);
     UpdatePicture();
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
     if (IsDark(palette())) { // paper stays paper, but does not dazzle

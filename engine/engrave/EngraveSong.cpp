@@ -449,8 +449,10 @@ void CScore::EngraveDue(int measure)
     run.RespellNeighbours(false);
     run.Finish();
     for (int n = m_firstMeasure; n <= GetLastMeasureNumber(); ++n)
-        if (run.HasTouched(n))
+        if (run.HasTouched(n)) {
+            DropPreviewOf(*FindColumn(n));
             for (int near = n - 1; near <= n + 1; ++near)
                 ForgetSpacing(near);
+        }
 }
 }

@@ -155,9 +155,14 @@ void CScore::MakePreview()
     GetSelection().RefreshHighlights();
 }
 
+bool CScore::IsInPreview(const CVerticalMeasure& column) const
+{
+    return m_preview && column.system && &column.system->GetParentPage() == m_preview.get();
+}
+
 void CScore::DropPreviewOf(const CVerticalMeasure& column)
 {
-    if (m_preview && column.system && &column.system->GetParentPage() == m_preview.get())
+    if (IsInPreview(column))
         m_preview.reset();
 }
 
@@ -165,11 +170,10 @@ void CScore::DropPreviewOf(const CVerticalMeasure& column)
 void CScore::ForgetSpacing(int measure)
 {
     CVerticalMeasure* column = FindColumn(measure);
-    if (column)
-        DropPreviewOf(*column);
-    if (!column || column->system)
+    const bool isPreviewed = column && IsInPreview(*column);
+    if (!column || (column->system && !isPreviewed))
         return;
-    if (!due.IsSet(measure))
+    if (!due.IsSet(measure) && !isPreviewed)
         UpdateEndClefs(*this, measure);
     column->spacing = CVerticalMeasure::NotSpaced;
     column->widthInSystem = -1;

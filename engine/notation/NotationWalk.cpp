@@ -11,6 +11,8 @@
 
 namespace NE {
 
+// While one walks through a page, nothing is engraved: that would take its objects away.
+
 // ---- Finding ------------------------------------------------------------------------------------
 namespace {
 struct FindWalk : CListDescendentInfo
@@ -46,6 +48,7 @@ struct FindWalk : CListDescendentInfo
 CNotation* FindNotationAtAbsPoint(CNotation& root, CNotateDC& dc, CPoint point, CSize tolerance,
                                   const CRuntimeClass* ofClass, bool throughSlices)
 {
+    const CEngravingGuard guard(*root.GetScore());
     FindWalk walk{ {}, dc, point, tolerance, ofClass, root.GetAbsolutePosition() };
     walk.kind = CListDescendentInfo::FindAtPoint;
     walk.throughSlices = throughSlices;
@@ -134,6 +137,7 @@ void SelectNotations(CNotation& root, CNotateDC& dc, const CRect& band, CPoint a
             selection.first = first;
         }
     }
+    const CEngravingGuard guard(*score);
     SelectWalk walk{ {}, dc, band, anchor, selection, selected, root.GetParentAbsolutePosition() };
     walk.kind = CListDescendentInfo::Select;
     SelectWalk::Visit(root, walk);
@@ -239,7 +243,8 @@ struct DrawWalk : CListDescendentInfo
 
 void DrawObjectAndDescendents(CNotation& root, CNotateDC& dc, const CRect* clip)
 {
-    CDrawModeGuard guard(dc);
+    const CEngravingGuard guard(*root.GetScore());
+    CDrawModeGuard modeGuard(dc);
     DrawWalk walk{ {}, dc, dc.IsPrinting() ? nullptr : clip, root.GetParentAbsolutePosition() };
     walk.kind = CListDescendentInfo::Draw;
     DrawWalk::Visit(root, walk);

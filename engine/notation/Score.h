@@ -225,6 +225,7 @@ private:
     friend class CEngravingGuard;
     void EngraveDue(int measure); // EngraveSong.cpp
     void ForgetSpacing(int measure);
+    bool IsInPreview(const CVerticalMeasure& column) const;
     void StepLayout();
     void InterruptLayout();
     void ResumeLayout();

@@ -548,6 +548,7 @@ protected:
                 look(child);
             });
         };
+        const NE::CEngravingGuard guard(*view().GetScore());
         look(*view().GetCurrentPage());
         if (!places.empty() && Chance(90))
             return Any(std::next(places.begin(), Pick(places.size()))->second);
@@ -670,6 +671,7 @@ protected:
             messages.clear();
             m_random.seed(steps[i]);
             Step();
+            view().viewport()->repaint();
             if (!view().GetCurrentPage()) {
                 steps.resize(i + 1);
                 return "no page is shown";
