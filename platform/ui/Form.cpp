@@ -247,6 +247,8 @@ void CFormDialog::FitScreen()
         for (QWidget* widget = area; widget != this; widget = widget->parentWidget())
             widget->updateGeometry();
     }
+    if (layout()->hasHeightForWidth()) // else notes of several lines may be cut off
+        resize(sizeHint().boundedTo(room));
 }
 
 static const char PlacesSection[] = "DialogPositions"; // counted from the window behind
