@@ -49,6 +49,9 @@ std::string CStatusBar::GetWindowText() const { return m_message->text().toStdSt
 
 void CStatusBar::SetWindowText(const std::string& text)
 {
+    if (text == GetWindowText())
+        return;
     m_message->setText(QString::fromStdString(text));
-    m_message->repaint(); // what follows may take its time
+    m_message
+        ->repaint(); // what follows may take its time. It paints all of the window that waits for it
 }
