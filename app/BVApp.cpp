@@ -214,6 +214,13 @@ bool CBVApp::OnIdle(int count)
     return more;
 }
 
+void CBVApp::BeforeInput()
+{
+    for (CBVView* view = nullptr; (view = GetNextScoreView(view));)
+        if (NE::CSong* song = view->GetSong())
+            song->FinishEdit();
+}
+
 // Percentage of memory in use.
 static int MemoryLoad()
 {

@@ -33,6 +33,7 @@ public:
     bool InitInstance() override;
     int ExitInstance() override;
     bool OnIdle(int count) override;
+    void BeforeInput() override;
     void ProcessWndProcException(const std::exception* exception, Occasion occasion) override;
     bool PrintFile(const CCommandLineInfo& info) override;
 

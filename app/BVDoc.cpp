@@ -204,6 +204,7 @@ void CBVDoc::Undo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetUndoCandidate())
         return;
+    m_song->FinishEdit();
     CWaitCursor wait;
     ShowStatus("Undo operation may take a while...");
     while (steps-- && m_undo.Undo())

@@ -46,6 +46,9 @@ private:
     }
     NE::CConductor& GetConductor() const { return *GetView()->GetScore()->GetConductor(); }
     bool Ask(Range measures, NE::CTrack* shown) const;
+    // Answers what is left of the measures, with their numbers as they are then; nothing: last < first.
+    static Range ChangePart(CUndoManager* undo, NE::CConductor& conductor, Range measures,
+                            const NE::CMeterDef& meter, int visibility, int atOnce);
 };
 
 const CToolEntry entry([] { return std::make_unique<CMeterTool>(); });
@@ -140,6 +143,19 @@ void ShortenToUpbeat(CUndoManager* undo, const NE::CSong& song)
     conductor.DeleteMeasures(undo, 0, 1);
 }
 
+CMeterTool::Range CMeterTool::ChangePart(CUndoManager* undo, NE::CConductor& conductor,
+                                         Range measures, const NE::CMeterDef& meter, int visibility,
+                                         int atOnce)
+{
+    const int partLast = conductor.FindMeterPart(measures.first, measures.last, meter, atOnce);
+    const int partEnd = conductor.LocationToTicks(NE::CLocation(partLast + 1));
+    const int left = measures.last - partLast;
+    ChangeMeter(undo, conductor, measures.first, partLast, meter);
+    const int last = std::max(measures.first, conductor.TicksToLocation(partEnd - 1).measure);
+    conductor.SetMeterDisplayValues(undo, measures.first, last, visibility);
+    return { last + 1, last + left };
+}
+
 bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
 {
     NE::CSong& song = *GetView()->GetSong();
@@ -154,17 +170,33 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     form.Measures("Measures", measures.first, measures.last);
     form.Choice("Time signature", visibility, { "Automatic", "Show", "Hide" });
     form.Check("This is an upbeat measure", upbeat);
+    // In a very long song the barlines further on move when those here have been painted.
+    constexpr int StaffMeasuresAtOnce = 20000;
+    const bool isRecorded = song.GetUndoManager();
+    int atOnce = StaffMeasuresAtOnce / static_cast<int>(song.GetTracks().Size());
+    Range left{ 0, -1 };
     const bool done = form.Edit([&](CUndoManager* undo) {
         ShowStatus("Changing the meter may take a while...");
-        const int end = conductor.LocationToTicks(NE::CLocation(measures.last + 1));
-        ChangeMeter(undo, conductor, measures.first, measures.last, choice.GetMeter());
-        const int last = std::max(measures.first, conductor.TicksToLocation(end - 1).measure);
-        conductor.SetMeterDisplayValues(undo, measures.first, last, visibility);
+        // There must be an edit that the rest can join.
+        if (!isRecorded || conductor.GetMeter(measures.first).GetMeasureLength() ==
+                               choice.GetMeter().GetMeasureLength())
+            atOnce = conductor.GetMeasureCount();
+        conductor.CheckNewMeter(measures.first, measures.last, choice.GetMeter());
+        left = ChangePart(undo, conductor, measures, choice.GetMeter(), visibility, atOnce);
         if (upbeat && !measures.first)
             ShortenToUpbeat(undo, song);
         conductor.SetUpbeatMeasure(undo, measures.first, upbeat);
     });
     RestoreStatusPrompt();
+    if (done && left.first <= left.last) {
+        song.LeaveRest([=, &conductor, meter = choice.GetMeter()](CUndoManager* undo) mutable {
+            constexpr int Growth = 4;
+            atOnce *= Growth;
+            left = ChangePart(undo, conductor, left, meter, visibility, atOnce);
+            return left.first <= left.last;
+        });
+        GetView()->ContinueEditSoon();
+    }
     const NE::CMeasure* measure =
         done && shown ? GetView()->GetScore()->FindMeasure(shown, measures.first) : nullptr;
     if (measure && measure->FindMeterCell())

@@ -21,6 +21,7 @@
 
 #include <QResizeEvent>
 #include <QScrollBar>
+#include <QTimer>
 
 #include <algorithm>
 
@@ -230,6 +231,15 @@ bool CBVView::CatchUpOnLayout()
     if (!more) // the status bar can tell how many pages there are
         GetProgram()->GetMainWindow()->OnIdleUpdateCmdUI();
     return more;
+}
+
+void CBVView::ContinueEditSoon()
+{
+    constexpr int Pause = 30; // milliseconds; the window stays alive in between
+    QTimer::singleShot(Pause, this, [this] {
+        if (NE::CSong* song = GetSong(); song && song->ContinueEdit())
+            ContinueEditSoon();
+    });
 }
 
 void CBVView::StopRepagination()

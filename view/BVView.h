@@ -133,6 +133,8 @@ public:
     // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
     // more.
     bool CatchUpOnLayout();
+    // The rest of an edit follows when its beginning has been painted: see NE::CSong::LeaveRest.
+    void ContinueEditSoon();
     void StopRepagination();
     // After each edit, when OnUpdate has been called.
     void OnSongChanged(NE::CSong&) {}

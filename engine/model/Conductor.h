@@ -58,6 +58,10 @@ public:
     // The music keeps its time: barlines move under it. Throws when one would cut a tuplet.
     void ChangeMeter(CUndoManager* undo, int first, int last, const CMeterDef& meter,
                      const CMeterDef* grouping = nullptr);
+    // For changes in parts: throws what ChangeMeter would throw, and answers the last measure, some after
+    // the first, behind which the new barlines meet an old one.
+    void CheckNewMeter(int first, int last, const CMeterDef& meter) const;
+    int FindMeterPart(int first, int last, const CMeterDef& meter, int atLeast) const;
     void SplitMeasure(CUndoManager* undo, int measure, const CSlice& position);
     // With the next one. A meter of another length is replaced by the two meters joined.
     void MergeMeasures(CUndoManager* undo, int measure, const CMeterDef& meter,

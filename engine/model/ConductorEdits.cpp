@@ -220,6 +220,21 @@ void CConductor::ChangeMeter(CUndoManager* undo, int first, int last, const CMet
     Rebar(undo, first, last, bars);
 }
 
+int CConductor::FindMeterPart(int first, int last, const CMeterDef& meter, int atLeast) const
+{
+    const int length = meter.GetMeasureLength();
+    const int start = LocationToTicks(CLocation(first));
+    const int end = LocationToTicks(CLocation(last + 1));
+    for (int i = first + std::max(atLeast, 1); i <= last; ++i) {
+        const int tick = LocationToTicks(CLocation(i));
+        if (end - tick < length)
+            break;
+        if ((tick - start) % length == 0)
+            return i - 1;
+    }
+    return last;
+}
+
 void CConductor::SplitMeasure(CUndoManager* undo, int measure, const CSlice& position)
 {
     if (!position.IsOn128thNoteGrid())

@@ -401,6 +401,16 @@ void CConductor::UpdateConductorMeasures(CUndoManager* undo, int first, int last
     }
 }
 
+void CConductor::CheckNewMeter(int first, int last, const CMeterDef& meter) const
+{
+    const int end = LocationToTicks(CLocation(last + 1));
+    std::vector<int> barlines;
+    for (int tick = LocationToTicks(CLocation(first)); tick < end; tick += meter.GetMeasureLength())
+        barlines.push_back(tick);
+    barlines.push_back(end);
+    RefuseCutTuplets(*this, first, last, barlines);
+}
+
 void CConductor::Rebar(CUndoManager* undo, int first, int last, const std::vector<Bar>& bars)
 {
     std::vector<int> barlines{ LocationToTicks(CLocation(first)) };

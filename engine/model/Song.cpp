@@ -152,6 +152,7 @@ void CSong::SetUpdateRecordFlag(CUndoManager* undo, unsigned flag)
 
 void CSong::BeginTransaction(const std::string& name, std::uint64_t userValue)
 {
+    FinishEdit();
     if (m_host.beginEdit)
         m_host.beginEdit(*this);
     ForgetFormerChanges();
@@ -172,11 +173,43 @@ void CSong::BeginOrReopenTransaction(const std::string& name, std::uint64_t user
 
 void CSong::ReopenTransaction()
 {
+    FinishEdit();
     ForgetFormerChanges();
     SetLastWarning(0);
     CUndoManager* undo = GetUndoManager();
     if (undo && !undo->ReopenLastTransaction())
         undo->BeginTransaction("Internal transaction"); // inside the one that is open
+}
+
+void CSong::LeaveRest(Rest rest)
+{
+    m_rest = std::move(rest);
+    m_restOf = m_undo->GetLastCommittedTransaction();
+}
+
+bool CSong::ContinueEdit()
+{
+    CUndoManager* const undo = GetUndoManager();
+    if (!m_rest || (undo && undo->IsOpen()))
+        return false;
+    Rest rest = std::exchange(m_rest, nullptr);
+    if (!undo || undo->GetLastCommittedTransaction() != m_restOf)
+        return false; // it was taken back
+    ReopenTransaction();
+    try {
+        const bool more = rest(undo);
+        if (!CommitTransaction())
+            ThrowNotationException();
+        if (more)
+            m_rest = std::move(rest);
+        return more;
+    } catch (...) {
+        if (undo->IsOpen())
+            AbortTransaction();
+        undo->Undo();
+        NotifyHost(-1);
+        throw;
+    }
 }
 
 // What an edit has recorded is engraved anew, whether its setters asked for that or not: undoing it does

@@ -105,6 +105,17 @@ public:
     void ReopenTransaction();
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
+    // The rest of an edit that takes long, when its beginning can be shown before: called until it answers
+    // false, each time as a part of the same undo step. The host sees that it is done before the user
+    // does anything else. A refusal takes all of the edit back, and leaves ContinueEdit.
+    using Rest = std::function<bool(CUndoManager*)>;
+    void LeaveRest(Rest rest);
+    bool ContinueEdit(); // true while there is more
+    void FinishEdit()
+    {
+        while (ContinueEdit()) {
+        }
+    }
     // Shows what an edit has changed so far that goes on. False when it can't be shown.
     bool ShowOpenEdit() { return NotifyHost(-1); }
 
@@ -295,6 +306,8 @@ private:
     CUndoManager* m_undo = nullptr;
     bool m_undoEnabled = false;
     CSongChanges m_changes;
+    Rest m_rest;
+    const CUndoTransaction* m_restOf = nullptr;
     bool m_pageTextsChanged = false;
     bool m_modified = false;
     bool m_modifiedSinceAutoSave = false;

@@ -225,6 +225,7 @@ SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo
 
 std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
 {
+    song.FinishEdit();
     CArchive ar;
     ar.SetVersion(version);
     CSong* object = &song;

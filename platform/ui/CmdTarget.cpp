@@ -1,6 +1,7 @@
 #include "platform/ui/CmdTarget.h"
 
 #include "platform/ui/Command.h"
+#include "platform/ui/WinApp.h"
 
 #include <stdexcept>
 #include <utility>
@@ -67,4 +68,9 @@ CCmdUI CCmdTarget::QueryCommand(CCommandId id)
     return ui;
 }
 
-bool CCmdTarget::SendCommand(CCommandId id) { return QueryCommand(id).enabled && OnCmdMsg({ id }); }
+bool CCmdTarget::SendCommand(CCommandId id)
+{
+    if (CWinApp* app = CWinApp::Get())
+        app->BeforeInput();
+    return QueryCommand(id).enabled && OnCmdMsg({ id });
+}

@@ -80,6 +80,12 @@ static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
     return handled;
 }
 
+static bool IsInput(QEvent::Type type)
+{
+    return type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
+           type == QEvent::MouseButtonDblClick || type == QEvent::Drop || type == QEvent::Close;
+}
+
 bool CGuiApplication::notify(QObject* receiver, QEvent* event)
 {
     if (!s_app || thread() != QThread::currentThread())
@@ -89,6 +95,8 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
     bool isPaint = type == QEvent::Paint || type == QEvent::UpdateRequest;
     bool result = true;
     s_app->Guard(isPaint ? CWinApp::Painting : CWinApp::Event, [&] {
+        if (IsInput(type))
+            s_app->BeforeInput();
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))
             NoteKeyState(*static_cast<QKeyEvent*>(event));

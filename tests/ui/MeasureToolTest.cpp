@@ -270,6 +270,39 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 }
 
+// What the user sees changes first; the rest is done before the next key counts.
+TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted)
+{
+    constexpr int Tracks = 50, Measures = 600;
+    const int end = Measures * 1920;
+    const std::string track =
+        "60@0-480 62@1800-3000 64@" + std::to_string(end - 480) + "-" + std::to_string(end);
+    const auto file = Performance(std::vector<std::string>(Tracks, track)).File();
+    WriteFile(Path("long.mid"), file.data(), file.size());
+    Open(Path("long.mid"));
+    view().setFocus();
+    const auto meterAtEnd = [this] {
+        return Conductor().GetMeter(Conductor().GetMeasureCount() - 1).FormatNumerator();
+    };
+    Take("Meters");
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Beats").setText("3");
+        dialog.accept();
+    });
+    Click(*Chords()[0]);
+    EXPECT_EQ(Conductor().GetMeter(0).FormatNumerator(), "3");
+    EXPECT_EQ(meterAtEnd(), "4");
+    QTest::keyClick(&view(), Qt::Key_Home);
+    EXPECT_EQ(meterAtEnd(), "3");
+    EXPECT_EQ(Conductor().GetMeasureCount(), Measures * 4 / 3);
+    EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures * 4 / 3);
+    view().SendCommand("Undo");
+    EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures);
+    EXPECT_EQ(meterAtEnd(), "4");
+    view().SendCommand("Redo");
+    EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures * 4 / 3);
+}
+
 TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
 {
     Click(*Chords()[0]->GetFirstNoteHead());
