@@ -260,6 +260,8 @@ void Remove(CSystem& system, const Unit& unit)
 }
 }
 
+int FindDrawnMeasure(const CScore& score, int measure) { return GetUnitAt(score, measure).last; }
+
 bool BreaksOnlyWhenFull(const CScore& score, int measure)
 {
     return GetBreakBefore(score, measure, score.pageView) == Break::IfFull;

@@ -22,6 +22,9 @@ struct CSystemFill
 // rests stay whole.
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill);
 
+// Of the measure or the collapsed rest that begins there.
+int FindDrawnMeasure(const CScore& score, int measure);
+
 // Does a line begin with that measure only because it did not fit on the one before?
 bool BreaksOnlyWhenFull(const CScore& score, int measure);
 

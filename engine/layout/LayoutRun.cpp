@@ -1,6 +1,7 @@
 #include "engine/layout/LayoutRun.h"
 
 #include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/layout/Announcement.h"
 #include "engine/layout/Bracket.h"
 #include "engine/layout/FillSystem.h"
 #include "engine/layout/InstrumentLabels.h"
@@ -406,7 +407,8 @@ void CLayoutRun::FillSystem(CSystem& system)
         width = std::max(width, m_score.GetVerticalMeasure(measure)->naturalWidth);
     system.width = system.rect.right = system.totalIndent + width;
     GroupBarlines(system, brackets);
-    JustifyMeasures(system, dc, width,
+    system.announcementWidth = AnnounceNextLine(system, dc);
+    JustifyMeasures(system, dc, width - system.announcementWidth,
                     system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());
     if (CStaff* top = system.GetFirstVisibleStaff())
         BuildEndings(*top);

@@ -1,5 +1,6 @@
 #include "engine/layout/Staff.h"
 
+#include "engine/layout/Announcement.h"
 #include "engine/layout/InstrumentLabels.h"
 #include "engine/layout/MostFrequentValue.h"
 #include "engine/layout/System.h"
@@ -144,6 +145,9 @@ bool CStaff::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
         return true;
     };
     const auto endings = [&] {
+        for (CAnnouncement* announcement : m_announcements)
+            if (!visit(*announcement, walk))
+                return false;
         for (CEnding* ending : m_endings)
             if (!visit(*ending, walk))
                 return false;

@@ -7,6 +7,7 @@
 #include <memory>
 
 namespace NE {
+class CAnnouncement;
 class CEnding;
 class CStaffDescription;
 class CStaffRow;
@@ -34,6 +35,7 @@ public:
     bool HasNotes() const;
     bool HasLyrics() const;
     CChildList<CEnding>& GetEndings() { return m_endings; }
+    CChildList<CAnnouncement>& GetAnnouncements() { return m_announcements; }
 
     // ---- Geometry: y of the top line, in the system ---------------------------------------------
     int top = 0;
@@ -92,5 +94,6 @@ private:
     CSystem& m_system;
     CStaffRow& m_row;
     CChildList<CEnding> m_endings;
+    CChildList<CAnnouncement> m_announcements;
 };
 }

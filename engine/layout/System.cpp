@@ -196,7 +196,7 @@ CRect CSystem::GetRect(CNotateDC&, bool) const
 {
     // Names, brackets and the notes that lean out at the right belong to it.
     constexpr int Overhang = 128;
-    return { -namesIndent - Overhang, -topExtent, measuresWidth + Overhang,
+    return { -namesIndent - Overhang, -topExtent, measuresWidth + announcementWidth + Overhang,
              rect.Height() - topExtent };
 }
 

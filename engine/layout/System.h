@@ -68,8 +68,9 @@ public:
     int staffSpan = 0;          // from its top line to the last staff's bottom line
     int width = 0;              // of the page, with all indents
     int measuresWidth = 0;
-    int storedOffset = 0; // by the user, in page view
-    int spareWidth = 0;   // spread over the measures; negative: squeezed
+    int announcementWidth = 0; // behind them
+    int storedOffset = 0;      // by the user, in page view
+    int spareWidth = 0;        // spread over the measures; negative: squeezed
     int totalIndent = 0, bracketIndent = 0, namesIndent = 0;
     enum Names { FullNames, ShortNames, NoNames } names = NoNames;
     // How far the system reaches above its reference, and below it. Kept only while its page is

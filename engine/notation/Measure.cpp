@@ -295,19 +295,26 @@ CKeyDef CMeasure::GetKeyBefore() const
     return first > 0 ? ShownKey(m_row, first - 1) : GetShownKey();
 }
 
+CMeasure::Keys CMeasure::GetKeys() const
+{
+    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
+    const CKeyDef key = GetShownKey(), before = GetKeyBefore();
+    // Naturals only where the change is to be seen, and never at the start of the piece.
+    const bool cancels = m_row.GetTrack().GetMeasureStart(rest ? rest.first : m_number).showsKey;
+    const CKeyDef cancelled = cancels ? before : key;
+    return { key, cancelled,
+             !(before == key) && (key.accidentalCount || cancelled.accidentalCount) &&
+                 !m_row.GetTrack().IsPercussion() };
+}
+
 bool CMeasure::UpdateKeySigCell(bool startsSystem)
 {
-    const CVerticalMeasure& column = GetVerticalMeasure();
-    const int first = column.multiRest ? column.multiRest.first : m_number;
-    const CKeyDef key = GetShownKey();
-    const CKeyDef before = GetKeyBefore();
-    const bool drawn = column.IsDrawn();
-    // Naturals only where the change is to be seen, and never at the start of the piece.
-    const bool cancels = m_row.GetTrack().GetMeasureStart(first).showsKey;
-    const CKeyDef cancelled = cancels ? before : key;
-    const bool draws = key.accidentalCount || cancelled.accidentalCount;
-    const bool needed =
-        drawn && draws && (startsSystem || !(before == key)) && !m_row.GetTrack().IsPercussion();
+    const Keys keys = GetKeys();
+    const CKeyDef key = keys.key;
+    // A line begins with the key alone: what it cancels was told at the end of the one before.
+    const CKeyDef cancelled = startsSystem ? key : keys.cancelled;
+    const bool repeated = key.accidentalCount && !m_row.GetTrack().IsPercussion();
+    const bool needed = GetVerticalMeasure().IsDrawn() && (startsSystem ? repeated : keys.change);
 
     CKeySig* cell = FindKeySigCell();
     if (needed ? cell && cell->key == key && cell->cancelledKey == cancelled : !cell)

@@ -112,6 +112,13 @@ public:
     ClefCode GetClefAtEnd() const;
     CKeyDef GetShownKey() const; // written or concert, as the part shows
     CKeyDef GetPreviousShownKey() const;
+    // The key, and the one whose accidentals get naturals; is there a change to be seen?
+    struct Keys
+    {
+        CKeyDef key, cancelled;
+        bool change;
+    };
+    Keys GetKeys() const;
     CClef* FindStartClefCell() const;
     CClef* FindEndClefCell() const; // what the next measure changes to, before the barline
     CKeySig* FindKeySigCell() const;

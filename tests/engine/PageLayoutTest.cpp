@@ -1,7 +1,9 @@
 #include "Music.h"
+#include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/engrave/marks/EngravePageText.h"
+#include "engine/layout/Announcement.h"
 #include "engine/layout/HorizontalSpacing.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
@@ -154,6 +156,39 @@ TEST(PageLayout, KeepsToTheUsersBreaks)
         pages.LayOut();
         EXPECT_EQ(pages.Breaks(), before);
     }
+}
+
+TEST(PageLayout, TellsAtTheEndOfALineWhatTheNextOneBeginsWith)
+{
+    Pages pages(8);
+    CConductor& conductor = *pages.song.GetConductor();
+    pages.Change(4, [&](auto* undo, auto& measure) {
+        measure.SetLayoutMark(undo, pages.song.GetCurrentStaffArrangement(),
+                              CConductorMeasureLayoutItem::SystemBreak, true);
+    });
+    const auto announced = [&] {
+        pages.LayOut();
+        const CSystem& system = *pages.score.GetPage(0)->GetFirstSystem();
+        EXPECT_EQ(system.measuresWidth + system.announcementWidth,
+                  system.width - system.totalIndent);
+        std::string text;
+        for (const CAnnouncement* sign : system.FindStaff(pages.track)->GetAnnouncements()) {
+            if (sign->key)
+                text += "key of " + std::to_string(sign->key->key.accidentalCount) + ' ';
+            if (sign->meter)
+                text += sign->meter->FormatNumerator();
+        }
+        return text;
+    };
+    EXPECT_EQ(announced(), "");
+    conductor.ChangeMeter(nullptr, 4, 7, CMeterDef(3, 4));
+    EXPECT_EQ(announced(), "3");
+    pages.track->SetKeySignatureForMeasures(nullptr, 4, 7, CKeyDef::FromFifths(-2), true, true);
+    EXPECT_EQ(announced(), "key of 2 3");
+    pages.Change(3, [](auto* undo, auto& measure) { // another piece follows
+        (new CEngraveBarline(undo, &measure))->SetBarlineStyle(undo, CEngraveBarline::End);
+    });
+    EXPECT_EQ(announced(), "");
 }
 
 // On paper, and in a window, where the first line of a page has less room than the others.
