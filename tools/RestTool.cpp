@@ -4,6 +4,7 @@
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "tools/Tool.h"
@@ -33,8 +34,7 @@ public:
     }
     bool Edits(const NE::CSelectedNotationList& selection) const override
     {
-        return !selection.Collect<NE::CRest>().empty() &&
-               selection.Collect<NE::CNoteHead>().empty();
+        return !selection.Collect<NE::CRest>().empty() && NE::GetSelectedChords(selection).empty();
     }
     bool CanAdd() const override { return false; }
     // From rest to rest, and to notes.

@@ -239,9 +239,10 @@ private:
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
     bool m_isSelecting = false; // while the button is down
-    QPoint m_press;             // where the button went down, or the last drag ended
-    CPoint m_bandStart;         // the same on the page, for the rubber band
-    NE::CNotationPtr m_added;   // by the press that is still down
+    bool m_beganOnObject = false;
+    QPoint m_press;           // where the button went down, or the last drag ended
+    CPoint m_bandStart;       // the same on the page, for the rubber band
+    NE::CNotationPtr m_added; // by the press that is still down
     int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
     bool m_isTextNew = false; // selected by the same press

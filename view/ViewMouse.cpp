@@ -127,6 +127,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     RestoreStatusPrompt(); // what was refused before is history
     m_isSelecting = true;
     SelectAt(point, shift);
+    m_beganOnObject = !m_score->GetSelection().IsEmpty();
     CurrentTool().OnSelectClick(event->pos());
     m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
 }
@@ -395,9 +396,18 @@ void CBVView::SelectBandTo(QPoint pixel)
                std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
     band.Inflate(Tolerance, Tolerance);
     if (AreLayoutHandlesShown())
-        SelectHandlesIn(band);
-    else
-        SelectIn(band, point);
+        return SelectHandlesIn(band);
+    // Whoever began on a rest wants rests. Else notes count, also when a rest was passed first.
+    NE::CSelectedNotationList& selection = m_score->GetSelection();
+    if (const auto* rest = As<NE::CRest>(selection.GetFirst()); rest && !m_beganOnObject)
+        selection.Clear();
+    const auto selectable = Frame().GetToolMgr().GetSelectableClasses();
+    const CRuntimeClass* const notes[] = { &NE::CNoteHead::Class };
+    if (selection.IsEmpty() && std::count(selectable.begin(), selectable.end(), notes[0])) {
+        NE::CBandSelection found{ .classes = notes, .mode = NE::CBandSelection::Selecting };
+        SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), band, point, found);
+    }
+    SelectIn(band, point);
 }
 
 // Staves, systems or barlines whose handles the band passes; the first one decides which.

@@ -49,6 +49,19 @@ TEST_F(Tools, DraggingSelectsAllBetweenTheCorners)
     EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 5);
 }
 
+TEST_F(Tools, DraggingOverARestFirstSelectsTheNotesToo)
+{
+    Play({ "60@480-720 62@960-1200" });
+    const NE::CChord* rest = NE::CollectDescendents<NE::CChord>(*view().GetCurrentPage()).front();
+    ASSERT_TRUE(rest->IsRest());
+    const QRect from = view().GetRectInWindow(*rest);
+    const QRect to = view().GetRectInWindow(*Chords().back());
+    Drag({ from.left() - 4, from.top() - 20 }, { to.right() + 4, to.bottom() + 20 });
+    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 4);
+    Type("Ar."); // the accents belong to the notes
+    EXPECT_EQ(Signs(), "0 0 ");
+}
+
 TEST_F(Tools, TheFirstClickIntoAnotherSongSelects)
 {
     Type("A"); // nothing is selected, so the next click adds
