@@ -114,6 +114,8 @@ public:
         if (asSheets)
             view().SendCommand("PageView");
         HandleAllEvents();
+        frame().activateWindow(); // for texts, which are typed where the focus is
+        HandleAllEvents();
         m_clock.Watch(*view().viewport());
         const int measures = view().GetSong()->GetConductor()->GetMeasureCount();
         std::printf("\n%s%s: %d measures, %d pages\n%-20s%16s%16s%16s\n%20s", file.c_str(),
