@@ -67,17 +67,22 @@ Chord MakeChord(int number)
 
 struct Sound
 {
+    static constexpr int NoBass = -1;
+
     std::array<double, ChordRoots> weights{}; // of the pitch classes
+    std::array<double, ChordRoots> basses{};  // of these, the lowest note of each beat
     std::array<int, ChordRoots> ticks{};      // in which they sound
     double total = 0;                         // of the weights
     int length = 0;                           // in which anything sounds
     int lowest = INT_MAX;
-    int held = 0; // pitch classes that sound all through
+    int downbeat = NoBass; // the lowest note there, if the measure begins with this
+    int held = 0;          // pitch classes that sound all through
 
     void Add(const Sound& other)
     {
         for (std::size_t i = 0; i < weights.size(); ++i) {
             weights[i] += other.weights[i];
+            basses[i] += other.basses[i];
             ticks[i] += other.ticks[i];
         }
         total += other.total;
@@ -89,6 +94,24 @@ struct Sound
     }
     bool IsHeld(int pitchClass) const { return ticks[pitchClass] > length * .95; }
 };
+
+// Where the bass leaves the root only after the downbeat, below voices that stay in the chord, it is passing
+// by: D over D, C#, B and F# is D, not Bm7.
+double GetPriceOfBass(const Chord& chord, const Sound& sound)
+{
+    constexpr double Nearly = .88;
+    const int root = chord.notes.front();
+    if (sound.lowest % ChordRoots == root)
+        return 0;
+    if (chord.rarity > 0 || sound.downbeat % ChordRoots != root)
+        return Inversion;
+    double above = sound.total, own = 0;
+    for (const double bass : sound.basses)
+        above -= bass;
+    for (const int note : chord.notes)
+        own += sound.weights[note] - sound.basses[note];
+    return own > Nearly * above ? Inversion / 2 : Inversion;
+}
 
 double GetWorth(const Chord& chord, const Sound& sound, int tonic)
 {
@@ -107,8 +130,7 @@ double GetWorth(const Chord& chord, const Sound& sound, int tonic)
             loss += OutsideKey;
     }
     loss += foreign * HeldNote;
-    if (sound.lowest % ChordRoots != chord.notes.front())
-        loss += Inversion;
+    loss += GetPriceOfBass(chord, sound);
     return 2 * own - 1 - loss;
 }
 
@@ -176,6 +198,7 @@ Sound CHarmonyFinder::Listen(int from, int to)
         ++m_firstNote;
     Sound sound;
     int heardUntil = from;
+    double bass = 0;
     for (auto note = m_notes.begin() + static_cast<std::ptrdiff_t>(m_firstNote);
          note != m_notes.end() && note->start < to; ++note) {
         const int start = std::max(note->start, from), end = std::min(note->end, to);
@@ -185,10 +208,16 @@ Sound CHarmonyFinder::Listen(int from, int to)
         sound.weights[note->pitch % ChordRoots] += weight;
         sound.total += weight;
         sound.ticks[note->pitch % ChordRoots] += end - start;
-        sound.lowest = std::min(sound.lowest, note->pitch);
+        if (note->pitch < sound.lowest) {
+            sound.lowest = note->pitch;
+            bass = 0;
+        }
+        bass += note->pitch == sound.lowest ? weight : 0;
         sound.length += std::max(0, end - std::max(start, heardUntil));
         heardUntil = std::max(heardUntil, end);
     }
+    if (bass > 0)
+        sound.basses[sound.lowest % ChordRoots] = bass;
     return sound;
 }
 
@@ -212,6 +241,8 @@ void CHarmonyFinder::AddMeasure(const HeardMeasure& measure)
         m_beats[first + from].bestBefore = static_cast<int>(best - before.begin());
         const double changed = *best - Change;
         Sound sound;
+        if (from == 0 && sounds[0].lowest != INT_MAX)
+            sound.downbeat = sounds[0].lowest;
         for (std::size_t to = from; to < count; ++to) {
             sound.Add(sounds[to]);
             for (std::size_t i = 0; i < m_numbers.size(); ++i) {

@@ -118,6 +118,8 @@ TEST(ChordNames, StandWhereTheHarmonyChanges)
         { "8.e+c#' 16d' 8e+c#' 4e' 8e' | 8.e+b 16c#' 8e+b 4e+d' 8e+d' // "
           "8.a, 16b, 8a, 4c# 8c# | 8.g#, 16a, 8g#, 4b, 8b, ",
           "A | E7", CMeterDef(6, 8), 3 },
+        // The bass passes by below a chord that stays.
+        { "1d+f#+a // 4d, 4c#, 4b,, 4f#,,", "D", CommonTime, 2 },
     };
     for (auto& c : cases) {
         Music music(c.notes, c.meter, c.fifths);
