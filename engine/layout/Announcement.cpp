@@ -33,7 +33,10 @@ CPoint CAnnouncement::GetOffset() const
 void CAnnouncement::Draw(CNotateDC& dc)
 {
     const int lines = m_staff.GetLineCount();
-    dc.DrawStaffLines(-Gap, m_right - m_left - Gap, lines, 0, 0, GetStateFlags());
+    // From the very pixel where the measure before ends.
+    const int x = GetAbsolutePosition().x, start = dc.ToPixelsX(x);
+    dc.DrawStaffLines(0, 0, lines, dc.ToPixelsX(x - Gap) - start,
+                      dc.ToPixelsX(x - Gap + m_right - m_left) - start, GetStateFlags());
     if (key)
         dc.DrawKeySignature(key->key, key->cancelled, key->clef, GetStateFlags());
     if (meter)
