@@ -677,6 +677,7 @@ private:
         static const CLayoutRequest requests[] = {
             { .pageView = true },
             { .windowWidth = 7000, .windowHeight = 5000 },
+            { .windowWidth = 5000, .windowHeight = 900 }, // too low for two lines
             { .windowWidth = 7000, .windowHeight = 5000, .pageIndent = 900, .staffDistance = 300 },
             { .windowWidth = 9000, .windowHeight = 9000, .allStavesFirst = true },
             { .windowWidth = 9000, .windowHeight = 5000, .rulerSpacing = 1800 },
