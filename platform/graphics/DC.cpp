@@ -429,6 +429,18 @@ void FillGlyph(QPainter& painter, const GlyphShape& shape, QPointF pen, double e
     painter.fillPath(path, ToQt(color));
 }
 
+// Where the painter is limited to a part of the picture, most signs lie outside of it.
+bool IsSeen(const CCanvas& canvas, const GlyphShape& shape, QPointF pen, double em)
+{
+    constexpr int SoftEdge = 1;
+    if (!canvas.clip)
+        return true;
+    const QRectF ink(pen + QPointF(shape.left, shape.top) * em,
+                     pen + QPointF(shape.right, shape.bottom) * em);
+    return ink.adjusted(-SoftEdge, -SoftEdge, SoftEdge, SoftEdge)
+        .intersects(canvas.clip->boundingRect());
+}
+
 const CCanvas::FileFont& FindFileFont(CCanvas& canvas, const CTypeface& typeface, double em)
 {
     for (const CCanvas::FileFont& known : canvas.fileFonts)
@@ -545,7 +557,9 @@ void CDC::TextOut(int x, int y, std::string_view text)
     } else {
         // Piece by piece: filling takes longer than in proportion to a path's width.
         font.Typeface().ForEachPiece(text, [&](const GlyphShape& shape, double at) {
-            FillGlyph(*painter, shape, pen + QPointF(at * em, 0), em, m_state.textColor);
+            const QPointF start = pen + QPointF(at * em, 0);
+            if (turned || IsSeen(*m_canvas, shape, start, em))
+                FillGlyph(*painter, shape, start, em, m_state.textColor);
         });
     }
     if (turned)
@@ -568,7 +582,9 @@ void CDC::DrawGlyph(int x, int y, char32_t code)
     const QPointF pen(at.x, at.y);
     const CTypeface& typeface = m_state.font.Typeface();
     const double em = m_state.font.EmSize() * ScaleY();
-    if (!PrintGlyph(*m_canvas, typeface, code, pen, em, m_state.textColor))
-        FillGlyph(*m_canvas->painter, typeface.Shape(std::u32string(1, code)), pen, em,
-                  m_state.textColor);
+    if (PrintGlyph(*m_canvas, typeface, code, pen, em, m_state.textColor))
+        return;
+    const GlyphShape& shape = typeface.Shape(std::u32string(1, code));
+    if (IsSeen(*m_canvas, shape, pen, em))
+        FillGlyph(*m_canvas->painter, shape, pen, em, m_state.textColor);
 }
