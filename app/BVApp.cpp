@@ -205,8 +205,11 @@ bool CBVApp::OnIdle(int count)
         return true;
     }
     bool more = false;
-    for (CBVView* view = nullptr; (view = GetNextScoreView(view));)
+    for (CBVView* view = nullptr; (view = GetNextScoreView(view));) {
+        if (CUndoManager* undo = view->GetSong() ? view->GetSong()->GetUndoManager() : nullptr)
+            undo->FreeDiscarded();
         more |= view->CatchUpOnLayout();
+    }
     if (!more && !IsPlaying()) {
         GetPlayer().Save(); // also makes it ready before the user wants to hear something
         CheckLowMemory();

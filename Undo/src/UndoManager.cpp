@@ -148,8 +148,19 @@ void CUndoManager::EndTransaction(bool keepOwnerOnly)
 
 void CUndoManager::DiscardRedo()
 {
-    for (; m_undone; --m_undone)
+    FreeDiscarded();
+    for (; m_undone; --m_undone) {
+        if (!m_discarded.empty() || m_done.back()->m_memory.IsLarge())
+            m_discarded.push_back(std::move(m_done.back()));
         m_done.pop_back();
+    }
+}
+
+void CUndoManager::FreeDiscarded()
+{
+    for (auto& newest : m_discarded)
+        newest.reset();
+    m_discarded.clear();
 }
 
 void CUndoManager::Apply(CUndoTransaction& transaction, bool undo)
@@ -233,6 +244,7 @@ const CUndoTransaction* CUndoManager::GetRedoCandidate(std::size_t steps) const
 // What is undone can only be redone on top of what it followed, so it goes first.
 bool CUndoManager::TrimHistory(std::size_t count)
 {
+    FreeDiscarded();
     for (; count && !m_done.empty(); --count) {
         if (m_undone == m_done.size())
             DiscardRedo();

@@ -28,8 +28,10 @@ public:
         return std::exchange(m_next, m_next + size);
     }
     void Absorb(CUndoMemory& other);
+    bool IsLarge() const { return m_blocks.size() > LargeFrom; }
 
 private:
+    static constexpr std::size_t LargeFrom = 12; // blocks, some hundred thousand bytes
     static constexpr std::size_t Alignment = alignof(std::max_align_t);
     void AddBlock(std::size_t size);
 
@@ -118,6 +120,8 @@ public:
     // Forgets up to that many of the oldest edits; answers whether any remain.
     bool TrimHistory(std::size_t count);
     void ClearHistory();
+    // What can no longer be redone goes with the next edit; very large edits wait for this, in idle time.
+    void FreeDiscarded();
     std::size_t GetCount() const { return m_done.size(); }
 
     // The object (the view's state) that is recorded at each outermost begin.
@@ -136,7 +140,8 @@ private:
     std::deque<std::unique_ptr<CUndoTransaction>>
         m_done; // oldest first; the last m_undone are undone
     std::size_t m_undone = 0;
-    std::vector<std::unique_ptr<CUndoTransaction>> m_open; // innermost last
+    std::vector<std::unique_ptr<CUndoTransaction>> m_discarded; // newest first
+    std::vector<std::unique_ptr<CUndoTransaction>> m_open;      // innermost last
     std::vector<CUndoObj*>
         m_orphans; // deleted outside any transaction, perhaps named by the history
     CUndoObj* m_owner = nullptr;

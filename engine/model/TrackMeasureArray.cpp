@@ -38,25 +38,34 @@ void CMeasureStart::SetKey(const CKeyDef& key, bool concert, int transposition)
 
 // ---- Marks --------------------------------------------------------------------------------------
 
-void CMeasureMarks::Insert(int index, int count)
+// The marks from the index on move; those that would come before it are gone.
+void CMeasureMarks::Shift(int index, int delta)
 {
-    m_size += count;
-    m_words.resize((m_size + 63) / 64);
-    if (!m_count || index + count == m_size)
-        return;
-    for (int i = m_size - 1; i >= index + count; --i)
-        IsSet(i - count) ? Set(i) : Clear(i);
-    for (int i = index; i < index + count; ++i)
-        Clear(i);
-}
-
-void CMeasureMarks::Remove(int index, int count)
-{
-    if (m_count)
-        for (int i = index; i < m_size; ++i)
-            IsSet(i + count) ? Set(i) : Clear(i);
-    m_size -= count;
-    m_words.resize((m_size + 63) / 64);
+    const int size = m_size + delta;
+    const std::size_t words = (size + 63) / 64;
+    if (m_count) {
+        const auto word = [this](int i) {
+            return i >= 0 && i < static_cast<int>(m_words.size()) ? m_words[i] : 0;
+        };
+        const auto marksFrom = [&](int at) {
+            const int bit = at & 63;
+            return word(at >> 6) >> bit | (bit ? word((at >> 6) + 1) << (64 - bit) : 0);
+        };
+        const auto maskFrom = [](int bit) {
+            return bit >= 64 ? 0 : ~std::uint64_t{ 0 } << std::max(bit, 0);
+        };
+        std::vector<std::uint64_t> shifted(words);
+        m_count = 0;
+        for (int i = 0; i < static_cast<int>(words); ++i) {
+            const int start = i * 64;
+            shifted[i] = (word(i) & ~maskFrom(index - start)) |
+                         (marksFrom(start - delta) & maskFrom(index + std::max(delta, 0) - start));
+            m_count += std::popcount(shifted[i]);
+        }
+        m_words = std::move(shifted);
+    }
+    m_words.resize(words);
+    m_size = size;
 }
 
 void CMeasureMarks::ResizeTo(int size)

@@ -31,8 +31,8 @@ struct CMeasureStart
 class CMeasureMarks
 {
 public:
-    void Insert(int index, int count); // unmarked
-    void Remove(int index, int count);
+    void Insert(int index, int count) { Shift(index, count); } // unmarked
+    void Remove(int index, int count) { Shift(index, -count); }
     void ResizeTo(int size);
     void Set(int index);
     void Clear(int index);
@@ -46,6 +46,8 @@ public:
     int FindFrom(int index) const; // the first marked measure from there on, or -1
 
 private:
+    void Shift(int index, int delta);
+
     std::vector<std::uint64_t> m_words;
     int m_size = 0;
     int m_count = 0;
