@@ -408,7 +408,7 @@ std::optional<NotatedValue> KeepInOneValue(int position, int length, const CMete
         if (position % beat || length < beat) {
             const int written = std::min(length, beat - position % beat);
             const auto inside = FindPlainValue(written);
-            return inside && position % beat % (inside->base / 2) == 0
+            return inside && position % beat % std::max(inside->base / 2, 1) == 0
                        ? std::optional(ToNotatedValue(*inside, length - written))
                        : std::nullopt;
         }

@@ -105,6 +105,8 @@ private:
     }
     void LiftMeasure(CTrackMeasure& measure);
     void RememberNoteEnds(const CTrackMeasureSlice& slice);
+    void RememberOrnamentsAndBeams(CTrackMeasureSlice& slice);
+    void RememberNeighbours();
     void RememberStarts();
     void ReplaceMeasures(int newLast);
     std::vector<CMeasureStart> FindStarts(int newLast) const;
@@ -152,6 +154,7 @@ CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int las
         } else // ends what reaches up to it
             m_zones.push_back({ m_conductor.LocationToTicks(CLocation(i)),
                                 m_conductor.LocationToTicks(CLocation(i + 1)), 0, 0 });
+    RememberNeighbours();
     for (const auto& [slice, place] : m_slices)
         slice->MoveToMeasure(undo, nullptr, slice->GetPosition());
     for (const auto& [text, place] : m_texts)
@@ -194,21 +197,47 @@ void CLiftedMusic::LiftMeasure(CTrackMeasure& measure)
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
         m_slices.push_back({ slice, PlaceOf(slice->GetLocation()) });
         RememberNoteEnds(*slice);
-        for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            m_ornaments.push_back({ ornament, PlaceOf(ornament->GetStartLocation()),
-                                    PlaceOf(ornament->GetEndLocation()) });
-        for (int voice = 0; voice <= 2; ++voice) {
-            const auto* record = slice->GetVoice(voice);
-            if (auto* group = record ? record->GetBeamGroup() : nullptr) {
-                const auto place = [&](const CEngraveBeamGroup::Chord& chord) {
-                    CLocation location(chord.measure);
-                    location.slice = chord.slice;
-                    return PlaceOf(location);
-                };
-                m_beams.push_back(
-                    { group, place(group->GetFirstChord()), place(group->GetSecondChord()) });
-            }
+        RememberOrnamentsAndBeams(*slice);
+    }
+}
+
+void CLiftedMusic::RememberOrnamentsAndBeams(CTrackMeasureSlice& slice)
+{
+    for (auto* ornament = slice.GetFirstOrnament(); ornament; ornament = ornament->GetNext())
+        m_ornaments.push_back({ ornament, PlaceOf(ornament->GetStartLocation()),
+                                PlaceOf(ornament->GetEndLocation()) });
+    for (int voice = 0; voice <= 2; ++voice) {
+        const auto* record = slice.GetVoice(voice);
+        if (auto* group = record ? record->GetBeamGroup() : nullptr) {
+            const auto place = [&](const CEngraveBeamGroup::Chord& chord) {
+                CLocation location(chord.measure);
+                location.slice = chord.slice;
+                return PlaceOf(location);
+            };
+            m_beams.push_back(
+                { group, place(group->GetFirstChord()), place(group->GetSecondChord()) });
         }
+    }
+}
+
+// Grace notes stand before the barline of their chord, and trills and beams may go on behind one.
+void CLiftedMusic::RememberNeighbours()
+{
+    const auto remember = [this](int index) {
+        const CTrackMeasure* measure = m_track.FindTrackMeasure(index);
+        const std::size_t before = m_ornaments.size();
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext())
+            RememberOrnamentsAndBeams(*slice);
+        return std::any_of(m_ornaments.begin() + static_cast<std::ptrdiff_t>(before),
+                           m_ornaments.end(), [this](const Ornament& each) {
+                               return each.ornament->GetStartLocation().measure <= m_last &&
+                                      each.ornament->GetEndLocation().measure >= m_first;
+                           });
+    };
+    for (int i = m_first - 1; i >= 0 && remember(i); --i) {
+    }
+    for (int i = m_last + 1; i < m_track.GetMeasureCount() && remember(i); ++i) {
     }
 }
 

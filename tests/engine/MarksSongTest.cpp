@@ -9,6 +9,7 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/SongFile.h"
 #include "engine/model/Track.h"
@@ -286,6 +287,29 @@ TEST_F(MarksSong, KeepsATextThatGoesToAnotherStaffAndBack)
     undo.Undo();
     LayOut(score);
     EXPECT_EQ(staffOf(), upper);
+}
+
+// Grace notes, trills and beams go on over the places where the parts meet.
+TEST_F(MarksSong, ReadsTheSameWhenItsMeterIsChangedInParts)
+{
+    for (const CMeterDef meter : { CMeterDef(3, 4), CMeterDef(6, 8) }) {
+        const auto read = [&](int atOnce) {
+            const SongPtr changed = MakeMarksSong();
+            CConductor& conductor = *changed->GetConductor();
+            for (int first = 1, last = conductor.GetMeasureCount() - 1; first <= last;) {
+                const int partLast = conductor.FindMeterPart(first, last, meter, atOnce);
+                const int before = conductor.GetMeasureCount();
+                conductor.ChangeMeter(nullptr, first, partLast, meter);
+                const int added = conductor.GetMeasureCount() - before;
+                first = partLast + 1 + added;
+                last += added;
+            }
+            CScore score(*changed);
+            LayOut(score);
+            return ToText(score);
+        };
+        EXPECT_EQ(read(1), read(1000)) << meter.FormatNumerator();
+    }
 }
 
 TEST_F(MarksSong, LooksTheSameFromItsFile)
