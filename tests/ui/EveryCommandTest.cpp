@@ -282,6 +282,7 @@ protected:
         const auto song = NE::LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         if (!song)
             return "cannot be opened: " + error;
+        song->SetPathName(view().GetSong()->GetPathName(), false);
         SameHost host;
         host.handles = frame().GetToolMgr().GetCurrentTool().IsPageLayoutTool();
         host.breaks = frame().IsShowingKaraokeLineBreaks();
