@@ -239,6 +239,7 @@ int GetSpaceForDuration(int ticks, const CSpacingOptions& options)
 int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
                  const CSpacingOptions& asked)
 {
+    const CEngravingGuard guard(*column.GetScore()); // or its notes may go meanwhile
     const CConductorMeasure& source = *column.GetConductorMeasure();
     CSpacingOptions options = asked;
     options.percent =

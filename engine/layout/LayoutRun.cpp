@@ -23,6 +23,7 @@
 #include "platform/core/Clock.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace NE {
 
@@ -402,6 +403,10 @@ void CLayoutRun::FillSystem(CSystem& system)
           .brackets = brackets,
           .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing },
           .takesAll = planned != m_plan.end() });
+    // What is before a preview is not engraved. When a slur asks for it, its own notes must not change.
+    std::optional<CEngravingGuard> guard;
+    if (m_isPreview)
+        guard.emplace(m_score);
     // A window scrolls to what is wider, so that music that is shown very large stays readable.
     if (!m_request.pageView && system.GetLastMeasureNumber() == measure)
         width = std::max(width, m_score.GetVerticalMeasure(measure)->naturalWidth);
@@ -519,7 +524,9 @@ void CLayoutRun::FinishPage()
 
 std::unique_ptr<CPage> CLayoutRun::MakePreview(int firstMeasure, int index)
 {
+    m_isPreview = true;
     m_next = firstMeasure;
+    m_score.EngraveIfDue(firstMeasure - 1); // notes may be tied over the barline
     StartPage(index);
     while (AddSystem()) {
     }

@@ -71,8 +71,9 @@ private:
     std::unique_ptr<CPage> m_page;      // being filled
     std::unique_ptr<CSystem> m_carried; // did not fit on the page before
     bool m_tookOver = false;            // the page made last
-    CLinePlan m_plan;                   // of the last lines
-    int m_next;                         // measure
+    bool m_isPreview = false;
+    CLinePlan m_plan; // of the last lines
+    int m_next;       // measure
     CLabelWidths m_labels;
     CEngraveBracketList* m_brackets = nullptr; // in force at the last measure looked at
     int m_bracketsSeen = 0;

@@ -332,7 +332,7 @@ TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
     ASSERT_TRUE(page);
     EXPECT_EQ(page->GetFirstMeasureNumber(), request.neededMeasure);
     EXPECT_EQ(page->GetIndex(), request.shownIndex);
-    score.EngraveIfDue(request.neededMeasure - 1); // something is selected there
+    score.EngraveIfDue(request.neededMeasure - 2); // something is selected there
     EXPECT_TRUE(score.FindPageOfMeasure(request.neededMeasure));
     EXPECT_TRUE(score.due.IsSet(request.neededMeasure / 2));
     EXPECT_TRUE(score.due.IsSet(Measures - 1));
