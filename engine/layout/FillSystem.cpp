@@ -11,6 +11,8 @@
 #include "engine/notation/Measure.h"
 #include "engine/notation/Score.h"
 
+#include <span>
+
 namespace NE {
 namespace {
 
@@ -275,6 +277,7 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
         Show(*staff, fill.showsEmptyStaves && !staff->IsConductor());
 
     std::vector<Unit> units;
+    std::size_t outdated = 0;      // the first ones, set up before staves came or went
     CStaff* placeholder = nullptr; // shown while all staves are empty
     int free = fill.width;
     for (int next = system.GetFirstMeasureNumber(); next <= fill.limit;) {
@@ -305,20 +308,26 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
             hideAgain();
             break;
         }
+        if (!shownNow.empty())
+            outdated = units.size();
         units.push_back(unit);
         free -= width;
         next = unit.last + 1;
     }
 
     if (placeholder && system.CountVisibleStaves() > 1 && !placeholder->HasNotes() &&
-        !placeholder->HasLyrics())
+        !placeholder->HasLyrics()) {
         Show(*placeholder, false);
+        outdated = units.size();
+    }
     if (placeholder && placeholder->IsShown()) { // it may play later on, and then has a partner
         std::vector<CStaff*> partners;
         ShowPairs(system, fill.brackets, partners);
+        if (!partners.empty())
+            outdated = units.size();
     }
     // Staves that joined later have signatures in earlier measures too.
-    for (const Unit& unit : units)
+    for (const Unit& unit : std::span(units).first(outdated))
         if (SetUpSignatures(system, unit) ||
             system.GetVerticalMeasure(unit.last)->spacedFor != GetStavesIn(system, unit))
             Space(system, unit, dc, fill.spacing);

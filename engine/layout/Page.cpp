@@ -118,9 +118,10 @@ CPageText* CPage::FindPageText(const CEngravePageText* engrave) const
 
 void CPage::SetGreyed(bool greyed, bool pageTextsToo)
 {
-    if (!greyed && !m_mayBeGreyed)
+    if (!greyed && !(m_mayBeGreyed && m_score.wasGreyed))
         return;
     m_mayBeGreyed = greyed;
+    m_score.wasGreyed = m_score.wasGreyed || greyed;
     for (const auto& system : m_systems)
         if (greyed)
             system->MakeImpliedRests();

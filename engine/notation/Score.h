@@ -173,6 +173,7 @@ public:
 
     CEngravingFilter filter;  // what the last engraving left out
     int engravedFontSize = 0; // its music font: places in a measure are rounded for it
+    bool wasGreyed = false;   // any page, ever
     CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
 
     // ---- Edits ----------------------------------------------------------------------------------
