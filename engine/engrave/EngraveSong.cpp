@@ -31,8 +31,8 @@ bool HoldsNotes(const CTrackMeasure* source)
     return false;
 }
 
-void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveLines& octaveLines,
-                  CPitchSpeller& speller, const CEngravingFilter& filter, CNotateDC& dc)
+void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, CPitchSpeller& speller,
+                  const CEngravingFilter& filter, CNotateDC& dc)
 {
     PopulateMeasure(measure, source, filter.showsOrnamentsAsSigns);
     SetChordDurations(measure);
@@ -41,7 +41,7 @@ void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, const COctaveL
     TieIntoNextMeasure(measure, filter.showsOrnamentsAsSigns);
 
     AssignClefsToChords(measure);
-    SpellMeasurePitches(measure, octaveLines, speller);
+    SpellMeasurePitches(measure, speller);
     ChooseOrnamentAccidentals(measure, source);
 
     HideRests(measure, source, filter);
@@ -67,31 +67,27 @@ class CEngraveRun
 public:
     CEngraveRun(CScore& score, CNotateDC& dc, std::function<void(int percent)> progress = nullptr)
         : m_score(score), m_dc(dc), m_filter(score.filter), m_progress(std::move(progress)),
-          m_conductor(*score.GetConductor()), m_touched(score.GetMeasureCount()),
-          m_engraved(score.GetRows().size()), m_speller(*m_conductor.GetTrackList())
+          m_conductor(*score.GetConductor()), m_engraved(score.GetRows().size()),
+          m_speller(*m_conductor.GetTrackList())
     {
+        m_touched.ResizeTo(score.GetLastMeasureNumber() + 1);
     }
 
     void EngraveColumns(int firstNew);
     void Engrave(int first, int last, const std::vector<char>& left = {}); // but not those
     void EngraveRests();
-    void RespellNeighbours(bool ofAllChanges);
+    void RespellNeighbours();
     void Finish();
-    bool HasTouched(int number) const
-    {
-        return m_touched[number - m_score.GetFirstMeasureNumber()];
-    }
+    const CMeasureMarks& GetTouched() const { return m_touched; }
 
 private:
     void EngraveColumn(CVerticalMeasure& column);
-    void EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines);
-    std::vector<int> WithNeighbours(const std::vector<int>& measures, int reach = 1) const;
-    void EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
-                         const COctaveLines& octaveLines);
+    void EngraveMeasure(CStaffRow& row, int number);
+    std::vector<int> WithNeighbours(const std::vector<int>& measures) const;
+    void EngraveMeasures(CStaffRow& row, const std::vector<int>& measures);
     void FinishTies(CStaffRow& row, const std::vector<int>& measures);
     void ShowConductorMarks(int number);
     void FinishColumn(CVerticalMeasure& column);
-    void Touch(int number) { m_touched[number - m_score.GetFirstMeasureNumber()] = true; }
 
     CScore& m_score;
     CNotateDC& m_dc;
@@ -99,7 +95,7 @@ private:
     const std::function<void(int percent)> m_progress;
     std::size_t m_done = 0; // measures of staves
     CConductor& m_conductor;
-    std::vector<char> m_touched;
+    CMeasureMarks m_touched;
     std::vector<std::vector<int>> m_engraved; // by row
     CPitchSpeller m_speller;
 };
@@ -143,9 +139,9 @@ void CEngraveRun::EngraveColumns(int firstNew)
 
 // ---- Staves -------------------------------------------------------------------------------------
 
-void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines& octaveLines)
+void CEngraveRun::EngraveMeasure(CStaffRow& row, int number)
 {
-    Touch(number);
+    m_touched.Set(number);
     CTrackMeasure* source = row.GetTrack().FindTrackMeasure(number);
     if (row.IsConductor())
         return;
@@ -154,7 +150,7 @@ void CEngraveRun::EngraveMeasure(CStaffRow& row, int number, const COctaveLines&
     if (source && source->GetFirstClef())
         row.GetMeasure(number)->RebuildMidMeasureClefCells();
     if (HoldsNotes(source))
-        EngraveNotes(*row.GetMeasure(number), *source, octaveLines, m_speller, m_filter, m_dc);
+        EngraveNotes(*row.GetMeasure(number), *source, m_speller, m_filter, m_dc);
     if (source)
         ShowMarks(m_score, row.GetStaffDescription(), *source, m_filter);
 }
@@ -185,18 +181,18 @@ void CEngraveRun::FinishTies(CStaffRow& row, const std::vector<int>& measures)
             }
 }
 
-void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures,
-                                  const COctaveLines& octaveLines)
+void CEngraveRun::EngraveMeasures(CStaffRow& row, const std::vector<int>& measures)
 {
     // All of them first, or notes would be tied to heads that are about to go: where measures were taken
     // out, those of other measures too.
     for (int number : measures)
         row.ClearMeasure(number);
-    const std::size_t all = m_score.GetRows().size() * m_touched.size();
+    const std::size_t all =
+        m_score.GetRows().size() * static_cast<std::size_t>(m_score.GetMeasureCount());
     for (int number : measures) {
         if (m_progress)
             m_progress(static_cast<int>(std::min(++m_done, all) * 100 / all));
-        EngraveMeasure(row, number, octaveLines);
+        EngraveMeasure(row, number);
     }
     FinishTies(row, measures);
 }
@@ -227,20 +223,20 @@ void CEngraveRun::Engrave(int first, int last, const std::vector<char>& left)
         return measures;
     };
     for (const int number : take(m_score.due))
-        Touch(number);
+        m_touched.Set(number);
     for (auto& row : m_score.GetRows()) {
         std::vector<int>& measures = m_engraved[static_cast<std::size_t>(row->GetIndex())];
         measures = take(row->due);
         if (!measures.empty())
-            EngraveMeasures(*row, measures, COctaveLines(row->GetTrack()));
+            EngraveMeasures(*row, measures);
     }
 }
 
-std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures, int reach) const
+std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures) const
 {
     std::vector<int> near;
     for (const int number : measures)
-        for (int n = number - reach; n <= number + reach; ++n)
+        for (int n = number - 1; n <= number + 1; ++n)
             if (n >= m_score.GetFirstMeasureNumber() && n <= m_score.GetLastMeasureNumber() &&
                 !m_score.due.IsSet(n) && (near.empty() || n > near.back()))
                 near.push_back(n);
@@ -249,41 +245,32 @@ std::vector<int> CEngraveRun::WithNeighbours(const std::vector<int>& measures, i
 
 // Names of pitches depend on the notes around them, also in other staves, and tied notes take theirs
 // over the barline: what is written otherwise now is engraved as well.
-void CEngraveRun::RespellNeighbours(bool ofAllChanges)
+void CEngraveRun::RespellNeighbours()
 {
-    const int first = m_score.GetFirstMeasureNumber(), last = m_score.GetLastMeasureNumber();
-    if (m_touched.empty())
-        return; // the song has no measure in the range that is shown
-    std::vector<char> changed = m_touched;
-    const auto add = [&](const CMeasureMarks& marks) {
-        for (int n = marks.FindFrom(std::max(first - CPitchSpeller::Reach, 0));
-             n >= 0 && n <= last + CPitchSpeller::Reach; n = marks.FindFrom(n + 1))
-            changed[std::clamp(n, first, last) - first] = true;
-    };
-    if (ofAllChanges) {
-        add(m_score.due);
-        for (const CTrack* track : *m_conductor.GetTrackList()) // the hidden ones have a say too
-            add(track->GetMeasures().NeedEngraving());
-    }
-    std::vector<int> touched;
-    for (std::size_t i = 0; i < changed.size(); ++i)
-        if (changed[i])
-            touched.push_back(first + static_cast<int>(i));
-    const std::vector<int> nearTouched = WithNeighbours(touched, CPitchSpeller::Reach);
+    std::vector<int> unsure;
+    for (int n = m_score.dueNames.FindFrom(0); n >= 0; n = m_score.dueNames.FindFrom(n + 1))
+        if (!m_score.due.IsSet(n)) {
+            unsure.push_back(n);
+            m_score.dueNames.Clear(n);
+        }
     for (auto& row : m_score.GetRows()) {
         std::vector<int>& done = m_engraved[static_cast<std::size_t>(row->GetIndex())];
-        if (row->IsConductor() || done.size() == nearTouched.size())
+        if (row->IsConductor())
             continue;
-        std::vector<int> near = nearTouched;
-        const COctaveLines octaveLines(row->GetTrack());
+        const std::vector<int> tied = WithNeighbours(done);
+        std::vector<int> near;
+        std::set_union(unsure.begin(), unsure.end(), tied.begin(), tied.end(),
+                       std::back_inserter(near));
+        if (near.size() == done.size())
+            continue; // all of them have just been engraved
         while (!near.empty()) {
             std::vector<int> respelled;
             for (int n : near)
                 if (CMeasure* measure = row->FindMeasure(n);
                     measure && !std::binary_search(done.begin(), done.end(), n) &&
-                    SpellMeasurePitches(*measure, octaveLines, m_speller))
+                    SpellMeasurePitches(*measure, m_speller))
                     respelled.push_back(n);
-            EngraveMeasures(*row, respelled, octaveLines);
+            EngraveMeasures(*row, respelled);
             done = respelled;
             near = WithNeighbours(respelled);
         }
@@ -312,51 +299,53 @@ void CEngraveRun::FinishColumn(CVerticalMeasure& column)
 
 void CEngraveRun::Finish()
 {
-    const int first = m_score.GetFirstMeasureNumber();
-    for (std::size_t i = 0; i < m_touched.size(); ++i)
-        if (m_touched[i]) {
-            ShowConductorMarks(first + static_cast<int>(i));
-            FinishColumn(*m_score.GetVerticalMeasure(first + static_cast<int>(i)));
-        }
+    for (int n = m_touched.FindFrom(0); n >= 0; n = m_touched.FindFrom(n + 1)) {
+        ShowConductorMarks(n);
+        FinishColumn(*m_score.GetVerticalMeasure(n));
+    }
     for (int number : GroupMultiMeasureRests(m_score))
-        Touch(number);
+        m_touched.Set(number);
 }
 
 // ---- What is due --------------------------------------------------------------------------------
 
-// Marked for the track or for the conductor, or not in the score before.
-void MarkDue(CStaffRow& row, int firstNew)
+// And what is written for the changed measures in those beside them.
+void MarkDue(CStaffRow& row, const CMeasureMarks& changed)
 {
     CScore& score = row.GetScore();
-    const CMeasureMarks &own = row.GetTrack().GetMeasures().NeedEngraving(),
-                        &all = score.GetConductor()->GetMeasures().NeedEngraving();
-    const int end = score.GetLastMeasureNumber() + 1;
-    const auto next = [&](const CMeasureMarks& marks, int from) {
-        const int found = marks.FindFrom(from);
-        return found < 0 ? firstNew : std::min(found, firstNew);
+    const int first = score.GetFirstMeasureNumber(), last = score.GetLastMeasureNumber();
+    const auto mark = [&](int from, int to) {
+        row.due.SetRange(from, to);
+        score.due.SetRange(from, to);
     };
-    const auto mark = [&](int number) {
-        row.due.Set(number);
-        score.due.Set(number);
-    };
-    int number = score.GetFirstMeasureNumber();
-    while (number < end) {
-        if (number < firstNew)
-            number = std::min(next(own, number), next(all, number));
-        if (number >= end)
-            break;
+    for (int from = changed.FindFrom(first), end; from >= 0 && from <= last;
+         from = changed.FindFrom(end)) {
+        end = std::min(changed.FindEndFrom(from), last + 1);
+        mark(from, end - 1);
         // An upbeat shows the meter of the next measure.
-        if (number > score.GetFirstMeasureNumber() &&
-            score.GetConductor()->GetConductorMeasure(number - 1)->IsUpbeat())
-            mark(number - 1);
-        mark(number++);
-        if (number >= firstNew || own.IsSet(number) || all.IsSet(number))
-            continue;
-        // Its last grace notes may stand in the next measure.
-        const CTrackMeasure* after = row.GetTrack().FindTrackMeasure(number);
-        const CTrackMeasureSlice* first = after ? after->FindDownbeatSlice() : nullptr;
-        if (number < end && first && first->GetFirstOrnament())
-            mark(number++);
+        if (from > first && score.GetConductor()->GetConductorMeasure(from - 1)->IsUpbeat())
+            mark(from - 1, from - 1);
+        // The last grace notes may stand in the next measure.
+        const CTrackMeasure* after = end <= last ? row.GetTrack().FindTrackMeasure(end) : nullptr;
+        const CTrackMeasureSlice* downbeat = after ? after->FindDownbeatSlice() : nullptr;
+        if (downbeat && downbeat->GetFirstOrnament())
+            mark(end, end);
+    }
+}
+
+// What was found out about the names of pitches no longer holds where a staff changed, also a hidden one.
+void MarkDueNames(CScore& score, int firstNew)
+{
+    constexpr int Reach = CPitchSpeller::Reach;
+    const int first = score.GetFirstMeasureNumber(), last = score.GetLastMeasureNumber();
+    CMeasureMarks changed;
+    changed.ResizeTo(last + Reach + 1);
+    changed.SetRange(firstNew, last);
+    for (const CTrack* track : *score.GetConductor()->GetTrackList())
+        changed.Add(track->GetMeasures().NeedEngraving(), first - Reach);
+    for (int from = changed.FindFrom(0), end; from >= 0; from = changed.FindFrom(end)) {
+        end = changed.FindEndFrom(from);
+        score.dueNames.SetRange(std::max(from - Reach, first), end - 1 + Reach);
     }
 }
 
@@ -389,13 +378,23 @@ void SyncStaves(CScore& score, int firstNew)
         score.due.SetRange(first, last); // where nobody plays may be elsewhere now
     // The one that is no longer the first has the marks that stood over it.
     const bool isFirstNew = FindFirstStaff(score) != formerFirst;
+    CMeasureMarks ofAll;
+    ofAll.ResizeTo(last + 1);
+    ofAll.SetRange(firstNew, last);
+    ofAll.Add(score.GetConductor()->GetMeasures().NeedEngraving());
     for (auto& row : score.GetRows()) {
         row->due.ResizeTo(last + 1);
+        row->octaveLines.Forget();
         const CTrack* track = &row->GetTrack();
         const bool isNew =
             std::count(added.begin(), added.end(), track) || (isFirstNew && track == formerFirst);
-        MarkDue(*row, isNew ? first : firstNew);
+        CMeasureMarks changed = ofAll;
+        changed.Add(track->GetMeasures().NeedEngraving());
+        if (isNew)
+            changed.SetRange(first, last);
+        MarkDue(*row, changed);
     }
+    MarkDueNames(score, firstNew);
 }
 }
 
@@ -424,16 +423,13 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
             run.Engrave(first, last);
         else if (song.CollapsesMultiMeasureRests())
             run.EngraveRests();
-        run.RespellNeighbours(true);
+        run.RespellNeighbours();
         run.Finish();
-        std::optional<int> firstChanged;
-        CMeasureMarks& layout = song.GetConductor()->GetConductorMeasures().NeedLayout();
-        for (int n = last; n >= first; --n)
-            if (run.HasTouched(n) || score.due.IsSet(n)) {
-                layout.Set(n);
-                firstChanged = n;
-            }
-        return firstChanged;
+        CMeasureMarks changed = run.GetTouched();
+        changed.Add(score.due);
+        song.GetConductor()->GetConductorMeasures().NeedLayout().Add(changed);
+        const int firstChanged = changed.FindFrom(first);
+        return firstChanged < 0 ? std::nullopt : std::optional(firstChanged);
     } catch (...) {
         score.SetMeasureRange(first, first - 1);
         throw;
@@ -442,17 +438,18 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
 
 void CScore::EngraveDue(int measure)
 {
-    constexpr int AtOnce = 16; // the next ones will be asked for soon
+    constexpr int AtOnce = 8; // the next ones will be asked for soon
     CEngravingGuard guard(*this);
     CEngraveRun run(*this, GetMeasuringDC());
     run.Engrave(measure, measure + AtOnce - 1);
-    run.RespellNeighbours(false);
+    run.RespellNeighbours();
     run.Finish();
-    for (int n = m_firstMeasure; n <= GetLastMeasureNumber(); ++n)
-        if (run.HasTouched(n)) {
-            DropPreviewOf(*FindColumn(n));
-            for (int near = n - 1; near <= n + 1; ++near)
-                ForgetSpacing(near);
-        }
+    const CMeasureMarks& touched = run.GetTouched();
+    for (int n = touched.FindFrom(0); n >= 0; n = touched.FindFrom(n + 1))
+        DropPreviewOf(*FindColumn(n));
+    int done = -1;
+    for (int n = touched.FindFrom(0); n >= 0; n = touched.FindFrom(n + 1))
+        for (int near = std::max(n - 1, done + 1); near <= n + 1; done = near++)
+            ForgetSpacing(near);
 }
 }

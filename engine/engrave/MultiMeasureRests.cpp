@@ -7,6 +7,8 @@
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"
 
+#include <utility>
+
 namespace NE {
 namespace {
 
@@ -103,6 +105,9 @@ void HideMeterInLastMeasure(const CScore& score, const CMultiMeasureRest& run)
 
 std::vector<int> GroupMultiMeasureRests(CScore& score)
 {
+    const bool collapses = score.GetSong()->CollapsesMultiMeasureRests();
+    if (!std::exchange(score.collapsesRests, collapses) && !collapses)
+        return {};
     for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n)
         if (const CMultiMeasureRest& run = score.GetVerticalMeasure(n)->multiRest;
             run && run.first == n) {
@@ -110,7 +115,7 @@ std::vector<int> GroupMultiMeasureRests(CScore& score)
             HideChordNamesInLastMeasure(score, run, false);
         }
     std::vector<CMultiMeasureRest> ofMeasures(score.GetMeasureCount());
-    if (score.GetSong()->CollapsesMultiMeasureRests())
+    if (collapses)
         for (const CMultiMeasureRest& run : FindRuns(score)) {
             ShowMeterInLastMeasure(score, run);
             HideChordNamesInLastMeasure(score, run, true);

@@ -18,17 +18,36 @@ namespace NE {
 
 // ---- Octave lines -------------------------------------------------------------------------------
 
-int COctaveLines::GetWrittenShift(const CLocation& location) const
+namespace {
+
+const CEngraveOctave* FindOctaveLine(const CTrackMeasure* measure, auto isWanted)
+{
+    for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
+         span = span->GetNext())
+        if (auto* line = As<CEngraveOctave>(span); line && isWanted(*line))
+            return line;
+    return nullptr;
+}
+}
+
+int COctaveLines::GetWrittenShift(const CLocation& location)
 {
     for (; m_end <= location.measure && m_end < m_track.GetMeasureCount(); ++m_end)
-        if (const CTrackMeasure* measure = m_track.FindTrackMeasure(m_end))
-            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
-                if (auto* line = As<CEngraveOctave>(span))
-                    m_lines.push_back(line);
-    for (const CEngraveOctave* line : m_lines)
-        if (line->GetStartLocation() <= location && location <= line->GetEndLocation())
+        if (FindOctaveLine(m_track.FindTrackMeasure(m_end), [](auto&) { return true; }))
+            m_starts.push_back(m_end);
+    for (const int start : m_starts)
+        if (auto* line =
+                FindOctaveLine(m_track.FindTrackMeasure(start), [&](const CEngraveOctave& each) {
+                    return each.GetStartLocation() <= location && location <= each.GetEndLocation();
+                }))
             return line->GetWrittenPitchShift();
     return 0;
+}
+
+void COctaveLines::Forget()
+{
+    m_starts.clear();
+    m_end = 0;
 }
 
 void AssignClefsToChords(CMeasure& measure)
@@ -202,7 +221,7 @@ bool HasPitches(const CMeasure& measure)
 }
 }
 
-bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPitchSpeller& speller)
+bool SpellMeasurePitches(CMeasure& measure, CPitchSpeller& speller)
 {
     if (!HasPitches(measure))
         return false;
@@ -215,7 +234,7 @@ bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines, CPi
     for (CChordCell* cell : ChordCells(measure)) {
         const CPitchSpeller::Names names =
             speller.GetNames(measure.GetNumber(), cell->GetSlicePosition().ToUnits());
-        const int octaves = octaveLines.GetWrittenShift(cell->GetLocation());
+        const int octaves = measure.GetRow().octaveLines.GetWrittenShift(cell->GetLocation());
         ForEachNoteHead(*cell, [&](CNoteHead& head) {
             const int step = head.step, accidental = head.accidental;
             head.displayPitchOffset = static_cast<std::int8_t>(octaves);

@@ -36,23 +36,9 @@ void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source);
 void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Pitches ------------------------------------------------------------------------------------
-// The octave lines of a track, as they may have begun long before: found once, up to the last note that asks.
-class COctaveLines
-{
-public:
-    explicit COctaveLines(const CTrack& track) : m_track(track) {}
-    int GetWrittenShift(const CLocation& location) const; // semitones
-
-private:
-    const CTrack& m_track;
-    mutable std::vector<const CEngraveOctave*> m_lines;
-    mutable int m_end = 0; // measures that were looked at
-};
-
 void AssignClefsToChords(CMeasure& measure);
 // Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
-bool SpellMeasurePitches(CMeasure& measure, const COctaveLines& octaveLines,
-                         CPitchSpeller& speller);
+bool SpellMeasurePitches(CMeasure& measure, CPitchSpeller& speller);
 // From what sounds to what the part shows, along the circle of fifths.
 int GetShownFifths(const CMeasure& measure);
 // Signs of new ornaments, and of those whose notes changed, tell which neighbour is played

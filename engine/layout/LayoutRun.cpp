@@ -317,7 +317,7 @@ bool CLayoutRun::TakeOverPage()
         page.labels != m_labels || last > m_score.GetLastMeasureNumber())
         return false;
     for (int n = m_next; n <= std::min(page.decidedUpTo, m_score.GetLastMeasureNumber()); ++n) {
-        const CVerticalMeasure& column = *m_score.GetVerticalMeasure(n);
+        const CVerticalMeasure& column = *m_score.FindColumn(n);
         if (n <= last ? column.changed : column.edited)
             return false;
     }

@@ -42,7 +42,8 @@ void CStaffDescription::SetHidden(CUndoManager* undo, bool hidden)
         return;
     if (CSong* song = m_arrangement ? m_arrangement->GetSong() : nullptr) {
         song->SetRelayoutStartMeasure(undo, 0);
-        song->GetConductor()->MarkAllMeasuresForEngraving(undo);
+        song->GetConductor()->MarkMeasuresForEngraving(undo, 0,
+                                                       0); // scores see which staves there are
     }
 }
 

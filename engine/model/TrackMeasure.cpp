@@ -75,6 +75,7 @@ void CTrackMeasure::AddChild(CUndoManager* undo, CTrackPosition* child)
 // The first slice at or after its place moves on; what is appended finds its place at once.
 void CTrackMeasure::InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
 {
+    m_mayHaveOrnaments = m_mayHaveOrnaments || slice->GetFirstOrnament();
     CTrackMeasureSlice* before = m_lastSlice;
     while (before && before->GetPosition() > slice->GetPosition())
         before = before->GetPrevious();
@@ -386,9 +387,15 @@ void CTrackMeasure::CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart&
     m_start = source;
 }
 
+void CTrackMeasure::NoteOrnaments()
+{
+    for (auto* slice = m_firstSlice; slice && !m_mayHaveOrnaments; slice = slice->GetNext())
+        m_mayHaveOrnaments = slice->GetFirstOrnament();
+}
+
 void CTrackMeasure::MarkOrnamentsForKeyChange(CUndoManager* undo)
 {
-    for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
+    for (auto* slice = m_mayHaveOrnaments ? m_firstSlice : nullptr; slice; slice = slice->GetNext())
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
             ornament->SetNeedsLayout(undo);
 }

@@ -99,6 +99,7 @@ public:
     CKeyDef GetKeyBefore(bool concert) const;
     void CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart& source);
     void MarkOrnamentsForKeyChange(CUndoManager* undo);
+    void NoteOrnaments(); // its slices have been given some
 
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.
@@ -222,6 +223,7 @@ protected:
     CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
     std::int32_t m_index = 0;
     CMeasureStart m_start;
+    bool m_mayHaveOrnaments = false; // once it had some
     std::int16_t m_spacingAdjustment = 0;
     CTrackMeasureZone* m_firstZone = nullptr;
     CTrackMeasureSlice* m_firstSlice = nullptr;

@@ -105,6 +105,20 @@ void CMeasureMarks::SetRange(int first, int last)
     }
 }
 
+void CMeasureMarks::Add(const CMeasureMarks& other, int from)
+{
+    const int end = std::min(m_size, other.m_size);
+    if (!other.m_count)
+        return;
+    for (int i = std::max(from, 0); i < end; i = (i | 63) + 1) {
+        std::uint64_t bits = other.m_words[i / 64] >> (i % 64) << (i % 64);
+        if ((i | 63) >= end)
+            bits &= ~std::uint64_t{ 0 } >> (63 - (end - 1) % 64);
+        m_count += std::popcount(bits & ~m_words[i / 64]);
+        m_words[i / 64] |= bits;
+    }
+}
+
 void CMeasureMarks::ClearAll()
 {
     if (m_count)
@@ -121,6 +135,16 @@ int CMeasureMarks::FindFrom(int index) const
         index = (index | 63) + 1;
     }
     return -1;
+}
+
+int CMeasureMarks::FindEndFrom(int index) const
+{
+    while (index < m_size) {
+        if (const std::uint64_t rest = ~m_words[index / 64] >> (index % 64))
+            return std::min(index + std::countr_zero(rest), m_size);
+        index = (index | 63) + 1;
+    }
+    return m_size;
 }
 
 // ---- Slots: an object, or its start packed into an odd number -----------------------------------
@@ -400,7 +424,10 @@ void CTrackMeasureArray::PackAfterLoad()
 {
     for (int i = 0; i < Size() && CanBeBlank(); ++i) {
         CTrackMeasure* measure = Find(i);
-        if (measure && measure->IsBlank()) {
+        if (!measure)
+            continue;
+        measure->NoteOrnaments();
+        if (measure->IsBlank()) {
             m_slots[i] = Slot(measure->GetStart());
             Destroy({ Slot(measure) });
         }

@@ -36,14 +36,16 @@ public:
     void ResizeTo(int size);
     void Set(int index);
     void Clear(int index);
-    void SetRange(int first, int last); // cut to the measures there are
+    void SetRange(int first, int last);                 // cut to the measures there are
+    void Add(const CMeasureMarks& other, int from = 0); // cut as well
     void ClearAll();
     bool IsSet(int index) const
     {
         return index >= 0 && index < m_size && (m_words[index / 64] >> (index % 64) & 1);
     }
     bool Any() const { return m_count > 0; }
-    int FindFrom(int index) const; // the first marked measure from there on, or -1
+    int FindFrom(int index) const;    // the first marked measure from there on, or -1
+    int FindEndFrom(int index) const; // the first that is not, or the end
 
 private:
     void Shift(int index, int delta);

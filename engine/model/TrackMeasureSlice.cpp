@@ -184,6 +184,8 @@ void CTrackMeasureSlice::LinkEngrave(CUndoManager* undo, CEngrave* engrave, bool
         ornament->RecordChange(undo);
         ornament->SetNext(m_ornaments);
         m_ornaments = ornament;
+        if (CTrackMeasure* measure = FindTrackMeasure())
+            measure->NoteOrnaments();
     }
 }
 

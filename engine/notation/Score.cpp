@@ -68,8 +68,10 @@ bool CScore::SetMeasureRange(int first, int last)
         }
         m_columns.clear();
         due.ClearAll();
+        dueNames.ClearAll();
     }
     due.ResizeTo(last + 1);
+    dueNames.ResizeTo(last + 1);
     m_firstMeasure = first;
     while (!m_pages.empty() && m_pages.back()->GetLastMeasureNumber() > last)
         m_pages.pop_back();

@@ -92,6 +92,7 @@ public:
     // Measures that are to be engraved anew. Whoever asks for one, or for its column, gets it engraved: only what
     // is looked at costs time after an edit.
     CMeasureMarks due;
+    CMeasureMarks dueNames; // pitches may have other names now, though their staff did not change
     bool EngraveIfDue(int number) const; // true when it was
 
     // The measure with all that it shows, also a blank one's rest; for tools and tests.
@@ -171,9 +172,10 @@ public:
     int GetStartTick() const;
     int GetEndTick() const;
 
-    CEngravingFilter filter;  // what the last engraving left out
-    int engravedFontSize = 0; // its music font: places in a measure are rounded for it
-    bool wasGreyed = false;   // any page, ever
+    CEngravingFilter filter;     // what the last engraving left out
+    bool collapsesRests = false; // it did
+    int engravedFontSize = 0;    // its music font: places in a measure are rounded for it
+    bool wasGreyed = false;      // any page, ever
     CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
 
     // ---- Edits ----------------------------------------------------------------------------------

@@ -7,8 +7,9 @@
 namespace NE {
 
 CStaffRow::CStaffRow(CScore& score, CStaffDescription& description, int index)
-    : m_score(score), m_description(&description), m_track(*description.GetTrack()),
-      m_measures(score.GetMeasureCount()), m_index(index), m_conductor(description.IsConductor())
+    : octaveLines(*description.GetTrack()), m_score(score), m_description(&description),
+      m_track(*description.GetTrack()), m_measures(score.GetMeasureCount()), m_index(index),
+      m_conductor(description.IsConductor())
 {
 }
 

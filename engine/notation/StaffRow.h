@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/engrave/OctaveLines.h"
 #include "engine/model/TrackMeasureArray.h"
 #include "engine/notation/Measure.h"
 
@@ -32,6 +33,7 @@ public:
     void ClearMeasure(int number);
 
     CMeasureMarks due; // of this staff; see CScore
+    COctaveLines octaveLines;
 
 private:
     friend class CScore;

@@ -10,7 +10,9 @@
 #include "engine/model/TrackMidMeasureClef.h"
 #include "platform/core/Archive.h"
 
+#include <algorithm>
 #include <ctime>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -511,4 +513,34 @@ TEST(Track, ALargeSongIsCheapWhereItIsEmpty)
     EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, limit) << "seconds";
     for (const CTrack* track : song.song.GetTracks())
         EXPECT_TRUE(track->IsConductor() || !track->FindTrackMeasure(4000));
+}
+
+// Many marks are set, joined and found at once, by words: as one by one.
+TEST(MeasureMarks, AreWhatEachMeasureSays)
+{
+    std::mt19937 random(1);
+    const auto pick = [&](int count) {
+        return static_cast<int>(random() % static_cast<unsigned>(count));
+    };
+    for (int trial = 0; trial < 2000; ++trial) {
+        const int sizes[] = { 1 + pick(200), 1 + pick(200) };
+        CMeasureMarks marks[2];
+        std::vector<bool> expected[2];
+        for (int i : { 0, 1 }) {
+            marks[i].ResizeTo(sizes[i]);
+            const int first = pick(sizes[i]), last = first + pick(70);
+            marks[i].SetRange(first, last);
+            for (int n = 0; n < sizes[i]; ++n)
+                expected[i].push_back(n >= first && n <= last);
+        }
+        const int from = pick(sizes[0]);
+        marks[0].Add(marks[1], from);
+        for (int n = from; n < std::min(sizes[0], sizes[1]); ++n)
+            expected[0][n] = expected[0][n] || expected[1][n];
+        const auto start = expected[0].begin(), end = start + sizes[0];
+        const auto marked = std::find(start + from, end, true);
+        ASSERT_EQ(marks[0].FindFrom(from), marked == end ? -1 : marked - start) << trial;
+        ASSERT_EQ(marks[0].FindEndFrom(from), std::find(start + from, end, false) - start) << trial;
+        ASSERT_EQ(marks[0].Any(), std::find(start, end, true) != end) << trial;
+    }
 }
