@@ -246,9 +246,10 @@ bool CUndoManager::TrimHistory(std::size_t count)
 {
     FreeDiscarded();
     for (; count && !m_done.empty(); --count) {
-        if (m_undone == m_done.size())
+        if (m_undone == m_done.size()) {
             DiscardRedo();
-        else
+            FreeDiscarded();
+        } else
             m_done.pop_front();
     }
     return !m_done.empty();

@@ -196,6 +196,20 @@ TEST(EditSong, JoinsEditsOfOneSubject)
     EXPECT_EQ(music.song.GetTitle(), "");
 }
 
+TEST(EditSong, IsTakenBackWholeWhenItsRestIsRefused)
+{
+    Music music("4c");
+    for (const char* title : { "A", "B" })
+        ASSERT_FALSE(EditSong(music.song, "Title",
+                              [&](CUndoManager* undo) { music.song.SetTitle(undo, title); }));
+    music.song.LeaveRest([&](CUndoManager* undo) -> bool {
+        music.song.SetTitle(undo, "C");
+        Refuse("Not today.");
+    });
+    EXPECT_THROW(music.song.FinishEdit(), CNotationException);
+    EXPECT_EQ(music.song.GetTitle(), "A");
+}
+
 // Whatever voices the copied and the replaced music have, the rest keeps its own.
 TEST(Paste, BetweenOneAndTwoVoices)
 {

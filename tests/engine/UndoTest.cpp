@@ -260,6 +260,21 @@ TEST(Undo, KeepsWhatCanBeRedoneWhenNothingChanged)
     node.OnUndoableDelete(nullptr);
 }
 
+// A song clears it when it goes, with all that belongs into it.
+TEST(Undo, ForgetsALargeUndoneEditWithTheHistory)
+{
+    constexpr int Large = 20000;
+    CUndoManager undo;
+    CTree tree;
+    undo.BeginTransaction("large");
+    for (int i = 0; i < Large; ++i)
+        tree.root.children->Add(&undo, new CNode(&undo));
+    undo.EndTransaction();
+    undo.Undo();
+    undo.ClearHistory();
+    EXPECT_EQ(s_alive.size(), 1u);
+}
+
 // The view is recorded at each begin, but an edit that changed only the view may be dropped.
 TEST(Undo, RecordsItsOwnerAtEachBegin)
 {

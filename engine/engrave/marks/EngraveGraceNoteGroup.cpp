@@ -89,7 +89,6 @@ CEngraveGraceNoteGroup::GetGraceNotePosition(const CLocation& location) const
     return position;
 }
 
-// They end where their chord begins, which may lie behind the range that is copied.
 // ---- Changing the type --------------------------------------------------------------------------
 
 void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
@@ -127,12 +126,12 @@ void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
             ThrowNotationException();
         replaced->SetAttackTick(undo, std::max(from == main ? attack : attack + ticks, 0));
     }
-    SetSpan(undo, conductor->OffsetLocationByTicks(GetStartLocation(), ticks),
-            conductor->OffsetLocationByTicks(GetEndLocation(), ticks));
-    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(
-        m_onBeat ? GetStartLocation() : GetEndLocation(), undo, true);
+    const CLocation start = conductor->OffsetLocationByTicks(GetStartLocation(), ticks);
+    const CLocation end = conductor->OffsetLocationByTicks(GetEndLocation(), ticks);
+    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(m_onBeat ? start : end, undo, true);
     if (slice != GetParent())
         SetParent(undo, slice);
+    SetSpan(undo, start, end);
 }
 
 // ---- Keeping it sound ---------------------------------------------------------------------------
