@@ -117,6 +117,8 @@ public:
     const CUndoTransaction* GetUndoCandidate(std::size_t steps = 0) const;
     const CUndoTransaction* GetRedoCandidate(std::size_t steps = 0) const;
 
+    // Forgets what has been undone.
+    void DiscardRedo();
     // Forgets up to that many of the oldest edits; answers whether any remain.
     bool TrimHistory(std::size_t count);
     void ClearHistory();
@@ -132,7 +134,6 @@ private:
     friend class CUndoObj;
 
     CUndoTransaction* Innermost() const { return m_open.empty() ? nullptr : m_open.back().get(); }
-    void DiscardRedo();
     void Apply(CUndoTransaction& transaction, bool undo);
 
     const bool m_enabled;

@@ -207,6 +207,7 @@ bool CSong::ContinueEdit()
         if (undo->IsOpen())
             AbortTransaction();
         undo->Undo();
+        undo->DiscardRedo();
         NotifyHost(-1);
         throw;
     }

@@ -104,6 +104,25 @@ TEST(EditSong, TakesBackWhatTheSongRefusesAndSaysWhy)
         }
 }
 
+TEST(EditSong, ARefusalInItsRestTakesBackTheWholeEdit)
+{
+    Music music("4c 4c 4e 4r");
+    const std::string title = music.song.GetTitle();
+    ASSERT_FALSE(
+        EditSong(music.song, "Edit", [&](CUndoManager* undo) { music.song.SetTitle(undo, "A"); }));
+    music.song.LeaveRest([&, parts = 0](CUndoManager* undo) mutable {
+        music.song.SetTitle(undo, "B");
+        if (++parts == 2)
+            Refuse("Not today.");
+        return true;
+    });
+    EXPECT_TRUE(music.song.ContinueEdit());
+    EXPECT_ANY_THROW(music.song.FinishEdit());
+    EXPECT_EQ(music.song.GetTitle(), title);
+    EXPECT_FALSE(music.undo.GetUndoCandidate());
+    EXPECT_FALSE(music.undo.GetRedoCandidate());
+}
+
 // The place where it stood last was made and deleted in the same edit.
 TEST(EditSong, DeletedNotesComeBackFromBriefPlaces)
 {
