@@ -1,8 +1,10 @@
+#include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
 #include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackList.h"
+#include "engine/model/TrackMarks.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"
@@ -127,6 +129,18 @@ void ChangeMeter(CUndoManager* undo, NE::CConductor& conductor, int first, int l
     conductor.ChangeMeter(undo, first, last, meter);
 }
 
+// What is written before the upbeat, as the tempo, stands above its first note from then on.
+void MoveMarksToUpbeat(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& begin)
+{
+    const NE::CTrackMeasure* measure = track.FindTrackMeasure(0);
+    for (auto* slice = measure ? measure->GetFirstSlice() : nullptr;
+         slice && slice->GetPosition() < begin.slice; slice = slice->GetNext())
+        MoveMarks(undo, *slice, *track.GetSliceAtLocation(begin, undo, true));
+    for (auto* text = measure ? measure->GetFirstFreeText() : nullptr; text; text = text->GetNext())
+        if (text->GetPosition() < begin.slice)
+            text->SetPosition(undo, begin.slice);
+}
+
 // Many files fill up the upbeat with rests before it: they go.
 void ShortenToUpbeat(CUndoManager* undo, const NE::CSong& song)
 {
@@ -139,6 +153,8 @@ void ShortenToUpbeat(CUndoManager* undo, const NE::CSong& song)
         begin = FindNextAttackInVoice(*track, NE::CLocation(), true, begin, NE::AnyVoice);
     if (begin.measure || begin.slice.IsZero() || !begin.slice.IsOn128thNoteGrid())
         return;
+    for (NE::CTrack* track : song.GetTracks())
+        MoveMarksToUpbeat(undo, *track, begin);
     conductor.SplitMeasure(undo, 0, begin.slice);
     conductor.DeleteMeasures(undo, 0, 1);
 }

@@ -8,6 +8,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackMarks.h"
 #include "engine/model/Utility.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -168,19 +169,6 @@ void MoveArticulation(CUndoManager* undo, const CPlaceInVoice& from, const CPlac
         new CEngraveArticulation(undo, *old, target);
     old->Delete(undo);
 }
-
-void MoveMarks(CUndoManager* undo, CTrack& track, const CLocation& from, const CLocation& to)
-{
-    CTrackMeasureSlice* source = track.GetSliceAtLocation(from);
-    CTrackMeasureSlice* target = track.GetSliceAtLocation(to, undo, true);
-    std::vector<CTrackMeasureSliceEngrave*> marks;
-    if (source && source != target)
-        for (CTrackMeasureSliceEngrave* mark : source->GetMarks())
-            if (!target->FindEngraveOfClass(mark->GetRuntimeClass()))
-                marks.push_back(mark);
-    for (CTrackMeasureSliceEngrave* mark : marks)
-        mark->SetParent(undo, target);
-}
 }
 
 // It is made again with its notes as long as they were.
@@ -243,7 +231,8 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
             MoveArticulation(undo, { *track, oldStart, voice },
                              { *target, start, moved->GetVoice() });
         if (options.moveMarks)
-            MoveMarks(undo, *track, oldStart, start);
+            if (const CTrackMeasureSlice* source = track->FindSlice(oldStart))
+                MoveMarks(undo, *source, *track->GetSliceAtLocation(start, undo, true));
         if (ornament && !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *target,
                                                                                 start, *ornament))
             return nullptr;

@@ -6,6 +6,7 @@
 #include "engine/model/Error.h"
 #include "engine/model/Track.h"
 #include "engine/model/TrackAttacks.h"
+#include "engine/model/TrackMarks.h"
 
 #include <algorithm>
 #include <bit>
@@ -315,21 +316,6 @@ void ChooseTargets(std::vector<Member>& members, int length, int tupletKind)
             member.target = *target++;
 }
 
-void MoveMarks(CUndoManager* undo, CTrackMeasureSlice& from, CTrackMeasureSlice& to)
-{
-    std::vector<CTrackMeasureSliceEngrave*> marks;
-    for (CTrackMeasureSliceEngrave* mark : from.GetMarks())
-        marks.push_back(mark);
-    for (CTrackMeasureSliceEngrave* mark : marks)
-        if (!to.FindEngraveOfClass(mark->GetRuntimeClass()))
-            mark->SetParent(undo, &to);
-    if (from.IsEmpty())
-        from.DeletePosition(undo);
-}
-}
-
-namespace {
-
 // Puts each chord at its target, with its lyrics and the like. Notes that end with the attack of
 // another go on doing so.
 void MoveToTargets(CUndoManager* undo, CTrackMeasure& measure, const CSlice& start,
@@ -352,8 +338,11 @@ void MoveToTargets(CUndoManager* undo, CTrackMeasure& measure, const CSlice& sta
             measure.GetSliceAt(start.AddUnits(member.target), undo, true, false);
         for (CEngraveNote* note : member.notes)
             note->MoveToSlice(undo, slice, false);
-        if (!member.slice->GetFirstNote())
+        if (!member.slice->GetFirstNote()) {
             MoveMarks(undo, *member.slice, *slice);
+            if (member.slice->IsEmpty())
+                member.slice->DeletePosition(undo);
+        }
     };
     // A chord moves only after the one that stands in its way.
     std::vector<Member> later, earlier;

@@ -187,6 +187,16 @@ void CopyMarks(CUndoManager* undo, const std::vector<CTrack*>& sources, CTrack& 
         CopyMarksOf(undo, *source, sources, track, isCopied);
 }
 
+void MoveMarks(CUndoManager* undo, const CTrackMeasureSlice& from, CTrackMeasureSlice& to)
+{
+    std::vector<CTrackMeasureSliceEngrave*> marks;
+    for (CTrackMeasureSliceEngrave* mark : from.GetMarks())
+        marks.push_back(mark);
+    for (CTrackMeasureSliceEngrave* mark : marks)
+        if (!to.FindEngraveOfClass(mark->GetRuntimeClass()))
+            mark->SetParent(undo, &to);
+}
+
 void MoveLinesBetweenStaves(CUndoManager* undo, const std::vector<CTrack*>& old,
                             const std::vector<CTrack*>& now)
 {

@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/Bracket.h"
 #include "engine/layout/Staff.h"
 #include "engine/model/Conductor.h"
@@ -307,6 +308,10 @@ TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
 {
     Click(*Chords()[0]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Delete);
+    ASSERT_TRUE(view().Edit("Tempo", [this](CUndoManager* undo) {
+        view().GetSong()->GetConductor()->MakeMark<NE::CEngraveTempo>(undo, {})->SetText(undo,
+                                                                                         "Largo");
+    }));
     Take("Meters");
     WhenAsked([](QDialog& dialog) {
         Field<QCheckBox>(dialog, "This is an upbeat measure").setChecked(true);
@@ -315,6 +320,7 @@ TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
     Click(*Chords()[0]);
     EXPECT_EQ(Meters(), "3/4 4/4 4/4 4/4 ");
     EXPECT_EQ(Chords()[0]->GetMeasureNumber(), 0);
+    EXPECT_TRUE(Conductor().FindMark<NE::CEngraveTempo>({}));
     EXPECT_TRUE(Conductor().GetConductorMeasures().GetConductorMeasure(0)->IsUpbeat());
     view().SendCommand("Undo");
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
