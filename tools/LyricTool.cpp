@@ -382,10 +382,10 @@ bool CLyricTool::SelectNeighbour(Way way)
         next = FindNeighbour(track, next->GetLocation(), way);
     NE::CNotation* shown =
         next ? FindShown<NE::CEngraveLyric>(track, next->GetLocation()) : nullptr;
-    if (shown) {
-        GetView()->BringIntoView(*shown);
+    if (shown)
+        shown = GetView()->BringIntoView(*shown);
+    if (shown)
         Select({ shown });
-    }
     return shown;
 }
 

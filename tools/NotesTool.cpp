@@ -200,9 +200,9 @@ void CNotesTool::SelectNeighbour(bool forward)
     if (chord->IsRest())
         objects = { const_cast<NE::CChord*>(chord) };
     Select(objects);
-    GetView()->BringIntoView(*objects.front());
-    if (GetFrame().GetMouseModeMgr().GetMode() == CMouseModeMgr::AddNotes)
-        MovePointerTo(*objects.front(), *GetView());
+    const NE::CNotation* shown = GetView()->BringIntoView(*objects.front());
+    if (shown && GetFrame().GetMouseModeMgr().GetMode() == CMouseModeMgr::AddNotes)
+        MovePointerTo(*shown, *GetView());
 }
 
 // Through the notes of both voices at that place.

@@ -225,10 +225,11 @@ void CTextTool::Type(NE::CNotation& object, int line)
     const NE::CNotationPtr kept(object);
     FinishTyping(); // which may engrave it anew
     NE::CNotation* now = kept.GetNotation();
+    if (now)
+        now = GetView()->BringIntoView(*now);
     if (!now)
         return;
     m_typed = kept;
-    GetView()->BringIntoView(*now);
     Select({ now });
     Open(WithPlainBreaks(NE::CMIText(*now).GetText()), line);
 }

@@ -136,10 +136,11 @@ void CTool::DeleteSelection()
 
 void CTool::EditSelection()
 {
-    const NE::CNotation* object = GetSelection().GetFirst();
+    NE::CNotation* object = GetSelection().GetFirst();
+    if (object)
+        object = GetView()->BringIntoView(*object);
     if (!object)
         return ShowRefusal("Select first what is to be edited.");
-    GetView()->BringIntoView(*object);
     const QRect rect = GetView()->GetRectInWindow(*object);
     const QPoint beside(rect.right(), rect.center().y());
     GetFrame().PopUpToolMenu(GetView()->viewport()->mapToGlobal(beside));

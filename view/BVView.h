@@ -98,7 +98,8 @@ public:
     // handle of it, in the same step of undo.
     void DragNew(NE::CNotation& object, int handle);
     CRangeSelection& GetRegion() { return m_region; }
-    void BringIntoView(const NE::CNotation& object);
+    // Pages may be made for it, and the object anew: answers what it is now.
+    NE::CNotation* BringIntoView(NE::CNotation& object);
     void BringIntoView(const QRect& part); // of the window
     // Where the object is drawn, as mouse events have it.
     QRect GetRectInWindow(const NE::CNotation& object) const;

@@ -427,11 +427,15 @@ void CBVView::SelectHandlesIn(const CRect& band)
     OnSelectionChanged();
 }
 
-void CBVView::BringIntoView(const NE::CNotation& object)
+NE::CNotation* CBVView::BringIntoView(NE::CNotation& object)
 {
+    const NE::CNotationPtr kept(object);
     if (object.GetPage() != GetCurrentPage())
         GoToMeasure(object.GetMeasureNumber());
-    BringIntoView(GetRectInWindow(object));
+    NE::CNotation* now = kept.GetNotation();
+    if (now)
+        BringIntoView(GetRectInWindow(*now));
+    return now;
 }
 
 void CBVView::BringIntoView(const QRect& rect)
