@@ -76,12 +76,12 @@ void CEngraveBeamGroup::Chord::Serialize(CArchive& ar)
 void CEngraveBeamGroup::Serialize(CArchive& ar)
 {
     CEngrave::Serialize(ar);
-    Chord first = GetFirstChord(), second = GetSecondChord();
-    first.Serialize(ar);
-    second.Serialize(ar);
-    if (ar.IsLoading()) {
-        m_first = first;
-        m_second = second;
+    if (ar.IsStoring()) {
+        GetFirstChord().Serialize(ar);
+        GetSecondChord().Serialize(ar);
+    } else { // until FinishLoading
+        m_first.Serialize(ar);
+        m_second.Serialize(ar);
     }
     ar.UInt16(m_kind);
     if (ar.From(404))

@@ -707,8 +707,10 @@ void CEngraveNote::Serialize(CArchive& ar)
     CEngraveManyToOneEvent::Serialize(ar);
     int voice = m_voice;
     ar.UInt16(voice);
-    CLocation end = GetNotatedEnd();
-    end.Serialize(ar);
+    if (ar.IsStoring())
+        GetNotatedEnd().Serialize(ar);
+    else
+        m_end.Serialize(ar); // until CheckLoaded knows the measure
     ar.UInt8(m_tied);
     if (ar.From(495))
         ar.UInt8(m_asPerformed);
@@ -716,7 +718,6 @@ void CEngraveNote::Serialize(CArchive& ar)
     if (ar.IsStoring())
         return;
 
-    m_end = end; // until CheckLoaded knows the measure
     m_voice = voice <= 2 ? voice : 0;
     const auto isNote = [](const CObject* o) { return !o || o->IsKindOf(CEngraveNote::Class); };
     if ((m_parent && !m_parent->IsKindOf(CTrackMeasureSlice::Class)) ||

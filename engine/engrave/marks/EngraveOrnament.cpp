@@ -441,12 +441,12 @@ void CEngraveOrnament::Serialize(CArchive& ar)
     CEngrave::Serialize(ar);
     ar.Ref(m_next);
     ar.UInt16(m_voice);
-    CLocation start = GetStartLocation(), end = GetEndLocation();
-    start.Serialize(ar);
-    end.Serialize(ar);
-    if (ar.IsLoading()) {
-        m_start = start;
-        m_end = end;
+    if (ar.IsStoring()) {
+        GetStartLocation().Serialize(ar);
+        GetEndLocation().Serialize(ar);
+    } else { // until FinishLoading
+        m_start.Serialize(ar);
+        m_end.Serialize(ar);
     }
 }
 
