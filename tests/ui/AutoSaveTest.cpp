@@ -53,7 +53,7 @@ TEST_F(AutoSave, EachChangedSongHasACopyOfItsOwn)
     EXPECT_FALSE(first->GetSong()->IsModifiedSinceAutoSave());
 
     ASSERT_TRUE(first->DoSave(Path("a.qsf")));
-    EXPECT_FALSE(Files().contains("up Sonata 1-Recover.qsf.unsaved")) << "nothing is lost any more";
+    EXPECT_EQ(Files().size(), copies.size() - 1) << "of that song nothing is lost any more";
 }
 
 TEST_F(AutoSave, WhatCannotBeWrittenStaysDue)
