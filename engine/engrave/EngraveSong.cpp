@@ -340,8 +340,12 @@ void MarkDueNames(CScore& score, int firstNew)
     const int first = score.GetFirstMeasureNumber(), last = score.GetLastMeasureNumber();
     CMeasureMarks changed;
     changed.ResizeTo(last + Reach + 1);
-    changed.SetRange(firstNew, last);
-    for (const CTrack* track : *score.GetConductor()->GetTrackList())
+    const CTrackList& list = *score.GetConductor()->GetTrackList();
+    std::vector<const CTrack*> tracks(list.begin(), list.end());
+    const bool areOthers = tracks != score.namedWith;
+    score.namedWith = std::move(tracks);
+    changed.SetRange(areOthers ? first : firstNew, last);
+    for (const CTrack* track : list)
         changed.Add(track->GetMeasures().NeedEngraving(), first - Reach);
     for (int from = changed.FindFrom(0), end; from >= 0; from = changed.FindFrom(end)) {
         end = changed.FindEndFrom(from);

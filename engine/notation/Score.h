@@ -93,7 +93,8 @@ public:
     // is looked at costs time after an edit.
     CMeasureMarks due;
     CMeasureMarks dueNames; // pitches may have other names now, though their staff did not change
-    bool EngraveIfDue(int number) const; // true when it was
+    std::vector<const CTrack*> namedWith; // the tracks that had a say in them
+    bool EngraveIfDue(int number) const;  // true when it was
 
     // The measure with all that it shows, also a blank one's rest; for tools and tests.
     CMeasure* FindMeasure(const CTrack* track, int number) const;

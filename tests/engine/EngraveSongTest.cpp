@@ -1,6 +1,7 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/model/EditSong.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Meter.h"
@@ -190,6 +191,25 @@ TEST(Engraving, SpellsPitchesAsChosen)
 }
 
 // An accidental holds to the barline, in its octave.
+TEST(Engraving, SpellsPitchesAnewWhenAnotherTrackComesOrGoes)
+{
+    Music music("1d#");
+    CTrackList& tracks = music.song.GetTracks();
+    CTrack* chords = tracks.AddTrack(nullptr);
+    chords->EnsureMeasureCount(nullptr, 8);
+    CNoteWriter(*chords).Write("1f#+b");
+    music.song.SyncWithTracks(nullptr);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 D4#");
+    ASSERT_FALSE(EditSong(music.song, "Delete",
+                          [&](CUndoManager* undo) { tracks.DeleteTrack(undo, chords); }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 E4b");
+    music.undo.Undo();
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "1 D4#");
+}
+
 TEST(Engraving, WritesAccidentalsOnceInAMeasure)
 {
     Music music("4f#~ 4f# 4f#' 4f# | 4f# 4f 2f#~ | 4f# 4f# 4f# 4f", CommonTime);
