@@ -190,26 +190,25 @@ TEST(Engraving, SpellsPitchesAsChosen)
     }
 }
 
-// An accidental holds to the barline, in its octave.
-TEST(Engraving, SpellsPitchesAnewWhenAnotherTrackComesOrGoes)
+TEST(Engraving, SpellsPitchesAnewWhenAnotherTrackIsTakenBack)
 {
-    Music music("1d#");
-    CTrackList& tracks = music.song.GetTracks();
-    CTrack* chords = tracks.AddTrack(nullptr);
-    chords->EnsureMeasureCount(nullptr, 8);
-    CNoteWriter(*chords).Write("1f#+b");
-    music.song.SyncWithTracks(nullptr);
+    Music music("1r 1r 1r 1r 1r 1r 1r 1d#");
     music.Engrave();
-    EXPECT_EQ(music.Text(0), "1 D4#");
-    ASSERT_FALSE(EditSong(music.song, "Delete",
-                          [&](CUndoManager* undo) { tracks.DeleteTrack(undo, chords); }));
+    EXPECT_EQ(music.Text(7), "1 E4b");
+    music.song.BeginTransaction("Add");
+    CTrack* chords =
+        music.song.GetTracks().DuplicateTrack(music.song.GetUndoManager(), music.track);
+    for (const int pitch : { 66, 71 })
+        chords->AddNote(music.song.GetUndoManager(),
+                        { .start = CLocation(7), .duration = 1920, .pitch = pitch });
     music.Engrave();
-    EXPECT_EQ(music.Text(0), "1 E4b");
-    music.undo.Undo();
+    EXPECT_EQ(music.Text(7), "1 D4#");
+    music.song.AbortTransaction();
     music.Engrave();
-    EXPECT_EQ(music.Text(0), "1 D4#");
+    EXPECT_EQ(music.Text(7), "1 E4b");
 }
 
+// An accidental holds to the barline, in its octave.
 TEST(Engraving, WritesAccidentalsOnceInAMeasure)
 {
     Music music("4f#~ 4f# 4f#' 4f# | 4f# 4f 2f#~ | 4f# 4f# 4f# 4f", CommonTime);
