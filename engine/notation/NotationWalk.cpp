@@ -291,10 +291,16 @@ void CAccumulateSide::AddDrawing(const CNotation& object, const CRect& room)
 
 struct SideWalk
 {
+    // What a view hides, as a text that is being typed on, keeps its room: the page is the same for all.
+    static bool HasNoRoom(const CNotation& object)
+    {
+        return object.GetStateFlags() & CNotation::HiddenByLayout;
+    }
+
     static bool Visit(CNotation& object, CListDescendentInfo& info)
     {
         auto& sides = static_cast<CAccumulateSide&>(info);
-        if (object.IsHidden())
+        if (HasNoRoom(object))
             return true;
         const CPoint parent = sides.m_origin;
         sides.m_origin += object.GetOffset();
@@ -309,7 +315,7 @@ struct SideWalk
     {
         std::copy(regions.begin(), regions.end(), sides.m_regions);
         sides.m_origin = moved;
-        if (!root.IsHidden()) {
+        if (!HasNoRoom(root)) {
             root.AccumulateSide(sides);
             // A walk that measures changes nothing.
             const_cast<CNotation&>(root).ForEachChild(Visit, sides);

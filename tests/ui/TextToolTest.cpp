@@ -9,6 +9,7 @@
 #include "engine/notation/MIText.h"
 #include "engine/notation/PageText.h"
 #include "engine/notation/RehearsalMark.h"
+#include "engine/notation/VerticalMeasure.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/EditTextCtl.h"
@@ -374,6 +375,25 @@ TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
         Press(Qt::Key_Escape);
         EXPECT_EQ(marked(), verse);
     }
+}
+
+TEST_F(TextTools, ASyllableThatIsTypedOnKeepsItsRoom)
+{
+    const auto width = [&] { return view().GetScore()->GetVerticalMeasure(0)->naturalWidth; };
+    Type("L");
+    ClickAt(Below(0));
+    Write("strengthened everlastingly");
+    Press(Qt::Key_Return);
+    Press(Qt::Key_Escape);
+    const int before = width();
+    view().Edit("Next measure", [&](CUndoManager* undo) {
+        view().GetSong()->GetConductor()->GetConductorMeasure(1)->SetRepeatEnd(undo, true);
+    });
+    ClickAt(Where(*Shown<NE::CLyric>()[0]));
+    ClickAt(Where(*Shown<NE::CLyric>()[0]));
+    ASSERT_TRUE(editor());
+    view().SendCommand("Undo"); // the measures beside it are laid out again
+    EXPECT_EQ(width(), before);
 }
 
 TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
