@@ -45,6 +45,21 @@ std::vector<CTrack*> TracksOf(const CStaffArrangement& arrangement, const CClipb
     return tracks;
 }
 
+// A region may be older than the meter: what lies behind the end of its measure is that end.
+CLocation WithinMeasure(const CConductor& conductor, const CLocation& place)
+{
+    const bool isBehind = place.measure < conductor.GetMeasureCount() &&
+                          place.slice >= conductor.GetMeasureLengthSlice(place.measure);
+    return isBehind ? CLocation(place.measure + 1) : place;
+}
+
+CClipboard::Range WithinMeasures(const CSong& song, CClipboard::Range range)
+{
+    range.start = WithinMeasure(*song.GetConductor(), range.start);
+    range.end = WithinMeasure(*song.GetConductor(), range.end);
+    return range;
+}
+
 }
 
 void CClipboard::TakeMeasures(const CConductor& source, const CLocation& start,
@@ -79,8 +94,9 @@ void CClipboard::TakeTrack(CTrack& source, const CLocation& end)
     target->CopyRangeFrom(nullptr, source, range);
 }
 
-bool CClipboard::CopyRange(CSong& song, CStaffArrangement& arrangement, const Range& range)
+bool CClipboard::CopyRange(CSong& song, CStaffArrangement& arrangement, const Range& asked)
 {
+    const Range range = WithinMeasures(song, asked);
     Clear();
     try {
         CScratchEdit scratch(song, "Copy to Clipboard");
@@ -95,8 +111,9 @@ bool CClipboard::CopyRange(CSong& song, CStaffArrangement& arrangement, const Ra
     }
 }
 
-bool CClipboard::CutRange(CSong& song, CStaffArrangement& arrangement, const Range& range)
+bool CClipboard::CutRange(CSong& song, CStaffArrangement& arrangement, const Range& asked)
 {
+    const Range range = WithinMeasures(song, asked);
     if (!CopyRange(song, arrangement, range))
         return false;
     return !EditSong(song, "Cut to Clipboard", [&](CUndoManager* undo) {
@@ -110,6 +127,7 @@ bool CClipboard::Paste(CSong& song, CStaffArrangement& arrangement, const Range&
 {
     if (IsEmpty())
         return false;
+    const CLocation start = WithinMeasure(*song.GetConductor(), range.start);
     return !EditSong(song, "Paste from Clipboard", [&](CUndoManager* undo) {
         std::vector<CTrack*> sources(m_song->GetTracks().begin(), m_song->GetTracks().end());
         if (!m_conductorCopied)
@@ -122,7 +140,7 @@ bool CClipboard::Paste(CSong& song, CStaffArrangement& arrangement, const Range&
         if (!toConductor && m_conductorCopied)
             sources.erase(sources.begin());
         for (std::size_t i = 0; i < std::min(sources.size(), targets.size()); ++i)
-            PasteTrack(undo, *sources[i], *targets[i], range.start);
+            PasteTrack(undo, *sources[i], *targets[i], start);
     });
 }
 

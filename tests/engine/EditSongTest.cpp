@@ -273,6 +273,20 @@ TEST(Paste, NotesHeldInTheLowerVoice)
     EXPECT_EQ(music.Text(4), "4 A5 ^, 4 r, 2 r // 4 C4 v");
 }
 
+TEST(Paste, OfARegionThatIsOlderThanTheMeter)
+{
+    Music music("2c' 1d' 2e' | 1r | 1r");
+    CClipboard clipboard;
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    const CLocation at(2);
+    ASSERT_TRUE(clipboard.CopyRange(music.song, part,
+                                    { CLocation(0), CLocation(0, 2400), false, music.track }));
+    ASSERT_TRUE(clipboard.Paste(music.song, part, { at, at, false, music.track }));
+    music.Engrave();
+    EXPECT_EQ(music.Text(2), "2 C5 v, 2 D5 v");
+    EXPECT_EQ(music.Text(3), "R");
+}
+
 TEST(Paste, OrnamentsToAnEarlierMeasure)
 {
     Music music("1r 1r 4c 2.d");
