@@ -88,6 +88,23 @@ TEST(PageLayout, SharesTheTimeByATableOfRoom)
         EXPECT_EQ(GetSpaceForDuration(c.ticks, { c.percent, c.ruler }), c.space) << c.ticks;
 }
 
+TEST(PageLayout, ACollapsedRestShowsTheKeyThatBeginsInIt)
+{
+    Music music("1c | 1r | 1r | 1r | 1r | 1c");
+    CTrack* lower = music.song.GetTracks().AddTrack(nullptr);
+    lower->EnsureMeasureCount(nullptr, 8);
+    CNoteWriter(*lower).Write("1c");
+    music.song.SyncWithTracks(nullptr);
+    for (CTrack* track : { music.track, lower })
+        track->SetKeySignatureForMeasures(nullptr, 3, 7, CKeyDef::FromFifths(2), true, true);
+    music.song.SetCollapseMultiMeasureRests(nullptr, true);
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+    ASSERT_EQ(music.score.GetVerticalMeasure(4)->multiRest.count, 4);
+    EXPECT_TRUE(music.score.FindMeasure(music.track, 4)->FindKeySigCell());
+    EXPECT_TRUE(music.score.FindMeasure(lower, 4)->FindKeySigCell());
+}
+
 TEST(PageLayout, FillsSystemsAndPages)
 {
     Pages pages(150, 2);
