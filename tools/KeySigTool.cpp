@@ -1,3 +1,4 @@
+#include "engine/layout/FillSystem.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/TrackList.h"
@@ -138,7 +139,8 @@ bool CKeySigTool::Ask(NE::CTrack& shown, int first, int last, bool allStaves)
         for (NE::CTrack* track : song.GetTracks())
             track->SetKeySignatureForMeasures(undo, first, last, sounding, true, naturals);
     });
-    const NE::CMeasure* measure = GetView()->GetScore()->FindMeasure(&shown, first);
+    NE::CScore& score = *GetView()->GetScore();
+    const NE::CMeasure* measure = score.FindMeasure(&shown, FindDrawnMeasure(score, first));
     if (done && measure && measure->FindKeySigCell())
         Select({ measure->FindKeySigCell() });
     return done;
@@ -168,7 +170,7 @@ void CKeySigTool::EditSelection()
                           : "Select key signature in score to change it.");
         return;
     }
-    Ask(*key->GetTrack(), key->GetMeasureNumber(),
+    Ask(*key->GetTrack(), key->GetFirstMeasure(),
         key->GetKeyRangeEnd(!GetView()->GetScore()->ShowsTransposedPitches()), m_allStaves);
 }
 

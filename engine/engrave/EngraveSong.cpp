@@ -305,6 +305,10 @@ void CEngraveRun::Finish()
     }
     for (int number : GroupMultiMeasureRests(m_score))
         m_touched.Set(number);
+    // A collapsed rest shows in its last measure what its first begins with.
+    for (int n = m_touched.FindFrom(0); n >= 0; n = m_touched.FindFrom(n + 1))
+        if (const CMultiMeasureRest& rest = m_score.GetVerticalMeasure(n)->multiRest)
+            m_touched.Set(rest.Last());
 }
 
 // ---- What is due --------------------------------------------------------------------------------

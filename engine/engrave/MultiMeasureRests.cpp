@@ -7,6 +7,7 @@
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace NE {
@@ -22,10 +23,14 @@ bool HasRehearsalMark(const CTrackMeasure& measure)
 }
 
 // Something is written here that a reader must not miss.
-bool StartsAnew(const CConductor& conductor, const CConductorMeasure& measure)
+bool StartsAnew(const CScore& score, const CConductorMeasure& measure)
 {
+    const int number = measure.GetMeasureIndex();
     return measure.IsRepeatStart() || measure.GetEndingPasses() ||
-           !conductor.IsSameMeterAsBefore(measure.GetMeasureIndex());
+           !score.GetConductor()->IsSameMeterAsBefore(number) ||
+           std::any_of(score.GetRows().begin(), score.GetRows().end(), [number](const auto& row) {
+               return !row->IsConductor() && CMeasure::GetKeysAt(*row, number).change;
+           });
 }
 
 bool IsEmptyOnAllStaves(const CScore& score, int number)
@@ -51,7 +56,7 @@ std::vector<CMultiMeasureRest> FindRuns(const CScore& score)
     };
     for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n) {
         const CConductorMeasure& measure = *conductor.GetConductorMeasures().GetConductorMeasure(n);
-        if (StartsAnew(conductor, measure))
+        if (run && StartsAnew(score, measure))
             end();
         if (HasRehearsalMark(measure) || !IsEmptyOnAllStaves(score, n)) {
             end();

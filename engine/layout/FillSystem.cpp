@@ -94,13 +94,12 @@ CStaff* GetFirstStaff(const CSystem& system)
 
 // ---- What a measure shows because of its place --------------------------------------------------
 
-// As the measure before. A collapsed rest shows all that has changed in it.
-bool HasSameSignatures(const CTrack& track, const Unit& unit)
+bool HasSameSignatures(const CTrack& track, int measure)
 {
-    if (unit.first == 0)
+    if (measure == 0)
         return true;
-    const CMeasureStart before = track.GetMeasureStart(unit.first - 1),
-                        now = track.GetMeasureStart(unit.last);
+    const CMeasureStart before = track.GetMeasureStart(measure - 1),
+                        now = track.GetMeasureStart(measure);
     return before.clef == now.clef && before.writtenFifths == now.writtenFifths &&
            before.concertFifths == now.concertFifths;
 }
@@ -119,7 +118,7 @@ bool SetUpSignatures(const CSystem& system, const Unit& unit)
                 changed = hidden->RemoveSignatures() || changed;
             continue;
         }
-        if (!starts && !row.FindMeasure(unit.last) && HasSameSignatures(row.GetTrack(), unit))
+        if (!starts && !row.FindMeasure(unit.last) && HasSameSignatures(row.GetTrack(), unit.first))
             continue;
         CMeasure& measure = *row.GetMeasure(unit.last);
         changed = measure.UpdateClefCell(starts) || changed;
@@ -189,7 +188,7 @@ std::uint64_t GetStavesIn(const CSystem& system, const Unit& unit)
         const CMeasure* measure = row.FindMeasure(unit.last);
         // Its new signatures may be missing yet, if the staff was hidden before.
         if ((measure && measure->TakesRoom(starts)) ||
-            (!starts && !HasSameSignatures(row.GetTrack(), unit)))
+            (!starts && !HasSameSignatures(row.GetTrack(), unit.first)))
             staves = (staves ^ (row.GetIndex() + 1)) * 0x9E3779B97F4A7C15u;
     }
     return staves;

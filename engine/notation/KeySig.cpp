@@ -15,10 +15,12 @@ CKeySig::CKeySig(CMeasure& measure, const CKeyDef& key, const CKeyDef& cancelled
 {
 }
 
+int CKeySig::GetFirstMeasure() const { return GetMeasure()->GetFirstNumber(); }
+
 int CKeySig::GetKeyRangeEnd(bool concert) const
 {
     const CTrack& track = *GetTrack();
-    int last = GetMeasureNumber();
+    int last = GetFirstMeasure();
     for (; last + 1 < track.GetMeasureCount(); ++last) {
         const CMeasureStart next = track.GetMeasureStart(last + 1);
         if (!((concert ? next.GetConcertKey() : next.GetWrittenKey()) == key))
@@ -30,8 +32,8 @@ int CKeySig::GetKeyRangeEnd(bool concert) const
 void CKeySig::SetKey(CUndoManager* undo, const CKeyDef& newKey, bool shows)
 {
     const bool concert = !GetScore()->ShowsTransposedPitches();
-    GetTrack()->SetKeySignatureForMeasures(undo, GetMeasureNumber(), GetKeyRangeEnd(concert),
-                                           newKey, concert, shows);
+    GetTrack()->SetKeySignatureForMeasures(undo, GetFirstMeasure(), GetKeyRangeEnd(concert), newKey,
+                                           concert, shows);
 }
 
 void CKeySig::AccumulateSide(CAccumulateSide& sides) const
@@ -47,8 +49,8 @@ void CKeySig::Draw(CNotateDC& dc)
 // The music goes on in the key before.
 void CKeySig::DeleteModelObject()
 {
-    const int measure = GetMeasureNumber();
-    SetKey(GetUndoManager(), measure > 0 ? GetMeasure()->GetPreviousShownKey() : CKeyDef(), false);
+    SetKey(GetUndoManager(),
+           GetFirstMeasure() > 0 ? GetMeasure()->GetPreviousShownKey() : CKeyDef(), false);
 }
 
 CNotationKey CKeySig::MakeKey(CTrack* track, int measure)

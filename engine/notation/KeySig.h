@@ -15,6 +15,7 @@ public:
     const CKeyDef key;
     const CKeyDef cancelledKey; // whose accidentals get naturals; the same key for none
 
+    int GetFirstMeasure() const; // in this key; a collapsed rest shows it in its last one
     // In the song, for this key's run of measures.
     void SetKey(CUndoManager* undo, const CKeyDef& key, bool shows);
     int GetKeyRangeEnd(bool concert) const; // the last measure in this key

@@ -57,13 +57,18 @@ CConductorMeasure* CMeasure::GetConductorMeasure() const
 
 const CMeterDef& CMeasure::GetMeter() const { return GetVerticalMeasure().meter; }
 
+int CMeasure::GetFirstNumber() const
+{
+    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
+    return rest ? rest.first : m_number;
+}
+
 bool CMeasure::IsFirstOnStaff() const
 {
     const CSystem* system = GetVerticalMeasure().system;
     if (!system)
         return false;
-    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
-    return system->IsFirstMeasure(rest ? rest.first : m_number);
+    return system->IsFirstMeasure(GetFirstNumber());
 }
 
 // ---- Cells --------------------------------------------------------------------------------------
@@ -167,7 +172,7 @@ bool CMeasure::TakesRoom(bool startsSystem) const
 {
     const CCell* const clef = startsSystem ? nullptr : FindStartClefCell();
     const CCell* const key =
-        startsSystem || !(GetKeyBefore() == GetShownKey()) ? nullptr : FindKeySigCell();
+        startsSystem || !(GetPreviousShownKey() == GetShownKey()) ? nullptr : FindKeySigCell();
     return std::any_of(m_cells.begin(), m_cells.end(), [=](const CCell* cell) {
         if (cell == clef || cell == key)
             return false;
@@ -244,7 +249,10 @@ bool HasFixedPitch(const CTrack& track)
 
 CKeyDef CMeasure::GetShownKey() const { return ShownKey(m_row, m_number); }
 
-CKeyDef CMeasure::GetPreviousShownKey() const { return ShownKey(m_row, std::max(0, m_number - 1)); }
+CKeyDef CMeasure::GetPreviousShownKey() const
+{
+    return ShownKey(m_row, std::max(0, GetFirstNumber() - 1));
+}
 
 CClef* CMeasure::FindStartClefCell() const { return FindCell<CClef>(CCell::StaffBody, SliceClef); }
 CClef* CMeasure::FindEndClefCell() const
@@ -287,24 +295,17 @@ bool CMeasure::UpdateEndClefCell()
     return true;
 }
 
-// Before the whole of a collapsed rest.
-CKeyDef CMeasure::GetKeyBefore() const
-{
-    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
-    const int first = rest ? rest.first : m_number;
-    return first > 0 ? ShownKey(m_row, first - 1) : GetShownKey();
-}
+CMeasure::Keys CMeasure::GetKeys() const { return GetKeysAt(m_row, GetFirstNumber()); }
 
-CMeasure::Keys CMeasure::GetKeys() const
+CMeasure::Keys CMeasure::GetKeysAt(const CStaffRow& row, int number)
 {
-    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
-    const CKeyDef key = GetShownKey(), before = GetKeyBefore();
+    const CTrack& track = row.GetTrack();
+    const CKeyDef key = ShownKey(row, number), before = ShownKey(row, std::max(0, number - 1));
     // Naturals only where the change is to be seen, and never at the start of the piece.
-    const bool cancels = m_row.GetTrack().GetMeasureStart(rest ? rest.first : m_number).showsKey;
-    const CKeyDef cancelled = cancels ? before : key;
+    const CKeyDef cancelled = track.GetMeasureStart(number).showsKey ? before : key;
     return { key, cancelled,
              !(before == key) && (key.accidentalCount || cancelled.accidentalCount) &&
-                 !m_row.GetTrack().IsPercussion() };
+                 !track.IsPercussion() };
 }
 
 bool CMeasure::UpdateKeySigCell(bool startsSystem)

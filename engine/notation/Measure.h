@@ -47,6 +47,7 @@ public:
     CTrackMeasure* GetTrackMeasure() const; // makes the object of a blank one
     CConductorMeasure* GetConductorMeasure() const;
     const CMeterDef& GetMeter() const;
+    int GetFirstNumber() const;  // where the collapsed rest begins that is drawn here
     bool IsFirstOnStaff() const; // of its system
 
     // ---- Cells ----------------------------------------------------------------------------------
@@ -119,6 +120,7 @@ public:
         bool change;
     };
     Keys GetKeys() const;
+    static Keys GetKeysAt(const CStaffRow& row, int number); // also where nothing is written
     CClef* FindStartClefCell() const;
     CClef* FindEndClefCell() const; // what the next measure changes to, before the barline
     CKeySig* FindKeySigCell() const;
@@ -157,7 +159,6 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
-    CKeyDef GetKeyBefore() const;
     void DrawBeatRuler(CNotateDC& dc) const;
 
     int m_number;

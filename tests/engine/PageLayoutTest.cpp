@@ -11,6 +11,7 @@
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
+#include "engine/notation/KeySig.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/PageText.h"
 #include "engine/notation/Slur.h"
@@ -88,21 +89,45 @@ TEST(PageLayout, SharesTheTimeByATableOfRoom)
         EXPECT_EQ(GetSpaceForDuration(c.ticks, { c.percent, c.ruler }), c.space) << c.ticks;
 }
 
-TEST(PageLayout, ACollapsedRestShowsTheKeyThatBeginsInIt)
+// Also if only a staff changes it that has nothing else there.
+TEST(PageLayout, ACollapsedRestEndsWhereTheKeyChanges)
 {
-    Music music("1c | 1r | 1r | 1r | 1r | 1c");
+    Music music("1c | 1r | 1r | 1r | 1r | 1r | 1r | 1c");
     CTrack* lower = music.song.GetTracks().AddTrack(nullptr);
     lower->EnsureMeasureCount(nullptr, 8);
     CNoteWriter(*lower).Write("1c");
     music.song.SyncWithTracks(nullptr);
-    for (CTrack* track : { music.track, lower })
-        track->SetKeySignatureForMeasures(nullptr, 3, 7, CKeyDef::FromFifths(2), true, true);
     music.song.SetCollapseMultiMeasureRests(nullptr, true);
-    music.Engrave();
-    music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
-    ASSERT_EQ(music.score.GetVerticalMeasure(4)->multiRest.count, 4);
-    EXPECT_TRUE(music.score.FindMeasure(music.track, 4)->FindKeySigCell());
-    EXPECT_TRUE(music.score.FindMeasure(lower, 4)->FindKeySigCell());
+    // How long the rests are, # where the lower staff shows a key, and = for each natural.
+    const auto rests = [&] {
+        music.Engrave();
+        music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+        music.song.GetConductor()->ClearLayoutDirtyFlags();
+        std::string text;
+        for (int n = 1; n < 7; ++n) {
+            const CVerticalMeasure& column = *music.score.GetVerticalMeasure(n);
+            const CMeasure* measure = music.score.FindMeasure(lower, n);
+            if (const CKeySig* key = measure ? measure->FindKeySigCell() : nullptr)
+                text += "#" + std::string(key->cancelledKey.accidentalCount, '=');
+            text += column.IsDrawn() ? std::to_string(column.multiRest.count) : "";
+        }
+        return text;
+    };
+    const auto setKey = [&](int first, int fifths, bool naturals) {
+        lower->SetKeySignatureForMeasures(nullptr, first, 7, CKeyDef::FromFifths(fifths), true,
+                                          naturals);
+    };
+    EXPECT_EQ(rests(), "6");
+    setKey(2, 2, true);
+    EXPECT_EQ(rests(), "0#5");
+    setKey(4, 0, true);
+    EXPECT_EQ(rests(), "0#2#==3");
+    setKey(4, 0, false); // nothing is to be seen of it
+    EXPECT_EQ(rests(), "0#5");
+    setKey(4, -1, true);
+    EXPECT_EQ(rests(), "0#2#==3");
+    music.score.FindMeasure(lower, 3)->FindKeySigCell()->DeleteModelObject();
+    EXPECT_EQ(rests(), "3#3");
 }
 
 TEST(PageLayout, FillsSystemsAndPages)
