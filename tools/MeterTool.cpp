@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/layout/FillSystem.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
@@ -213,8 +214,9 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
         });
         GetView()->ContinueEditSoon();
     }
+    NE::CScore& score = *GetView()->GetScore();
     const NE::CMeasure* measure =
-        done && shown ? GetView()->GetScore()->FindMeasure(shown, measures.first) : nullptr;
+        done && shown ? score.FindMeasure(shown, FindDrawnMeasure(score, measures.first)) : nullptr;
     if (measure && measure->FindMeterCell())
         Select({ measure->FindMeterCell() });
     return done;
@@ -239,7 +241,7 @@ bool CMeterTool::Add(const CPlace& place)
 void CMeterTool::EditSelection()
 {
     if (const auto* meter = As<NE::CMeter>(GetSelection().GetFirst()))
-        Ask(GetRunFrom(meter->GetMeasureNumber()), meter->GetTrack());
+        Ask(GetRunFrom(meter->GetMeasure()->GetFirstNumber()), meter->GetTrack());
     else if (const auto region = GetRegion())
         Ask(*region, GetView()->GetRegion().Get().firstTrack);
     else

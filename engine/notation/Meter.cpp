@@ -28,7 +28,7 @@ void CMeter::Draw(CNotateDC& dc)
 // The measures up to the next change go on in the meter before.
 void CMeter::DeleteModelObject()
 {
-    const int first = GetMeasureNumber();
+    const int first = GetMeasure()->GetFirstNumber();
     if (first == 0)
         return;
     CConductor& conductor = *GetScore()->GetConductor();

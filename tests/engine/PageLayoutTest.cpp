@@ -12,6 +12,7 @@
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/KeySig.h"
+#include "engine/notation/Meter.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/PageText.h"
 #include "engine/notation/Slur.h"
@@ -128,6 +129,20 @@ TEST(PageLayout, ACollapsedRestEndsWhereTheKeyChanges)
     EXPECT_EQ(rests(), "0#2#==3");
     music.score.FindMeasure(lower, 3)->FindKeySigCell()->DeleteModelObject();
     EXPECT_EQ(rests(), "3#3");
+}
+
+TEST(PageLayout, AMeterIsTakenAwayFromTheStartOfItsCollapsedRest)
+{
+    Music music("1c | 1r | 1r | 1r | 1r | 1r | 1r | 1r");
+    CConductor& conductor = *music.song.GetConductor();
+    music.song.SetCollapseMultiMeasureRests(nullptr, true);
+    conductor.ChangeMeter(nullptr, 2, 7, CMeterDef(2, 4));
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+    const int last = music.score.GetVerticalMeasure(2)->multiRest.Last();
+    ASSERT_GT(last, 2);
+    music.score.FindMeasure(music.track, last)->FindMeterCell()->DeleteModelObject();
+    EXPECT_EQ(conductor.GetMeterRunEnd(0), conductor.GetMeasureCount());
 }
 
 TEST(PageLayout, FillsSystemsAndPages)
