@@ -233,6 +233,7 @@ private:
     bool ToggleAt(CPoint point);
     void SelectIn(const CRect& rect, CPoint point);
     void SelectBandTo(QPoint pixel);
+    void NotePlace();
     void SelectHandlesIn(const CRect& band);
 
     std::unique_ptr<NE::CScore> m_score;
@@ -254,8 +255,7 @@ private:
     {
         int from = -1, index = 0; // first measure
     } m_lastPlace;                // of the current page, while it was laid out
-    void NotePlace();
-    int m_paintedPage = 0; // its serial number
+    int m_paintedPage = 0;        // its serial number
     int m_zoomPercent;
     int m_rulerSpacing;
     bool m_showsStaffButtons;

@@ -122,8 +122,8 @@ void CPage::SetGreyed(bool greyed, bool pageTextsToo)
         return;
     m_mayBeGreyed = greyed;
     m_score.wasGreyed = m_score.wasGreyed || greyed;
-    for (const auto& system : m_systems)
-        if (greyed)
+    if (greyed)
+        for (const auto& system : m_systems)
             system->MakeImpliedRests();
     Highlight(*this, Greyed, greyed);
     if (greyed && !pageTextsToo)

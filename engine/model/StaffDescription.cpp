@@ -42,8 +42,8 @@ void CStaffDescription::SetHidden(CUndoManager* undo, bool hidden)
         return;
     if (CSong* song = m_arrangement ? m_arrangement->GetSong() : nullptr) {
         song->SetRelayoutStartMeasure(undo, 0);
-        song->GetConductor()->MarkMeasuresForEngraving(undo, 0,
-                                                       0); // scores see which staves there are
+        // Scores see then which staves there are.
+        song->GetConductor()->MarkMeasuresForEngraving(undo, 0, 0);
     }
 }
 

@@ -52,6 +52,6 @@ void CStatusBar::SetWindowText(const std::string& text)
     if (text == GetWindowText())
         return;
     m_message->setText(QString::fromStdString(text));
-    m_message
-        ->repaint(); // what follows may take its time. It paints all of the window that waits for it
+    // What follows may take its time. This paints all of the window that waits for it.
+    m_message->repaint();
 }

@@ -104,25 +104,6 @@ TEST(EditSong, TakesBackWhatTheSongRefusesAndSaysWhy)
         }
 }
 
-TEST(EditSong, ARefusalInItsRestTakesBackTheWholeEdit)
-{
-    Music music("4c 4c 4e 4r");
-    const std::string title = music.song.GetTitle();
-    ASSERT_FALSE(
-        EditSong(music.song, "Edit", [&](CUndoManager* undo) { music.song.SetTitle(undo, "A"); }));
-    music.song.LeaveRest([&, parts = 0](CUndoManager* undo) mutable {
-        music.song.SetTitle(undo, "B");
-        if (++parts == 2)
-            Refuse("Not today.");
-        return true;
-    });
-    EXPECT_TRUE(music.song.ContinueEdit());
-    EXPECT_ANY_THROW(music.song.FinishEdit());
-    EXPECT_EQ(music.song.GetTitle(), title);
-    EXPECT_FALSE(music.undo.GetUndoCandidate());
-    EXPECT_FALSE(music.undo.GetRedoCandidate());
-}
-
 // The place where it stood last was made and deleted in the same edit.
 TEST(EditSong, DeletedNotesComeBackFromBriefPlaces)
 {
@@ -221,12 +202,26 @@ TEST(EditSong, IsTakenBackWholeWhenItsRestIsRefused)
     for (const char* title : { "A", "B" })
         ASSERT_FALSE(EditSong(music.song, "Title",
                               [&](CUndoManager* undo) { music.song.SetTitle(undo, title); }));
-    music.song.LeaveRest([&](CUndoManager* undo) -> bool {
+    music.song.LeaveRest([&, parts = 0](CUndoManager* undo) mutable {
         music.song.SetTitle(undo, "C");
-        Refuse("Not today.");
+        if (++parts == 2)
+            Refuse("Not today.");
+        return true;
     });
+    EXPECT_TRUE(music.song.ContinueEdit());
     EXPECT_THROW(music.song.FinishEdit(), CNotationException);
     EXPECT_EQ(music.song.GetTitle(), "A");
+    EXPECT_FALSE(music.undo.GetRedoCandidate());
+}
+
+void CopyAndPaste(Music& music, const CLocation& from, const CLocation& to, const CLocation& at)
+{
+    CClipboard clipboard;
+    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
+    ASSERT_TRUE(clipboard.CopyRange(music.song, part, { from, to, false, music.track }));
+    ASSERT_TRUE(clipboard.Paste(music.song, part, { at, at, false, music.track }))
+        << GetLastWarning().text;
+    music.Engrave();
 }
 
 // Whatever voices the copied and the replaced music have, the rest keeps its own.
@@ -248,12 +243,7 @@ TEST(Paste, BetweenOneAndTwoVoices)
             ASSERT_TRUE(music.track->AddNote(
                 nullptr,
                 { .start = CLocation(1, 480 * beat), .duration = 480, .pitch = 60, .voice = 2 }));
-        CClipboard clipboard;
-        CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
-        ASSERT_TRUE(clipboard.CopyRange(music.song, part, { c.from, c.to, false, music.track }));
-        ASSERT_TRUE(clipboard.Paste(music.song, part, { c.at, c.at, false, music.track }))
-            << GetLastWarning().text;
-        music.Engrave();
+        CopyAndPaste(music, c.from, c.to, c.at);
         EXPECT_EQ(music.Text(c.at.measure), c.notation);
     }
 }
@@ -262,13 +252,7 @@ TEST(Paste, BetweenOneAndTwoVoices)
 TEST(Paste, NotesHeldInTheLowerVoice)
 {
     Music music("4c' 4d' 4e' 4f' 4g' 4a' 4b' 4c'' // 2r 1c 2r");
-    CClipboard clipboard;
-    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
-    const CLocation at(3, 480);
-    ASSERT_TRUE(clipboard.CopyRange(music.song, part,
-                                    { CLocation(0, 960), CLocation(1, 960), false, music.track }));
-    ASSERT_TRUE(clipboard.Paste(music.song, part, { at, at, false, music.track }));
-    music.Engrave();
+    CopyAndPaste(music, CLocation(0, 960), CLocation(1, 960), CLocation(3, 480));
     EXPECT_EQ(music.Text(3), "4 r, 4 E5 ^, 4 F5 ^, 4 G5 ^ // @480 2. C4~ v");
     EXPECT_EQ(music.Text(4), "4 A5 ^, 4 r, 2 r // 4 C4 v");
 }
@@ -276,13 +260,7 @@ TEST(Paste, NotesHeldInTheLowerVoice)
 TEST(Paste, OfARegionThatIsOlderThanTheMeter)
 {
     Music music("2c' 1d' 2e' | 1r | 1r");
-    CClipboard clipboard;
-    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
-    const CLocation at(2);
-    ASSERT_TRUE(clipboard.CopyRange(music.song, part,
-                                    { CLocation(0), CLocation(0, 2400), false, music.track }));
-    ASSERT_TRUE(clipboard.Paste(music.song, part, { at, at, false, music.track }));
-    music.Engrave();
+    CopyAndPaste(music, CLocation(0), CLocation(0, 2400), CLocation(2));
     EXPECT_EQ(music.Text(2), "2 C5 v, 2 D5 v");
     EXPECT_EQ(music.Text(3), "R");
 }
@@ -292,12 +270,7 @@ TEST(Paste, OrnamentsToAnEarlierMeasure)
     Music music("1r 1r 4c 2.d");
     ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
         nullptr, *music.track, CLocation(2), { .type = CEngraveOrnament::TurnAtNote }));
-    CClipboard clipboard;
-    CStaffArrangement& part = *music.song.GetCurrentStaffArrangement();
-    ASSERT_TRUE(
-        clipboard.CopyRange(music.song, part, { CLocation(2), CLocation(3), false, music.track }));
-    ASSERT_TRUE(clipboard.Paste(music.song, part, { {}, {}, false, music.track }));
-    music.Engrave();
+    CopyAndPaste(music, CLocation(2), CLocation(3), {});
     EXPECT_EQ(music.Text(0), "4 C4 ^ turn, 2. D4 ^");
 }
 
