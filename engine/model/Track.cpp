@@ -107,7 +107,7 @@ void CTrack::DeriveWrittenKeys(CUndoManager* undo)
         written.Transpose(-m_transposition);
         start.SetKeys(start.GetConcertKey(), written);
     };
-    ChangeMeasureStarts(undo, 0, GetMeasureCount() - 1, derive);
+    m_measures->ChangeStarts(undo, 0, GetMeasureCount() - 1, derive);
 }
 
 void CTrack::SetPlaysHidden(CUndoManager* undo, bool plays)
@@ -220,7 +220,7 @@ CTrackMeasure* CTrack::GetTrackMeasure(int index, CUndoManager* undo, bool creat
 
 void CTrack::SetMeasureStart(CUndoManager* undo, int index, const CMeasureStart& start)
 {
-    ChangeMeasureStarts(undo, index, index, [&](CMeasureStart& own) { own = start; });
+    m_measures->ChangeStarts(undo, index, index, [&](CMeasureStart& own) { own = start; });
 }
 
 CLocation CTrack::GetEndLocation() const

@@ -340,19 +340,6 @@ protected:
     CTrack(CUndoManager* undo, CTrackList* list, CTrackMeasureArray* measures);
 
 private:
-    // Changes clefs or keys of a range of measures; blank ones stay blank.
-    template <class Change>
-    void ChangeMeasureStarts(CUndoManager* undo, int first, int last, Change change)
-    {
-        m_measures->ChangeBlankStarts(undo, first, last, change);
-        for (int i = first; i <= last; ++i)
-            if (CTrackMeasure* measure = FindTrackMeasure(i)) {
-                CMeasureStart start = measure->GetStart();
-                change(start);
-                if (!(start == measure->GetStart()))
-                    measure->CopyClefAndKeysFrom(undo, start);
-            }
-    }
     void DeriveWrittenKeys(CUndoManager* undo);
     template <class Change>
     void ChangeKeys(CUndoManager* undo, int first, int last, Change change);

@@ -381,12 +381,6 @@ CKeyDef CTrackMeasure::GetKeyBefore(bool concert) const
     return concert ? start.GetConcertKey() : start.GetWrittenKey();
 }
 
-void CTrackMeasure::CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart& source)
-{
-    RecordChange(undo);
-    m_start = source;
-}
-
 void CTrackMeasure::NoteOrnaments()
 {
     for (auto* slice = m_firstSlice; slice && !m_mayHaveOrnaments; slice = slice->GetNext())

@@ -97,7 +97,6 @@ public:
     void SetKeySignature(CUndoManager* undo, const CKeyDef& key, bool concert);
     void SetStartsKeySignature(CUndoManager* undo, bool shows);
     CKeyDef GetKeyBefore(bool concert) const;
-    void CopyClefAndKeysFrom(CUndoManager* undo, const CMeasureStart& source);
     void MarkOrnamentsForKeyChange(CUndoManager* undo);
     void NoteOrnaments(); // its slices have been given some
 
@@ -206,7 +205,6 @@ public:
 
 protected:
     friend class CTrackMeasureArray;
-    friend class CBlankStartStep;
     // Throws when what was read does not hang together.
     virtual void CheckLoaded(CLoadedParts& parts) const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);

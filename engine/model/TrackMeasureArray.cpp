@@ -197,12 +197,11 @@ private:
     std::vector<CTrackMeasureArray::Slot> m_out;
 };
 
-// The former starts of measures that were blank when they were changed. One that has become an
-// object since gets the start all the same.
-class CBlankStartStep : public CUndoData
+// What the measures of a range began with.
+class CStartStep : public CUndoData
 {
 public:
-    CBlankStartStep(int first, std::vector<CTrackMeasureArray::Slot> former)
+    CStartStep(int first, std::vector<CMeasureStart> former)
         : m_first(first), m_former(std::move(former))
     {
     }
@@ -210,24 +209,17 @@ public:
     void Apply(CUndoObj& object) override
     {
         auto& measures = static_cast<CTrackMeasureArray&>(object);
-        int index = m_first;
-        for (auto& former : m_former) {
-            auto& slot = measures.m_slots[index++];
-            if (!former.IsBlank())
-                continue;
-            const CTrackMeasureArray::Slot present(slot.GetStart());
-            if (CTrackMeasure* measure = slot.GetMeasure())
-                measure->m_start = former.GetStart();
-            else
-                slot = former;
-            former = present;
-        }
-        measures.m_needEngraving.SetRange(m_first, index - 1);
+        const int last = m_first + static_cast<int>(m_former.size()) - 1;
+        std::vector<CMeasureStart> present = measures.GetStarts(m_first, last);
+        for (int i = m_first; i <= last; ++i)
+            measures.SetStart(i, m_former[i - m_first]);
+        m_former = std::move(present);
+        measures.m_needEngraving.SetRange(m_first, last);
     }
 
 private:
     int m_first;
-    std::vector<CTrackMeasureArray::Slot> m_former;
+    std::vector<CMeasureStart> m_former;
 };
 
 // Marks the measures again that a change elsewhere concerns.
@@ -353,16 +345,31 @@ void CTrackMeasureArray::DeleteThis()
     delete this;
 }
 
-void CTrackMeasureArray::BeginBlankChange(CUndoManager* undo, int first, int last)
+std::vector<CMeasureStart> CTrackMeasureArray::GetStarts(int first, int last) const
 {
+    std::vector<CMeasureStart> starts;
+    starts.reserve(last - first + 1);
+    for (int i = first; i <= last; ++i)
+        starts.push_back(m_slots[i].GetStart());
+    return starts;
+}
+
+std::vector<CMeasureStart> CTrackMeasureArray::BeginStartChange(CUndoManager* undo, int first,
+                                                                int last)
+{
+    std::vector<CMeasureStart> former = GetStarts(first, last);
     m_needEngraving.SetRange(first, last);
-    if (!undo || !undo->IsOpen())
-        return;
-    std::vector<Slot> former(m_slots.begin() + first, m_slots.begin() + last + 1);
-    for (Slot& slot : former)
-        if (!slot.IsBlank())
-            slot = Slot();
-    RecordStep(undo, std::make_unique<CBlankStartStep>(first, std::move(former)));
+    if (undo && undo->IsOpen())
+        RecordStep(undo, std::make_unique<CStartStep>(first, former));
+    return former;
+}
+
+void CTrackMeasureArray::SetStart(int index, const CMeasureStart& start)
+{
+    if (CTrackMeasure* measure = m_slots[index].GetMeasure())
+        measure->m_start = start;
+    else
+        m_slots[index] = Slot(start);
 }
 
 void CTrackMeasureArray::MarkForEngraving(CUndoManager* undo, int first, int last)

@@ -81,26 +81,29 @@ public:
     // What a new measure behind that one starts with.
     CMeasureStart GetStartAfter(int index) const;
 
-    // Changes the start of the blank measures of a range, which stay blank.
+    // Changes what the measures of a range begin with; answers the first that was changed, or -1. Blank ones
+    // stay blank. Measures that began alike do so afterwards.
     template <class Change>
-    void ChangeBlankStarts(CUndoManager* undo, int first, int last, Change change)
+    int ChangeStarts(CUndoManager* undo, int first, int last, Change change)
     {
-        const auto changed = [&](int i) {
-            CMeasureStart start = m_slots[i].GetStart();
-            change(start);
-            return start;
+        CMeasureStart from, to;
+        change(to);
+        const auto changed = [&](const CMeasureStart& start) -> const CMeasureStart& {
+            if (!(start == from)) {
+                from = to = start;
+                change(to);
+            }
+            return to;
         };
-        const auto stays = [&](int i) {
-            return !m_slots[i].IsBlank() || changed(i) == m_slots[i].GetStart();
-        };
-        while (first <= last && stays(first))
-            ++first;
+        for (; first <= last; ++first)
+            if (const CMeasureStart start = m_slots[first].GetStart(); !(changed(start) == start))
+                break;
         if (first > last)
-            return;
-        BeginBlankChange(undo, first, last);
+            return -1;
+        const std::vector<CMeasureStart> former = BeginStartChange(undo, first, last);
         for (int i = first; i <= last; ++i)
-            if (m_slots[i].IsBlank())
-                m_slots[i] = Slot(changed(i));
+            SetStart(i, changed(former[i - first]));
+        return first;
     }
 
     // The measures from there on get new indexes; positions that their notes hold are the caller's.
@@ -142,7 +145,7 @@ protected:
         std::uintptr_t m_bits;
     };
     friend class CSpliceStep;
-    friend class CBlankStartStep;
+    friend class CStartStep;
     friend class CMarkStep;
 
     virtual const CRuntimeClass& GetElementClass() const; // in files
@@ -151,7 +154,9 @@ protected:
     std::vector<Slot> TakeSlots(int index, int count);
     void RecordInsertion(CUndoManager* undo, int index, int count);
     static void Destroy(const std::vector<Slot>& slots);
-    void BeginBlankChange(CUndoManager* undo, int first, int last);
+    std::vector<CMeasureStart> GetStarts(int first, int last) const;
+    std::vector<CMeasureStart> BeginStartChange(CUndoManager* undo, int first, int last);
+    void SetStart(int index, const CMeasureStart& start);
     void Renumber(int from);
     // Something about the measures from there on is no longer what it was.
     virtual void OnMeasuresMoved(int /*from*/) {}

@@ -261,7 +261,7 @@ void CTrack::CopyMeasurePiece(CUndoManager* undo, CTrack& source, int from, int 
 {
     if (withKeys) {
         const CMeasureStart start = source.GetMeasureStart(from);
-        ChangeMeasureStarts(undo, to, to, [&](CMeasureStart& own) { own = start; });
+        SetMeasureStart(undo, to, start);
     }
     if (source.FindTrackMeasure(from) || FindTrackMeasure(to))
         GetTrackMeasure(to, undo, true)
@@ -447,16 +447,9 @@ template <class Change>
 void CTrack::ChangeKeys(CUndoManager* undo, int first, int last, Change change)
 {
     last = std::min(last, GetMeasureCount() - 1);
-    const auto stays = [&](int measure) {
-        CMeasureStart start = GetMeasureStart(measure);
-        change(start);
-        return start == GetMeasureStart(measure);
-    };
-    while (first <= last && stays(first))
-        ++first;
-    if (first > last)
+    first = m_measures->ChangeStarts(undo, first, last, change);
+    if (first < 0)
         return;
-    ChangeMeasureStarts(undo, first, last, change);
     for (int i = first; i <= last; ++i)
         if (CTrackMeasure* measure = FindTrackMeasure(i))
             measure->MarkOrnamentsForKeyChange(undo);
@@ -466,8 +459,8 @@ void CTrack::ChangeKeys(CUndoManager* undo, int first, int last, Change change)
 void CTrack::ShowKeyAt(CUndoManager* undo, int measure)
 {
     if (measure >= 0 && measure < GetMeasureCount() && !GetMeasureStart(measure).showsKey)
-        ChangeMeasureStarts(undo, measure, measure,
-                            [](CMeasureStart& start) { start.showsKey = true; });
+        m_measures->ChangeStarts(undo, measure, measure,
+                                 [](CMeasureStart& start) { start.showsKey = true; });
 }
 
 void CTrack::SetKeySignatureForMeasures(CUndoManager* undo, int first, int last, const CKeyDef& key,
@@ -478,8 +471,8 @@ void CTrack::SetKeySignatureForMeasures(CUndoManager* undo, int first, int last,
     ChangeKeys(undo, first, last,
                [&](CMeasureStart& start) { start.SetKey(key, concert, m_transposition); });
     if (first <= last)
-        ChangeMeasureStarts(undo, first, first,
-                            [&](CMeasureStart& start) { start.showsKey = showsKey; });
+        m_measures->ChangeStarts(undo, first, first,
+                                 [&](CMeasureStart& start) { start.showsKey = showsKey; });
     if (showsKey)
         ShowKeyAt(undo, last + 1);
 }
@@ -536,8 +529,10 @@ void CTrack::SetClefForMeasures(CUndoManager* undo, int first, int last, ClefCod
     last = std::min(last, GetMeasureCount() - 1);
     if (first > last)
         return;
-    m_measures->ChangeBlankStarts(undo, first, last,
-                                  [clef](CMeasureStart& start) { start.clef = clef; });
+    const int changed = m_measures->ChangeStarts(
+        undo, first, last, [clef](CMeasureStart& start) { start.clef = clef; });
+    if (CTrackMeasure* measure = FindTrackMeasure(changed))
+        measure->SetNeedsEngraving(undo); // and what shares grace notes with it
     for (int i = first; i <= last; ++i)
         if (CTrackMeasure* measure = FindTrackMeasure(i))
             measure->SetClef(undo, clef);
