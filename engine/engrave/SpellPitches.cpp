@@ -32,9 +32,12 @@ const CEngraveOctave* FindOctaveLine(const CTrackMeasure* measure, auto isWanted
 
 int COctaveLines::GetWrittenShift(const CLocation& location)
 {
-    for (; m_end <= location.measure && m_end < m_track.GetMeasureCount(); ++m_end)
-        if (FindOctaveLine(m_track.FindTrackMeasure(m_end), [](auto&) { return true; }))
-            m_starts.push_back(m_end);
+    const CMeasureMarks& measures = m_track.GetMeasures().WithSpans();
+    for (int i = measures.FindFrom(m_end); i >= 0 && i <= location.measure;
+         i = measures.FindFrom(i + 1))
+        if (FindOctaveLine(m_track.FindTrackMeasure(i), [](auto&) { return true; }))
+            m_starts.push_back(i);
+    m_end = std::max(m_end, location.measure + 1);
     for (const int start : m_starts)
         if (auto* line =
                 FindOctaveLine(m_track.FindTrackMeasure(start), [&](const CEngraveOctave& each) {

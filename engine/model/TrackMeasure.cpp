@@ -176,9 +176,10 @@ void CTrackMeasure::AddEngrave(CUndoManager* undo, CEngrave* engrave)
     RecordChange(undo);
     if (auto* text = As<CEngraveFreeText>(engrave))
         LinkFirst(undo, m_firstFreeText, text);
-    else if (auto* span = As<CEngraveSpanningObject>(engrave))
+    else if (auto* span = As<CEngraveSpanningObject>(engrave)) {
         LinkFirst(undo, m_firstSpan, span);
-    else
+        NoteSpans();
+    } else
         ENGINE_FAIL("Trckmeas");
 }
 
@@ -385,6 +386,13 @@ void CTrackMeasure::NoteOrnaments()
 {
     for (auto* slice = m_firstSlice; slice && !m_mayHaveOrnaments; slice = slice->GetNext())
         m_mayHaveOrnaments = slice->GetFirstOrnament();
+}
+
+void CTrackMeasure::NoteSpans()
+{
+    m_mayHaveSpans = true;
+    if (m_array)
+        m_array->WithSpans().Set(m_index);
 }
 
 void CTrackMeasure::MarkOrnamentsForKeyChange(CUndoManager* undo)

@@ -99,6 +99,7 @@ public:
     CKeyDef GetKeyBefore(bool concert) const;
     void MarkOrnamentsForKeyChange(CUndoManager* undo);
     void NoteOrnaments(); // its slices have been given some
+    void NoteSpans();     // so has it
 
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.
@@ -222,6 +223,7 @@ protected:
     std::int32_t m_index = 0;
     CMeasureStart m_start;
     bool m_mayHaveOrnaments = false; // once it had some
+    bool m_mayHaveSpans = false;     // the same
     std::int16_t m_spacingAdjustment = 0;
     CTrackMeasureZone* m_firstZone = nullptr;
     CTrackMeasureSlice* m_firstSlice = nullptr;

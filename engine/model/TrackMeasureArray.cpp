@@ -238,11 +238,6 @@ private:
 
 // ---- The array ----------------------------------------------------------------------------------
 
-CTrackMeasure* CTrackMeasureArray::Find(int index) const
-{
-    return index >= 0 && index < Size() ? m_slots[index].GetMeasure() : nullptr;
-}
-
 CTrackMeasure* CTrackMeasureArray::GetAt(int index)
 {
     if (index < 0 || index >= Size())
@@ -300,6 +295,10 @@ void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
     m_slots.insert(m_slots.begin() + index, slots.begin(), slots.end());
     m_needEngraving.Insert(index, count);
     m_changed.Insert(index, count);
+    m_withSpans.Insert(index, count);
+    for (int i = index; i < index + count; ++i)
+        if (const CTrackMeasure* measure = Find(i); measure && measure->m_mayHaveSpans)
+            m_withSpans.Set(i);
     Renumber(index);
 }
 
@@ -310,6 +309,7 @@ std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, i
     m_slots.erase(first, first + count);
     m_needEngraving.Remove(index, count);
     m_changed.Remove(index, count);
+    m_withSpans.Remove(index, count);
     for (Slot slot : taken)
         if (CTrackMeasure* measure = slot.GetMeasure())
             measure->m_array = nullptr;
@@ -409,9 +409,11 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
                 measure->m_array = this;
             m_slots.push_back(measure ? Slot(measure) : Slot(CMeasureStart()));
         }
-        m_needEngraving = m_changed = CMeasureMarks();
-        m_needEngraving.Insert(0, Size());
-        m_changed.Insert(0, Size());
+        for (CMeasureMarks* marks : { &m_needEngraving, &m_changed, &m_withSpans }) {
+            *marks = {};
+            marks->Insert(0, Size());
+        }
+        m_withSpans.SetRange(0, Size() - 1); // PackAfterLoad finds out
         Renumber(0);
     }
     archive.Ref(m_track);
@@ -429,12 +431,15 @@ void CTrackMeasureArray::CheckLoaded(CLoadedParts& parts)
 
 void CTrackMeasureArray::PackAfterLoad()
 {
-    for (int i = 0; i < Size() && CanBeBlank(); ++i) {
+    m_withSpans.ClearAll();
+    for (int i = 0; i < Size(); ++i) {
         CTrackMeasure* measure = Find(i);
         if (!measure)
             continue;
         measure->NoteOrnaments();
-        if (measure->IsBlank()) {
+        if (measure->GetFirstSpanningEngrave())
+            measure->NoteSpans();
+        if (CanBeBlank() && measure->IsBlank()) {
             m_slots[i] = Slot(measure->GetStart());
             Destroy({ Slot(measure) });
         }

@@ -74,7 +74,10 @@ public:
     int Size() const { return static_cast<int>(m_slots.size()); }
     bool IsBlank(int index) const { return m_slots[index].IsBlank(); }
     // Null for a blank measure and outside the array.
-    CTrackMeasure* Find(int index) const;
+    CTrackMeasure* Find(int index) const
+    {
+        return index >= 0 && index < Size() ? m_slots[index].GetMeasure() : nullptr;
+    }
     // Null outside the array only.
     CTrackMeasure* GetAt(int index);
     CMeasureStart GetStart(int index) const;
@@ -116,6 +119,9 @@ public:
     const CMeasureMarks& NeedEngraving() const { return m_needEngraving; }
     CMeasureMarks& Changed() { return m_changed; }                  // to be validated by the commit
     void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
+
+    // The measures in which spans begin, or once did.
+    CMeasureMarks& WithSpans() { return m_withSpans; }
 
     // ---- Files ----------------------------------------------------------------------------------
     // After loading, measures that hold nothing become blank.
@@ -165,6 +171,7 @@ protected:
     std::vector<Slot> m_slots;
     CMeasureMarks m_needEngraving;
     CMeasureMarks m_changed;
+    CMeasureMarks m_withSpans;
 
 private:
     void StoreBlank(CArchive& archive, int index);

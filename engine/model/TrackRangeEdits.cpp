@@ -62,15 +62,9 @@ namespace {
 void DeleteSpansStartingIn(CUndoManager* undo, const CTrack& track, const CLocation& from,
                            const CLocation& to)
 {
-    for (int i = from.measure; i <= std::min(to.measure, track.GetMeasureCount() - 1); ++i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;) {
-            auto* const next = span->GetNext();
-            if (span->GetStartLocation() >= from && span->GetStartLocation() < to)
-                span->Delete(undo);
-            span = next;
-        }
-    }
+    for (auto* span : GetSpansStartingIn(track, from.measure, to.measure))
+        if (span->GetStartLocation() >= from && span->GetStartLocation() < to)
+            span->Delete(undo);
 }
 
 // The notes of a range. What is written decides where a note belongs, not whether it was played a
@@ -299,10 +293,8 @@ void CTrack::ShiftMeasureIndices(CUndoManager* undo, int index, int delta)
     if (delta > 0)
         std::erase_if(spans,
                       [&](auto* span) { return span->GetEndLocation() == CLocation(place); });
-    for (int i = index; i < GetMeasureCount(); ++i)
-        if (const CTrackMeasure* measure = FindTrackMeasure(i))
-            for (auto* span = measure->GetFirstSpanningEngrave(); span; span = span->GetNext())
-                spans.push_back(span);
+    const auto moved = GetSpansStartingIn(*this, index, GetMeasureCount() - 1);
+    spans.insert(spans.end(), moved.begin(), moved.end());
     for (CEngraveSpanningObject* span : spans)
         span->ShiftMeasures(undo, delta, index);
 }

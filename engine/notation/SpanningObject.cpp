@@ -485,13 +485,10 @@ void ShowSpans(CSystem& system, CSystem* previous)
                FindShownLocations(*span, *system.GetScore()).start.measure >= first;
     });
     for (const auto& row : system.GetScore()->GetRows())
-        for (int n = std::max(first - 1, 0); n <= last && !row->IsConductor(); ++n) {
-            const CTrackMeasure* measure = row->GetTrack().FindTrackMeasure(n);
-            for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
-                 span = span->GetNext())
+        if (!row->IsConductor())
+            for (auto* span : GetSpansStartingIn(row->GetTrack(), first - 1, last))
                 if (system.HasMeasure(FindShownLocations(*span, *system.GetScore()).start.measure))
                     spans.push_back(span);
-        }
     for (CEngraveSpanningObject* span : spans)
         span->CreateNotation(system);
 }

@@ -247,45 +247,45 @@ CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
     return nullptr;
 }
 
-void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
-                          int lastMeasure, const CRuntimeClass* spanClass)
+std::vector<CEngraveSpanningObject*> GetSpansStartingIn(const CTrack& track, int firstMeasure,
+                                                        int lastMeasure)
 {
-    for (int i = 0; i <= lastMeasure; ++i) {
+    std::vector<CEngraveSpanningObject*> spans;
+    const CMeasureMarks& measures = track.GetMeasures().WithSpans();
+    for (int i = measures.FindFrom(firstMeasure); i >= 0 && i <= lastMeasure;
+         i = measures.FindFrom(i + 1)) {
         const CTrackMeasure* measure = track.FindTrackMeasure(i);
         for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
              span = span->GetNext())
-            if (span->GetEndMeasureNumber() > lastMeasure &&
-                (!spanClass || span->IsKindOf(*spanClass)))
-                spans.push_back(span);
+            spans.push_back(span);
     }
+    return spans;
+}
+
+void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
+                          int lastMeasure, const CRuntimeClass* spanClass)
+{
+    for (auto* span : GetSpansStartingIn(track, 0, lastMeasure))
+        if (span->GetEndMeasureNumber() > lastMeasure && (!spanClass || span->IsKindOf(*spanClass)))
+            spans.push_back(span);
 }
 
 std::vector<CEngraveSpanningObject*> CollectSpansToOtherTracks(const CTrack& track)
 {
-    std::vector<CEngraveSpanningObject*> spans;
-    for (int i = 0; i < track.GetMeasureCount(); ++i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
-             span = span->GetNext())
-            if (span->GetEndTrack() && span->GetEndTrack() != &track)
-                spans.push_back(span);
-    }
+    std::vector<CEngraveSpanningObject*> spans =
+        GetSpansStartingIn(track, 0, track.GetMeasureCount() - 1);
+    std::erase_if(spans, [&](const auto* span) {
+        return !span->GetEndTrack() || span->GetEndTrack() == &track;
+    });
     return spans;
 }
 
 void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
                       const CLocation& end, int tickOffset)
 {
-    std::vector<CEngraveSpanningObject*> spans; // copies may join the same lists
-    for (int i = start.measure; i <= end.measure; ++i) {
-        const CTrackMeasure* measure = source.FindTrackMeasure(i);
-        for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
-             span = span->GetNext())
-            if (span->GetStartLocation() >= start && span->GetEndLocation() <= end &&
-                (span->GetEndTrack() == &source || &track == &source))
-                spans.push_back(span);
-    }
-    for (CEngraveSpanningObject* span : spans)
-        span->CloneToTrack(undo, track, tickOffset);
+    for (auto* span : GetSpansStartingIn(source, start.measure, end.measure))
+        if (span->GetStartLocation() >= start && span->GetEndLocation() <= end &&
+            (span->GetEndTrack() == &source || &track == &source))
+            span->CloneToTrack(undo, track, tickOffset);
 }
 }

@@ -95,6 +95,8 @@ std::span<const CRuntimeClass* const> GetContinuingSpanClasses();
 // The last one that begins before that measure's end, and reaches it. Null when there is none.
 CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
                                                    const CRuntimeClass& spanClass, int measure);
+std::vector<CEngraveSpanningObject*> GetSpansStartingIn(const CTrack& track, int firstMeasure,
+                                                        int lastMeasure);
 void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
                           int lastMeasure, const CRuntimeClass* spanClass);
 std::vector<CEngraveSpanningObject*> CollectSpansToOtherTracks(const CTrack& track);
