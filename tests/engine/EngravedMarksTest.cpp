@@ -189,6 +189,25 @@ TEST(Spans, AreFoundWhereTheyGoOn)
     EXPECT_EQ(find(6), nullptr);
 }
 
+TEST(Spans, AreFoundAgainWhenTheirMeasureComesBack)
+{
+    MusicText music;
+    auto* line = music.track->AddSpan<CEngraveOctave>(nullptr, CLocation(1), 0);
+    line->SetEnd(nullptr, CLocation(4));
+    const auto find = [&] {
+        std::vector<CEngraveSpanningObject*> spans;
+        CollectSpansCrossing(*music.track, spans, 2, nullptr);
+        return spans;
+    };
+    music.song.BeginTransaction("Delete");
+    line->Delete(music.Undo());
+    music.song.GetConductor()->DeleteMeasures(music.Undo(), 0, 2);
+    ASSERT_TRUE(music.song.CommitTransaction());
+    EXPECT_TRUE(find().empty());
+    music.undo.Undo();
+    EXPECT_EQ(find(), std::vector<CEngraveSpanningObject*>{ line });
+}
+
 TEST(Spans, ReverseWithTheirMeaning)
 {
     MusicText music;
