@@ -10,6 +10,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <unordered_map>
 #include <utility>
 
 namespace {
@@ -429,6 +430,68 @@ void FillGlyph(QPainter& painter, const GlyphShape& shape, QPointF pen, double e
     painter.fillPath(path, ToQt(color));
 }
 
+// What a glyph leaves on a picture. The same ones come again and again, and to fill a path takes ten times as long.
+struct Stamp
+{
+    QImage ink;
+    QPoint corner; // from the pixel of the pen
+};
+struct StampKey
+{
+    const GlyphShape* shape; // lives as long as the process
+    double em, x, y;         // of the pen, in its pixel
+    COLORREF color;
+    bool operator==(const StampKey&) const = default;
+};
+struct StampHash
+{
+    std::size_t operator()(const StampKey& key) const
+    {
+        std::size_t hash = std::hash<const void*>()(key.shape) ^ key.color;
+        for (const double part : { key.em, key.x, key.y })
+            hash = hash * 0x9E3779B97F4A7C15u ^ std::hash<double>()(part);
+        return hash;
+    }
+};
+
+Stamp MakeStamp(const StampKey& key)
+{
+    constexpr int SoftEdge = 1;
+    const auto pixel = [&](double edge, double pen) {
+        return static_cast<int>(std::floor(edge * key.em + pen));
+    };
+    const QPoint corner(pixel(key.shape->left, key.x) - SoftEdge,
+                        pixel(key.shape->top, key.y) - SoftEdge);
+    const QPoint end(pixel(key.shape->right, key.x) + SoftEdge,
+                     pixel(key.shape->bottom, key.y) + SoftEdge);
+    Stamp stamp{ QImage(QRect(corner, end).size(), QImage::Format_ARGB32_Premultiplied), corner };
+    stamp.ink.fill(Qt::transparent);
+    QPainter painter(&stamp.ink);
+    painter.setRenderHint(QPainter::Antialiasing);
+    FillGlyph(painter, *key.shape, QPointF(key.x, key.y) - corner, key.em, key.color);
+    return stamp;
+}
+
+void DrawShape(QPainter& painter, const GlyphShape& shape, QPointF pen, double em, COLORREF color)
+{
+    constexpr double LargestStamp = 200; // pixels
+    constexpr std::size_t Most = 4000;
+    if (painter.device()->devType() != QInternal::Image || em > LargestStamp ||
+        !painter.deviceTransform().isIdentity())
+        return FillGlyph(painter, shape, pen, em, color);
+    if (shape.verbs.empty())
+        return;
+    thread_local std::unordered_map<StampKey, Stamp, StampHash> stamps;
+    if (stamps.size() > Most)
+        stamps.clear();
+    const QPoint at(static_cast<int>(std::floor(pen.x())), static_cast<int>(std::floor(pen.y())));
+    const StampKey key{ &shape, em, pen.x() - at.x(), pen.y() - at.y(), color };
+    auto found = stamps.find(key);
+    if (found == stamps.end())
+        found = stamps.emplace(key, MakeStamp(key)).first;
+    painter.drawImage(at + found->second.corner, found->second.ink);
+}
+
 // Where the painter is limited to a part of the picture, most signs lie outside of it.
 bool IsSeen(const CCanvas& canvas, const GlyphShape& shape, QPointF pen, double em)
 {
@@ -559,7 +622,7 @@ void CDC::TextOut(int x, int y, std::string_view text)
         font.Typeface().ForEachPiece(text, [&](const GlyphShape& shape, double at) {
             const QPointF start = pen + QPointF(at * em, 0);
             if (turned || IsSeen(*m_canvas, shape, start, em))
-                FillGlyph(*painter, shape, start, em, m_state.textColor);
+                DrawShape(*painter, shape, start, em, m_state.textColor);
         });
     }
     if (turned)
@@ -586,5 +649,5 @@ void CDC::DrawGlyph(int x, int y, char32_t code)
         return;
     const GlyphShape& shape = typeface.Shape(std::u32string(1, code));
     if (IsSeen(*m_canvas, shape, pen, em))
-        FillGlyph(*m_canvas->painter, shape, pen, em, m_state.textColor);
+        DrawShape(*m_canvas->painter, shape, pen, em, m_state.textColor);
 }

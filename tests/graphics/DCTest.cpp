@@ -164,6 +164,29 @@ TEST(DeviceContext, PictureAndPdfShowTheSamePage)
     std::filesystem::remove(out + ".png");
 }
 
+TEST(DeviceContext, LettersLookTheSameWhereverTheyStand)
+{
+    const CFont font({ .height = -14, .face = "Times New Roman" });
+    const CFont larger({ .height = -28, .face = "Times New Roman" });
+    const auto draw = [](CPicture& picture, CPoint at, const CFont& in, COLORREF color) {
+        picture.DC().SelectObject(in);
+        picture.DC().SetTextColor(color);
+        picture.DC().TextOut(at.x, at.y, "gliss.");
+    };
+    CPicture first(200, 100), second(200, 100);
+    draw(first, { 10, 10 }, font, RGB(0, 0, 0));
+    draw(second, { 10, 10 }, larger, RGB(255, 0, 0));
+    draw(second, { 90, 57 }, font, RGB(0, 0, 0));
+    for (int y = 0; y < 30; ++y)
+        for (int x = 0; x < 60; ++x)
+            ASSERT_EQ(first.Pixel(10 + x, 10 + y), second.Pixel(90 + x, 57 + y)) << x << ' ' << y;
+    const CRect red = { 10, 10, 85, 45 };
+    EXPECT_GT(InkIn(second, red), 2 * InkIn(first, red));
+    for (int y = red.top; y < red.bottom; ++y)
+        for (int x = red.left; x < red.right; ++x)
+            ASSERT_EQ(second.Pixel(x, y) & 0xFF, 0xFF);
+}
+
 TEST(DeviceContext, PdfThatCannotBeWrittenIsReported)
 {
     CPdf pdf("/nowhere/at/all.pdf", { 2100, 2970 });
