@@ -388,10 +388,15 @@ void CTrack::ShiftMusicFrom(CUndoManager* undo, int measure, int delta)
         int attack, release;
     };
     std::vector<Exception> exceptions;
-    for (auto* note = m_stream->GetFirstOf<CEventNoteOn>(); note && note->GetTick() < tick + window;
-         note = note->GetNextOf<CEventNoteOn>()) {
-        const bool near = note->GetTick() >= tick - window;
-        const CEngraveNote* written = near ? note->GetEngraveNote() : nullptr;
+    for (auto* event = m_stream->FindAt(tick - window); event && event->GetTick() < tick + window;
+         event = event->GetNext()) {
+        auto* note = As<CEventNoteOn>(event);
+        if (auto* off = As<CEventNoteOff>(event);
+            off && off->GetNoteOn() && off->GetNoteOn()->GetTick() < tick - window)
+            note = off->GetNoteOn(); // a long one
+        if (!note)
+            continue;
+        const CEngraveNote* written = note->GetEngraveNote();
         const bool moves =
             written ? written->GetLocation().measure >= measure : note->GetTick() >= tick;
         const int shift = moves ? delta : 0;

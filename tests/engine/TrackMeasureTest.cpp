@@ -227,6 +227,15 @@ TEST(Conductor, InsertsAndDeletesMeasuresInAllTracks)
     EXPECT_EQ(Played(*song.track), "60:0-480 62:1440-1920 64:1910-2400");
 }
 
+TEST(Conductor, LongNoteHeldOverTheBarlineStaysSoWhenMeasuresComeBehindIt)
+{
+    MusicText song("50@0+11520 60@6:0+480");
+    song.Find(50, 0, 0)->GetEventNoteOn()->SetNoteOffTime(nullptr, 11530);
+    song.song.GetConductor()->InsertMeasures(
+        nullptr, { .meter = { 4, 4 }, .grouping = { 4, 4 }, .index = 6, .count = 1 });
+    EXPECT_EQ(Played(*song.track), "50:0-11530 60:13440-13920");
+}
+
 TEST(Conductor, EndingsAndRepeatsGoAlongWithTheirMeasures)
 {
     MusicText song;
