@@ -350,21 +350,9 @@ private:
     int m_natural = 0;
     int m_notes = 0; // of it
 };
-
-void SetExtents(CVerticalSlice& slice, CNotateDC& dc)
-{
-    slice.leftExtent = slice.rightExtent = 0;
-    for (const CVerticalObject* object : slice.GetObjects()) {
-        if (!object->IsCell())
-            continue;
-        const CRect covered = AccumulateHorizontalSides(*object, dc, nullptr, nullptr);
-        slice.leftExtent = std::max(slice.leftExtent, -covered.left);
-        slice.rightExtent = std::max(slice.rightExtent, covered.right);
-    }
-}
 }
 
-void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast)
+void JustifyMeasures(CSystem& system, int width, bool isLast)
 {
     std::vector<CVerticalMeasure*> columns;
     CSpring spring;
@@ -393,7 +381,7 @@ void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast)
         const int left = static_cast<int>(std::lround(start));
         for (CVerticalSlice* slice : column->GetSlices()) {
             slice->x = static_cast<int>(std::lround(x)) - left;
-            SetExtents(*slice, dc);
+            slice->extents.reset();
             x += slice->IsRealPosition() ? std::max<double>(slice->width * squeeze.notes,
                                                             slice->durationSpace * stretch)
                                          : slice->width * squeeze.signs;

@@ -22,5 +22,5 @@ int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
 
 // Spreads the measures of the system over the width, and gives measures and slices their places.
 // The last system of a score may stay shorter.
-void JustifyMeasures(CSystem& system, CNotateDC& dc, int width, bool isLast);
+void JustifyMeasures(CSystem& system, int width, bool isLast);
 }

@@ -413,7 +413,7 @@ void CLayoutRun::FillSystem(CSystem& system)
     system.width = system.rect.right = system.totalIndent + width;
     GroupBarlines(system, brackets);
     system.announcementWidth = AnnounceNextLine(system, dc);
-    JustifyMeasures(system, dc, width - system.announcementWidth,
+    JustifyMeasures(system, width - system.announcementWidth,
                     system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());
     if (CStaff* top = system.GetFirstVisibleStaff())
         BuildEndings(*top);

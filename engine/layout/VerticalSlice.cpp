@@ -3,6 +3,8 @@
 #include "engine/layout/System.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/Score.h"
 #include "engine/notation/StaffRow.h"
 #include "engine/notation/VerticalMeasure.h"
 
@@ -46,12 +48,27 @@ bool CVerticalSlice::HasSoundingChord(bool skipTied, bool single, bool upper, bo
 CNotation* CVerticalSlice::GetParent() const { return &m_measure; }
 CScore* CVerticalSlice::GetScore() const { return m_measure.GetScore(); }
 
+const CVerticalSlice::Extents& CVerticalSlice::GetExtents() const
+{
+    if (extents)
+        return *extents;
+    extents.emplace();
+    for (const CVerticalObject* object : m_objects)
+        if (object->IsCell()) {
+            const CRect covered =
+                AccumulateHorizontalSides(*object, GetScore()->GetMeasuringDC(), nullptr, nullptr);
+            extents->left = std::max(extents->left, -covered.left);
+            extents->right = std::max(extents->right, covered.right);
+        }
+    return *extents;
+}
+
 CRect CVerticalSlice::GetRect(CNotateDC&, bool) const
 {
     const CSystem* system = m_measure.system;
     if (!system)
         return {};
-    return { -leftExtent, -system->topExtent, rightExtent,
+    return { -GetExtents().left, -system->topExtent, GetExtents().right,
              system->GetHeight() - system->topExtent };
 }
 
@@ -61,21 +78,22 @@ bool CVerticalSlice::HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoin
     const int measureX = position.x - x;
     if (!m_measure.HitTest(dc, point, tolerance, { measureX, position.y }))
         return false;
+    const auto [left, right] = GetExtents();
     const auto& slices = m_measure.GetSlices();
     const int index = slices.IndexOf(this);
-    if (point.x < position.x - leftExtent) {
+    if (point.x < position.x - left) {
         if (index == 0)
             return point.x >= measureX - tolerance.cx;
         const CVerticalSlice& before = *slices[index - 1];
-        const int gap = measureX + before.x + before.rightExtent + position.x - leftExtent;
+        const int gap = measureX + before.x + before.GetExtents().right + position.x - left;
         return point.x >= gap / 2 - tolerance.cx;
     }
-    if (point.x <= position.x + rightExtent)
+    if (point.x <= position.x + right)
         return true;
     if (index + 1 == slices.Size())
         return point.x <= measureX + m_measure.right - m_measure.left + tolerance.cx;
     const CVerticalSlice& after = *slices[index + 1];
-    const int gap = measureX + after.x - after.leftExtent + position.x + rightExtent;
+    const int gap = measureX + after.x - after.GetExtents().left + position.x + right;
     return point.x <= gap / 2 + tolerance.cx;
 }
 

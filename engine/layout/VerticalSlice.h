@@ -2,6 +2,7 @@
 #include "engine/model/Location.h"
 #include "engine/notation/Notation.h"
 
+#include <optional>
 #include <vector>
 
 namespace NE {
@@ -31,8 +32,14 @@ public:
 
     // ---- Set by layout --------------------------------------------------------------------------
     int x = 0; // in the measure
-    int leftExtent = 0, rightExtent = 0;
     int durationSpace = 0, width = 0;
+    // How far its cells reach from there. Measured when somebody asks, until layout places it anew.
+    struct Extents
+    {
+        int left = 0, right = 0;
+    };
+    const Extents& GetExtents() const;
+    mutable std::optional<Extents> extents;
 
     CNotation* GetParent() const override;
     CScore* GetScore() const override;

@@ -86,17 +86,13 @@ std::span<CCell* const> CMeasure::GetCells(int layer) const
 
 CCell* CMeasure::FindCell(int layer, const CSlice& slice, const CRuntimeClass* ofClass) const
 {
-    for (CCell* cell : GetCells(layer))
-        if (cell->GetSlicePosition() == slice && (!ofClass || cell->IsKindOf(*ofClass)))
+    for (CCell* cell : GetCells(layer)) {
+        const CSlice& position = cell->GetSlicePosition();
+        if (position == slice && (!ofClass || cell->IsKindOf(*ofClass)))
             return cell;
-    return nullptr;
-}
-
-CCell* CMeasure::FindFirstCell(int layer, const CRuntimeClass& ofClass) const
-{
-    for (CCell* cell : GetCells(layer))
-        if (cell->IsKindOf(ofClass))
-            return cell;
+        if (slice < position)
+            break;
+    }
     return nullptr;
 }
 
@@ -170,15 +166,15 @@ bool CMeasure::HasLyrics() const { return !GetCells(CCell::Lyrics).empty(); }
 
 bool CMeasure::TakesRoom(bool startsSystem) const
 {
-    const CCell* const clef = startsSystem ? nullptr : FindStartClefCell();
-    const CCell* const key =
-        startsSystem || !(GetPreviousShownKey() == GetShownKey()) ? nullptr : FindKeySigCell();
-    return std::any_of(m_cells.begin(), m_cells.end(), [=](const CCell* cell) {
-        if (cell == clef || cell == key)
-            return false;
-        const auto* chords = As<CChordCell>(cell);
-        const auto* rest = chords ? As<CRest>(chords->GetChords()[0]) : nullptr;
-        return !rest || !rest->wholeMeasure;
+    return std::any_of(m_cells.begin(), m_cells.end(), [&](const CCell* cell) {
+        if (const auto* chords = As<CChordCell>(cell)) {
+            const auto* rest = As<CRest>(chords->GetChords()[0]);
+            return !rest || !rest->wholeMeasure;
+        }
+        const bool isRepeated =
+            !startsSystem && (cell == FindStartClefCell() ||
+                              (cell == FindKeySigCell() && GetPreviousShownKey() == GetShownKey()));
+        return !isRepeated;
     });
 }
 
@@ -259,18 +255,18 @@ CClef* CMeasure::FindEndClefCell() const
 {
     return FindCell<CClef>(CCell::StaffBody, SliceClefAtEnd);
 }
-CKeySig* CMeasure::FindKeySigCell() const { return FindFirstCell<CKeySig>(CCell::StaffBody); }
-CMeter* CMeasure::FindMeterCell() const { return FindFirstCell<CMeter>(CCell::StaffBody); }
+CKeySig* CMeasure::FindKeySigCell() const
+{
+    return FindCell<CKeySig>(CCell::StaffBody, SliceKeySignature);
+}
+CMeter* CMeasure::FindMeterCell() const { return FindCell<CMeter>(CCell::StaffBody, SliceMeter); }
 
 // A collapsed rest shows its clef and key in the one measure of it that is drawn, as its first
 // would.
 bool CMeasure::UpdateClefCell(bool startsSystem)
 {
-    const CVerticalMeasure& column = GetVerticalMeasure();
-    const ClefCode clef = GetStartClef();
-    const bool drawn = column.IsDrawn();
-    const bool needed = drawn && startsSystem;
-
+    const bool needed = startsSystem && GetVerticalMeasure().IsDrawn();
+    const ClefCode clef = needed ? GetStartClef() : ClefNone;
     CClef* cell = FindStartClefCell();
     if (needed ? cell && cell->clef == clef : !cell)
         return false;

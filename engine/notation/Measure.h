@@ -59,12 +59,6 @@ public:
     {
         return static_cast<T*>(FindCell(layer, slice, &T::Class));
     }
-    CCell* FindFirstCell(int layer, const CRuntimeClass& ofClass) const;
-    template <class T>
-    T* FindFirstCell(int layer) const
-    {
-        return static_cast<T*>(FindFirstCell(layer, T::Class));
-    }
     // For constructors, destructors, and cells that change their layer. Cells of one position keep
     // the order in which they came.
     void AddCell(CCell& cell);

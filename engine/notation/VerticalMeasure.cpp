@@ -169,7 +169,7 @@ int CVerticalMeasure::PositionToX(const CSlice& asked) const
     if (before) {
         const bool real = before->IsRealPosition();
         from = real ? before->GetPosition() : SliceZero;
-        x0 = before->x + (real ? 0 : before->rightExtent);
+        x0 = before->x + (real ? 0 : before->GetExtents().right);
     }
     if (after) {
         to = after->IsRealPosition() ? after->GetPosition() : length;
@@ -219,7 +219,7 @@ CVerticalMeasure::XRange CVerticalMeasure::GetSliceXRange(const CSlice& position
 {
     if (const CVerticalSlice* slice = FindSlice(position)) {
         const int x = GetLeftX() + slice->x;
-        return { x - slice->leftExtent, x + slice->rightExtent };
+        return { x - slice->GetExtents().left, x + slice->GetExtents().right };
     }
     const int x = InterpolateBetween(*this, position, [](const CVerticalSlice&) { return true; });
     return { x, x };

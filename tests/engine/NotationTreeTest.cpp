@@ -164,7 +164,7 @@ TEST_F(NotationTree, PositionsLieBetweenTheSlicesAroundThem)
         order.push_back(slice->GetPosition().numerator);
     }
     EXPECT_EQ(order, (std::vector<int>{ 30001, 0, 960 }));
-    column.GetSlices()[0]->rightExtent = 60;
+    column.GetSlices()[0]->extents = { 0, 60 };
 
     struct
     {
