@@ -79,9 +79,13 @@ bool LayerBefore(const CCell* cell, int layer) { return cell->GetLayer() < layer
 
 std::span<CCell* const> CMeasure::GetCells(int layer) const
 {
-    const auto first = std::lower_bound(m_cells.begin(), m_cells.end(), layer, LayerBefore);
-    const auto last = std::lower_bound(first, m_cells.end(), layer + 1, LayerBefore);
-    return { first, last };
+    const auto body = m_cells.begin() + m_above, below = body + m_inBody;
+    if (layer == CCell::StaffBody)
+        return { body, below };
+    const bool above = layer < CCell::StaffBody;
+    const auto end = above ? body : m_cells.end();
+    const auto first = std::lower_bound(above ? m_cells.begin() : below, end, layer, LayerBefore);
+    return { first, std::lower_bound(first, end, layer + 1, LayerBefore) };
 }
 
 CCell* CMeasure::FindCell(int layer, const CSlice& slice, const CRuntimeClass* ofClass) const
@@ -105,11 +109,21 @@ void CMeasure::AddCell(CCell& cell)
                        : added->GetSlicePosition() < other->GetSlicePosition();
         });
     m_cells.insert(after, &cell);
+    CountCell(cell, 1);
+}
+
+void CMeasure::CountCell(const CCell& cell, int change)
+{
+    if (cell.GetLayer() < CCell::StaffBody)
+        m_above += change;
+    else if (cell.GetLayer() == CCell::StaffBody)
+        m_inBody += change;
 }
 
 void CMeasure::RemoveCell(CCell& cell)
 {
     m_cells.erase(std::next(std::find(m_cells.rbegin(), m_cells.rend(), &cell)).base());
+    CountCell(cell, -1);
 }
 
 CNotation* CMeasure::FindFreeText(const CEngrave* engrave) const

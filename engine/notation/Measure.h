@@ -154,11 +154,14 @@ public:
 
 private:
     void DrawBeatRuler(CNotateDC& dc) const;
+    void CountCell(const CCell& cell, int change);
 
     int m_number;
     bool m_restImplied = true;
     CStaffRow& m_row;
     std::vector<CCell*> m_cells; // by layer, then by time; owned
+    int m_above = 0;             // of them, in layers above the staff body
+    int m_inBody = 0;
     CChildList<CBeam> m_beams;
     CChildList<CTie> m_ties;
     CChildList<CTuplet> m_tuplets;

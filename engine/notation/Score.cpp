@@ -29,8 +29,10 @@ void CScore::DeletePages()
 {
     DropLayout();
     m_preview.reset();
-    m_pages.clear();
-    m_formerPages.clear();
+    // The newest first: objects of the song that are shown on each page know that one, and through it the others.
+    for (auto* pages : { &m_formerPages, &m_pages })
+        while (!pages->empty())
+            pages->pop_back();
 }
 
 void CScore::Clear()
