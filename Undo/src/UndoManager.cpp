@@ -1,6 +1,7 @@
 #include "Undo/src/UndoManager.h"
 
 #include "Undo/src/UndoEntry.h"
+#include "platform/core/Prefetch.h"
 
 #include <algorithm>
 #include <iterator>
@@ -52,8 +53,16 @@ static void Announce(const CUndoEntry& entry, bool undone)
 // left.
 void CUndoTransaction::Apply(bool undo)
 {
-    for (CUndoEntry* entry = undo ? m_last : m_first; entry;
-         entry = undo ? entry->older : entry->newer) {
+    const auto next = undo ? &CUndoEntry::older : &CUndoEntry::newer;
+    CUndoEntry* const start = undo ? m_last : m_first;
+    const CUndoEntry* ahead = start; // its object is on the way from memory meanwhile
+    for (int i = 0; ahead && i < 12; ++i)
+        ahead = ahead->*next;
+    for (CUndoEntry* entry = start; entry; entry = entry->*next) {
+        if (ahead) {
+            Prefetch(ahead->object, 128);
+            ahead = ahead->*next;
+        }
         if (entry->kind == CUndoEntry::Changed)
             entry->Apply();
         ::Announce(*entry, undo);

@@ -63,6 +63,14 @@ void CUndoObj::DeleteUndoable(CUndoManager* undo)
     }
 }
 
+bool CUndoObj::IsMadeInHistory() const
+{
+    const CUndoEntry* entry = m_lastEntry;
+    while (entry && entry->kind != CUndoEntry::Created)
+        entry = entry->olderOfObject;
+    return entry;
+}
+
 void CUndoObj::CopyStateFrom(CUndoObj& source)
 {
     CUndoFields restored(CUndoFields::Restore, FieldsOf(source).data());

@@ -133,6 +133,8 @@ public:
     void RecordStep(CUndoManager* undo, std::unique_ptr<CUndoData> step);
     // The caller has unlinked the object. It stays alive for as long as undo can bring it back.
     void DeleteUndoable(CUndoManager* undo);
+    // Made in an edit that can still be undone, or redone.
+    bool IsMadeInHistory() const;
     // Takes over the fields that undo would restore from an object of the same class.
     void CopyStateFrom(CUndoObj& source);
     // Another object of this class with the same fields, made in the open transaction. Pointers are

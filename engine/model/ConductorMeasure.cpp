@@ -645,6 +645,13 @@ void CConductorMeasureArray::AppendMeasures(CUndoManager* undo, const CMeterDef&
         InsertMeasures(undo, meter, grouping, Size(), newCount - Size());
 }
 
+void CConductorMeasureArray::CheckRoom(int added) const
+{
+    if (added > MostMeasures - Size())
+        ThrowNotationWarning(14118, "The song would become too long: it can have " +
+                                        std::to_string(MostMeasures) + " measures.");
+}
+
 void CConductorMeasureArray::InsertMeasures(CUndoManager* undo, const CMeterDef& meter,
                                             const CMeterDef& grouping, int index, int count)
 {
@@ -652,9 +659,7 @@ void CConductorMeasureArray::InsertMeasures(CUndoManager* undo, const CMeterDef&
     ENGINE_ASSERT(meter.GetMeasureLength() > 0, "Cndrmeas");
     if (count <= 0)
         return;
-    if (count > MostMeasures - Size())
-        ThrowNotationWarning(14118, "The song would become too long: it can have " +
-                                        std::to_string(MostMeasures) + " measures.");
+    CheckRoom(count);
     const CMeasureStart start = GetStartAfter(index - 1);
     std::vector<Slot> slots;
     slots.reserve(count);
@@ -670,6 +675,27 @@ void CConductorMeasureArray::DeleteMeasures(CUndoManager* undo, int index, int c
     for (int i = index; i < index + count; ++i)
         GetConductorMeasure(i)->DeleteContents(undo);
     Remove(undo, index, count);
+}
+
+void CConductorMeasureArray::ReplaceMeasures(CUndoManager* undo, int index, int count,
+                                             const std::vector<Bar>& bars)
+{
+    CheckRoom(static_cast<int>(bars.size()) - count);
+    std::vector<Slot> slots;
+    int next = index; // of those there now
+    for (const Bar& bar : bars) {
+        if (bar.measure) {
+            for (; GetConductorMeasure(next) != bar.measure; ++next)
+                GetConductorMeasure(next)->DeleteContents(undo);
+            ++next;
+        }
+        slots.emplace_back(bar.measure ? bar.measure
+                                       : new CConductorMeasure(this, index, GetStartAfter(next - 1),
+                                                               bar.meter, bar.grouping));
+    }
+    for (; next < index + count; ++next)
+        GetConductorMeasure(next)->DeleteContents(undo);
+    ReplaceSlots(undo, index, count, std::move(slots));
 }
 
 void CConductorMeasureArray::CopyFrom(CUndoManager* undo, const CConductorMeasureArray& other)

@@ -211,6 +211,13 @@ public:
     void InsertMeasures(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& grouping,
                         int index, int count);
     void DeleteMeasures(CUndoManager* undo, int index, int count);
+    // Those that stay, of the ones there now, and new ones where there is none.
+    struct Bar
+    {
+        CConductorMeasure* measure;
+        CMeterDef meter, grouping; // of a new one
+    };
+    void ReplaceMeasures(CUndoManager* undo, int index, int count, const std::vector<Bar>& bars);
     void CopyFrom(CUndoManager* undo, const CConductorMeasureArray& other); // meters only
 
     int GetStartTick(int index) const;
@@ -232,6 +239,7 @@ protected:
 
 private:
     const std::vector<std::int32_t>& GetStarts() const;
+    void CheckRoom(int added) const; // throws when the song would become too long
 
     CMeasureMarks m_needLayout;
     // Start ticks, and the last measure's end; those after the valid ones are summed when asked

@@ -10,6 +10,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMidMeasureClef.h"
+#include "platform/core/Prefetch.h"
 
 #include <algorithm>
 #include <array>
@@ -23,6 +24,44 @@
 namespace NE {
 
 namespace {
+
+// Where slices hung, and notes ended, before they were moved. Takes much less room than a record of each.
+class CMoveStep : public CUndoData
+{
+public:
+    void Move(CTrackMeasureSlice& slice, const CTrackMeasureSlice::Place& place)
+    {
+        m_slices.push_back({ &slice, place });
+        slice.SwapPlace(m_slices.back().second);
+    }
+    void MoveEnd(CEngraveNote& note, const CLocation& end)
+    {
+        m_ends.emplace_back(&note, CLocation());
+        note.SwapEnd(m_ends.back().second);
+        note.SetNotatedEndOfPiece(nullptr, end);
+    }
+
+    void Apply(CUndoObj&) override
+    {
+        ForEach(m_slices, [](auto& slice, auto& place) { slice.SwapPlace(place); });
+        ForEach(m_ends, [](auto& note, auto& end) { note.SwapEnd(end); });
+    }
+
+private:
+    template <class T, class Function>
+    static void ForEach(std::vector<T>& list, Function function)
+    {
+        constexpr std::size_t Ahead = 16;
+        for (std::size_t i = 0; i < list.size(); ++i) {
+            if (i + Ahead < list.size())
+                Prefetch(list[i + Ahead].first, 72);
+            function(*list[i].first, list[i].second);
+        }
+    }
+
+    std::vector<std::pair<CTrackMeasureSlice*, CTrackMeasureSlice::Place>> m_slices;
+    std::vector<std::pair<CEngraveNote*, CLocation>> m_ends;
+};
 
 using Bars = std::vector<CConductor::Bar>;
 
@@ -155,8 +194,15 @@ CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int las
             m_zones.push_back({ m_conductor.LocationToTicks(CLocation(i)),
                                 m_conductor.LocationToTicks(CLocation(i + 1)), 0, 0 });
     RememberNeighbours();
-    for (const auto& [slice, place] : m_slices)
-        slice->MoveToMeasure(undo, nullptr, slice->GetPosition());
+    if (track.IsConductor()) {
+        for (const auto& [slice, place] : m_slices)
+            slice->MoveToMeasure(undo, nullptr, slice->GetPosition());
+    } else {
+        auto moved = std::make_unique<CMoveStep>();
+        for (const auto& [slice, place] : m_slices)
+            moved->Move(*slice, {});
+        track.GetMeasures().RecordStep(undo, std::move(moved));
+    }
     for (const auto& [text, place] : m_texts)
         text->SetParent(undo, nullptr);
     for (const Span& span : m_spans)
@@ -262,15 +308,7 @@ void CLiftedMusic::ReplaceMeasures(int newLast)
             if (!(m_track.GetMeasureStart(i) == starts[i - m_first]))
                 m_track.SetMeasureStart(m_undo, i, starts[i - m_first]);
     } else {
-        CTrackMeasureArray& measures = m_track.GetMeasures();
-        measures.Remove(m_undo, m_first, m_last - m_first + 1);
-        for (auto from = starts.begin(); from != starts.end();) {
-            const auto to =
-                std::find_if(from, starts.end(), [&](auto& s) { return !(s == *from); });
-            measures.InsertBlank(m_undo, m_first + static_cast<int>(from - starts.begin()),
-                                 static_cast<int>(to - from), *from);
-            from = to;
-        }
+        m_track.GetMeasures().ReplaceByBlank(m_undo, m_first, m_last - m_first + 1, starts);
     }
     if (newLast != m_last)
         m_track.ShiftMeasureIndices(m_undo, newLast + 1, newLast - m_last);
@@ -339,15 +377,26 @@ void CLiftedMusic::Drop(int newLast)
 
     for (const auto& [slice, place] : m_slices) {
         const CLocation location = LocationOf(place);
-        slice->MoveToMeasure(m_undo, m_track.GetTrackMeasure(location.measure), location.slice);
+        // The measures of the other tracks are new, and what hangs in them goes with them.
+        slice->MoveToMeasure(m_track.IsConductor() ? m_undo : nullptr,
+                             m_track.GetTrackMeasure(location.measure), location.slice);
     }
     for (const auto& [text, place] : m_texts) {
         const CLocation location = LocationOf(place);
         text->SetParent(m_undo, m_track.GetTrackMeasure(location.measure));
         text->SetPosition(m_undo, location.slice);
     }
-    for (const auto& [note, end] : m_noteEnds)
-        note->SetNotatedEndOfPiece(m_undo, LocationOf(end));
+    auto moved = std::make_unique<CMoveStep>();
+    for (const auto& [note, end] : m_noteEnds) {
+        const int measure = note->GetLocation().measure;
+        // Notes that this edit made go at once when it deletes them. Measures outside are only engraved anew
+        // for what is recorded.
+        if (note->IsMadeInHistory() || measure < m_first || measure > newLast)
+            note->SetNotatedEndOfPiece(m_undo, LocationOf(end));
+        else
+            moved->MoveEnd(*note, LocationOf(end));
+    }
+    m_track.GetMeasures().RecordStep(m_undo, std::move(moved));
     for (const Ornament& each : m_ornaments)
         each.ornament->SetSpan(m_undo, LocationOf(each.start), LocationOf(each.end));
     for (const Span& each : m_spans) {
@@ -393,35 +442,32 @@ struct MeasureEnd
 void CConductor::UpdateConductorMeasures(CUndoManager* undo, int first, int last,
                                          const std::vector<Bar>& bars)
 {
-    CConductorMeasureArray& measures = GetConductorMeasures();
     std::map<int, MeasureEnd> ends;
-    std::map<int, int> oldIndexes; // by start tick
+    std::map<int, CConductorMeasure*> oldMeasures; // by start tick
     for (int i = first; i <= last; ++i) {
-        const CConductorMeasure& measure = *GetConductorMeasure(i);
+        CConductorMeasure& measure = *GetConductorMeasure(i);
         const CEngraveBarline* barline = measure.GetBarline();
         ends[measure.GetEndTick()] = { measure.IsRepeatEnd(),
                                        barline ? barline->GetBarlineStyle() : -1 };
-        oldIndexes[measure.GetStartTick()] = i;
+        oldMeasures[measure.GetStartTick()] = &measure;
     }
     std::vector<int> starts{ GetConductorMeasure(first)->GetStartTick() };
     for (const Bar& bar : bars)
         starts.push_back(starts.back() + bar.meter.GetMeasureLength());
 
-    // From the end, so that the indexes before stay: measures whose start is none any more go, and
-    // new ones come in between those that stay.
-    int present = last;
-    for (int i = static_cast<int>(bars.size()) - 1; i >= 0; --i) {
-        while (present >= first && GetConductorMeasure(present)->GetStartTick() > starts[i])
-            measures.DeleteMeasures(undo, present--, 1);
-        if (oldIndexes.count(starts[i]))
-            --present;
-        else
-            measures.InsertMeasures(undo, bars[i].meter, bars[i].grouping, present + 1, 1);
+    // Measures whose start is none any more go, and new ones come in between those that stay.
+    std::vector<CConductorMeasureArray::Bar> replaced;
+    for (std::size_t i = 0; i < bars.size(); ++i) {
+        const auto old = oldMeasures.find(starts[i]);
+        replaced.push_back(
+            { old == oldMeasures.end() ? nullptr : old->second, bars[i].meter, bars[i].grouping });
     }
+    GetConductorMeasures().ReplaceMeasures(undo, first, last - first + 1, replaced);
     for (std::size_t i = 0; i < bars.size(); ++i) {
         CConductorMeasure& measure = *GetConductorMeasure(first + static_cast<int>(i));
         if (measure.GetMeterLength() != bars[i].meter.GetMeasureLength()) {
-            measure.ClearHorizontalSpace(undo);
+            if (measure.GetFirstHorizontalSpace())
+                measure.ClearHorizontalSpace(undo);
             measure.ClearAdjustmentBarlines(undo);
         }
         measure.SetMeterAndGrouping(undo, bars[i].meter, bars[i].grouping);

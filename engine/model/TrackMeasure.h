@@ -206,6 +206,7 @@ public:
 
 protected:
     friend class CTrackMeasureArray;
+    friend class CReplaceStep;
     // Throws when what was read does not hang together.
     virtual void CheckLoaded(CLoadedParts& parts) const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);

@@ -6,6 +6,7 @@
 #include "engine/model/Track.h"
 #include "engine/model/TrackMeasure.h"
 #include "platform/core/Archive.h"
+#include "platform/core/Prefetch.h"
 
 #include <algorithm>
 #include <bit>
@@ -197,6 +198,43 @@ private:
     std::vector<CTrackMeasureArray::Slot> m_out;
 };
 
+// Measures that came in for others. Some may be among both. The others keep the slices that hung in them,
+// so that these need only get their places back.
+class CReplaceStep : public CUndoData
+{
+public:
+    CReplaceStep(int index, int count, std::vector<CTrackMeasureArray::Slot> slots)
+        : m_index(index), m_count(count), m_others(std::move(slots))
+    {
+    }
+    ~CReplaceStep() override
+    {
+        for (CTrackMeasureArray::Slot slot : m_out)
+            slot.GetMeasure()->m_firstSlice = slot.GetMeasure()->m_lastSlice = nullptr;
+        CTrackMeasureArray::Destroy(m_out);
+    }
+
+    void Apply(CUndoObj& object) override
+    {
+        auto& measures = static_cast<CTrackMeasureArray&>(object);
+        const int count = static_cast<int>(m_others.size());
+        std::vector<CTrackMeasureArray::Slot> taken = measures.TakeSlots(m_index, m_count, false);
+        measures.InsertSlots(m_index, std::move(m_others));
+        m_out.clear();
+        for (CTrackMeasureArray::Slot slot : taken)
+            if (slot.GetMeasure() && !slot.GetMeasure()->GetArray())
+                m_out.push_back(slot);
+        m_others = std::move(taken);
+        m_count = count;
+    }
+
+private:
+    int m_index;
+    int m_count;
+    std::vector<CTrackMeasureArray::Slot> m_others;
+    std::vector<CTrackMeasureArray::Slot> m_out; // objects that belong to the step
+};
+
 // What the measures of a range began with.
 class CStartStep : public CUndoData
 {
@@ -289,6 +327,20 @@ void CTrackMeasureArray::Remove(CUndoManager* undo, int index, int count)
         RecordStep(undo, std::make_unique<CSpliceStep>(index, TakeSlots(index, count)));
 }
 
+void CTrackMeasureArray::ReplaceByBlank(CUndoManager* undo, int index, int count,
+                                        const std::vector<CMeasureStart>& starts)
+{
+    ReplaceSlots(undo, index, count, std::vector<Slot>(starts.begin(), starts.end()));
+}
+
+void CTrackMeasureArray::ReplaceSlots(CUndoManager* undo, int index, int count,
+                                      std::vector<Slot> slots)
+{
+    auto step = std::make_unique<CReplaceStep>(index, count, std::move(slots));
+    step->Apply(*this);
+    RecordStep(undo, std::move(step));
+}
+
 void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
 {
     const int count = static_cast<int>(slots.size());
@@ -302,7 +354,8 @@ void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
     Renumber(index);
 }
 
-std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count)
+std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count,
+                                                                    bool renumber)
 {
     const auto first = m_slots.begin() + index;
     std::vector<Slot> taken(first, first + count);
@@ -313,17 +366,22 @@ std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, i
     for (Slot slot : taken)
         if (CTrackMeasure* measure = slot.GetMeasure())
             measure->m_array = nullptr;
-    Renumber(index);
+    if (renumber)
+        Renumber(index);
     return taken;
 }
 
 void CTrackMeasureArray::Renumber(int from)
 {
-    for (int i = from; i < Size(); ++i)
+    constexpr int Ahead = 32;
+    for (int i = from; i < Size(); ++i) {
+        if (const CTrackMeasure* later = Find(i + Ahead))
+            Prefetch(later, 40);
         if (CTrackMeasure* measure = m_slots[i].GetMeasure()) {
             measure->m_array = this;
             measure->m_index = i;
         }
+    }
     m_needEngraving.SetRange(from, Size() - 1);
     OnMeasuresMoved(from);
 }

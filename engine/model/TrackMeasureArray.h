@@ -112,6 +112,9 @@ public:
     // The measures from there on get new indexes; positions that their notes hold are the caller's.
     void InsertBlank(CUndoManager* undo, int index, int count, const CMeasureStart& start);
     void Remove(CUndoManager* undo, int index, int count);
+    // Blank measures with these starts come in for others, whose slices have been given other places.
+    void ReplaceByBlank(CUndoManager* undo, int index, int count,
+                        const std::vector<CMeasureStart>& starts);
 
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks are not recorded: undo sets them anew for what it changes.
@@ -151,13 +154,15 @@ protected:
         std::uintptr_t m_bits;
     };
     friend class CSpliceStep;
+    friend class CReplaceStep;
     friend class CStartStep;
     friend class CMarkStep;
 
     virtual const CRuntimeClass& GetElementClass() const; // in files
     virtual bool CanBeBlank() const { return true; }
     void InsertSlots(int index, std::vector<Slot> slots);
-    std::vector<Slot> TakeSlots(int index, int count);
+    std::vector<Slot> TakeSlots(int index, int count, bool renumber = true);
+    void ReplaceSlots(CUndoManager* undo, int index, int count, std::vector<Slot> slots);
     void RecordInsertion(CUndoManager* undo, int index, int count);
     static void Destroy(const std::vector<Slot>& slots);
     std::vector<CMeasureStart> GetStarts(int first, int last) const;

@@ -162,6 +162,21 @@ public:
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
     void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
+    // Where it hangs in a measure. For who moves very many at once: the measures, and undo, are theirs.
+    struct Place
+    {
+        CTrackPosition* parent = nullptr;
+        CTrackMeasureSlice* next = nullptr;
+        CTrackMeasureSlice* previous = nullptr;
+        CSlice position;
+    };
+    void SwapPlace(Place& place)
+    {
+        std::swap(m_parent, place.parent);
+        std::swap(m_next, place.next);
+        std::swap(m_previous, place.previous);
+        std::swap(m_position, place.position);
+    }
 
 private:
     void LinkNote(CUndoManager* undo, CEngraveNote* note, bool checkOverlap);
@@ -173,13 +188,13 @@ private:
 
     CTrackMeasureSlice* m_next = nullptr;
     CTrackMeasureSlice* m_previous = nullptr;
+    CSlice m_position = CSlice::Unset();
     CEngraveNote* m_firstNote = nullptr;
     CEngraveNote* m_lastNote = nullptr;
     CTrackMeasureSliceVoice* m_voice = nullptr; // of voice 0 or 1
     CTrackMeasureSliceVoice* m_lowerVoice = nullptr;
     CEngraveOrnament* m_ornaments = nullptr;
     CUndoableObList* m_marks = nullptr; // made with the first mark
-    CSlice m_position = CSlice::Unset();
 
     UNDO_STATE(CTrackMeasureSlice, CTrackPosition, m_next, m_previous, m_firstNote, m_lastNote,
                m_voice, m_lowerVoice, m_ornaments, m_marks, m_position)

@@ -94,6 +94,8 @@ public:
                        std::vector<CEngraveNote*>* deleted = nullptr);
     // Only notes the end, on this piece: for callers that see to the others.
     void SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end);
+    // As it is kept, from the own measure: for who changes very many at once and sees to undo himself.
+    void SwapEnd(CLocation& end) { std::swap(m_end, end); }
     // Where the first later piece in another voice begins, else the note's end. Some place at or after
     // the limit when it sounds on beyond: long notes have thousands of pieces.
     CLocation GetEndInSameVoice(const CLocation& limit) const;
