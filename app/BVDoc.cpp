@@ -55,6 +55,7 @@ static const CCommands commands = {
       .text = "Undo",
       .keys = "Ctrl+Z",
       .status = "Take the last edits back, one or several",
+      .interrupts = true,
       .run = [](CBVDoc& document, unsigned place) { document.Undo(place + 1); },
       .enabled =
           [](CBVDoc& document, unsigned place) {
@@ -204,7 +205,6 @@ void CBVDoc::Undo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetUndoCandidate())
         return;
-    m_song->FinishEdit();
     CWaitCursor wait;
     ShowStatus("Undo operation may take a while...");
     while (steps-- && m_undo.Undo())

@@ -111,6 +111,8 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintRedo:
         LayOutScore();
         GetProgram()->GetMainWindow()->RefreshTool();
+        if (hint == HintRedo)
+            ContinueEditSoon(); // it may have been undone before its rest was done
         break;
     case HintLayout:
     case HintPageTexts: ReLayOutPages(); break;

@@ -250,6 +250,12 @@ const CUndoTransaction* CUndoManager::GetRedoCandidate(std::size_t steps) const
     return steps < m_undone ? m_done[m_done.size() - m_undone + steps].get() : nullptr;
 }
 
+bool CUndoManager::IsUndone(const CUndoTransaction* edit) const
+{
+    return std::any_of(m_done.end() - static_cast<std::ptrdiff_t>(m_undone), m_done.end(),
+                       [edit](const auto& undone) { return undone.get() == edit; });
+}
+
 // What is undone can only be redone on top of what it followed, so it goes first.
 bool CUndoManager::TrimHistory(std::size_t count)
 {

@@ -116,6 +116,8 @@ public:
     // What the next Undo or Redo takes, or the one that many steps later; null when there is none.
     const CUndoTransaction* GetUndoCandidate(std::size_t steps = 0) const;
     const CUndoTransaction* GetRedoCandidate(std::size_t steps = 0) const;
+    // Compares addresses alone: the edit may be forgotten.
+    bool IsUndone(const CUndoTransaction* edit) const;
 
     // Forgets what has been undone.
     void DiscardRedo();

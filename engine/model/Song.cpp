@@ -192,9 +192,11 @@ bool CSong::ContinueEdit()
     CUndoManager* const undo = GetUndoManager();
     if (!m_rest || (undo && undo->IsOpen()))
         return false;
+    if (undo && undo->IsUndone(m_restOf))
+        return false; // follows when the edit is redone
     Rest rest = std::exchange(m_rest, nullptr);
     if (!undo || undo->GetLastCommittedTransaction() != m_restOf)
-        return false; // it was taken back
+        return false; // it was taken back for good
     ReopenTransaction();
     try {
         const bool more = rest(undo);

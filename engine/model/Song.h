@@ -107,7 +107,8 @@ public:
     void AbortTransaction(int measure = -1);
     // The rest of an edit that takes long, when its beginning can be shown before: called until it answers
     // false, each time as a part of the same undo step. The host sees that it is done before the user
-    // does anything else. A refusal takes all of the edit back, and leaves ContinueEdit.
+    // does anything else but undo: then it waits until the edit is redone. A refusal takes all of the edit
+    // back, and leaves ContinueEdit.
     using Rest = std::function<bool(CUndoManager*)>;
     void LeaveRest(Rest rest);
     bool ContinueEdit(); // true while there is more

@@ -70,7 +70,8 @@ CCmdUI CCmdTarget::QueryCommand(CCommandId id)
 
 bool CCmdTarget::SendCommand(CCommandId id)
 {
-    if (CWinApp* app = CWinApp::Get())
+    const CCommandRow* row = FindCommand(id);
+    if (CWinApp* app = CWinApp::Get(); app && !(row && row->interrupts))
         app->BeforeInput();
     return QueryCommand(id).enabled && OnCmdMsg({ id });
 }

@@ -118,6 +118,7 @@ struct CCommandRow
     const char* edit = "";   // in the undo list; without one, the text
 
     // ---- What it does, and when -----------------------------------------------------------------
+    bool interrupts = false; // what CWinApp::BeforeInput would finish may stay half done
     CCommandHandler<void> run = {};
     CCommandHandler<bool> enabled = {};      // without one, when somebody runs it
     CCommandHandler<int> checked = {};       // 0 off, 1 on, 2 undecided

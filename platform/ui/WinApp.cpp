@@ -15,6 +15,7 @@
 #include <QPointer>
 #include <QThread>
 
+#include <algorithm>
 #include <clocale>
 
 static CWinApp* s_app;
@@ -80,10 +81,24 @@ static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
     return handled;
 }
 
-static bool IsInput(QEvent::Type type)
+// A key that does nothing by itself, or belongs to a command that waits for nothing.
+static bool MayInterrupt(const QKeyEvent& event)
 {
-    return type == QEvent::KeyPress || type == QEvent::MouseButtonPress ||
-           type == QEvent::MouseButtonDblClick || type == QEvent::Drop || type == QEvent::Close;
+    const int key = event.key();
+    const auto& rows = GetCommandRows();
+    return key == Qt::Key_Control || key == Qt::Key_Shift || key == Qt::Key_Alt ||
+           std::any_of(rows.begin(), rows.end(), [&](const CCommandRow* row) {
+               return row->interrupts && IsKey(KeyDownOf(event), row->keys);
+           });
+}
+
+static bool IsInput(const QEvent& event)
+{
+    const QEvent::Type type = event.type();
+    if (type == QEvent::KeyPress)
+        return !MayInterrupt(static_cast<const QKeyEvent&>(event));
+    return type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick ||
+           type == QEvent::Drop || type == QEvent::Close;
 }
 
 bool CGuiApplication::notify(QObject* receiver, QEvent* event)
@@ -95,7 +110,7 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
     bool isPaint = type == QEvent::Paint || type == QEvent::UpdateRequest;
     bool result = true;
     s_app->Guard(isPaint ? CWinApp::Painting : CWinApp::Event, [&] {
-        if (IsInput(type))
+        if (IsInput(*event))
             s_app->BeforeInput();
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))

@@ -214,6 +214,43 @@ TEST(EditSong, IsTakenBackWholeWhenItsRestIsRefused)
     EXPECT_FALSE(music.undo.GetRedoCandidate());
 }
 
+TEST(EditSong, IsUndoneBeforeItsRestIsDoneWhichFollowsTheRedo)
+{
+    Music music("4c");
+    const auto setTitle = [&](const char* title) {
+        ASSERT_FALSE(EditSong(music.song, "Title",
+                              [&](CUndoManager* undo) { music.song.SetTitle(undo, title); }));
+    };
+    const auto leaveRest = [&](std::string rest) {
+        music.song.LeaveRest([&, rest](CUndoManager* undo) mutable {
+            music.song.SetTitle(undo, music.song.GetTitle() + rest.front());
+            rest.erase(0, 1);
+            return !rest.empty();
+        });
+    };
+    setTitle("A");
+    leaveRest("bcd");
+    EXPECT_TRUE(music.song.ContinueEdit());
+    music.undo.Undo();
+    EXPECT_FALSE(music.song.ContinueEdit());
+    EXPECT_EQ(music.song.GetTitle(), "");
+    music.undo.Redo();
+    EXPECT_EQ(music.song.GetTitle(), "Ab");
+    music.song.FinishEdit();
+    EXPECT_EQ(music.song.GetTitle(), "Abcd");
+    music.undo.Undo();
+    EXPECT_EQ(music.song.GetTitle(), "");
+
+    // Another edit follows instead.
+    setTitle("B");
+    leaveRest("x");
+    music.undo.Undo();
+    setTitle("C");
+    setTitle("D");
+    music.song.FinishEdit();
+    EXPECT_EQ(music.song.GetTitle(), "D");
+}
+
 void CopyAndPaste(Music& music, const CLocation& from, const CLocation& to, const CLocation& at)
 {
     CClipboard clipboard;
