@@ -407,8 +407,12 @@ std::vector<CMeasureStart> CTrackMeasureArray::GetStarts(int first, int last) co
 {
     std::vector<CMeasureStart> starts;
     starts.reserve(last - first + 1);
-    for (int i = first; i <= last; ++i)
+    constexpr int Ahead = 16; // fetches memory meanwhile
+    for (int i = first; i <= last; ++i) {
+        if (const CTrackMeasure* next = Find(i + Ahead))
+            __builtin_prefetch(&next->GetStart());
         starts.push_back(m_slots[i].GetStart());
+    }
     return starts;
 }
 
