@@ -337,6 +337,16 @@ void MarkDue(CStaffRow& row, const CMeasureMarks& changed)
     }
 }
 
+// Tracks have their measures come and go with the conductor's. Where one did not, all may be elsewhere.
+int FindOutOfStep(const CTrack& track)
+{
+    const CTrackMeasureArray &measures = track.GetMeasures(),
+                             &leading = track.GetConductor()->GetMeasures();
+    return measures.GetMoves() == leading.GetMoves()
+               ? measures.Size()
+               : std::min(measures.GetFirstMoved(), leading.GetFirstMoved());
+}
+
 // What was found out about the names of pitches no longer holds where a staff changed, also a hidden one.
 void MarkDueNames(CScore& score, int firstNew)
 {
@@ -349,8 +359,10 @@ void MarkDueNames(CScore& score, int firstNew)
     const bool areOthers = tracks != score.namedWith;
     score.namedWith = std::move(tracks);
     changed.SetRange(areOthers ? first : firstNew, last);
-    for (const CTrack* track : list)
+    for (const CTrack* track : list) {
         changed.Add(track->GetMeasures().NeedEngraving(), first - Reach);
+        changed.SetRange(FindOutOfStep(*track), last);
+    }
     for (int from = changed.FindFrom(0), end; from >= 0; from = changed.FindFrom(end)) {
         end = changed.FindEndFrom(from);
         score.dueNames.SetRange(std::max(from - Reach, first), end - 1 + Reach);
@@ -398,6 +410,7 @@ void SyncStaves(CScore& score, int firstNew)
             std::count(added.begin(), added.end(), track) || (isFirstNew && track == formerFirst);
         CMeasureMarks changed = ofAll;
         changed.Add(track->GetMeasures().NeedEngraving());
+        changed.SetRange(FindOutOfStep(*track), last);
         if (isNew)
             changed.SetRange(first, last);
         MarkDue(*row, changed);
@@ -414,6 +427,7 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
     const int last = std::min(request.lastMeasure, song.GetConductor()->GetMeasureCount() - 1);
     CEngravingGuard guard(score);
     try {
+        score.FollowMoves();
         const int shownBefore = score.GetLastMeasureNumber();
         const bool moved = score.SetMeasureRange(first, last);
         const bool resized =

@@ -52,6 +52,12 @@ void CPage::ConnectMeasures(bool connect)
         system->ConnectMeasures(connect);
 }
 
+void CPage::MoveMeasures(int count)
+{
+    for (auto& system : m_systems)
+        system->MoveMeasures(count);
+}
+
 CSystem* CPage::GetFirstSystem() const
 {
     return m_systems.empty() ? nullptr : m_systems.front().get();

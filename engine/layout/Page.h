@@ -34,6 +34,7 @@ public:
     std::unique_ptr<CSystem> ReleaseLastSystem();
     // Its measures know it, or no longer: pages that may be taken over later are not in the score.
     void ConnectMeasures(bool connect);
+    void MoveMeasures(int count); // they have got other numbers
     CSystem* GetFirstSystem() const;
     CSystem* GetLastSystem() const;
     // Also on the neighbouring page.

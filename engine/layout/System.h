@@ -40,7 +40,8 @@ public:
     void Close() { m_closed = true; } // no more measures come
     // Pages that are not in the score, but may come back, do not own their measures.
     void ConnectMeasures(bool connect);
-    CVerticalMeasure* GetVerticalMeasure(int number) const; // null outside the system
+    void MoveMeasures(int count) { m_firstMeasure += count; } // to other numbers
+    CVerticalMeasure* GetVerticalMeasure(int number) const;   // null outside the system
     CMeasure* FindStaffMeasure(const CTrack* track, int number) const;
     bool IsFirstMeasure(int number) const { return number == m_firstMeasure; }
     // Not before the system is closed.

@@ -79,7 +79,8 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
                 track->SplitNotesAt(undo, CLocation(index), nullptr, ties);
             track->ShiftMusicFrom(undo, index, length);
         }
-    GetConductorMeasures().InsertMeasures(undo, what.meter, what.grouping, index, what.count);
+    GetConductorMeasures().InsertMeasures(undo, what.meter, what.grouping, index, what.count,
+                                          what.shiftMusic);
     if (!what.shiftMusic) {
         for (CTrack* track : *GetTrackList())
             track->EnsureMeasureCount(undo, GetMeasureCount());
@@ -154,7 +155,7 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
     const int endTick = LocationToTicks(CLocation(index + count));
     for (CTrack* track : *GetTrackList())
         track->DeleteMusicOfMeasures(undo, index, count, firstTick, endTick);
-    GetConductorMeasures().DeleteMeasures(undo, index, count);
+    GetConductorMeasures().DeleteMeasures(undo, index, count, true);
     ShiftMeasureIndices(undo, index, -count);
     DeleteOverriddenTempos(undo, firstTick);
     graceNotes.PutBack();

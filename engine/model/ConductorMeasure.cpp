@@ -653,7 +653,8 @@ void CConductorMeasureArray::CheckRoom(int added) const
 }
 
 void CConductorMeasureArray::InsertMeasures(CUndoManager* undo, const CMeterDef& meter,
-                                            const CMeterDef& grouping, int index, int count)
+                                            const CMeterDef& grouping, int index, int count,
+                                            bool keepsMusic)
 {
     ENGINE_ASSERT(index >= 0 && index <= Size(), "Cndrmeas");
     ENGINE_ASSERT(meter.GetMeasureLength() > 0, "Cndrmeas");
@@ -666,15 +667,16 @@ void CConductorMeasureArray::InsertMeasures(CUndoManager* undo, const CMeterDef&
     for (int i = index; i < index + count; ++i)
         slots.emplace_back(new CConductorMeasure(this, i, start, meter, grouping));
     InsertSlots(index, std::move(slots));
-    RecordInsertion(undo, index, count);
+    NoteInsertion(undo, index, count, keepsMusic);
 }
 
-void CConductorMeasureArray::DeleteMeasures(CUndoManager* undo, int index, int count)
+void CConductorMeasureArray::DeleteMeasures(CUndoManager* undo, int index, int count,
+                                            bool keepsMusic)
 {
     count = std::min(count, Size() - index);
     for (int i = index; i < index + count; ++i)
         GetConductorMeasure(i)->DeleteContents(undo);
-    Remove(undo, index, count);
+    Remove(undo, index, count, keepsMusic);
 }
 
 void CConductorMeasureArray::ReplaceMeasures(CUndoManager* undo, int index, int count,
@@ -737,11 +739,12 @@ void CConductorMeasureArray::OnLengthChanged(int from)
     m_validStarts = std::min(m_validStarts, from + 1);
 }
 
-void CConductorMeasureArray::OnMeasuresMoved(int from)
+void CConductorMeasureArray::OnMeasuresMoved(int index, int count, int firstChanged,
+                                             int lastChanged)
 {
-    m_needLayout.ResizeTo(Size());
-    m_needLayout.SetRange(from, Size() - 1);
-    OnLengthChanged(from);
+    count > 0 ? m_needLayout.Insert(index, count) : m_needLayout.Remove(index, -count);
+    m_needLayout.SetRange(firstChanged, lastChanged);
+    OnLengthChanged(index);
 }
 
 const std::vector<std::int32_t>& CConductorMeasureArray::GetStarts() const

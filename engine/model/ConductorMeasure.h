@@ -209,8 +209,8 @@ public:
     void AppendMeasures(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& grouping,
                         int newCount);
     void InsertMeasures(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& grouping,
-                        int index, int count);
-    void DeleteMeasures(CUndoManager* undo, int index, int count);
+                        int index, int count, bool keepsMusic = false);
+    void DeleteMeasures(CUndoManager* undo, int index, int count, bool keepsMusic = false);
     // Those that stay, of the ones there now, and new ones where there is none.
     struct Bar
     {
@@ -235,7 +235,7 @@ public:
 protected:
     const CRuntimeClass& GetElementClass() const override { return CConductorMeasure::Class; }
     bool CanBeBlank() const override { return false; }
-    void OnMeasuresMoved(int from) override;
+    void OnMeasuresMoved(int index, int count, int firstChanged, int lastChanged) override;
 
 private:
     const std::vector<std::int32_t>& GetStarts() const;

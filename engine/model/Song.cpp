@@ -323,7 +323,7 @@ void CSong::MarkAllMeasuresForEngraving(CUndoManager* undo, int firstMeasure)
 void CSong::ClearEngravingMarks()
 {
     for (CTrack* track : *m_tracks)
-        track->GetMeasures().NeedEngraving().ClearAll();
+        track->GetMeasures().ClearEngravingMarks();
 }
 
 void CSong::MarkAllMeasuresForRelayout(CUndoManager* undo)

@@ -176,9 +176,13 @@ CMeasureStart CTrackMeasureArray::Slot::GetStart() const
 class CSpliceStep : public CUndoData
 {
 public:
-    CSpliceStep(int index, int count) : m_index(index), m_count(count) {}
-    CSpliceStep(int index, std::vector<CTrackMeasureArray::Slot> taken)
-        : m_index(index), m_count(static_cast<int>(taken.size())), m_out(std::move(taken))
+    CSpliceStep(int index, int count, bool keepsMusic)
+        : m_index(index), m_count(count), m_keepsMusic(keepsMusic)
+    {
+    }
+    CSpliceStep(int index, std::vector<CTrackMeasureArray::Slot> taken, bool keepsMusic)
+        : m_index(index), m_count(static_cast<int>(taken.size())), m_keepsMusic(keepsMusic),
+          m_out(std::move(taken))
     {
     }
     ~CSpliceStep() override { CTrackMeasureArray::Destroy(m_out); }
@@ -190,11 +194,13 @@ public:
             m_out = measures.TakeSlots(m_index, m_count);
         else
             measures.InsertSlots(m_index, std::exchange(m_out, {}));
+        measures.NoteMove({ m_index, m_out.empty() ? m_count : -m_count, m_keepsMusic });
     }
 
 private:
     int m_index;
     int m_count;
+    bool m_keepsMusic;
     std::vector<CTrackMeasureArray::Slot> m_out;
 };
 
@@ -218,8 +224,9 @@ public:
     {
         auto& measures = static_cast<CTrackMeasureArray&>(object);
         const int count = static_cast<int>(m_others.size());
-        std::vector<CTrackMeasureArray::Slot> taken = measures.TakeSlots(m_index, m_count, false);
+        std::vector<CTrackMeasureArray::Slot> taken = measures.TakeSlots(m_index, m_count);
         measures.InsertSlots(m_index, std::move(m_others));
+        measures.NoteMove({ m_index, count - m_count, false });
         m_out.clear();
         for (CTrackMeasureArray::Slot slot : taken)
             if (slot.GetMeasure() && !slot.GetMeasure()->GetArray())
@@ -306,25 +313,29 @@ CMeasureStart CTrackMeasureArray::GetStartAfter(int index) const
 }
 
 void CTrackMeasureArray::InsertBlank(CUndoManager* undo, int index, int count,
-                                     const CMeasureStart& start)
+                                     const CMeasureStart& start, bool keepsMusic)
 {
     if (count <= 0)
         return;
     InsertSlots(index, std::vector<Slot>(count, Slot(start)));
-    RecordInsertion(undo, index, count);
+    NoteInsertion(undo, index, count, keepsMusic);
 }
 
-void CTrackMeasureArray::RecordInsertion(CUndoManager* undo, int index, int count)
+void CTrackMeasureArray::NoteInsertion(CUndoManager* undo, int index, int count, bool keepsMusic)
 {
+    NoteMove({ index, count, keepsMusic });
     if (undo && undo->IsOpen())
-        RecordStep(undo, std::make_unique<CSpliceStep>(index, count));
+        RecordStep(undo, std::make_unique<CSpliceStep>(index, count, keepsMusic));
 }
 
-void CTrackMeasureArray::Remove(CUndoManager* undo, int index, int count)
+void CTrackMeasureArray::Remove(CUndoManager* undo, int index, int count, bool keepsMusic)
 {
     count = std::min(count, Size() - index);
-    if (count > 0)
-        RecordStep(undo, std::make_unique<CSpliceStep>(index, TakeSlots(index, count)));
+    if (count <= 0)
+        return;
+    std::vector<Slot> taken = TakeSlots(index, count);
+    NoteMove({ index, -count, keepsMusic });
+    RecordStep(undo, std::make_unique<CSpliceStep>(index, std::move(taken), keepsMusic));
 }
 
 void CTrackMeasureArray::ReplaceByBlank(CUndoManager* undo, int index, int count,
@@ -351,11 +362,9 @@ void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
     for (int i = index; i < index + count; ++i)
         if (const CTrackMeasure* measure = Find(i); measure && measure->m_mayHaveSpans)
             m_withSpans.Set(i);
-    Renumber(index);
 }
 
-std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count,
-                                                                    bool renumber)
+std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count)
 {
     const auto first = m_slots.begin() + index;
     std::vector<Slot> taken(first, first + count);
@@ -366,9 +375,36 @@ std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, i
     for (Slot slot : taken)
         if (CTrackMeasure* measure = slot.GetMeasure())
             measure->m_array = nullptr;
-    if (renumber)
-        Renumber(index);
     return taken;
+}
+
+void CTrackMeasureArray::NoteMove(const CMeasureMove& move)
+{
+    Renumber(move.index);
+    m_moves.push_back(move);
+    ++m_moveCount;
+    int first = move.index - 1, last = move.index + std::max(move.count, 0);
+    if (!m_moves.front().keepsMusic || !move.keepsMusic) {
+        first = GetFirstMoved();
+        last = Size() - 1;
+        m_moves.assign(1, { first, 0, false });
+    }
+    m_needEngraving.SetRange(first, last);
+    OnMeasuresMoved(move.index, move.count, first, last);
+}
+
+int CTrackMeasureArray::GetFirstMoved() const
+{
+    int first = Size();
+    for (const CMeasureMove& move : m_moves)
+        first = std::min(first, move.index);
+    return first;
+}
+
+void CTrackMeasureArray::ClearEngravingMarks()
+{
+    m_needEngraving.ClearAll();
+    m_moves.clear();
 }
 
 void CTrackMeasureArray::Renumber(int from)
@@ -382,8 +418,6 @@ void CTrackMeasureArray::Renumber(int from)
             measure->m_index = i;
         }
     }
-    m_needEngraving.SetRange(from, Size() - 1);
-    OnMeasuresMoved(from);
 }
 
 void CTrackMeasureArray::Destroy(const std::vector<Slot>& slots)
@@ -476,7 +510,7 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
             marks->Insert(0, Size());
         }
         m_withSpans.SetRange(0, Size() - 1); // PackAfterLoad finds out
-        Renumber(0);
+        NoteMove({ 0, Size(), false });
     }
     archive.Ref(m_track);
 }

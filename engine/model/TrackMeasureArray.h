@@ -55,6 +55,15 @@ private:
     int m_count = 0;
 };
 
+// Measures came in at one place, or went: those from there on have other numbers.
+struct CMeasureMove
+{
+    int index;
+    int count;       // negative: they went
+    bool keepsMusic; // of the others: their notation only moves
+    bool operator==(const CMeasureMove&) const = default;
+};
+
 // The measures of one track. A measure in which nothing was ever written is no object: only its
 // clef and keys are kept, in the room of a pointer. It becomes an object when somebody asks for it.
 //
@@ -109,9 +118,11 @@ public:
         return first;
     }
 
-    // The measures from there on get new indexes; positions that their notes hold are the caller's.
-    void InsertBlank(CUndoManager* undo, int index, int count, const CMeasureStart& start);
-    void Remove(CUndoManager* undo, int index, int count);
+    // The measures from there on get new indexes; positions that their notes hold are the caller's. Where that is
+    // all that happens to them, they need not be engraved anew.
+    void InsertBlank(CUndoManager* undo, int index, int count, const CMeasureStart& start,
+                     bool keepsMusic = false);
+    void Remove(CUndoManager* undo, int index, int count, bool keepsMusic = false);
     // Blank measures with these starts come in for others, whose slices have been given other places.
     void ReplaceByBlank(CUndoManager* undo, int index, int count,
                         const std::vector<CMeasureStart>& starts);
@@ -122,6 +133,11 @@ public:
     const CMeasureMarks& NeedEngraving() const { return m_needEngraving; }
     CMeasureMarks& Changed() { return m_changed; }                  // to be validated by the commit
     void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
+    void ClearEngravingMarks();
+    // Since then. One that does not keep the music stands for all, and the measures are marked.
+    const std::vector<CMeasureMove>& GetMoves() const { return m_moves; }
+    int GetFirstMoved() const;                       // the end when none was
+    int GetMoveCount() const { return m_moveCount; } // ever
 
     // The measures in which spans begin, or once did.
     CMeasureMarks& WithSpans() { return m_withSpans; }
@@ -160,22 +176,28 @@ protected:
 
     virtual const CRuntimeClass& GetElementClass() const; // in files
     virtual bool CanBeBlank() const { return true; }
-    void InsertSlots(int index, std::vector<Slot> slots);
-    std::vector<Slot> TakeSlots(int index, int count, bool renumber = true);
+    void InsertSlots(int index, std::vector<Slot> slots); // call NoteMove after these two
+    std::vector<Slot> TakeSlots(int index, int count);
+    void NoteMove(const CMeasureMove& move);
     void ReplaceSlots(CUndoManager* undo, int index, int count, std::vector<Slot> slots);
-    void RecordInsertion(CUndoManager* undo, int index, int count);
+    void NoteInsertion(CUndoManager* undo, int index, int count, bool keepsMusic);
     static void Destroy(const std::vector<Slot>& slots);
     std::vector<CMeasureStart> GetStarts(int first, int last) const;
     std::vector<CMeasureStart> BeginStartChange(CUndoManager* undo, int first, int last);
     void SetStart(int index, const CMeasureStart& start);
     void Renumber(int from);
-    // Something about the measures from there on is no longer what it was.
-    virtual void OnMeasuresMoved(int /*from*/) {}
+    // Their places, that is; of these measures more is no longer what it was.
+    virtual void OnMeasuresMoved(int /*index*/, int /*count*/, int /*firstChanged*/,
+                                 int /*lastChanged*/)
+    {
+    }
 
     CTrack* m_track = nullptr;
     std::vector<Slot> m_slots;
     CMeasureMarks m_needEngraving;
     CMeasureMarks m_changed;
+    std::vector<CMeasureMove> m_moves;
+    int m_moveCount = 0;
     CMeasureMarks m_withSpans;
 
 private:

@@ -307,7 +307,7 @@ void CTrack::InsertMeasures(CUndoManager* undo, int index, int count)
     const CMeasureStart start = index > 0 || !GetMeasureCount()
                                     ? m_measures->GetStartAfter(index - 1)
                                     : m_measures->GetStart(0);
-    m_measures->InsertBlank(undo, index, count, start);
+    m_measures->InsertBlank(undo, index, count, start, true);
     ShiftMeasureIndices(undo, index + count, count);
 }
 
@@ -329,7 +329,7 @@ void CTrack::DeleteMeasures(CUndoManager* undo, int index, int count)
             DeleteNotesOf(undo, *measure);
             measure->DeleteContents(undo);
         }
-    m_measures->Remove(undo, index, count);
+    m_measures->Remove(undo, index, count, true);
     ShiftMeasureIndices(undo, index, -count);
 }
 

@@ -27,7 +27,7 @@ namespace NE {
 
 TRANSIENT_CLASS(CMeasure, CNotation)
 
-CMeasure::CMeasure(CStaffRow& row, int number) : m_number(number), m_row(row) {}
+CMeasure::CMeasure(CStaffRow& row, CVerticalMeasure& column) : m_row(row), m_column(column) {}
 
 CMeasure::~CMeasure()
 {
@@ -40,14 +40,11 @@ CMeasure::~CMeasure()
         delete m_cells.back(); // which takes itself out
 }
 
-CVerticalMeasure& CMeasure::GetVerticalMeasure() const
-{
-    return *m_row.GetScore().FindColumn(m_number);
-}
+int CMeasure::GetNumber() const { return m_column.GetNumber(); }
 
 CTrackMeasure* CMeasure::GetTrackMeasure() const
 {
-    return m_row.GetTrack().GetTrackMeasure(m_number);
+    return m_row.GetTrack().GetTrackMeasure(GetNumber());
 }
 
 CConductorMeasure* CMeasure::GetConductorMeasure() const
@@ -60,7 +57,7 @@ const CMeterDef& CMeasure::GetMeter() const { return GetVerticalMeasure().meter;
 int CMeasure::GetFirstNumber() const
 {
     const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
-    return rest ? rest.first : m_number;
+    return rest ? rest.first : GetNumber();
 }
 
 bool CMeasure::IsFirstOnStaff() const
@@ -231,11 +228,14 @@ void CMeasure::MakeImpliedRest()
 
 // ---- Clef and key -------------------------------------------------------------------------------
 
-ClefCode CMeasure::GetStartClef() const { return m_row.GetTrack().GetMeasureStart(m_number).clef; }
+ClefCode CMeasure::GetStartClef() const
+{
+    return m_row.GetTrack().GetMeasureStart(GetNumber()).clef;
+}
 
 ClefCode CMeasure::GetClefAt(const CSlice& slice) const
 {
-    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(m_number);
+    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(GetNumber());
     return measure ? measure->GetClefAt(slice) : GetStartClef();
 }
 
@@ -257,7 +257,7 @@ bool HasFixedPitch(const CTrack& track)
 }
 }
 
-CKeyDef CMeasure::GetShownKey() const { return ShownKey(m_row, m_number); }
+CKeyDef CMeasure::GetShownKey() const { return ShownKey(m_row, GetNumber()); }
 
 CKeyDef CMeasure::GetPreviousShownKey() const
 {
@@ -292,8 +292,8 @@ bool CMeasure::UpdateClefCell(bool startsSystem)
 
 bool CMeasure::UpdateEndClefCell()
 {
-    const ClefCode next = m_number < GetScore()->GetLastMeasureNumber()
-                              ? m_row.GetTrack().GetMeasureStart(m_number + 1).clef
+    const ClefCode next = GetNumber() < GetScore()->GetLastMeasureNumber()
+                              ? m_row.GetTrack().GetMeasureStart(GetNumber() + 1).clef
                               : GetClefAtEnd();
     const bool needed = next != GetClefAtEnd();
     CClef* cell = FindEndClefCell();
@@ -352,7 +352,7 @@ void CMeasure::RebuildMidMeasureClefCells()
             old.push_back(clef);
     for (CCell* clef : old)
         delete clef;
-    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(m_number);
+    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(GetNumber());
     for (auto* clef = measure ? measure->GetFirstClef() : nullptr; clef; clef = clef->GetNext())
         new CClef(*this, clef->GetPosition(), clef->GetClef());
 }
@@ -416,17 +416,17 @@ CStaffPitch StaffPositionToPitch(ClefCode clef, const CKeyDef& key, int step)
 
 int CMeasure::GetOctaveShiftAt(const CSlice& slice) const
 {
-    const CLocation location(m_number, slice);
+    const CLocation location(GetNumber(), slice);
     auto covers = [&](const CEngraveSpanningObject* span) {
         return span->GetStartLocation() <= location && location <= span->GetEndLocation();
     };
-    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(m_number);
+    const CTrackMeasure* measure = m_row.GetTrack().FindTrackMeasure(GetNumber());
     for (auto* span = measure ? measure->GetFirstSpanningEngrave() : nullptr; span;
          span = span->GetNext())
         if (auto* line = As<CEngraveOctave>(span); line && covers(line))
             return line->GetWrittenPitchShift();
     auto* earlier = As<CEngraveOctave>(
-        FindEarlierSpanningEngrave(m_row.GetTrack(), CEngraveOctave::Class, m_number));
+        FindEarlierSpanningEngrave(m_row.GetTrack(), CEngraveOctave::Class, GetNumber()));
     return earlier && covers(earlier) ? earlier->GetWrittenPitchShift() : 0;
 }
 
@@ -551,7 +551,7 @@ bool CMeasure::GetKey(CNotationKey& key) const
 {
     key.notationClass = &Class;
     key.track = &m_row.GetTrack();
-    key.measure = m_number;
+    key.measure = GetNumber();
     key.find = [](CScore& score, const CNotationKey& k) -> CNotation* {
         return score.FindMeasure(k.track, k.measure);
     };

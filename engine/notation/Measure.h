@@ -38,12 +38,12 @@ class CMeasure : public CNotation
     OBJECT_CLASS(CMeasure)
 
 public:
-    CMeasure(CStaffRow& row, int number);
+    CMeasure(CStaffRow& row, CVerticalMeasure& column);
     ~CMeasure() override;
 
     CStaffRow& GetRow() const { return m_row; }
-    int GetNumber() const { return m_number; }
-    CVerticalMeasure& GetVerticalMeasure() const;
+    int GetNumber() const;
+    CVerticalMeasure& GetVerticalMeasure() const { return m_column; }
     CTrackMeasure* GetTrackMeasure() const; // makes the object of a blank one
     CConductorMeasure* GetConductorMeasure() const;
     const CMeterDef& GetMeter() const;
@@ -143,7 +143,7 @@ public:
     CScore* GetScore() const override;
     CTrack* GetTrack() const override;
     CMeasure* GetMeasure() const override { return const_cast<CMeasure*>(this); }
-    int GetMeasureNumber() const override { return m_number; }
+    int GetMeasureNumber() const override { return GetNumber(); }
     CPoint GetOffset() const override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     bool ContainsDescendents() const override { return false; }
@@ -156,9 +156,9 @@ private:
     void DrawBeatRuler(CNotateDC& dc) const;
     void CountCell(const CCell& cell, int change);
 
-    int m_number;
     bool m_restImplied = true;
     CStaffRow& m_row;
+    CVerticalMeasure& m_column;
     std::vector<CCell*> m_cells; // by layer, then by time; owned
     int m_above = 0;             // of them, in layers above the staff body
     int m_inBody = 0;

@@ -41,6 +41,9 @@ void CScore::Clear()
     m_rowOfTrack.clear();
     m_rows.clear();
     m_columns.clear();
+    m_slots.clear();
+    m_freeSlots.clear();
+    m_slotCount = 0;
 }
 
 CConductor* CScore::GetConductor() const { return GetSong() ? GetSong()->GetConductor() : nullptr; }
@@ -53,22 +56,48 @@ const CScoreHost& CScore::GetHost() const
 
 // ---- Measures and staves ------------------------------------------------------------------------
 
+void CScore::InsertColumns(int index, int count)
+{
+    std::vector<std::unique_ptr<CVerticalMeasure>> columns;
+    std::vector<int> slots;
+    for (int i = 0; i < count; ++i) {
+        columns.push_back(std::make_unique<CVerticalMeasure>(*this, m_firstMeasure + index + i));
+        if (m_freeSlots.empty())
+            m_freeSlots.push_back(m_slotCount++);
+        slots.push_back(m_freeSlots.back());
+        m_freeSlots.pop_back();
+    }
+    m_columns.insert(m_columns.begin() + index, std::make_move_iterator(columns.begin()),
+                     std::make_move_iterator(columns.end()));
+    m_slots.insert(m_slots.begin() + index, slots.begin(), slots.end());
+    for (auto& row : m_rows)
+        row->m_measures.resize(m_slotCount);
+}
+
+void CScore::RemoveColumns(int index, int count)
+{
+    const auto from = m_slots.begin() + index;
+    for (auto& row : m_rows)
+        std::for_each(from, from + count, [&](int slot) { row->m_measures[slot].reset(); });
+    m_freeSlots.insert(m_freeSlots.end(), from, from + count);
+    m_slots.erase(from, from + count);
+    m_columns.erase(m_columns.begin() + index, m_columns.begin() + index + count);
+}
+
 bool CScore::SetMeasureRange(int first, int last)
 {
     m_preview.reset();
-    const std::size_t count = std::max(0, last - first + 1);
+    const int count = std::max(0, last - first + 1);
     const bool moved = first != m_firstMeasure && !m_columns.empty();
-    if (count < m_columns.size()) {
+    if (count < GetMeasureCount()) {
         DropLayout();
         m_formerPages.clear();
     }
     if (moved) {
         DeletePages();
-        for (auto& row : m_rows) {
-            row->m_measures.clear();
+        RemoveColumns(0, GetMeasureCount());
+        for (auto& row : m_rows)
             row->due.ClearAll();
-        }
-        m_columns.clear();
         due.ClearAll();
         dueNames.ClearAll();
     }
@@ -77,15 +106,64 @@ bool CScore::SetMeasureRange(int first, int last)
     m_firstMeasure = first;
     while (!m_pages.empty() && m_pages.back()->GetLastMeasureNumber() > last)
         m_pages.pop_back();
-    for (auto& row : m_rows) {
-        row->m_measures.resize(count);
+    for (auto& row : m_rows)
         row->due.ResizeTo(last + 1);
-    }
-    if (count < m_columns.size())
-        m_columns.resize(count);
-    while (m_columns.size() < count)
-        m_columns.push_back(std::make_unique<CVerticalMeasure>(*this, first + GetMeasureCount()));
+    if (count < GetMeasureCount())
+        RemoveColumns(count, GetMeasureCount() - count);
+    if (count > GetMeasureCount())
+        InsertColumns(GetMeasureCount(), count - GetMeasureCount());
     return moved;
+}
+
+void CScore::FollowMoves()
+{
+    const CTrackMeasureArray& measures = GetConductor()->GetMeasures();
+    const std::vector<CMeasureMove>& moves = measures.GetMoves();
+    const std::size_t added =
+        measures.GetMoveCount() - std::exchange(m_movesSeen, measures.GetMoveCount());
+    if (moves.empty() || !moves.front().keepsMusic || m_columns.empty())
+        return;
+    int before = measures.Size();
+    for (const CMeasureMove& move : moves)
+        before -= move.count;
+    if (added != moves.size() || m_firstMeasure != 0 || GetMeasureCount() != before ||
+        collapsesRests) {
+        if (added) // it shows only some of them, or has joined some
+            SetMeasureRange(m_firstMeasure, m_firstMeasure - 1);
+        return;
+    }
+    for (const CMeasureMove& move : moves)
+        MoveMeasures(move.index, move.count);
+}
+
+// Pages behind the place are made anew, for the numbers on them, but find their measures spaced.
+void CScore::MoveMeasures(int from, int count)
+{
+    m_preview.reset();
+    DropLayout();
+    const int end = from + std::max(-count, 0);
+    std::erase_if(m_formerPages,
+                  [&](const auto& page) { return page->GetLastMeasureNumber() >= from; });
+    std::erase_if(m_pages, [&](const auto& page) {
+        return page->GetLastMeasureNumber() >= from && page->GetFirstMeasureNumber() < end;
+    });
+    for (auto& page : m_pages)
+        if (page->GetFirstMeasureNumber() >= end)
+            page->MoveMeasures(count);
+
+    const auto shift = [&](CMeasureMarks& marks) {
+        count > 0 ? marks.Insert(from, count) : marks.Remove(from, -count);
+    };
+    shift(due);
+    shift(dueNames);
+    for (auto& row : m_rows)
+        shift(row->due);
+    count > 0 ? InsertColumns(from, count) : RemoveColumns(from, -count);
+    for (int i = from + std::max(count, 0); i < GetMeasureCount(); ++i) {
+        CVerticalMeasure& column = *m_columns[i];
+        column.m_number = i;
+        column.edited = column.changed = true;
+    }
 }
 
 CEngravingGuard::CEngravingGuard(CScore& score)

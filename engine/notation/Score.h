@@ -80,6 +80,8 @@ public:
     // Makes and deletes columns and measures so that the score has exactly these; true when the
     // first has changed, which makes all of them new.
     bool SetMeasureRange(int first, int last);
+    // Measures came or went in the song: the notation of the others gets their new numbers.
+    void FollowMoves();
     CVerticalMeasure* GetVerticalMeasure(int number) const; // null when not shown
     CVerticalMeasure* FindColumn(int number) const;         // the same, as it is: it may be due
 
@@ -238,10 +240,24 @@ private:
     void DeletePages(); // also those that a layout could take over
 
     CScoreHost* m_host;
+    // Where in their vectors rows keep the measure; -1 when it is not shown.
+    int GetSlot(int number) const
+    {
+        const auto index = static_cast<std::size_t>(number - m_firstMeasure);
+        return index < m_slots.size() ? m_slots[index] : -1;
+    }
+    friend class CStaffRow;
+    void InsertColumns(int index, int count);
+    void RemoveColumns(int index, int count);
+    void MoveMeasures(int from, int count);
+
     bool m_isEngraving = false;
     int m_firstMeasure = 0;
+    int m_movesSeen = 0; // of the conductor's measures
     // In this order: pages go first, then what stands in the rows, then the columns.
     std::vector<std::unique_ptr<CVerticalMeasure>> m_columns;
+    std::vector<int> m_slots, m_freeSlots; // measures stay there when others come and go
+    int m_slotCount = 0;
     std::vector<std::unique_ptr<CStaffRow>> m_rows;
     std::unordered_map<const CTrack*, CStaffRow*> m_rowOfTrack;
     std::vector<std::unique_ptr<CPage>> m_pages;

@@ -8,7 +8,7 @@ namespace NE {
 
 CStaffRow::CStaffRow(CScore& score, CStaffDescription& description, int index)
     : octaveLines(*description.GetTrack()), m_score(score), m_description(&description),
-      m_track(*description.GetTrack()), m_measures(score.GetMeasureCount()), m_index(index),
+      m_track(*description.GetTrack()), m_measures(score.m_slotCount), m_index(index),
       m_conductor(description.IsConductor())
 {
 }
@@ -20,25 +20,24 @@ CMeasure* CStaffRow::FindMeasure(int number) const
     m_score.EngraveIfDue(number);
     if (due.IsSet(number))
         return nullptr; // engraving has not come to it
-    const auto index = static_cast<std::size_t>(number - m_score.GetFirstMeasureNumber());
-    return index < m_measures.size() ? m_measures[index].get() : nullptr;
+    const int slot = m_score.GetSlot(number);
+    return slot >= 0 ? m_measures[slot].get() : nullptr;
 }
 
 CMeasure* CStaffRow::GetMeasure(int number)
 {
     m_score.EngraveIfDue(number);
-    const auto index = static_cast<std::size_t>(number - m_score.GetFirstMeasureNumber());
-    if (index >= m_measures.size())
+    const int slot = m_score.GetSlot(number);
+    if (slot < 0)
         return nullptr;
-    if (!m_measures[index])
-        m_measures[index] = std::make_unique<CMeasure>(*this, number);
-    return m_measures[index].get();
+    if (!m_measures[slot])
+        m_measures[slot] = std::make_unique<CMeasure>(*this, *m_score.FindColumn(number));
+    return m_measures[slot].get();
 }
 
 void CStaffRow::ClearMeasure(int number)
 {
-    const auto index = static_cast<std::size_t>(number - m_score.GetFirstMeasureNumber());
-    if (index < m_measures.size())
-        m_measures[index].reset();
+    if (const int slot = m_score.GetSlot(number); slot >= 0)
+        m_measures[slot].reset();
 }
 }

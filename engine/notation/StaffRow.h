@@ -41,7 +41,7 @@ private:
     CScore& m_score;
     CStaffDescription* m_description; // of the part that is shown
     CTrack& m_track;
-    std::vector<std::unique_ptr<CMeasure>> m_measures; // from the score's first measure on
+    std::vector<std::unique_ptr<CMeasure>> m_measures; // by the score's slots
     int m_index;
     bool m_conductor;
 };

@@ -138,6 +138,7 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    friend class CScore;
     friend class CVerticalSlice;
     int GetSystemX() const;
     int FindFirstSliceIndex(const CSlice& position) const; // not before it

@@ -290,6 +290,28 @@ TEST(Engraving, TiesStayWhenMeasuresComeAndGo)
     EXPECT_EQ(music.Text(), before);
 }
 
+TEST(Engraving, MeasuresThatOnlyMoveKeepTheirNotation)
+{
+    Music music("4c d e f | 4g a b c' | 4c d e f | 2c 2d | 4c d e f | 2e 2f | 1g");
+    music.Engrave();
+    const CStaffRow& row = *music.score.FindRow(music.track);
+    const CMeasure* const far = row.FindMeasure(5);
+    const std::string text = music.Text(5);
+
+    music.song.BeginTransaction("Delete");
+    music.song.GetConductor()->DeleteMeasures(&music.undo, 1, 2);
+    ASSERT_TRUE(music.song.CommitTransaction());
+    music.Engrave();
+    EXPECT_EQ(row.FindMeasure(3), far);
+    EXPECT_EQ(far->GetNumber(), 3);
+    EXPECT_EQ(music.Text(3), text);
+
+    music.undo.Undo();
+    music.Engrave();
+    EXPECT_EQ(row.FindMeasure(5), far);
+    EXPECT_EQ(music.Text(5), text);
+}
+
 TEST(Engraving, CollapsesMeasuresWithoutNotes)
 {
     Music music("1c | 1r | 1r | 1r | 1r | 1c | 1r | 1c");
