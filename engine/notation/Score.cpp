@@ -132,6 +132,7 @@ void CScore::FollowMoves()
             SetMeasureRange(m_firstMeasure, m_firstMeasure - 1);
         return;
     }
+    m_selection.HideHighlights();
     for (const CMeasureMove& move : moves)
         MoveMeasures(move.index, move.count);
 }

@@ -65,8 +65,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
 void CSelectedNotationList::Clear()
 {
     MarkChanged();
-    for (const CNotationPtr& handle : m_handles)
-        Show(handle, false);
+    HideHighlights();
     m_handles.clear();
     m_engraves.clear();
     m_keys.clear();
@@ -87,6 +86,12 @@ void CSelectedNotationList::RefreshHighlights()
             Show(m_handles[i], true);
         }
     }
+}
+
+void CSelectedNotationList::HideHighlights()
+{
+    for (const CNotationPtr& handle : m_handles)
+        Show(handle, false);
 }
 
 static CNotation* FindShowing(CNotation& root, const CRuntimeClass& ofClass,

@@ -41,6 +41,8 @@ public:
     void Clear();
     // After engraving: the new objects are drawn as selected. Each layout does it.
     void RefreshHighlights();
+    // Before measures get other numbers, and with them what the selection names.
+    void HideHighlights();
     // For edits that write a note or mark anew: the new one is selected in place of the old one.
     void Follow(const CEngrave* old, const CEngrave* now, const CNotationKey& key);
 

@@ -216,6 +216,27 @@ TEST(Selection, HandlesAndDeletedObjectsDoNoHarm)
         CNotationPtr(elsewhere, handle.GetKey()).GetNotation();
 }
 
+// Their notation is the same as before, the selection names others.
+TEST(Selection, LeavesNoColourOnMeasuresThatMove)
+{
+    Paper paper("1c | 1d | 1e | 1f | 1g | 1c | 1d | 1e");
+    CSelectedNotationList& selection = paper.score.GetSelection();
+    const auto head = [&](int measure) { return paper.ChordAt(measure, 0)->GetFirstNoteHead(); };
+    const auto expectOnlySelected = [&] {
+        paper.LayOut();
+        for (int i = 0; i < paper.song.GetConductor()->GetMeasureCount(); ++i)
+            EXPECT_EQ(head(i)->IsSelected(), selection.Contains(*head(i))) << i;
+    };
+    selection.Add(*head(5));
+    EXPECT_FALSE(paper.Edit(
+        [&](CUndoManager* undo) { paper.song.GetConductor()->DeleteMeasures(undo, 0, 3); }));
+    expectOnlySelected();
+    selection.Clear();
+    selection.Add(*head(4)); // as undo brings it back, before the measures move
+    paper.undo.Undo();
+    expectOnlySelected();
+}
+
 TEST(Selection, ADragIsOneStepOfUndo)
 {
     Paper paper("1c");
