@@ -444,7 +444,7 @@ std::vector<CMeasureStart> CTrackMeasureArray::GetStarts(int first, int last) co
     constexpr int Ahead = 16; // fetches memory meanwhile
     for (int i = first; i <= last; ++i) {
         if (const CTrackMeasure* next = Find(i + Ahead))
-            __builtin_prefetch(&next->GetStart());
+            Prefetch(&next->GetStart(), sizeof(CMeasureStart));
         starts.push_back(m_slots[i].GetStart());
     }
     return starts;
