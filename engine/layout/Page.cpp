@@ -56,6 +56,9 @@ void CPage::MoveMeasures(int count)
 {
     for (auto& system : m_systems)
         system->MoveMeasures(count);
+    if (!SharesLastLines())
+        decidedUpTo += count;
+    next = {};
 }
 
 CSystem* CPage::GetFirstSystem() const

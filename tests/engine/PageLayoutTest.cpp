@@ -403,6 +403,29 @@ TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
     EXPECT_EQ(PlacesOf(score), PlacesOf(fresh));
 }
 
+// As many may come in as a page has, and leave the next page with the number that it had.
+TEST(PageLayout, LinesBehindNewMeasuresAreMadeAnew)
+{
+    constexpr int Count = 2;
+    std::string full = " |";
+    for (int i = 0; i < 16; ++i)
+        full += " 16c#";
+    Music music(("1c" + full + full + full).c_str(), CommonTime, 0, 4);
+    const auto layOut = [&] {
+        music.Engrave();
+        music.score.StartLayout({ .windowWidth = 3000, .windowHeight = 900 });
+        music.score.LayOutAll();
+        music.song.GetConductor()->ClearLayoutDirtyFlags();
+    };
+    layOut();
+    ASSERT_EQ(music.score.FindPageOfMeasure(1)->GetIndex(), 1);
+    music.song.GetConductor()->InsertMeasures(
+        nullptr, { .meter = CommonTime, .grouping = CommonTime, .index = 1, .count = Count });
+    layOut();
+    ASSERT_EQ(music.score.FindPageOfMeasure(1 + Count)->GetIndex(), 1);
+    EXPECT_TRUE(music.score.FindMeasure(music.track, 1 + Count)->FindStartClefCell());
+}
+
 // Or its measure number, which nobody sees, would keep other things off.
 TEST(PageLayout, AMeasureInsideACollapsedRestKeepsNoBarline)
 {
