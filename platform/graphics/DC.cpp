@@ -475,20 +475,26 @@ Stamp MakeStamp(const StampKey& key)
 void DrawShape(QPainter& painter, const GlyphShape& shape, QPointF pen, double em, COLORREF color)
 {
     constexpr double LargestStamp = 200; // pixels
-    constexpr std::size_t Most = 4000;
+    constexpr qsizetype Most = 32 << 20; // bytes
+    constexpr qsizetype Overhead = 300;  // of each
     if (painter.device()->devType() != QInternal::Image || em > LargestStamp ||
         !painter.deviceTransform().isIdentity())
         return FillGlyph(painter, shape, pen, em, color);
     if (shape.verbs.empty())
         return;
     thread_local std::unordered_map<StampKey, Stamp, StampHash> stamps;
-    if (stamps.size() > Most)
+    thread_local qsizetype size = 0;
+    if (size > Most) {
         stamps.clear();
+        size = 0;
+    }
     const QPoint at(static_cast<int>(std::floor(pen.x())), static_cast<int>(std::floor(pen.y())));
     const StampKey key{ &shape, em, pen.x() - at.x(), pen.y() - at.y(), color };
     auto found = stamps.find(key);
-    if (found == stamps.end())
+    if (found == stamps.end()) {
         found = stamps.emplace(key, MakeStamp(key)).first;
+        size += found->second.ink.sizeInBytes() + Overhead;
+    }
     painter.drawImage(at + found->second.corner, found->second.ink);
 }
 
