@@ -461,6 +461,9 @@ std::optional<int> EngraveSong(CScore& score, CNotateDC& dc, const EngraveReques
 void CScore::EngraveDue(int measure)
 {
     constexpr int AtOnce = 8; // the next ones will be asked for soon
+    for (int n = measure; n < measure + AtOnce; ++n)
+        if (due.IsSet(n))
+            FetchMeasure(n);
     CEngravingGuard guard(*this);
     CEngraveRun run(*this, GetMeasuringDC());
     run.Engrave(measure, measure + AtOnce - 1);

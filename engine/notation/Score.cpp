@@ -7,6 +7,10 @@
 #include "engine/model/Error.h"
 #include "engine/model/Song.h"
 #include "engine/model/Utility.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/NoteHead.h"
+#include "platform/core/Prefetch.h"
 
 #include <utility>
 
@@ -195,6 +199,41 @@ CVerticalMeasure* CScore::FindColumn(int number) const
 {
     const auto index = static_cast<std::size_t>(number - m_firstMeasure);
     return index < m_columns.size() ? m_columns[index].get() : nullptr;
+}
+
+// The objects lie here and there. To ask for those of all staves at once takes little longer than to wait for one.
+void CScore::FetchMeasure(int number) const
+{
+    const int slot = GetSlot(number);
+    if (slot < 0)
+        return;
+    for (const auto& row : m_rows)
+        Prefetch(&row->m_measures[slot], sizeof(void*));
+    std::vector<const CMeasure*> measures;
+    for (const auto& row : m_rows)
+        if (const CMeasure* measure = row->m_measures[slot].get()) {
+            Prefetch(measure, sizeof *measure);
+            measures.push_back(measure);
+        }
+    for (const CMeasure* measure : measures)
+        Prefetch(measure->GetCells().data(), measure->GetCells().size_bytes());
+    std::vector<const CCell*> cells;
+    for (const CMeasure* measure : measures)
+        for (const CCell* cell : measure->GetCells()) {
+            Prefetch(cell, sizeof(CChordCell));
+            cells.push_back(cell);
+        }
+    std::vector<const CChord*> chords;
+    for (const CCell* cell : cells)
+        if (const auto* notes = As<CChordCell>(cell))
+            for (const CChord* chord : notes->GetChords())
+                if (chord) {
+                    Prefetch(chord, sizeof *chord);
+                    chords.push_back(chord);
+                }
+    for (const CChord* chord : chords)
+        if (const CNoteHead* head = chord->GetFirstNoteHead())
+            Prefetch(head, sizeof *head);
 }
 
 CStaffRow* CScore::FindRow(const CTrack* track) const
