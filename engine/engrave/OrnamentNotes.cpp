@@ -504,7 +504,11 @@ namespace {
 // Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
 void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int last)
 {
-    for (CEngraveOrnament* ornament : CollectOrnaments(track, first, last)) {
+    std::vector<CEngraveOrnament*> ornaments = CollectOrnaments(track, first, last);
+    for (auto next = ornaments.begin(); next != ornaments.end();) {
+        CEngraveOrnament* const ornament = *next++;
+        if (!ornament)
+            continue;
         if (ornament->IsOrphaned()) {
             ornament->Delete(undo);
             continue;
@@ -518,6 +522,8 @@ void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int 
             request.lowerAccidental = accidentals->lower;
         }
         const CLocation start = ornament->GetStartLocation(), end = ornament->GetEndLocation();
+        for (CEngraveOrnament* twin : ornament->CollectTwins()) // they go with it
+            std::replace(next, ornaments.end(), twin, static_cast<CEngraveOrnament*>(nullptr));
         ornament->Remove(undo, { .restoreNotes = false });
         if (AddOrnamentOverPerformance(undo, track, start, end, request))
             continue;
