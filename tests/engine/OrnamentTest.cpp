@@ -320,6 +320,20 @@ TEST(Ornaments, OverABarlineHaveACopyInEachMeasure)
     EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(0, 960), false), nullptr);
 }
 
+TEST(Ornaments, OverABarlineLoseTheMeasureThatIsTakenOut)
+{
+    for (const int taken : { 0, 1 }) {
+        MusicText music("60@960+1920");
+        ASSERT_TRUE(Ornament(music, O::Trill, 120, CLocation(0, 960)));
+        music.song.GetConductor()->DeleteMeasures(nullptr, taken, 1);
+        const std::vector<O*> left = CollectOrnaments(*music.track, 0, 1);
+        ASSERT_EQ(left.size(), taken ? 1u : 0u);
+        EXPECT_EQ(FindEngraveOrnamentAt(*music.track, CLocation(0, 240), false), nullptr);
+        for (const O* trill : left)
+            EXPECT_EQ(trill->GetEndLocation(), CLocation(1));
+    }
+}
+
 TEST(Ornaments, FollowTheirNote)
 {
     MusicText music("64@480+480");
@@ -354,6 +368,9 @@ TEST(Ornaments, OfTwoNotesStruckTogetherAreOpenedAgain)
     const auto file = SongToBytes(music.song);
     std::string error;
     EXPECT_TRUE(LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;
+    CopyOrnamentsInRange(*music.track, nullptr, *music.track, CLocation(), CLocation(1),
+                         CLocation());
+    EXPECT_EQ(CollectOrnaments(*music.track, 0, 0).size(), 1u);
 }
 
 TEST(Ornaments, BothChordsOfATremoloHaveOneValueOffTheBeatToo)
