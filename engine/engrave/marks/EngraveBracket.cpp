@@ -20,15 +20,6 @@ CEngraveBracket::CEngraveBracket(CUndoManager* undo, CTrack* top, CTrack* bottom
     list->AddBracket(undo, this, true);
 }
 
-CEngraveBracket::CEngraveBracket(CUndoManager* undo, const CEngraveBracket& source,
-                                 CEngraveBracketList* list)
-    : CEngraveBracket(undo, source.m_topTrack, source.m_bottomTrack, source.m_kind, list)
-{
-    m_furtherValue = source.m_furtherValue;
-    m_topExtension = source.m_topExtension;
-    m_bottomExtension = source.m_bottomExtension;
-}
-
 void CEngraveBracket::SetKind(CUndoManager* undo, int kind)
 {
     RecordChange(undo);
@@ -85,14 +76,6 @@ CEngraveBracketList::CEngraveBracketList(CUndoManager* undo, CConductorMeasure* 
 {
     m_parent = measure;
     measure->AddEngrave(undo, this);
-}
-
-CEngraveBracketList::CEngraveBracketList(CUndoManager* undo, const CEngraveBracketList& source,
-                                         CConductorMeasure* measure)
-    : CEngraveBracketList(undo, measure)
-{
-    for (const CEngraveBracket* bracket = source.m_first; bracket; bracket = bracket->m_next)
-        new CEngraveBracket(undo, *bracket, this);
 }
 
 int CEngraveBracketList::GetCount() const
@@ -208,8 +191,10 @@ void CConductorMeasure::MoveBracketListTo(CUndoManager* undo, CConductorMeasure&
         return;
     if (target.m_brackets)
         target.m_brackets->Delete(undo);
-    new CEngraveBracketList(undo, *m_brackets, &target);
-    m_brackets->Delete(undo);
+    CEngraveBracketList* const list = m_brackets;
+    list->SetParent(undo, &target);
+    for (CEngraveBracket* bracket = list->GetFirst(); bracket; bracket = bracket->GetNext())
+        bracket->SetParentPointer(undo, &target);
 }
 
 CEngraveBracketList* CConductor::GetEngraveBracketList(int index, CUndoManager* undo, bool create)

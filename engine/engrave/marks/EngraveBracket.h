@@ -20,7 +20,6 @@ public:
     // New brackets come first in the list.
     CEngraveBracket(CUndoManager* undo, CTrack* top, CTrack* bottom, int kind,
                     CEngraveBracketList* list);
-    CEngraveBracket(CUndoManager* undo, const CEngraveBracket& source, CEngraveBracketList* list);
 
     CEngraveBracketList* GetList() const { return m_list; }
     CEngraveBracket* GetNext() const { return m_next; }
@@ -63,8 +62,6 @@ class CEngraveBracketList : public CEngrave
 public:
     explicit CEngraveBracketList(CUndoManager* undo = nullptr) : CEngrave(undo) {}
     CEngraveBracketList(CUndoManager* undo, CConductorMeasure* measure);
-    CEngraveBracketList(CUndoManager* undo, const CEngraveBracketList& source,
-                        CConductorMeasure* measure);
 
     CEngraveBracket* GetFirst() const { return m_first; }
     int GetCount() const;
