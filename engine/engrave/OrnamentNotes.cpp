@@ -486,7 +486,8 @@ void CEngraveOrnament::ApplyAccidentals(CUndoManager* undo)
 
 // ---- Ornaments after a copy ---------------------------------------------------------------------
 
-std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last)
+std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, int last,
+                                                bool withCopies)
 {
     std::vector<CEngraveOrnament*> ornaments;
     for (int i = std::max(first, 0); i <= std::min(last, track.GetMeasureCount() - 1); ++i)
@@ -494,7 +495,7 @@ std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, 
             for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
                 for (auto* ornament = slice->GetFirstOrnament(); ornament;
                      ornament = ornament->GetNext())
-                    if (!ornament->IsAwayFromStart())
+                    if (withCopies || !ornament->IsAwayFromStart())
                         ornaments.push_back(ornament);
     return ornaments;
 }

@@ -43,9 +43,9 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampOrnamentResolution(int resolution, int limit);
 
-// Each once that begins in these measures, grace notes too.
+// Each once that begins in these measures, grace notes too; or also the copies that go on there.
 std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int firstMeasure,
-                                                int lastMeasure);
+                                                int lastMeasure, bool withCopies = false);
 
 // For copies of a range: the ornaments that lie in it go along, over the notes that were copied.
 void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,

@@ -313,23 +313,13 @@ void CTrack::InsertMeasures(CUndoManager* undo, int index, int count)
 
 namespace {
 
-std::vector<CEngraveOrnament*> GetOrnaments(const CTrack& track, int measure)
-{
-    std::vector<CEngraveOrnament*> ornaments;
-    const CTrackMeasure* source = track.FindTrackMeasure(measure);
-    for (auto* slice = source ? source->GetFirstSlice() : nullptr; slice; slice = slice->GetNext())
-        for (auto* each = slice->GetFirstOrnament(); each; each = each->GetNext())
-            ornaments.push_back(each);
-    return ornaments;
-}
-
 // Ornaments over a barline lose what is taken out, and go when they began there.
 void CutOrnaments(CUndoManager* undo, const CTrack& track, int index, int count)
 {
     const int next = index + count;
     for (int i = index - 1, found = 1; i >= 0 && found; --i) {
         found = 0;
-        for (CEngraveOrnament* ornament : GetOrnaments(track, i))
+        for (CEngraveOrnament* ornament : CollectOrnaments(track, i, i, true))
             if (CLocation end = ornament->GetEndLocation(); end > CLocation(index)) {
                 end = end < CLocation(next) ? CLocation(index)
                                             : CLocation(end.measure - count, end.slice);
@@ -339,7 +329,7 @@ void CutOrnaments(CUndoManager* undo, const CTrack& track, int index, int count)
     }
     for (int i = next, found = 1; i < track.GetMeasureCount() && found; ++i) {
         found = 0;
-        for (CEngraveOrnament* ornament : GetOrnaments(track, i))
+        for (CEngraveOrnament* ornament : CollectOrnaments(track, i, i, true))
             if (const CLocation start = ornament->GetStartLocation(); start.measure < next) {
                 start.measure < index
                     ? ornament->SetSpan(undo, CLocation(start.measure + count, start.slice),

@@ -231,20 +231,12 @@ CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
                 return span;
     }
     const CLocation start(index);
-    for (int i = std::min(index, track.GetMeasureCount()) - 1; i >= 0; --i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        if (!measure)
-            continue;
-        CEngraveSpanningObject* last = nullptr;
-        auto* span = measure->FindSpanningEngraveOfClass(spanClass);
-        for (; span; span = span->GetNextOfClass(spanClass))
-            if (span->GetEndLocation() > start &&
-                (!last || span->GetStartPosition() > last->GetStartPosition()))
-                last = span;
-        if (last)
-            return last;
-    }
-    return nullptr;
+    CEngraveSpanningObject* last = nullptr;
+    for (auto* span : GetSpansStartingIn(track, 0, index - 1))
+        if (span->IsExactly(spanClass) && span->GetEndLocation() > start &&
+            (!last || span->GetStartLocation() > last->GetStartLocation()))
+            last = span;
+    return last;
 }
 
 std::vector<CEngraveSpanningObject*> GetSpansStartingIn(const CTrack& track, int firstMeasure,
