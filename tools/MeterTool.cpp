@@ -207,7 +207,7 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     RestoreStatusPrompt();
     if (done && left.first <= left.last) {
         song.LeaveRest([=, &conductor, meter = choice.GetMeter()](CUndoManager* undo) mutable {
-            constexpr int Growth = 4;
+            constexpr int Growth = 16;
             atOnce *= Growth;
             left = ChangePart(undo, conductor, left, meter, visibility, atOnce);
             return left.first <= left.last;

@@ -17,7 +17,7 @@ CUndoEntry::CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transactio
                        std::unique_ptr<CUndoData> data)
     : object(&object), transaction(&transaction), data(std::move(data)),
       olderOfObject(object.m_lastEntry), older(transaction.m_last), kind(kind),
-      part(transaction.m_part)
+      part(transaction.m_part), isSilent(transaction.m_isSilent)
 {
     const bool known = olderOfObject && olderOfObject->IsIn(transaction);
     createdHere = kind == Created || (known && olderOfObject->createdHere);

@@ -60,12 +60,14 @@ void CUndoTransaction::Apply(bool undo)
         ahead = ahead->*next;
     for (CUndoEntry* entry = start; entry; entry = entry->*next) {
         if (ahead) {
-            Prefetch(ahead->object, 128);
+            if (ahead->kind == CUndoEntry::Changed || !ahead->isSilent)
+                Prefetch(ahead->object, 128);
             ahead = ahead->*next;
         }
         if (entry->kind == CUndoEntry::Changed)
             entry->Apply();
-        ::Announce(*entry, undo);
+        if (!entry->isSilent)
+            ::Announce(*entry, undo);
     }
     m_undone = undo;
 }
@@ -196,6 +198,19 @@ void CUndoManager::Seal()
 {
     if (IsOpen())
         ++Innermost()->m_part;
+}
+
+CUndoManager::CSilence::CSilence(CUndoManager* undo)
+    : m_edit(undo && undo->IsOpen() ? undo->Innermost() : nullptr)
+{
+    if (m_edit)
+        m_edit->m_isSilent = true;
+}
+
+CUndoManager::CSilence::~CSilence()
+{
+    if (m_edit)
+        m_edit->m_isSilent = false;
 }
 
 void CUndoManager::AnnounceOpenEdit()

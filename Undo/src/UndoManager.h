@@ -71,6 +71,7 @@ private:
     std::uint64_t m_userValue;
     unsigned m_part = 0; // rises with each seal
     bool m_undone = false;
+    bool m_isSilent = false;    // what is recorded now
     bool m_joinsFormer = false; // becomes part of the transaction before it when it ends
 };
 
@@ -99,6 +100,20 @@ public:
     // that changes many objects by rule ("shift all that follow by one measure") stands between two
     // seals: its undo then finds exactly the state that it left.
     void Seal();
+
+    // Where very many objects change and one step tells already what that means for others, they need not hear
+    // when it is undone: nothing that the open edit records while this stands is announced.
+    class CSilence
+    {
+    public:
+        explicit CSilence(CUndoManager* undo);
+        ~CSilence();
+        CSilence(const CSilence&) = delete;
+        CSilence& operator=(const CSilence&) = delete;
+
+    private:
+        CUndoTransaction* m_edit;
+    };
 
     // The objects that the open edit has changed so far hear of it, as they do when it is taken back.
     void AnnounceOpenEdit();

@@ -10,12 +10,12 @@
 #include "engine/model/Song.h"
 #include "engine/model/TrackList.h"
 #include "engine/model/TrackMidMeasureClef.h"
-#include "platform/core/Prefetch.h"
 
 #include <algorithm>
 #include <array>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 
 // Moves barlines under the music. Nothing is played at another time, so each track's content is
@@ -25,15 +25,11 @@ namespace NE {
 
 namespace {
 
-// Where slices hung, and notes ended, before they were moved. Takes much less room than a record of each.
+// How slices were, and where notes ended, before they were moved. Takes much less room than a record of each.
 class CMoveStep : public CUndoData
 {
 public:
-    void Move(CTrackMeasureSlice& slice, const CTrackMeasureSlice::Place& place)
-    {
-        m_slices.push_back({ &slice, place });
-        slice.SwapPlace(m_slices.back().second);
-    }
+    void Lift(CTrackMeasureSlice& slice) { m_slices.emplace_back(&slice, slice.Lift()); }
     void MoveEnd(CEngraveNote& note, const CLocation& end)
     {
         m_ends.emplace_back(&note, CLocation());
@@ -43,23 +39,23 @@ public:
 
     void Apply(CUndoObj&) override
     {
-        ForEach(m_slices, [](auto& slice, auto& place) { slice.SwapPlace(place); });
-        ForEach(m_ends, [](auto& note, auto& end) { note.SwapEnd(end); });
+        ForEach(m_slices, &CTrackMeasureSlice::PrefetchState, &CTrackMeasureSlice::SwapState);
+        ForEach(m_ends, &CEngraveNote::PrefetchEnd, &CEngraveNote::SwapEnd);
     }
 
 private:
-    template <class T, class Function>
-    static void ForEach(std::vector<T>& list, Function function)
+    template <class T, class Prefetch, class Swap>
+    static void ForEach(std::vector<T>& list, Prefetch prefetch, Swap swap)
     {
         constexpr std::size_t Ahead = 16;
         for (std::size_t i = 0; i < list.size(); ++i) {
             if (i + Ahead < list.size())
-                Prefetch(list[i + Ahead].first, 72);
-            function(*list[i].first, list[i].second);
+                (list[i + Ahead].first->*prefetch)();
+            (list[i].first->*swap)(list[i].second);
         }
     }
 
-    std::vector<std::pair<CTrackMeasureSlice*, CTrackMeasureSlice::Place>> m_slices;
+    std::vector<std::pair<CTrackMeasureSlice*, CTrackMeasureSlice::State>> m_slices;
     std::vector<std::pair<CEngraveNote*, CLocation>> m_ends;
 };
 
@@ -200,7 +196,7 @@ CLiftedMusic::CLiftedMusic(CUndoManager* undo, CTrack& track, int first, int las
     } else {
         auto moved = std::make_unique<CMoveStep>();
         for (const auto& [slice, place] : m_slices)
-            moved->Move(*slice, {});
+            moved->Lift(*slice);
         track.GetMeasures().RecordStep(undo, std::move(moved));
     }
     for (const auto& [text, place] : m_texts)
@@ -366,6 +362,9 @@ void CLiftedMusic::DropZones()
 void CLiftedMusic::Drop(int newLast)
 {
     ReplaceMeasures(newLast);
+    std::optional<CTrackMeasureArray::CFilling> filling;
+    if (!m_track.IsConductor())
+        filling.emplace(m_track.GetMeasures(), m_first, newLast);
     for (std::size_t i = 0; i < m_clefs.size(); ++i) {
         const CLocation place = m_conductor.TicksToLocation(m_clefs[i].tick);
         if (i > 0 && !place.slice.IsZero())
@@ -418,7 +417,8 @@ void CLiftedMusic::Drop(int newLast)
                               moved(each.group->GetSecondChord(), each.second));
     }
 
-    // Tied pieces belong at the new barlines, and no longer at the old ones.
+    // Tied pieces belong at the new barlines, and no longer at the old ones. All these measures are marked anyway.
+    const CUndoManager::CSilence silence(m_undo);
     for (int i = m_first; m_written && !m_track.IsConductor() && i <= newLast; ++i) {
         const CTrackMeasure* before = m_track.FindTrackMeasure(i - 1);
         if (m_track.FindTrackMeasure(i) || (before && before->GetLatestNotatedEnd() > CLocation(i)))

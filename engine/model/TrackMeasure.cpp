@@ -59,9 +59,15 @@ bool CTrackMeasure::IsBlank() const
 
 // ---- Children -----------------------------------------------------------------------------------
 
+void CTrackMeasure::RecordChangeOf(CUndoManager* undo, const CTrackPosition& child)
+{
+    if (!IsBeingFilled() || !child.IsKindOf(CTrackMeasureSlice::Class))
+        RecordChange(undo);
+}
+
 void CTrackMeasure::AddChild(CUndoManager* undo, CTrackPosition* child)
 {
-    RecordChange(undo);
+    RecordChangeOf(undo, *child);
     if (auto* slice = As<CTrackMeasureSlice>(child))
         InsertSlice(undo, slice);
     else if (auto* zone = As<CTrackMeasureZone>(child))
@@ -157,7 +163,7 @@ void LinkFirst(CUndoManager* undo, T*& first, T* element)
 
 void CTrackMeasure::RemoveChild(CUndoManager* undo, CTrackPosition* child)
 {
-    RecordChange(undo);
+    RecordChangeOf(undo, *child);
     if (auto* slice = As<CTrackMeasureSlice>(child)) {
         CTrackMeasureSlice* const before = slice->GetPrevious();
         Unlink(undo, m_firstSlice, slice);

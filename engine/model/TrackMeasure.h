@@ -61,6 +61,7 @@ public:
     {
         return CLocation(m_index, position);
     }
+    bool IsBeingFilled() const { return m_array && m_array->IsBeingFilled(m_index); }
     // Nothing is written here, and nothing was set but clef and keys.
     bool IsBlank() const;
 
@@ -210,6 +211,7 @@ protected:
     // Throws when what was read does not hang together.
     virtual void CheckLoaded(CLoadedParts& parts) const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
+    void RecordChangeOf(CUndoManager* undo, const CTrackPosition& child);
     void InsertClef(CUndoManager* undo, CTrackMidMeasureClef* clef);
     void DeleteSlicesInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void DeleteClefsAndTextsInRange(CUndoManager* undo, const CSlice& from, const CSlice& to);

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 #include <utility>
 
 namespace NE {
@@ -42,9 +43,10 @@ void CMeasureStart::SetKey(const CKeyDef& key, bool concert, int transposition)
 // The marks from the index on move; those that would come before it are gone.
 void CMeasureMarks::Shift(int index, int delta)
 {
-    const int size = m_size + delta;
-    const std::size_t words = (size + 63) / 64;
-    if (m_count) {
+    const int words = (m_size + delta + 63) / 64;
+    m_size += delta;
+    if (m_count && delta) {
+        m_words.resize(std::max<std::size_t>(words, m_words.size()));
         const auto word = [this](int i) {
             return i >= 0 && i < static_cast<int>(m_words.size()) ? m_words[i] : 0;
         };
@@ -55,18 +57,22 @@ void CMeasureMarks::Shift(int index, int delta)
         const auto maskFrom = [](int bit) {
             return bit >= 64 ? 0 : ~std::uint64_t{ 0 } << std::max(bit, 0);
         };
-        std::vector<std::uint64_t> shifted(words);
-        m_count = 0;
-        for (int i = 0; i < static_cast<int>(words); ++i) {
+        const auto shiftWord = [&](int i) {
             const int start = i * 64;
-            shifted[i] = (word(i) & ~maskFrom(index - start)) |
+            m_words[i] = (m_words[i] & ~maskFrom(index - start)) |
                          (marksFrom(start - delta) & maskFrom(index + std::max(delta, 0) - start));
-            m_count += std::popcount(shifted[i]);
-        }
-        m_words = std::move(shifted);
+        };
+        // Each word before the one that its marks go to, or behind it.
+        const int first = std::max(index, 0) / 64;
+        for (int i = 0; i < words - first; ++i)
+            shiftWord(delta < 0 ? first + i : words - 1 - i);
     }
     m_words.resize(words);
-    m_size = size;
+    if (m_count && delta) {
+        m_count = 0;
+        for (std::uint64_t word : m_words)
+            m_count += std::popcount(word);
+    }
 }
 
 void CMeasureMarks::ResizeTo(int size)
@@ -204,34 +210,44 @@ private:
     std::vector<CTrackMeasureArray::Slot> m_out;
 };
 
-// Measures that came in for others. Some may be among both. The others keep the slices that hung in them,
-// so that these need only get their places back.
+// Measures that came in for others. The others keep their numbers and the slices that hung in them, so that
+// these need only get their places back.
 class CReplaceStep : public CUndoData
 {
 public:
     CReplaceStep(int index, int count, std::vector<CTrackMeasureArray::Slot> slots)
-        : m_index(index), m_count(count), m_others(std::move(slots))
+        : m_index(index), m_count(count), m_others(std::move(slots)),
+          m_mayShare(std::any_of(m_others.begin(), m_others.end(),
+                                 [](auto slot) { return !slot.IsBlank(); }))
     {
     }
     ~CReplaceStep() override
     {
-        for (CTrackMeasureArray::Slot slot : m_out)
-            slot.GetMeasure()->m_firstSlice = slot.GetMeasure()->m_lastSlice = nullptr;
-        CTrackMeasureArray::Destroy(m_out);
+        const auto& out = m_mayShare ? m_out : m_others;
+        for (CTrackMeasureArray::Slot slot : out)
+            if (CTrackMeasure* measure = slot.GetMeasure()) {
+                measure->m_array = nullptr;
+                measure->m_firstSlice = measure->m_lastSlice = nullptr;
+            }
+        CTrackMeasureArray::Destroy(out);
     }
 
     void Apply(CUndoObj& object) override
     {
         auto& measures = static_cast<CTrackMeasureArray&>(object);
         const int count = static_cast<int>(m_others.size());
-        std::vector<CTrackMeasureArray::Slot> taken = measures.TakeSlots(m_index, m_count);
-        measures.InsertSlots(m_index, std::move(m_others));
+        measures.SwapSlots(m_index, m_count, m_others, m_withSpans);
+        if (m_mayShare) {
+            for (CTrackMeasureArray::Slot slot : m_others)
+                slot.GetMeasure()->m_array = nullptr;
+            measures.Renumber(m_index);
+            m_out.clear();
+            std::copy_if(m_others.begin(), m_others.end(), std::back_inserter(m_out),
+                         [](auto slot) { return !slot.GetMeasure()->GetArray(); });
+        } else if (count != m_count) {
+            measures.Renumber(m_index + count);
+        }
         measures.NoteMove({ m_index, count - m_count, false });
-        m_out.clear();
-        for (CTrackMeasureArray::Slot slot : taken)
-            if (slot.GetMeasure() && !slot.GetMeasure()->GetArray())
-                m_out.push_back(slot);
-        m_others = std::move(taken);
         m_count = count;
     }
 
@@ -239,7 +255,9 @@ private:
     int m_index;
     int m_count;
     std::vector<CTrackMeasureArray::Slot> m_others;
-    std::vector<CTrackMeasureArray::Slot> m_out; // objects that belong to the step
+    CMeasureMarks m_withSpans;                   // of the others
+    bool m_mayShare;                             // some measures are among both
+    std::vector<CTrackMeasureArray::Slot> m_out; // then: those that belong to the step
 };
 
 // What the measures of a range began with.
@@ -362,6 +380,7 @@ void CTrackMeasureArray::InsertSlots(int index, std::vector<Slot> slots)
     for (int i = index; i < index + count; ++i)
         if (const CTrackMeasure* measure = Find(i); measure && measure->m_mayHaveSpans)
             m_withSpans.Set(i);
+    Renumber(index);
 }
 
 std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, int count)
@@ -375,12 +394,45 @@ std::vector<CTrackMeasureArray::Slot> CTrackMeasureArray::TakeSlots(int index, i
     for (Slot slot : taken)
         if (CTrackMeasure* measure = slot.GetMeasure())
             measure->m_array = nullptr;
+    Renumber(index);
     return taken;
+}
+
+// The marks are those of the others.
+void CTrackMeasureArray::SwapSlots(int index, int count, std::vector<Slot>& others,
+                                   CMeasureMarks& withSpans)
+{
+    const auto first = m_slots.begin() + index;
+    const int otherCount = static_cast<int>(others.size());
+    const int common = std::min(count, otherCount);
+    std::swap_ranges(first, first + common, others.begin());
+    if (common < count) {
+        others.insert(others.end(), first + common, first + count);
+        m_slots.erase(first + common, first + count);
+    } else {
+        m_slots.insert(first + common, others.begin() + common, others.end());
+        others.resize(common);
+    }
+
+    CMeasureMarks spans;
+    if (m_withSpans.Any()) {
+        spans = m_withSpans;
+        spans.ResizeTo(index + count);
+        spans.Remove(0, index);
+    }
+    for (CMeasureMarks* marks : { &m_needEngraving, &m_changed, &m_withSpans }) {
+        marks->Remove(index, count);
+        marks->Insert(index, otherCount);
+    }
+    if (withSpans.Any()) {
+        withSpans.Insert(0, index);
+        m_withSpans.Add(withSpans);
+    }
+    withSpans = std::move(spans);
 }
 
 void CTrackMeasureArray::NoteMove(const CMeasureMove& move)
 {
-    Renumber(move.index);
     m_moves.push_back(move);
     ++m_moveCount;
     int first = move.index - 1, last = move.index + std::max(move.count, 0);
@@ -510,6 +562,7 @@ void CTrackMeasureArray::Serialize(CArchive& archive)
             marks->Insert(0, Size());
         }
         m_withSpans.SetRange(0, Size() - 1); // PackAfterLoad finds out
+        Renumber(0);
         NoteMove({ 0, Size(), false });
     }
     archive.Ref(m_track);

@@ -127,6 +127,25 @@ public:
     void ReplaceByBlank(CUndoManager* undo, int index, int count,
                         const std::vector<CMeasureStart>& starts);
 
+    // While the new ones are filled, neither they nor the slices that come into them record changes: the steps
+    // that take them out and give the slices their places back know all.
+    class CFilling
+    {
+    public:
+        CFilling(CTrackMeasureArray& array, int first, int last) : m_array(array)
+        {
+            array.m_fillFirst = first;
+            array.m_fillLast = last;
+        }
+        ~CFilling() { m_array.m_fillLast = -1; }
+        CFilling(const CFilling&) = delete;
+        CFilling& operator=(const CFilling&) = delete;
+
+    private:
+        CTrackMeasureArray& m_array;
+    };
+    bool IsBeingFilled(int index) const { return index <= m_fillLast && index >= m_fillFirst; }
+
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks are not recorded: undo sets them anew for what it changes.
     CMeasureMarks& NeedEngraving() { return m_needEngraving; }
@@ -178,6 +197,7 @@ protected:
     virtual bool CanBeBlank() const { return true; }
     void InsertSlots(int index, std::vector<Slot> slots); // call NoteMove after these two
     std::vector<Slot> TakeSlots(int index, int count);
+    void SwapSlots(int index, int count, std::vector<Slot>& others, CMeasureMarks& withSpans);
     void NoteMove(const CMeasureMove& move);
     void ReplaceSlots(CUndoManager* undo, int index, int count, std::vector<Slot> slots);
     void NoteInsertion(CUndoManager* undo, int index, int count, bool keepsMusic);
@@ -199,6 +219,8 @@ protected:
     std::vector<CMeasureMove> m_moves;
     int m_moveCount = 0;
     CMeasureMarks m_withSpans;
+    int m_fillFirst = 0;
+    int m_fillLast = -1;
 
 private:
     void StoreBlank(CArchive& archive, int index);

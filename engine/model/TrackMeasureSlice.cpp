@@ -129,6 +129,12 @@ CTrackMeasure* CTrackMeasureSlice::FindTrackMeasure() const
     return static_cast<CTrackMeasure*>(m_parent);
 }
 
+void CTrackMeasureSlice::RecordChange(CUndoManager* undo)
+{
+    if (undo && (!m_parent || !FindTrackMeasure()->IsBeingFilled()))
+        CTrackPosition::RecordChange(undo);
+}
+
 CLocation CTrackMeasureSlice::GetLocation() const
 {
     CLocation location;

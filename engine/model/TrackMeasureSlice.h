@@ -3,6 +3,7 @@
 #include "engine/model/Location.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/model/TrackPosition.h"
+#include "platform/core/Prefetch.h"
 
 #include <string>
 #include <unordered_map>
@@ -162,20 +163,46 @@ public:
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
     void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
-    // Where it hangs in a measure. For who moves very many at once: the measures, and undo, are theirs.
-    struct Place
+    void RecordChange(CUndoManager* undo); // but in measures that are being filled
+    // For who moves very many at once: the measures, and undo, are theirs.
+    struct State
     {
         CTrackPosition* parent = nullptr;
         CTrackMeasureSlice* next = nullptr;
         CTrackMeasureSlice* previous = nullptr;
         CSlice position;
+        CEngraveNote* firstNote = nullptr;
+        CEngraveNote* lastNote = nullptr;
+        CTrackMeasureSliceVoice* voice = nullptr;
+        CTrackMeasureSliceVoice* lowerVoice = nullptr;
+        CEngraveOrnament* ornaments = nullptr;
+        CUndoableObList* marks = nullptr;
     };
-    void SwapPlace(Place& place)
+    void SwapState(State& state)
     {
-        std::swap(m_parent, place.parent);
-        std::swap(m_next, place.next);
-        std::swap(m_previous, place.previous);
-        std::swap(m_position, place.position);
+        std::swap(m_parent, state.parent);
+        std::swap(m_next, state.next);
+        std::swap(m_previous, state.previous);
+        std::swap(m_position, state.position);
+        std::swap(m_firstNote, state.firstNote);
+        std::swap(m_lastNote, state.lastNote);
+        std::swap(m_voice, state.voice);
+        std::swap(m_lowerVoice, state.lowerVoice);
+        std::swap(m_ornaments, state.ornaments);
+        std::swap(m_marks, state.marks);
+    }
+    void PrefetchState() const
+    {
+        Prefetch(&m_parent, sizeof(CTrackMeasureSlice) - sizeof(CUndoObj));
+    }
+    // Out of its measure, without telling it. Returns how it was.
+    State Lift()
+    {
+        const State before{ m_parent,   m_next,  m_previous,   m_position,  m_firstNote,
+                            m_lastNote, m_voice, m_lowerVoice, m_ornaments, m_marks };
+        m_parent = nullptr;
+        m_next = m_previous = nullptr;
+        return before;
     }
 
 private:

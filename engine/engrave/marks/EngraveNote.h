@@ -2,6 +2,7 @@
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/engrave/marks/EngraveNoteHead.h"
 #include "engine/model/Location.h"
+#include "platform/core/Prefetch.h"
 
 #include <vector>
 
@@ -96,6 +97,7 @@ public:
     void SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end);
     // As it is kept, from the own measure: for who changes very many at once and sees to undo himself.
     void SwapEnd(CLocation& end) { std::swap(m_end, end); }
+    void PrefetchEnd() const { Prefetch(&m_end, sizeof m_end); }
     // Where the first later piece in another voice begins, else the note's end. Some place at or after
     // the limit when it sounds on beyond: long notes have thousands of pieces.
     CLocation GetEndInSameVoice(const CLocation& limit) const;
