@@ -188,7 +188,7 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     form.Choice("Time signature", visibility, { "Automatic", "Show", "Hide" });
     form.Check("This is an upbeat measure", upbeat);
     // In a very long song the barlines further on move when those here have been painted.
-    constexpr int StaffMeasuresAtOnce = 20000;
+    constexpr int StaffMeasuresAtOnce = 8000;
     const bool isRecorded = song.GetUndoManager();
     int atOnce = StaffMeasuresAtOnce / static_cast<int>(song.GetTracks().Size());
     Range left{ 0, -1 };

@@ -37,6 +37,10 @@ CUndoEntry::~CUndoEntry()
     (newerOfObject ? newerOfObject->olderOfObject : object->m_lastEntry) = olderOfObject;
     (older ? older->newer : transaction->m_first) = newer;
     (newer ? newer->older : transaction->m_last) = older;
+    if (transaction->m_toRedo == this)
+        transaction->m_toRedo = newer;
+    if (beginsRest && newer)
+        newer->beginsRest = true;
 }
 
 std::vector<std::byte>& FieldsOf(CUndoObj& object)

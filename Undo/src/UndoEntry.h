@@ -38,6 +38,7 @@ struct CUndoEntry
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;
     bool isSilent; // its object need not hear when it is undone or redone
+    bool beginsRest = false; // see CUndoManager::RedoRest
 
 private:
     CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,

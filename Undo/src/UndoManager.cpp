@@ -54,11 +54,16 @@ static void Announce(const CUndoEntry& entry, bool undone)
 void CUndoTransaction::Apply(bool undo)
 {
     const auto next = undo ? &CUndoEntry::older : &CUndoEntry::newer;
-    CUndoEntry* const start = undo ? m_last : m_first;
+    CUndoEntry* const rest = std::exchange(m_toRedo, nullptr);
+    CUndoEntry* const start = undo ? (rest ? rest->older : m_last) : (rest ? rest : m_first);
     const CUndoEntry* ahead = start; // its object is on the way from memory meanwhile
     for (int i = 0; ahead && i < 12; ++i)
         ahead = ahead->*next;
     for (CUndoEntry* entry = start; entry; entry = entry->*next) {
+        if (!undo && entry->beginsRest && entry != start) {
+            m_toRedo = entry;
+            break;
+        }
         if (ahead) {
             if (ahead->kind == CUndoEntry::Changed || !ahead->isSilent)
                 Prefetch(ahead->object, 128);
@@ -127,11 +132,18 @@ CUndoManager::~CUndoManager()
 
 CUndoTransaction* CUndoManager::BeginTransaction(std::string description, std::uint64_t userValue)
 {
-    if (!m_enabled)
-        return nullptr;
-    m_open.push_back(std::make_unique<CUndoTransaction>(std::move(description), userValue));
+    CUndoTransaction* begun = Open(std::move(description), userValue);
     if (m_open.size() == 1 && m_owner)
         m_owner->RecordChange(this);
+    return begun;
+}
+
+CUndoTransaction* CUndoManager::Open(std::string description, std::uint64_t userValue)
+{
+    if (!m_enabled)
+        return nullptr;
+    FinishRedo();
+    m_open.push_back(std::make_unique<CUndoTransaction>(std::move(description), userValue));
     return Innermost();
 }
 
@@ -150,6 +162,10 @@ void CUndoManager::EndTransaction(bool keepOwnerOnly)
     if (!ended->m_first || (!keepOwnerOnly && only && only->object == m_owner))
         return;
     if (ended->m_joinsFormer) {
+        if (ended->m_isRest) {
+            ++m_done.back()->m_part; // each part is undone to the state that it found
+            ended->m_first->beginsRest = true;
+        }
         m_done.back()->Absorb(*ended);
         return;
     }
@@ -219,15 +235,18 @@ void CUndoManager::AnnounceOpenEdit()
         Innermost()->Announce();
 }
 
-bool CUndoManager::ReopenLastTransaction()
+bool CUndoManager::ReopenLastTransaction(bool isRest)
 {
     if (!m_enabled || IsOpen())
         return false;
     const CUndoTransaction* former = GetLastCommittedTransaction();
     const CUndoTransaction* named = former ? former : GetUndoCandidate();
-    CUndoTransaction* joining = BeginTransaction(named ? named->GetDescription() : std::string(),
-                                                 named ? named->GetUserValue() : 0);
+    CUndoTransaction* joining = Open(named ? named->GetDescription() : std::string(),
+                                     named ? named->GetUserValue() : 0);
     joining->m_joinsFormer = former;
+    joining->m_isRest = isRest;
+    if (m_owner && !isRest)
+        m_owner->RecordChange(this);
     return true;
 }
 
@@ -245,8 +264,26 @@ bool CUndoManager::Undo()
     return true;
 }
 
+bool CUndoManager::RedoRest()
+{
+    if (IsOpen() || m_undone == m_done.size())
+        return false;
+    CUndoTransaction& last = *m_done[m_done.size() - m_undone - 1];
+    if (!last.m_toRedo)
+        return false;
+    Apply(last, false);
+    return true;
+}
+
+void CUndoManager::FinishRedo()
+{
+    while (RedoRest()) {
+    }
+}
+
 bool CUndoManager::Redo()
 {
+    FinishRedo();
     if (IsOpen() || m_undone == 0)
         return false;
     Apply(*m_done[m_done.size() - m_undone], false);
@@ -274,6 +311,7 @@ bool CUndoManager::IsUndone(const CUndoTransaction* edit) const
 // What is undone can only be redone on top of what it followed, so it goes first.
 bool CUndoManager::TrimHistory(std::size_t count)
 {
+    FinishRedo();
     FreeDiscarded();
     for (; count && !m_done.empty(); --count) {
         if (m_undone == m_done.size()) {

@@ -171,13 +171,13 @@ void CSong::BeginOrReopenTransaction(const std::string& name, std::uint64_t user
         BeginTransaction(name, userValue);
 }
 
-void CSong::ReopenTransaction()
+void CSong::ReopenTransaction(bool isRest)
 {
     FinishEdit();
     ForgetFormerChanges();
     SetLastWarning(0);
     CUndoManager* undo = GetUndoManager();
-    if (undo && !undo->ReopenLastTransaction())
+    if (undo && !undo->ReopenLastTransaction(isRest))
         undo->BeginTransaction("Internal transaction"); // inside the one that is open
 }
 
@@ -190,6 +190,10 @@ void CSong::LeaveRest(Rest rest)
 bool CSong::ContinueEdit()
 {
     CUndoManager* const undo = GetUndoManager();
+    if (undo && undo->RedoRest()) {
+        NotifyHost(-1);
+        return true;
+    }
     if (!m_rest || (undo && undo->IsOpen()))
         return false;
     if (undo && undo->IsUndone(m_restOf))
@@ -197,7 +201,7 @@ bool CSong::ContinueEdit()
     Rest rest = std::exchange(m_rest, nullptr);
     if (!undo || undo->GetLastCommittedTransaction() != m_restOf)
         return false; // it was taken back for good
-    ReopenTransaction();
+    ReopenTransaction(true);
     try {
         const bool more = rest(undo);
         if (!CommitTransaction())

@@ -102,13 +102,13 @@ public:
     // one undo step.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
-    void ReopenTransaction();
+    void ReopenTransaction(bool isRest = false);
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
     // The rest of an edit that takes long, when its beginning can be shown before: called until it answers
     // false, each time as a part of the same undo step. The host sees that it is done before the user
-    // does anything else but undo: then it waits until the edit is redone. A refusal takes all of the edit
-    // back, and leaves ContinueEdit.
+    // does anything else but undo: then it waits until the edit is redone. What was done of it when the edit
+    // was undone is redone here as well. A refusal takes all of the edit back, and leaves ContinueEdit.
     using Rest = std::function<bool(CUndoManager*)>;
     void LeaveRest(Rest rest);
     bool ContinueEdit(); // true while there is more

@@ -235,8 +235,20 @@ TEST(EditSong, IsUndoneBeforeItsRestIsDoneWhichFollowsTheRedo)
     EXPECT_FALSE(music.song.ContinueEdit());
     EXPECT_EQ(music.song.GetTitle(), "");
     music.undo.Redo();
-    EXPECT_EQ(music.song.GetTitle(), "Ab");
+    EXPECT_EQ(music.song.GetTitle(), "A"); // as the edit was first shown
     music.song.FinishEdit();
+    EXPECT_EQ(music.song.GetTitle(), "Abcd");
+    music.undo.Undo();
+    EXPECT_EQ(music.song.GetTitle(), "");
+
+    music.undo.Redo();
+    EXPECT_TRUE(music.song.ContinueEdit());
+    EXPECT_EQ(music.song.GetTitle(), "Ab");
+    music.undo.Undo();
+    EXPECT_EQ(music.song.GetTitle(), "");
+    music.undo.Redo();
+    setTitle("E"); // on top of the whole edit
+    music.undo.Undo();
     EXPECT_EQ(music.song.GetTitle(), "Abcd");
     music.undo.Undo();
     EXPECT_EQ(music.song.GetTitle(), "");

@@ -301,6 +301,8 @@ TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted
     EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures);
     EXPECT_EQ(meterAtEnd(), "4");
     view().SendCommand("Redo");
+    EXPECT_EQ(meterAtEnd(), "4");
+    QTest::keyClick(&view(), Qt::Key_Home);
     EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures * 4 / 3);
 }
 
