@@ -57,6 +57,7 @@ public:
 
     bool Add(const CPlace& place) override;
     void EditSelection() override;
+    void DeleteSelection() override { DeleteFromFirstToLast(); }
 
     void Choose(NE::ClefCode clef);
     int GetState(NE::ClefCode clef) const;

@@ -36,6 +36,7 @@ public:
 
     bool Add(const CPlace& place) override;
     void EditSelection() override;
+    void DeleteSelection() override { DeleteFromFirstToLast(); }
 
 private:
     bool Ask(NE::CTrack& shown, int first, int last, bool allStaves);

@@ -120,12 +120,24 @@ bool CTool::AddAtPoint(CBVView& view, CPoint point)
     return place && Add(*place);
 }
 
-void CTool::DeleteSelection()
+void CTool::DeleteSelection() { Delete(std::vector(GetSelection().GetPtrs())); }
+
+void CTool::DeleteFromFirstToLast() const
 {
-    const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    std::stable_sort(selected.begin(), selected.end(), [](const auto& a, const auto& b) {
+        const NE::CNotationKey &first = a.GetKey(), &second = b.GetKey();
+        return first.measure != second.measure ? first.measure < second.measure
+                                               : first.slice < second.slice;
+    });
+    Delete(selected);
+}
+
+void CTool::Delete(const std::vector<NE::CNotationPtr>& objects) const
+{
     const bool done = Edit("Delete " + GetName(), [&](CUndoManager*) {
         // One by one: with the first, others may have gone.
-        for (const NE::CNotationPtr& handle : selected) {
+        for (const NE::CNotationPtr& handle : objects) {
             if (NE::CNotation* object = handle.GetNotation())
                 object->DeleteModelObject();
         }

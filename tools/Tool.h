@@ -143,6 +143,9 @@ protected:
               std::uintptr_t subject = 0) const;
     // For tools of what belongs to notes: while only notes are selected, their keys work too.
     bool OfferKeyToNotes(const CKeyMessage& message) const;
+    // For signs that hold as far as the next one: when a later one went first, what follows it would hold
+    // as far as the earlier one, and go along.
+    void DeleteFromFirstToLast() const;
     // Shows these as selected from now on.
     void Select(const std::vector<NE::CNotation*>& objects) const;
     // In Add, for what has a length: while the button stays down, the mouse moves that handle of the
@@ -150,6 +153,8 @@ protected:
     void DragNew(NE::CNotation& object, int handle) const { GetView()->DragNew(object, handle); }
 
 private:
+    void Delete(const std::vector<NE::CNotationPtr>& objects) const;
+
     const CToolDescription m_description;
 };
 

@@ -190,6 +190,16 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
     Click(*Shown<NE::CClef>()[1]);
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(clefs(), "tttt");
+
+    ASSERT_TRUE(view().Edit("Clefs", [this](CUndoManager* undo) {
+        NE::CTrack& track = *Chords()[0]->GetTrack();
+        track.SetClefForMeasures(undo, 1, 3, NE::ClefBass);
+        track.SetClefForMeasures(undo, 2, 2, NE::ClefAlto);
+    }));
+    Click(*Shown<NE::CClef>()[2]);
+    Click(*Shown<NE::CClef>()[1], Qt::ShiftModifier);
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_EQ(clefs(), "tttb") << "the last one was not selected";
 }
 
 TEST_F(MeasureTools, DrumsOnOneLineCanHaveOtherClefs)
