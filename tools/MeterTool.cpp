@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/FillSystem.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Conductor.h"
@@ -130,7 +131,8 @@ void ChangeMeter(CUndoManager* undo, NE::CConductor& conductor, int first, int l
     conductor.ChangeMeter(undo, first, last, meter);
 }
 
-// What is written before the upbeat, as the tempo, stands above its first note from then on.
+// What is written before the upbeat, as the tempo, stands above its first note from then on. Hairpins and
+// lines that lead into it begin there.
 void MoveMarksToUpbeat(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& begin)
 {
     const NE::CTrackMeasure* measure = track.FindTrackMeasure(0);
@@ -140,6 +142,9 @@ void MoveMarksToUpbeat(CUndoManager* undo, NE::CTrack& track, const NE::CLocatio
     for (auto* text = measure ? measure->GetFirstFreeText() : nullptr; text; text = text->GetNext())
         if (text->GetPosition() < begin.slice)
             text->SetPosition(undo, begin.slice);
+    for (auto* span : NE::GetSpansStartingIn(track, 0, 0))
+        if (span->GetStartLocation() < begin && span->GetEndLocation() > begin)
+            span->SetStart(undo, track, begin);
 }
 
 // Many files fill up the upbeat with rests before it: they go.

@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/Bracket.h"
 #include "engine/layout/Staff.h"
@@ -323,6 +324,8 @@ TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
     ASSERT_TRUE(view().Edit("Tempo", [this](CUndoManager* undo) {
         view().GetSong()->GetConductor()->MakeMark<NE::CEngraveTempo>(undo, {})->SetText(undo,
                                                                                          "Largo");
+        auto* hairpin = Chords()[0]->GetTrack()->AddSpan<NE::CEngraveCrescendo>(undo, {});
+        hairpin->SetEnd(undo, NE::CLocation(1));
     }));
     Take("Meters");
     WhenAsked([](QDialog& dialog) {
@@ -333,6 +336,10 @@ TEST_F(MeasureTools, AnUpbeatLosesTheRestsBeforeIt)
     EXPECT_EQ(Meters(), "3/4 4/4 4/4 4/4 ");
     EXPECT_EQ(Chords()[0]->GetMeasureNumber(), 0);
     EXPECT_TRUE(Conductor().FindMark<NE::CEngraveTempo>({}));
+    const auto* hairpin = Chords()[0]->GetTrack()->GetTrackMeasure(0)->GetFirstSpanningEngrave();
+    ASSERT_TRUE(hairpin);
+    EXPECT_EQ(hairpin->GetStartLocation(), NE::CLocation());
+    EXPECT_EQ(hairpin->GetEndLocation(), NE::CLocation(1));
     EXPECT_TRUE(Conductor().GetConductorMeasures().GetConductorMeasure(0)->IsUpbeat());
     view().SendCommand("Undo");
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
