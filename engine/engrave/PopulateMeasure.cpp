@@ -348,14 +348,15 @@ void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns)
         for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
             const auto* note =
                 static_cast<CEngraveNote*>(head->CNotationLinkedToEngrave::GetEngrave());
-            const CEngraveNote* piece = note ? note->GetNextPiece() : nullptr;
-            // Those under an ornament have no heads.
-            while (piece && piece->GetLocation().measure == measure.GetNumber() &&
-                   !FindHead(piece, score))
-                piece = piece->GetNextPiece();
-            CNoteHead* next = FindHead(piece, score);
-            if (next && !next->GetIncomingTie())
-                new CTie(*head->GetLastTiedNoteHead(), *next);
+            // Those under an ornament or grace notes have no heads, on either side of the barline.
+            for (const auto* piece = note ? note->GetNextPiece() : nullptr;
+                 piece && piece->GetLocation().measure <= measure.GetNumber() + 1;
+                 piece = piece->GetNextPiece())
+                if (CNoteHead* next = FindHead(piece, score)) {
+                    if (!next->GetIncomingTie())
+                        new CTie(*head->GetLastTiedNoteHead(), *next);
+                    break;
+                }
         }
     });
     if (!ornamentsAsSigns)

@@ -432,6 +432,20 @@ TEST(GraceNotes, StayWithTheirNoteWhenMeasuresComeAndGo)
     EXPECT_EQ(text(0), "1 C4");
 }
 
+// Behind the barline, the first piece of the held note is hidden by them.
+TEST(GraceNotes, OverABarlineKeepTheTieOfAHeldNote)
+{
+    Music music("2.r 8r 8f' | 8e' 8d' 2.r");
+    CNoteWriter(*music.track).Write("2.r 4c~ | 2c");
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 1680), CLocation(1, 240),
+                                     false, CEngraveGraceNoteGroup::AutomaticStem, true));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "2 r, 4 r, 8 C4~ ^[, 8 C4~ F5 ^]");
+    music.track->GetTrackMeasure(0)->SetNeedsEngraving(nullptr); // and not the next
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "2 r, 4 r, 8 C4~ ^[, 8 C4~ F5 ^]");
+}
+
 // The notes beside them take back their time, and the rest of a group its own beams.
 TEST(GraceNotes, LeaveNoTraceWhenDeleted)
 {
