@@ -264,7 +264,7 @@ bool ProtectsPieces(const CEngraveNote& note, int zoneVoice)
 {
     const CEngraveNote* before = note.GetPreviousPiece();
     if (note.GetVoice() == zoneVoice)
-        return !before || note.HasTieMark() || (zoneVoice == 0) != (before->GetVoice() == 0);
+        return !before || note.HasTieMark() || before->GetVoice() != zoneVoice;
     return zoneVoice != 0 && note.GetVoice() == 3 - zoneVoice && before &&
            before->GetVoice() == zoneVoice;
 }

@@ -4,6 +4,7 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/EditSong.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
@@ -226,6 +227,23 @@ TEST(NoteEdits, AccentsGoWithNotesThatChangeTheirVoice)
         record = music.track->GetSliceVoice(next, 0);
         EXPECT_TRUE(record && record->GetArticulation()) << "of the next note, " << voice;
     }
+}
+
+// The rest of the range is in two voices already: the held note goes on in the lower one.
+TEST(NoteEdits, AHeldNoteThatChangesItsVoiceIsTiedThere)
+{
+    MusicText music("84@0+480 60@0+1920 86@480+1440");
+    const auto split = [&](int from, int to, int pitch) {
+        EXPECT_FALSE(EditSong(music.song, "Split Voices", [&](CUndoManager* undo) {
+            NE::SetVoiceOfRange(*music.track, undo, NE::CLocation(0, from), NE::CLocation(0, to),
+                                pitch, 1, false);
+        }));
+    };
+    split(480, 1920, 72);
+    split(0, 480, 55);
+    EXPECT_EQ(music.Pieces(), "84@0 60@0 86@480 60@480~");
+    music.Measure().PutInOrder(nullptr); // as when the file is opened
+    EXPECT_EQ(music.Pieces(), "84@0 60@0 86@480 60@480~");
 }
 
 TEST(NoteEdits, MarksWhileANoteIsHeldDoNotCutIt)
