@@ -45,10 +45,14 @@ void CopyArticulation(CUndoManager* undo, const CTrackMeasureSlice& from, int vo
     to = track.GetSliceAtLocation(from.GetLocation(), undo, true, false);
     CTrackMeasureSliceVoice* there = to->GetVoice(*newVoice, undo, true);
     CEngraveArticulation* present = there->GetArticulation();
-    if (!present)
+    if (!present) {
         new CEngraveArticulation(undo, *marks, there);
-    else if (present->GetSecondKind() == CEngraveArticulation::None)
-        present->AddKind(undo, marks->GetFirstKind(), present->GetPlacement());
+        return;
+    }
+    for (const int kind : { marks->GetFirstKind(), marks->GetSecondKind() })
+        if (kind != CEngraveArticulation::None &&
+            present->GetSecondKind() == CEngraveArticulation::None)
+            present->AddKind(undo, kind, present->GetPlacement());
 }
 
 void CopyHeads(CUndoManager* undo, const CTrackMeasureSlice& from, const CTrackMeasureSlice& to)

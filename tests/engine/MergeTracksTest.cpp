@@ -139,6 +139,22 @@ TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
     EXPECT_FALSE(hairpin->GetNext());
 }
 
+// They become one chord, which has room for two signs.
+TEST(MergeTracks, AddsTheSignsOfEqualRhythms)
+{
+    constexpr int Low = 2, High = 5;
+    TwoStaves music("1c'", "1e");
+    const auto getSigns = [](CTrack& track) {
+        return track.GetSliceVoice(CLocation(), 0, nullptr, true)->MakeArticulation(nullptr);
+    };
+    getSigns(*music.track)->AddKind(nullptr, High, 1);
+    for (const int kind : { Low, High })
+        getSigns(*music.second)->AddKind(nullptr, kind, 1);
+    music.Merge();
+    EXPECT_TRUE(getSigns(*music.merged)->HasKind(Low));
+    EXPECT_TRUE(getSigns(*music.merged)->HasKind(High));
+}
+
 // From the lower staff to the upper one, and from there to a third.
 TEST(MergeTracks, KeepsLinesBetweenStaves)
 {
