@@ -24,6 +24,8 @@ static void PlaySelection(CBVView& view)
     std::optional<NE::CLocation> first;
     for (const NE::CNotationPtr& object : view.GetScore()->GetSelection().GetPtrs()) {
         const NE::CNotationKey& key = object.GetKey();
+        if (key.measure == NE::CNotationKey::NoMeasure)
+            continue;
         const NE::CLocation place(key.measure, key.slice);
         if (object.GetNotation() && (!first || place < *first))
             first = place;

@@ -739,12 +739,21 @@ void CConductorMeasureArray::OnLengthChanged(int from)
     m_validStarts = std::min(m_validStarts, from + 1);
 }
 
-void CConductorMeasureArray::OnMeasuresMoved(int index, int count, int firstChanged,
+void CConductorMeasureArray::OnMeasuresMoved(const CMeasureMove& move, int firstChanged,
                                              int lastChanged)
 {
-    count > 0 ? m_needLayout.Insert(index, count) : m_needLayout.Remove(index, -count);
+    move.count > 0 ? m_needLayout.Insert(move.index, move.count)
+                   : m_needLayout.Remove(move.index, -move.count);
     m_needLayout.SetRange(firstChanged, lastChanged);
-    OnLengthChanged(index);
+    OnLengthChanged(move.index);
+    if (move.keepsMusic)
+        m_firstShiftedTick = std::min(m_firstShiftedTick, GetStartTick(move.index));
+}
+
+void CConductorMeasureArray::ClearEngravingMarks()
+{
+    CTrackMeasureArray::ClearEngravingMarks();
+    m_firstShiftedTick = INT_MAX;
 }
 
 const std::vector<std::int32_t>& CConductorMeasureArray::GetStarts() const

@@ -2,6 +2,7 @@
 #include "engine/model/PlayOrder.h"
 #include "engine/model/TrackMeasure.h"
 
+#include <climits>
 #include <cstdint>
 
 namespace NE {
@@ -229,19 +230,23 @@ public:
     CMeasureMarks& NeedLayout() { return m_needLayout; }
     const CMeasureMarks& NeedLayout() const { return m_needLayout; }
     void MarkForRelayout(CUndoManager* undo, int first, int last); // also when undone
+    void ClearEngravingMarks() override;
+    // Since then: from that tick on the music is earlier or later, by as much as the song's length has changed.
+    int GetFirstShiftedTick() const { return m_firstShiftedTick; }
     // The lengths from there on are no longer what they were.
     void OnLengthChanged(int from);
 
 protected:
     const CRuntimeClass& GetElementClass() const override { return CConductorMeasure::Class; }
     bool CanBeBlank() const override { return false; }
-    void OnMeasuresMoved(int index, int count, int firstChanged, int lastChanged) override;
+    void OnMeasuresMoved(const CMeasureMove& move, int firstChanged, int lastChanged) override;
 
 private:
     const std::vector<std::int32_t>& GetStarts() const;
     void CheckRoom(int added) const; // throws when the song would become too long
 
     CMeasureMarks m_needLayout;
+    int m_firstShiftedTick = INT_MAX;
     // Start ticks, and the last measure's end; those after the valid ones are summed when asked
     // for.
     mutable std::vector<std::int32_t> m_starts;

@@ -442,7 +442,7 @@ void CTrackMeasureArray::NoteMove(const CMeasureMove& move)
         m_moves.assign(1, { first, 0, false });
     }
     m_needEngraving.SetRange(first, last);
-    OnMeasuresMoved(move.index, move.count, first, last);
+    OnMeasuresMoved(move, first, last);
 }
 
 int CTrackMeasureArray::GetFirstMoved() const

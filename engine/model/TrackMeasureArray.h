@@ -152,7 +152,7 @@ public:
     const CMeasureMarks& NeedEngraving() const { return m_needEngraving; }
     CMeasureMarks& Changed() { return m_changed; }                  // to be validated by the commit
     void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
-    void ClearEngravingMarks();
+    virtual void ClearEngravingMarks();
     // Since then. One that does not keep the music stands for all, and the measures are marked.
     const std::vector<CMeasureMove>& GetMoves() const { return m_moves; }
     int GetFirstMoved() const;                       // the end when none was
@@ -207,7 +207,7 @@ protected:
     void SetStart(int index, const CMeasureStart& start);
     void Renumber(int from);
     // Their places, that is; of these measures more is no longer what it was.
-    virtual void OnMeasuresMoved(int /*index*/, int /*count*/, int /*firstChanged*/,
+    virtual void OnMeasuresMoved(const CMeasureMove& /*move*/, int /*firstChanged*/,
                                  int /*lastChanged*/)
     {
     }

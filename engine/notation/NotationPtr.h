@@ -17,7 +17,8 @@ struct CNotationKey
     const CRuntimeClass* notationClass = nullptr;
     Finder find = nullptr; // of the class; looks the object up, null when it is not there
     CTrack* track = nullptr;
-    std::int32_t measure = 0;
+    static constexpr std::int32_t NoMeasure = -1; // as slurs, which may begin anywhere, and titles
+    std::int32_t measure = NoMeasure;
     CSlice slice;
     std::int16_t voice = 0;
     std::int16_t pitch = 0;

@@ -125,6 +125,8 @@ void CScore::FollowMoves()
     const std::vector<CMeasureMove>& moves = measures.GetMoves();
     const std::size_t added =
         measures.GetMoveCount() - std::exchange(m_movesSeen, measures.GetMoveCount());
+    if (added)
+        m_selection.FollowMusic(*GetConductor());
     if (moves.empty() || !moves.front().keepsMusic || m_columns.empty())
         return;
     int before = measures.Size();
@@ -136,7 +138,6 @@ void CScore::FollowMoves()
             SetMeasureRange(m_firstMeasure, m_firstMeasure - 1);
         return;
     }
-    m_selection.HideHighlights();
     for (const CMeasureMove& move : moves)
         MoveMeasures(move.index, move.count);
 }

@@ -1,5 +1,6 @@
 #include "engine/notation/SelectedNotationList.h"
 
+#include "engine/model/Conductor.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
@@ -8,6 +9,7 @@
 #include "engine/notation/StaffRow.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace NE {
 
@@ -42,6 +44,8 @@ bool CSelectedNotationList::Add(const CNotationPtr& handle)
     m_handles.push_back(handle);
     const CNotation* object = handle.GetNotation();
     m_engraves.push_back(object ? object->GetEngrave() : nullptr);
+    m_ticks.push_back(0);
+    NoteTick(m_ticks.size() - 1);
     Show(handle, true);
     return true;
 }
@@ -58,6 +62,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
     Show(*found, false);
     const auto place = std::next(found).base();
     m_engraves.erase(m_engraves.begin() + (place - m_handles.begin()));
+    m_ticks.erase(m_ticks.begin() + (place - m_handles.begin()));
     m_handles.erase(place);
     return true;
 }
@@ -68,6 +73,7 @@ void CSelectedNotationList::Clear()
     HideHighlights();
     m_handles.clear();
     m_engraves.clear();
+    m_ticks.clear();
     m_keys.clear();
 }
 
@@ -144,6 +150,61 @@ void CSelectedNotationList::Rename(std::size_t index, const CNotationKey& key)
     m_keys.erase(m_handles[index].GetKey());
     m_handles[index].SetKey(key);
     m_keys.insert(key);
+    NoteTick(index);
+}
+
+// What stands at the end of a measure stays there.
+static int TickOf(const CConductor& conductor, const CNotationKey& key)
+{
+    if (key.slice.IsAfterAll())
+        return conductor.LocationToTicks(CLocation(key.measure + 1)) - 1;
+    return conductor.LocationToTicks(
+        CLocation(key.measure, key.slice.IsRealPosition() ? key.slice.ToUnits() : 0));
+}
+
+void CSelectedNotationList::NoteTick(std::size_t index)
+{
+    const CNotationKey& key = m_handles[index].GetKey();
+    const CScore* score = m_handles[index].GetScore();
+    const CConductor* conductor = score ? score->GetConductor() : nullptr;
+    if (!conductor || key.measure == CNotationKey::NoMeasure)
+        return;
+    m_ticks[index] = TickOf(*conductor, key);
+    m_songEnd = conductor->GetEndTick();
+}
+
+void CSelectedNotationList::FollowMusic(const CConductor& conductor)
+{
+    HideHighlights();
+    MarkChanged();
+    const int from = conductor.GetConductorMeasures().GetFirstShiftedTick();
+    const int added = conductor.GetEndTick() - std::exchange(m_songEnd, conductor.GetEndTick());
+    m_keys.clear();
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < m_handles.size(); ++i) {
+        CNotationKey key = m_handles[i].GetKey();
+        int tick = m_ticks[i];
+        if (key.measure != CNotationKey::NoMeasure) {
+            if (tick >= from) {
+                tick += added;
+                if (tick < from)
+                    continue; // it went with its measure
+            }
+            const CLocation place = conductor.TicksToLocation(tick);
+            key.measure = place.measure;
+            if (key.slice.IsRealPosition() && key.slice.ToUnits() != place.slice.ToUnits())
+                key.slice = CSlice(place.slice.numerator, CSlice::Whole, key.slice.offset);
+        }
+        if (!m_keys.insert(key).second)
+            continue;
+        m_handles[kept] = m_handles[i];
+        m_handles[kept].SetKey(key);
+        m_engraves[kept] = m_engraves[i];
+        m_ticks[kept++] = tick;
+    }
+    m_handles.resize(kept);
+    m_engraves.resize(kept);
+    m_ticks.resize(kept);
 }
 
 void CSelectedNotationList::Follow(const CEngrave* old, const CEngrave* now,

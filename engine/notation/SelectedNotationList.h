@@ -6,6 +6,7 @@
 
 namespace NE {
 class CChord;
+class CConductor;
 
 // The selected objects of a score, in the order in which they were selected. It keeps handles, so
 // the selection outlives engraving, and a copy of the list is all that an undo step needs. A note that
@@ -41,8 +42,9 @@ public:
     void Clear();
     // After engraving: the new objects are drawn as selected. Each layout does it.
     void RefreshHighlights();
-    // Before measures get other numbers, and with them what the selection names.
-    void HideHighlights();
+    // After measures came or went, or barlines moved: what is selected goes with its music. The notation still has
+    // the former numbers.
+    void FollowMusic(const CConductor& conductor);
     // For edits that write a note or mark anew: the new one is selected in place of the old one.
     void Follow(const CEngrave* old, const CEngrave* now, const CNotationKey& key);
 
@@ -51,13 +53,17 @@ private:
 
     void MarkChanged();
     static void Show(const CNotationPtr& handle, bool selected);
+    void HideHighlights();
     bool FindMoved(std::size_t index);
     void Rename(std::size_t index, const CNotationKey& key);
+    void NoteTick(std::size_t index);
 
     int m_revision = 0;
     std::vector<CNotationPtr> m_handles;
     // What each showed when it was last seen. Only compared: it may be deleted.
     std::vector<const CEngrave*> m_engraves;
+    std::vector<int> m_ticks; // where each stands in a song of that length
+    int m_songEnd = 0;
     std::unordered_set<CNotationKey> m_keys;
 
     // Thirty buttons ask for the chords, without rests and with them.

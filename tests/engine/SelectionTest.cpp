@@ -216,25 +216,39 @@ TEST(Selection, HandlesAndDeletedObjectsDoNoHarm)
         CNotationPtr(elsewhere, handle.GetKey()).GetNotation();
 }
 
-// Their notation is the same as before, the selection names others.
-TEST(Selection, LeavesNoColourOnMeasuresThatMove)
+TEST(Selection, GoesWithItsMusicWhenMeasuresComeAndGo)
 {
-    Paper paper("1c | 1d | 1e | 1f | 1g | 1c | 1d | 1e");
+    Paper paper("1c | 1c | 1c | 1c | 1c | 1c | 1c | 1c");
+    CConductor& conductor = *paper.song.GetConductor();
     CSelectedNotationList& selection = paper.score.GetSelection();
     const auto head = [&](int measure) { return paper.ChordAt(measure, 0)->GetFirstNoteHead(); };
-    const auto expectOnlySelected = [&] {
-        paper.LayOut();
-        for (int i = 0; i < paper.song.GetConductor()->GetMeasureCount(); ++i)
-            EXPECT_EQ(head(i)->IsSelected(), selection.Contains(*head(i))) << i;
+    const auto selected = [&] { // which is also what is drawn so
+        std::string measures;
+        for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+            EXPECT_EQ(head(i) && head(i)->IsSelected(), head(i) && selection.Contains(*head(i)));
+            measures += head(i) && head(i)->IsSelected() ? std::to_string(i) : "";
+        }
+        return measures;
     };
-    selection.Add(*head(5));
-    EXPECT_FALSE(paper.Edit(
-        [&](CUndoManager* undo) { paper.song.GetConductor()->DeleteMeasures(undo, 0, 3); }));
-    expectOnlySelected();
-    selection.Clear();
-    selection.Add(*head(4)); // as undo brings it back, before the measures move
+    for (int measure : { 0, 2, 5 })
+        selection.Add(*head(measure));
+    const std::vector<CNotationPtr> before = selection.GetPtrs();
+    EXPECT_FALSE(paper.Edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 1, 3); }));
+    EXPECT_EQ(selected(), "02");
     paper.undo.Undo();
-    expectOnlySelected();
+    selection.Clear(); // as views bring it back, before the score hears of the measures
+    for (const CNotationPtr& handle : before)
+        selection.Add(handle);
+    paper.LayOut();
+    EXPECT_EQ(selected(), "025");
+    EXPECT_FALSE(paper.Edit([&](CUndoManager* undo) {
+        conductor.InsertMeasures(
+            undo, { .meter = CommonTime, .grouping = CommonTime, .index = 2, .count = 2 });
+    }));
+    EXPECT_EQ(selected(), "047");
+    paper.undo.Undo();
+    paper.LayOut();
+    EXPECT_EQ(selected(), "025");
 }
 
 TEST(Selection, ADragIsOneStepOfUndo)

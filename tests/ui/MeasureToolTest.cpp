@@ -257,6 +257,85 @@ TEST_F(MeasureTools, MeasuresAreTakenOut)
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 }
 
+TEST_F(MeasureTools, SelectedNotesStaySelectedWhenMeasuresBeforeThemChange)
+{
+    constexpr int Selected = 13;
+    struct
+    {
+        const char* file;
+        std::function<void()> edit;
+        int now; // the same note; -1 when the edit selects something else
+        int again = now;
+    } cases[] = {
+        { "remove.mid",
+          [&] {
+              WhenAsked([](QDialog& dialog) { dialog.accept(); });
+              NE::CTrack& track = *Chords()[0]->GetTrack();
+              view().GetRegion().Set({ &track, &track, NE::CLocation(1), NE::CLocation(3) });
+              Type("qrm");
+          },
+          Selected - 8 },
+        { "split.mid",
+          [&] {
+              Take("Barlines");
+              Type("sm");
+              Click(*Chords()[1]);
+          },
+          Selected },
+        { "meter.mid",
+          [&] {
+              Take("Meters");
+              WhenAsked([](QDialog& dialog) {
+                  Field<QLineEdit>(dialog, "Beats").setText("2");
+                  dialog.accept();
+              });
+              Click(*Chords()[0]);
+          },
+          -1, Selected },
+        { "longer.mid",
+          [&] {
+              Take("Meters");
+              WhenAsked([](QDialog& dialog) {
+                  Field<QLineEdit>(dialog, "Beats").setText("5");
+                  dialog.accept();
+              });
+              NE::CTrack& track = *Chords()[0]->GetTrack();
+              view().GetRegion().Set({ &track, &track, NE::CLocation(3), NE::CLocation(4) });
+              Click(*Chords()[Selected]);
+              EXPECT_EQ(Meters(), "4/4 4/4 4/4 5/4 4/4 4/4 ");
+          },
+          -1, Selected },
+    };
+    std::string notes; // all the same
+    for (int tick = 0; tick < 6 * 1920; tick += 480)
+        notes += "60@" + std::to_string(tick) + "-" + std::to_string(tick + 480) + " ";
+    const auto file = Performance({ notes }).File();
+    const auto selected = [this] {
+        const auto chords = Chords();
+        const auto found = std::find_if(chords.begin(), chords.end(), [](const auto* chord) {
+            return chord->GetFirstNoteHead()->IsSelected();
+        });
+        return found == chords.end() ? -1 : static_cast<int>(found - chords.begin());
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        WriteFile(Path(c.file), file.data(), file.size());
+        Open(Path(c.file));
+        view().setFocus();
+        Take("NoteValues");
+        QTest::keyClick(&view(), Qt::Key_Escape);
+        QTest::keyClick(&view(), Qt::Key_Escape);
+        Click(*Chords()[Selected]->GetFirstNoteHead());
+        ASSERT_EQ(selected(), Selected);
+        c.edit();
+        EXPECT_EQ(selected(), c.now);
+        view().SendCommand("Undo");
+        EXPECT_EQ(selected(), Selected);
+        view().SendCommand("Redo");
+        EXPECT_EQ(selected(), c.again);
+    }
+}
+
 TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
 {
     Take("KeySignatures");
