@@ -239,7 +239,8 @@ void CBVView::ContinueEditSoon()
 {
     constexpr int Pause = 30; // milliseconds; the window stays alive in between
     QTimer::singleShot(Pause, this, [this] {
-        if (NE::CSong* song = GetSong(); song && song->ContinueEdit())
+        const bool waits = QApplication::activePopupWidget(); // undo may be chosen there
+        if (NE::CSong* song = GetSong(); song && (waits || song->ContinueEdit()))
             ContinueEditSoon();
     });
 }

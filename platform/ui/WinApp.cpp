@@ -12,6 +12,8 @@
 
 #include <QFileInfo>
 #include <QKeyEvent>
+#include <QMenu>
+#include <QMenuBar>
 #include <QPointer>
 #include <QThread>
 
@@ -92,8 +94,13 @@ static bool MayInterrupt(const QKeyEvent& event)
            });
 }
 
-static bool IsInput(const QEvent& event)
+// A window only passes its events on to its widgets. Menus change nothing by themselves: what is chosen there is
+// a command.
+static bool IsInput(const QObject& receiver, const QEvent& event)
 {
+    if (!receiver.isWidgetType() || qobject_cast<const QMenuBar*>(&receiver) ||
+        qobject_cast<const QMenu*>(&receiver))
+        return false;
     const QEvent::Type type = event.type();
     if (type == QEvent::KeyPress)
         return !MayInterrupt(static_cast<const QKeyEvent&>(event));
@@ -110,7 +117,7 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
     bool isPaint = type == QEvent::Paint || type == QEvent::UpdateRequest;
     bool result = true;
     s_app->Guard(isPaint ? CWinApp::Painting : CWinApp::Event, [&] {
-        if (IsInput(*event))
+        if (IsInput(*receiver, *event))
             s_app->BeforeInput();
         auto* widget = receiver->isWidgetType() ? static_cast<QWidget*>(receiver) : nullptr;
         if (widget && (type == QEvent::KeyPress || type == QEvent::KeyRelease))

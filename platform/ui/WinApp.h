@@ -66,8 +66,8 @@ public:
     virtual bool OnIdle(int count);
     // The same inside those, for the little that must go on there. True asks for more.
     virtual bool OnIdleInside() { return false; }
-    // Before each key, click and command, but for those that interrupt: what must not be half done then is
-    // finished here.
+    // Before each key and click outside menus, and before each command, but for those that interrupt: what must not
+    // be half done then is finished here.
     virtual void BeforeInput() {}
     // Something happened outside of the user interface that idle work should look at.
     void WakeIdle();

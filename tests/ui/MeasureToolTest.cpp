@@ -15,6 +15,8 @@
 
 #include <QCheckBox>
 #include <QLineEdit>
+#include <QMenu>
+#include <QMenuBar>
 #include <QSlider>
 
 namespace {
@@ -392,6 +394,33 @@ TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted
     EXPECT_EQ(meterAtEnd(), "4");
     view().SendCommand("Redo");
     EXPECT_EQ(meterAtEnd(), "4");
+    QTest::keyClick(&view(), Qt::Key_Home);
+    EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures * 4 / 3);
+    view().SendCommand("Undo");
+
+    WhenAsked([](QDialog& dialog) {
+        Field<QLineEdit>(dialog, "Beats").setText("3");
+        dialog.accept();
+    });
+    Click(*Chords()[0]);
+    QMenuBar& bar = *frame().menuBar();
+    const auto item = [](const QWidget& menu, const char* text) {
+        for (QAction* action : menu.actions())
+            if (action->text().startsWith(text))
+                return action;
+        throw std::runtime_error(std::string("There is no item ") + text);
+    };
+    QAction* const edit = item(bar, "&Edit");
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(edit).center());
+    QTest::qWait(100);
+    EXPECT_EQ(Conductor().GetMeter(0).FormatNumerator(), "3");
+    EXPECT_EQ(meterAtEnd(), "4") << "the open menu does not wait for the rest";
+    QMenu& menu = *edit->menu();
+    ASSERT_TRUE(menu.isVisible());
+    QTest::mouseClick(&menu, Qt::LeftButton, {}, menu.actionGeometry(item(menu, "Undo")).center());
+    HandleAllEvents();
+    EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures);
+    view().SendCommand("Redo");
     QTest::keyClick(&view(), Qt::Key_Home);
     EXPECT_EQ(Conductor().GetMeterRunEnd(0), Measures * 4 / 3);
 }
