@@ -339,6 +339,7 @@ protected:
             app->GetPlayer().Stop();
         if (!view().IsPageView())
             view().SendCommand("PageView");
+        view().GetSong()->FinishEdit();
         LayOut();
     }
 
