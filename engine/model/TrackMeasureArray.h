@@ -127,8 +127,8 @@ public:
     void ReplaceByBlank(CUndoManager* undo, int index, int count,
                         const std::vector<CMeasureStart>& starts);
 
-    // While the new ones are filled, neither they nor the slices that come into them record changes: the steps
-    // that take them out and give the slices their places back know all.
+    // While the new ones are filled, nothing is recorded about their slices: the steps that take the measures out
+    // and give the slices their former state back know all. Whatever else comes into them is recorded.
     class CFilling
     {
     public:

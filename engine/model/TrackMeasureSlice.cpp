@@ -22,6 +22,9 @@
 namespace NE {
 PERSISTENT_CLASS(CTrackMeasureSlice, CTrackPosition, 513)
 
+static_assert(sizeof(CTrackMeasureSlice) == sizeof(CUndoObj) + sizeof(CTrackMeasureSlice::State),
+              "a new member belongs into State too");
+
 namespace {
 
 bool IsInVoice(const CEngraveNote& note, int voice)

@@ -164,7 +164,7 @@ public:
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
     void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
     void RecordChange(CUndoManager* undo); // but in measures that are being filled
-    // For who moves very many at once: the measures, and undo, are theirs.
+    // All that it holds. For who moves very many at once: the measures, and undo, are theirs.
     struct State
     {
         CTrackPosition* parent = nullptr;
@@ -191,10 +191,7 @@ public:
         std::swap(m_ornaments, state.ornaments);
         std::swap(m_marks, state.marks);
     }
-    void PrefetchState() const
-    {
-        Prefetch(&m_parent, sizeof(CTrackMeasureSlice) - sizeof(CUndoObj));
-    }
+    void PrefetchState() const { Prefetch(&m_parent, sizeof(State)); }
     // Out of its measure, without telling it. Returns how it was.
     State Lift()
     {
