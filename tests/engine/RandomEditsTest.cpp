@@ -651,6 +651,8 @@ public:
             Undo();
         else if (m_edits.Chance(20))
             Redo();
+        else if (m_edits.Chance(4))
+            Forget();
         else
             Edit();
         Check();
@@ -705,21 +707,24 @@ private:
         }
     }
 
+    void Work(CUndoManager* undo)
+    {
+        for (int n = 1 + m_edits.Pick(3); n > 0; --n) {
+            const auto& kind = CRandomEdits::Kinds[m_edits.Pick(CRandomEdits::Kinds.size())];
+            m_log += std::string(" ") + kind.name;
+            m_edits.Run(undo, kind);
+        }
+        if (m_edits.Chance(5))
+            Refuse("Not today.");
+    }
+
     void Edit()
     {
         const std::size_t count = m_undo.GetCount();
         const bool redo = m_undo.GetRedoCandidate();
         m_refuses = m_edits.Chance(5);
         m_log += "\nedit";
-        const auto refusal = EditSong(*m_song, "Edit", [&](CUndoManager* undo) {
-            for (int n = 1 + m_edits.Pick(3); n > 0; --n) {
-                const auto& kind = CRandomEdits::Kinds[m_edits.Pick(CRandomEdits::Kinds.size())];
-                m_log += std::string(" ") + kind.name;
-                m_edits.Run(undo, kind);
-            }
-            if (m_edits.Chance(5))
-                Refuse("Not today.");
-        });
+        const auto refusal = EditSong(*m_song, "Edit", [this](CUndoManager* undo) { Work(undo); });
         m_refuses = false;
         ++(refusal ? refused : done);
         if (refusal) {
@@ -727,6 +732,40 @@ private:
         } else if (m_undo.GetCount() != count || redo != (m_undo.GetRedoCandidate() != nullptr)) {
             m_states.resize(++m_now);
             m_states.push_back(SongToBytes(*m_song));
+            if (m_edits.Chance(15) && m_undo.GetLastCommittedTransaction())
+                DoRest();
+        }
+    }
+
+    // More of the same edit, as in very long songs. Refused, it takes the whole edit back.
+    void DoRest()
+    {
+        m_log += ", then";
+        m_song->LeaveRest([this](CUndoManager* undo) {
+            Work(undo);
+            return false;
+        });
+        try {
+            m_song->FinishEdit();
+            m_states.back() = SongToBytes(*m_song);
+        } catch (const CNotationException&) {
+            m_log += ": " + GetLastWarning().text;
+            m_states.pop_back();
+            --m_now;
+        }
+    }
+
+    // The oldest edit, or all that are undone.
+    void Forget()
+    {
+        m_log += "\nforget";
+        if (m_edits.Chance(50) || m_now == 0) {
+            m_undo.DiscardRedo();
+            m_states.resize(m_now + 1);
+        } else {
+            m_undo.TrimHistory(1);
+            m_states.erase(m_states.begin());
+            --m_now;
         }
     }
 
