@@ -5,6 +5,7 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/model/Conductor.h"
+#include "engine/model/TrackAttacks.h"
 #include "engine/model/TrackMeasureSliceVoice.h"
 #include "engine/notation/Articulation.h"
 #include "engine/notation/Chord.h"
@@ -211,6 +212,17 @@ void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
     }
 }
 
+// A held note sounds on behind the grace notes of its voice. On the beat, a chord at their end is written as
+// if it began with them.
+bool IsHeldBehind(const CEngraveGraceNoteGroup& group, const CEngraveNote& note)
+{
+    const CLocation& end = group.GetEndLocation();
+    return !note.IsAttack() && note.GetLocation() < end &&
+           (FindNextAttackInVoice(*group.GetTrack(), group.GetStartLocation(), true, end,
+                                  note.GetVoice()) < end ||
+            (group.IsOnBeat() && note.GetNextPiece() && note.GetNextPiece()->GetLocation() == end));
+}
+
 void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
                CEngraveNote& note, const CGraceNoteGroups& groups, const Ornaments& ornaments)
 {
@@ -218,9 +230,11 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
     if (shown.hidden)
         return;
     CEngraveGraceNoteGroup* group = groups.Find(note.GetLocation());
+    if (group && IsHeldBehind(*group, note))
+        return;
     const bool main = group && note.GetLocation() == group->GetEndLocation();
-    if (group && !main && !note.IsAttack())
-        return; // sounds on behind the grace notes
+    if (!main && !note.IsAttack())
+        group = nullptr; // they are in the other voice
     if (group && StandsInNextMeasure(measure, *group, note))
         return;
     int voice = note.GetVoice();

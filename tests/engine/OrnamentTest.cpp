@@ -446,6 +446,36 @@ TEST(GraceNotes, OverABarlineKeepTheTieOfAHeldNote)
     EXPECT_EQ(music.Text(0), "2 r, 4 r, 8 C4~ ^[, 8 C4~ F5 ^]");
 }
 
+TEST(GraceNotes, LeaveWhatTheOtherVoiceHolds)
+{
+    const struct
+    {
+        const char *notes, *lower; // what else the lower voice strikes in the second measure
+        CLocation start;
+        bool onBeat;
+        const char* text;
+    } cases[] = {
+        { "2.r 8r 8f' | 8e' 8d' 2.r // 2.r 4c~ | 1c", "", CLocation(0, 1680), false,
+          "g16 E5 ^, @240 8 D5 ^, 4 r, 2 r // 1 C4" },
+        { "1r | 8e' 8d' 2.r // 2.r 4c~ | 1c", "", CLocation(1), true,
+          "g8 E5 ^, @240 4 D5 ^, 4 r, 2 r // 1 C4" },
+        { "1r | 8e' 8d' 2.r // 2.r 4c~ | 1c", "// 8r 8a 2.r", CLocation(1), false,
+          "g8 E5 ^, @240 8 D5 ^, 4 r, 2 r // 8 C4~ v[, 8 C4~ A4 v], 2. C4 v" },
+        // Struck with the main note, and written with it on the beat.
+        { "1r | 8e' 8d' 2.r // 2.r 4c~ | 1c", "// 8r 8a 2.r", CLocation(1), true,
+          "g8 E5 ^, @240 4 D5 ^, 4 r, 2 r // @240 4 C4~ A4 v, 2. C4 v" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        CNoteWriter(*music.track).Write(c.lower, 1);
+        ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, c.start, CLocation(1, 240),
+                                         c.onBeat, CEngraveGraceNoteGroup::AutomaticStem, true));
+        music.Engrave();
+        EXPECT_NE(music.Text(0).find("4 C4~"), std::string::npos) << music.Text(0);
+        EXPECT_EQ(music.Text(1), c.text);
+    }
+}
+
 // The notes beside them take back their time, and the rest of a group its own beams.
 TEST(GraceNotes, LeaveNoTraceWhenDeleted)
 {
