@@ -37,6 +37,7 @@ public:
 
     bool Add(const CPlace& place) override;
     void EditSelection() override;
+    void DeleteSelection() override;
 
 private:
     struct Range
@@ -253,4 +254,14 @@ void CMeterTool::EditSelection()
         AfxMessageBox("Click in the measure where you want to change the meter.");
 }
 
+// All at once: each moves the barlines behind it.
+void CMeterTool::DeleteSelection()
+{
+    std::set<int> measures;
+    for (const auto* meter : GetSelection().Collect<NE::CMeter>())
+        measures.insert(meter->GetMeasure()->GetFirstNumber());
+    if (Edit("Delete Meter",
+             [&](CUndoManager* undo) { GetConductor().DeleteMeterChanges(undo, measures); }))
+        Select({});
+}
 }

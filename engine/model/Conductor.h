@@ -2,6 +2,7 @@
 #include "engine/model/ConductorMeasure.h"
 #include "engine/model/Track.h"
 
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,6 +59,8 @@ public:
     // The music keeps its time: barlines move under it. Throws when one would cut a tuplet.
     void ChangeMeter(CUndoManager* undo, int first, int last, const CMeterDef& meter,
                      const CMeterDef* grouping = nullptr);
+    // From each of the measures up to the next change, the music goes on in the meter before.
+    void DeleteMeterChanges(CUndoManager* undo, const std::set<int>& measures);
     // For changes in parts: throws what ChangeMeter would throw, and answers the last measure, some after
     // the first, behind which the new barlines meet an old one.
     void CheckNewMeter(int first, int last, const CMeterDef& meter) const;

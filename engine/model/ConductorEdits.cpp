@@ -221,6 +221,23 @@ void CConductor::ChangeMeter(CUndoManager* undo, int first, int last, const CMet
     Rebar(undo, first, last, bars);
 }
 
+// From the last to the first, so that the others keep their numbers. Neighbours are changed as one: each by
+// itself may be too short for a measure of the meter before.
+void CConductor::DeleteMeterChanges(CUndoManager* undo, const std::set<int>& measures)
+{
+    int end = 0;
+    for (auto at = measures.rbegin(); at != measures.rend() && *at > 0; ++at) {
+        const int first = *at;
+        end = std::max(end, GetMeterRunEnd(first));
+        const auto before = std::next(at);
+        if (before != measures.rend() && *before > 0 && GetMeterRunEnd(*before) >= first)
+            continue;
+        const CMeterDef meter = GetMeter(first - 1), grouping = GetBeamGrouping(first - 1);
+        ChangeMeter(undo, first, end - 1, meter, &grouping);
+        end = 0;
+    }
+}
+
 int CConductor::FindMeterPart(int first, int last, const CMeterDef& meter, int atLeast) const
 {
     const int length = meter.GetMeasureLength();

@@ -25,18 +25,13 @@ void CMeter::Draw(CNotateDC& dc)
     dc.DrawMeter(meter, GetLineCount(), GetStateFlags() | grey);
 }
 
-// The measures up to the next change go on in the meter before.
 void CMeter::DeleteModelObject()
 {
     const int first = GetMeasure()->GetFirstNumber();
     if (first == 0)
         return;
-    CConductor& conductor = *GetScore()->GetConductor();
     CNotation::DeleteModelObject();
-    const CMeterDef before = conductor.GetMeter(first - 1);
-    const CMeterDef grouping = conductor.GetBeamGrouping(first - 1);
-    conductor.ChangeMeter(GetUndoManager(), first, conductor.GetMeterRunEnd(first) - 1, before,
-                          &grouping);
+    GetScore()->GetConductor()->DeleteMeterChanges(GetUndoManager(), { first });
 }
 
 CNotationKey CMeter::MakeKey(CTrack* track, int measure)

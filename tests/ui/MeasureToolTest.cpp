@@ -363,6 +363,44 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 }
 
+TEST_F(MeasureTools, SeveralMetersAreDeletedAtOnce)
+{
+    struct Run
+    {
+        int first, last, beats;
+    };
+    const struct
+    {
+        std::vector<Run> runs;
+        const char* before;
+        std::vector<int> selected; // of the meters that are shown
+    } cases[] = {
+        { { { 2, 2, 1 }, { 1, 1, 2 } }, "4/4 2/4 2/4 1/4 1/4 1/4 1/4 4/4 ", { 1, 2 } },
+        // The measure of 2/4 by itself cannot become one of 3/4.
+        { { { 1, 2, 3 } }, "4/4 3/4 3/4 2/4 4/4 ", { 2, 1 } },
+        { { { 3, 3, 2 }, { 1, 1, 2 } }, "4/4 2/4 2/4 4/4 2/4 2/4 ", { 3, 1 } },
+        { { { 1, 1, 2 } }, "4/4 2/4 2/4 4/4 4/4 ", { 0, 1, 2 } }, // the first one stays
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.before);
+        ASSERT_TRUE(view().Edit("Meters", [&](CUndoManager* undo) {
+            for (const Run& run : c.runs)
+                view().GetSong()->GetConductor()->ChangeMeter(undo, run.first, run.last,
+                                                              NE::CMeterDef(run.beats, 4));
+        }));
+        ASSERT_EQ(Meters(), c.before);
+        view().ClearSelection();
+        for (int meter : c.selected)
+            Click(*Shown<NE::CMeter>()[meter], Qt::ShiftModifier);
+        QTest::keyClick(&view(), Qt::Key_Delete);
+        EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
+        EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
+        view().SendCommand("Undo");
+        EXPECT_EQ(Meters(), c.before);
+        view().SendCommand("Undo");
+    }
+}
+
 // What the user sees changes first; the rest is done before the next key counts.
 TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted)
 {
