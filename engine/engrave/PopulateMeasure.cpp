@@ -223,11 +223,29 @@ bool IsHeldBehind(const CEngraveGraceNoteGroup& group, const CEngraveNote& note)
             (group.IsOnBeat() && note.GetNextPiece() && note.GetNextPiece()->GetLocation() == end));
 }
 
+// Does the note only go on, into a tuplet that nobody sees, since no more than ornaments use it?
+bool GoesOnUnseen(const CTrackMeasure& source, const CSlice& position, const CEngraveNote& note)
+{
+    const int voice = note.GetVoice();
+    const CTrackMeasureZone* zone = position.IsZero() ? nullptr : source.FindZone(voice, position);
+    if (!zone || !zone->IsTuplet() || !zone->IsIdle() || zone->GetStart() != position)
+        return false;
+    CTrackMeasureSlice& slice = *note.GetSlice();
+    const auto* record = slice.GetVoice(voice);
+    if (record && !record->IsEmpty())
+        return false;
+    for (auto* piece = slice.GetFirstNote(); piece; piece = piece->GetNextInSlice())
+        if (piece->GetVoice() == voice && (piece->IsAttack() || piece->HasTieMark() ||
+                                           piece->GetPreviousPiece()->GetVoice() != voice))
+            return false;
+    return true;
+}
+
 void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
                CEngraveNote& note, const CGraceNoteGroups& groups, const Ornaments& ornaments)
 {
     const ShownNote shown = GetShownNote(note, position, ornaments);
-    if (shown.hidden)
+    if (shown.hidden || GoesOnUnseen(source, position, note))
         return;
     CEngraveGraceNoteGroup* group = groups.Find(note.GetLocation());
     if (group && IsHeldBehind(*group, note))

@@ -1,5 +1,6 @@
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/TrackMeasureZone.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Conductor.h"
@@ -558,18 +559,27 @@ bool CTrackMeasureZone::RevertIfIdle(CUndoManager* undo)
 void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
 {
     const CTrack* track = GetTrack();
-    const CLocation start = GetTrackMeasure()->GetLocation(m_start);
-    const CLocation zoneEnd = GetTrackMeasure()->GetLocation(GetEnd());
+    const CTrackMeasure* measure = GetTrackMeasure();
+    const CLocation start = measure->GetLocation(m_start);
+    const CLocation zoneEnd = measure->GetLocation(GetEnd());
     const auto findOrnament = [&](const CLocation& location) {
         return FindEngraveOrnamentAt(*track, location, false, nullptr, m_voiceKind);
     };
     bool used = false;
     ForEachSlice(*this, [&](CTrackMeasureSlice& slice) {
-        used |= slice.GetVoiceOccupied(m_voiceKind) != 0 && !findOrnament(slice.GetLocation());
+        const bool isRest =
+            slice.GetPosition() > m_start || !slice.HasNoteInVoice(m_voiceKind, false);
+        used |= isRest && slice.GetVoiceOccupied(m_voiceKind) && !findOrnament(slice.GetLocation());
     });
     ForEachNote(*this, [&](const CEngraveNote& note) {
-        const CLocation end = note.GetEndInSameVoice(zoneEnd);
-        if (used || (!BeginsInVoice(note) && (end >= zoneEnd || end <= start)))
+        CLocation end = note.GetEndInSameVoice(zoneEnd);
+        // Where grace notes take its time, it is written up to their main note.
+        if (end < zoneEnd && measure->HasNoteOfVoiceAt(end.slice, m_voiceKind, true))
+            if (const auto* group = As<CEngraveGraceNoteGroup>(findOrnament(end));
+                group && !group->IsOnBeat())
+                end = group->GetEndLocation();
+        const bool beginsInside = BeginsInVoice(note) && note.GetLocation() > start;
+        if (used || (!beginsInside && (end >= zoneEnd || end <= start)))
             return;
         const CEngraveOrnament* ornament = findOrnament(note.GetLocation());
         used = !ornament || !ornament->OwnsNote(note);

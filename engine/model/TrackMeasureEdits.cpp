@@ -162,10 +162,11 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
     if (!m_firstSlice)
         return;
     const CSlice from = CSlice::BeforeAll(0), to = CSlice::AfterAll(0);
-    // Only where a note still ends does a rest keep its tuplet.
+    // Only where a note still ends does a rest keep its tuplet. What is held into one has a piece there.
     for (const auto* zone = m_firstZone; zone; zone = zone->GetNext())
         if (zone->IsTuplet()) {
             EnsureStartSlice(undo);
+            RefreshZoneBoundarySlices(undo, true, from, to);
             MarkVoiceOccupancy(undo, from, to);
             break;
         }

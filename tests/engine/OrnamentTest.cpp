@@ -476,6 +476,41 @@ TEST(GraceNotes, LeaveWhatTheOtherVoiceHolds)
     }
 }
 
+TEST(GraceNotes, AloneMakeNoTriplet)
+{
+    struct
+    {
+        const char* notes;
+        int before; // this pitch lasts until the grace note
+        int start, end;
+        const char* written;
+    } cases[] = {
+        { "4c 3(8r 8r 8d) 2e", 60, 800, 960, "2 C4 ^, g8 D4 ^, 2 E4 ^" },
+        { "4c 3(8f 8r 8d) 2e", 65, 800, 960, "4 C4 ^, 4 F4 ^, g8 D4 ^, 2 E4 ^" },
+        // The main note begins within it.
+        { "4c 3(16r 16d 4f) 2e", 60, 560, 640, "4 C4~ ^, 8 C4 ^ t3, g8 D4 ^, 4 F4 ^ t3, 2 E4 ^" },
+        // They are in the other voice.
+        { "4c' 3(4f' 8r) 2e' // 4c 3(8c 8c 8d) 2e", 0, 800, 960,
+          "4 C5 ^, 4 F5 ^ t3, 8 r t3, 2 E5 ^ // 4 C4 v, 8 C4 v t3, 4 C4 v t3, g8 D4 v, 2 E4 v" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        const CLocation start(0, c.start);
+        CTrackMeasure& measure = *music.track->GetTrackMeasure(0);
+        for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+            if (CEngraveNote* note = slice->FindNote(c.before, AnyVoice); note && note->IsAttack())
+                note->SetNotatedEnd(nullptr, start, true);
+        ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, start, CLocation(0, c.end), false,
+                                         CEngraveGraceNoteGroup::AutomaticStem, true));
+        for (const char* when : { "after the edit", "when the song is opened" }) {
+            measure.PutInOrder(nullptr);
+            measure.SetNeedsEngraving(nullptr);
+            music.Engrave();
+            EXPECT_EQ(music.Text(0), c.written) << when;
+        }
+    }
+}
+
 // The notes beside them take back their time, and the rest of a group its own beams.
 TEST(GraceNotes, LeaveNoTraceWhenDeleted)
 {
