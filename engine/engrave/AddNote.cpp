@@ -67,6 +67,39 @@ CMeterDef::Span MakeVoiceForTuplet(CUndoManager* undo, CTrackMeasure& measure,
     return span;
 }
 
+bool IsPlainFromStart(const CTrackMeasureZone* zone, int voiceKind)
+{
+    return zone && zone->GetStart().IsZero() && !zone->IsTuplet() &&
+           zone->GetVoiceKind() == voiceKind;
+}
+
+// All of the measure is written in one voice, or all of it in two, as a note of this voice needs it.
+bool HasRoomForVoice(const CTrackMeasure* measure, int voice)
+{
+    const CTrackMeasureZone* first = measure ? measure->GetFirstZone() : nullptr;
+    const CTrackMeasureZone* second = first ? first->GetNext() : nullptr;
+    if (voice == 0)
+        return IsPlainFromStart(first, CTrackMeasureZone::BothVoices) && !second;
+    return IsPlainFromStart(first, CTrackMeasureZone::UpperVoice) &&
+           IsPlainFromStart(second, CTrackMeasureZone::LowerVoice) && !second->GetNext();
+}
+
+// The voice, in all that sounds with the note. What lasts on for many measures needs nothing in those
+// that have the voice already.
+void SetVoiceOfSounding(CTrack& track, CUndoManager* undo, CTrack::Range range,
+                        const CTrack::NewNote& note, const CLocation& end)
+{
+    const auto hasRoom = [&](int measure) {
+        return HasRoomForVoice(track.FindTrackMeasure(measure), note.voice);
+    };
+    while (range.start.measure < note.start.measure && hasRoom(range.start.measure))
+        range.start = CLocation(range.start.measure + 1);
+    int last = range.end.slice.IsZero() ? range.end.measure - 1 : range.end.measure;
+    for (; last > end.measure && hasRoom(last); --last)
+        range.end = CLocation(last);
+    SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
+}
+
 void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNote& note,
                          const CLocation& end)
 {
@@ -84,7 +117,7 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
     if (note.tupletKind) {
         // What sounds across the tuplet is not cut at its ends.
         if (note.voice != 0 && (range.end > end || range.start < note.start))
-            SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
+            SetVoiceOfSounding(track, undo, range, note, end);
         CMeterDef::Span span =
             note.tuplet ? *note.tuplet
                         : GetTupletSpanForNote(measure->GetMeter(), note.start.slice.ToUnits(),
@@ -96,7 +129,7 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
                                CSlice(span.end), false, false);
         return;
     }
-    SetVoiceOfRange(track, undo, range.start, range.end, note.pitch, note.voice, true);
+    SetVoiceOfSounding(track, undo, range, note, end);
 }
 
 // ---- Adding a note ------------------------------------------------------------------------------

@@ -111,6 +111,13 @@ private:
         m_resolution = ClampOrnamentResolution(m_resolution, resolutionLimit);
     }
 
+    // More than any music asks for would take minutes, and all memory.
+    static void RequireFewNotes(std::int64_t notes)
+    {
+        if (notes > 20000)
+            ThrowNotationWarning(13245, "The ornament would have too many notes.");
+    }
+
     // In a tuplet the ornament's notes are members of it, and as much shorter.
     void RequireUniformTuplets(int warning, const std::string& refusal)
     {
@@ -150,6 +157,7 @@ private:
         const Source source(*m_chord.front());
         SetLength(source.duration, source.duration / 5);
         RequireUniformTuplets(19872, "The trill cannot span across different types of tuplets");
+        RequireFewNotes(m_length / m_resolution);
         const int upper = Neighbour(source.pitch, true);
         m_chord.front()->SetNotatedDuration(m_undo, m_resolution, CEngraveNote::Release::Follow);
         for (int i = 1; i < m_length / m_resolution; ++i)
@@ -265,6 +273,7 @@ private:
         RequireUniformTuplets(14222, MixedTremoloTuplets);
         const int count = m_length / m_resolution;
         RequireRoom(count);
+        RequireFewNotes(std::int64_t(count) * std::int64_t(m_chord.size()));
         const std::vector<Source> sources = GetSources(m_chord);
         ShortenChord();
         for (const Source& source : sources)

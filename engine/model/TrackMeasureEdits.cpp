@@ -41,17 +41,15 @@ namespace {
 // Two different notes of one pitch and voice may not sound together.
 void CheckOverlaps(const CTrackMeasure& measure)
 {
-    std::vector<const CEngraveNote*> sounding;
+    std::array<std::array<const CEngraveNote*, 128>, 3> latest{}; // of each voice and pitch
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
         const CLocation here = slice->GetLocation();
-        std::erase_if(sounding, [&](auto* note) { return note->GetNotatedEnd() <= here; });
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            for (const auto* other : sounding)
-                if (other->GetEvent() != note->GetEvent() &&
-                    other->GetVoice() == note->GetVoice() && other->GetPitch() == note->GetPitch())
-                    ThrowNotationWarning(10050, "Cannot add note overlapping  another with the "
-                                                "same pitch, voice, and track");
-            sounding.push_back(note);
+            const CEngraveNote*& other = latest[note->GetVoice()][note->GetPitch()];
+            if (other && other->GetEvent() != note->GetEvent() && other->GetNotatedEnd() > here)
+                ThrowNotationWarning(10050, "Cannot add note overlapping  another with the "
+                                            "same pitch, voice, and track");
+            other = note;
         }
     }
 }
@@ -61,7 +59,8 @@ void CheckNotesCarriedOver(const CTrackMeasure& measure)
     const CLocation start = measure.GetLocation();
     if (const CTrackMeasure* before = measure.GetPreviousMeasure())
         ForEachNote(*before, [&](const CEngraveNote& note) {
-            if (note.GetNotatedEnd() > start && !note.FindPieceAt(start))
+            const CEngraveNote* next = note.GetNextPiece();
+            if (note.GetNotatedEnd() > start && (!next || next->GetLocation() > start))
                 ThrowNotationWarning(10002);
         });
 }

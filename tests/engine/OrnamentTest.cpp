@@ -249,6 +249,9 @@ TEST(Ornaments, GoOnBehindABarline)
 
 TEST(Ornaments, AreRefusedWithoutTraces)
 {
+    std::string longChord = "60@0+15360";
+    for (int pitch = 59; pitch > 40; --pitch)
+        longChord += ' ' + std::to_string(pitch) + "@0+15360";
     struct
     {
         int type, resolution;
@@ -261,6 +264,7 @@ TEST(Ornaments, AreRefusedWithoutTraces)
         { O::TremoloBetweenChords, 60, "60@0+480", 18737 },
         { O::TremoloBetweenChords, 60, "60@0+480 64@480+240", 15721 },
         { O::TurnAtNote, 60, "0@0+480", 13244 },
+        { O::SingleTremolo, 15, longChord.c_str(), 13245 },
     };
     for (auto& c : cases) {
         MusicText music(c.notes);
