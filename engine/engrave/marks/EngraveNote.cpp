@@ -177,7 +177,11 @@ void CEngraveNote::SetVoice(CUndoManager* undo, int voice)
 {
     if (m_voice == voice)
         return;
-    PrepareToModify(undo);
+    RecordChange(undo);
+    // The ties before and after it show the voice too; other pieces of a long note do not.
+    for (CEngraveNote* piece : { GetPreviousPiece(), this, GetNextPiece() })
+        if (piece)
+            piece->InvalidateTrackMeasure(undo);
     m_voice = voice;
 }
 

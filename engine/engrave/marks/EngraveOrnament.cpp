@@ -603,7 +603,14 @@ bool GetOrnamentPitchRange(const CTrack& track, const CLocation& from, const CLo
 {
     lowest = 127;
     highest = 0;
-    const std::vector<CEngraveOrnament*> ornaments = CollectOverlapping(track, from, to);
+    std::vector<CEngraveOrnament*> ornaments = CollectOverlapping(track, from, to);
+    // A long one has a copy in each measure, over the same notes.
+    const auto last = std::unique(ornaments.begin(), ornaments.end(), [](auto* a, auto* b) {
+        return a->GetStartLocation() == b->GetStartLocation() &&
+               a->GetEndLocation() == b->GetEndLocation() &&
+               a->IsInLowerVoice() == b->IsInLowerVoice();
+    });
+    ornaments.erase(last, ornaments.end());
     for (const CEngraveOrnament* ornament : ornaments)
         for (auto* slice = track.GetSliceAtOrAfter(ornament->GetStartLocation());
              slice && slice->GetLocation() < ornament->GetEndLocation();
