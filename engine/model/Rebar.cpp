@@ -425,6 +425,7 @@ void CLiftedMusic::Drop(int newLast)
             if (CTrackMeasure* measure = m_track.GetTrackMeasure(i)) {
                 measure->EnsureZones(m_undo);
                 measure->RefreshRange(m_undo, CSlice(), measure->GetLength());
+                measure->DeleteEmptySlices(m_undo);
             }
     }
     m_track.MarkMeasuresChanged(m_first, newLast + 1);

@@ -118,6 +118,7 @@ public:
     // The same for the whole measure; what is empty in it goes.
     void PutInOrder(CUndoManager* undo);
     void EnsureStartSlice(CUndoManager* undo);
+    void DeleteEmptySlices(CUndoManager* undo);
     void RefreshZoneBoundarySlices(CUndoManager* undo, bool tupletsOnly, const CSlice& from,
                                    const CSlice& to);
     void SetUpSlicesInRange(CUndoManager* undo, bool skipStart, const CSlice& from,

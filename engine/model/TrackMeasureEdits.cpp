@@ -171,6 +171,11 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
         }
     EnsureZones(undo);
     RefreshRange(undo, from, to);
+    DeleteEmptySlices(undo);
+}
+
+void CTrackMeasure::DeleteEmptySlices(CUndoManager* undo)
+{
     for (CTrackMeasureSlice *slice = m_firstSlice, *next; slice; slice = next) {
         next = slice->GetNext();
         if (slice->IsEmpty())
@@ -182,7 +187,6 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
 // another note of its pitch begins there.
 void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
 {
-    CTrackMeasureSlice* const start = GetSliceAt(CSlice(), undo, true, false);
     const CTrackMeasure* before = GetPreviousMeasure();
     if (!before)
         return;
@@ -193,6 +197,7 @@ void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
             (next && next->GetLocation() <= here))
             return;
         const int pitch = note.GetPitch();
+        CTrackMeasureSlice* const start = GetSliceAt(CSlice(), undo, true, false);
         if (start->FindNote(pitch, AnyVoice)) {
             note.SetNotatedEnd(undo, here, false);
             return;
