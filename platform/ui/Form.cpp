@@ -714,8 +714,12 @@ bool CForm::Ask(std::function<std::optional<std::string>()> work)
     m_dialog->ShowVariables();
     m_dialog->FitScreen();
     m_dialog->GoToRememberedPlace();
-    if (!m_dialog->m_fields.empty())
-        m_dialog->m_fields.front()->m_editor->setFocus(); // not the button that is pressed by Enter
+    if (!m_dialog->m_fields.empty()) {
+        QWidget* first = m_dialog->m_fields.front()->m_editor;
+        while (!(first->focusPolicy() & Qt::TabFocus) || !first->isEnabled())
+            first = first->nextInFocusChain(); // a picture takes no keys
+        first->setFocus();                     // not the button that is pressed by Enter
+    }
     if (auto* first = m_dialog->findChild<QLineEdit*>())  // also that of a number
         first->selectAll();                               // so that typing replaces what it shows
     const bool answered = m_dialog->exec() == QDialog::Accepted;

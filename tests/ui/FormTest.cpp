@@ -82,6 +82,20 @@ TEST_F(Form, FieldsAndVariablesSayTheSame)
     EXPECT_EQ(leader, "Harp");
 }
 
+TEST_F(Form, TypingGoesToItsFirstFieldBehindAPicture)
+{
+    std::string beats = "3";
+    CForm form("Meter");
+    form.Picture(20, [](QPainter&, const QRect&) {});
+    form.Text("Beats", beats);
+    WhenAsked([](QDialog& dialog) {
+        QTest::keyClicks(dialog.focusWidget(), "6");
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+    EXPECT_EQ(beats, "6");
+}
+
 TEST_F(Form, AClickOnTheBoxOrBesideItTicksALine)
 {
     const std::vector<std::string> all{ "Flute", "Horn" };
