@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Track.h"
@@ -102,7 +103,7 @@ class CDynamicMarkTool : public CTool
 public:
     CDynamicMarkTool();
 
-    bool Add(const CPlace& place) override;
+    bool Add(const CPlace& click) override;
     void EditSelection() override;
     unsigned GetPaletteId() const override;
     bool OnChosen(const std::string& command, char key) override;
@@ -279,8 +280,24 @@ void CDynamicMarkTool::TypeLetter(char letter)
 
 // -- Changes ----------------------------------------------------------------------------------
 
-bool CDynamicMarkTool::Add(const CPlace& place)
+// What is to stand below a staff belongs to the staff above the click, even where the one below is nearer.
+std::optional<CPlace> FindPlaceAbove(const CPlace& click)
 {
+    if (click.GetHeight() >= 0 || click.FindNoteHead())
+        return {};
+    const NE::CSystem& system = *click.staff.GetSystem();
+    const NE::CStaff* staff = system.GetFirstVisibleStaff();
+    while (staff && system.GetNextVisibleStaff(*staff) != &click.staff)
+        staff = system.GetNextVisibleStaff(*staff);
+    if (!staff)
+        return {};
+    return CPlace::At(click.view, { click.point.x, staff->GetAbsolutePosition().y });
+}
+
+bool CDynamicMarkTool::Add(const CPlace& click)
+{
+    const bool goesBelow = m_place == BelowStaff || m_place == BetweenStaves;
+    const CPlace place = (goesBelow ? FindPlaceAbove(click) : std::nullopt).value_or(click);
     const NE::CEngraveDynamicMark* added = nullptr;
     const bool done = Edit("Add Dynamic Mark", [&](CUndoManager* undo) {
         auto* mark = place.track.MakeMark<NE::CEngraveDynamicMark>(undo, place.location);

@@ -1,4 +1,5 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/layout/System.h"
 #include "engine/notation/DynamicMark.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/PaletteMgr.h"
@@ -73,6 +74,23 @@ TEST_F(DynamicMarks, PaletteOfALetterChoosesItsMark)
         EXPECT_EQ(Shown<NE::CDynamicMark>()[0]->GetEngraveDynamicMark()->GetType(), c.type)
             << c.palette << c.letters;
         EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), c.shown) << c.palette << c.letters;
+    }
+}
+
+// In piano music it stands between the hands, where one clicks for it.
+TEST_F(DynamicMarks, AClickBetweenTwoStavesMeansTheUpperOne)
+{
+    Play({ "72@0-480 74@480-960", "48@0-480 50@480-960" });
+    const NE::CSystem& system = *view().GetCurrentPage()->GetSystems()[0];
+    const NE::CTrack* upper = system.GetFirstVisibleStaff()->GetTrack();
+    const NE::CStaff& lower = *system.GetNextVisibleStaff(*system.GetFirstVisibleStaff());
+    const QPoint justAboveLower(Where(*Chords()[0]).x(), view().GetRectInWindow(lower).top() - 8);
+    Take("DynamicMarks");
+    for (const char* place : { "bs", "bts" }) {
+        Type(place);
+        QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, justAboveLower);
+        ASSERT_EQ(Shown<NE::CDynamicMark>().size(), 1u) << place;
+        EXPECT_EQ(Shown<NE::CDynamicMark>()[0]->GetTrack(), upper) << place;
     }
 }
 
