@@ -172,6 +172,8 @@ void CBVView::LayOutScore()
                                       m_score->GetLastMeasureNumber());
     if (m_region.GetTracks().empty())
         m_region.Clear(); // a staff of it is gone
+    m_region.FollowMusic();
+    m_playbackPlace.Follow(*song.GetConductor());
     // The marks serve all views of the song.
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();

@@ -3,6 +3,7 @@
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
+#include "view/PlaceInMusic.h"
 #include "view/PracticeLoop.h"
 #include "view/RangeSelection.h"
 #include "view/ViewUndoState.h"
@@ -69,7 +70,7 @@ public:
     void SetRulerSpacing(int pixels);
 
     // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
-    const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace; } // the cursor's
+    const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace.Get(); } // the cursor's
     void SetPlaybackPlace(const NE::CLocation& place);
     void BeginFollowing(const NE::CLocation& place);
     // Turns and scrolls the page. The next measure is the one that is played after this one.
@@ -267,7 +268,7 @@ private:
     QPoint m_pictureOrigin; // of the page, when it was painted
     QRegion m_stale;        // of the page: notes that changed their colour
     int m_pointedOut = -1;  // measure
-    NE::CLocation m_playbackPlace;
+    CPlaceInMusic m_playbackPlace;
     QElapsedTimer m_followingPause;
     int m_followedSystem = -1; // its first measure
     KeptStaff m_followed;

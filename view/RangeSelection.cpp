@@ -22,7 +22,25 @@ void CRangeSelection::Show(const Region& region)
     if (m_region == region)
         return;
     m_region = region;
+    if (region) {
+        const NE::CConductor& conductor = *m_view.GetSong()->GetConductor();
+        m_from.Set(conductor, region.from);
+        m_to.Set(conductor, region.to);
+    }
     m_view.viewport()->update();
+}
+
+void CRangeSelection::FollowMusic()
+{
+    if (!m_region)
+        return;
+    const NE::CConductor& conductor = *m_view.GetSong()->GetConductor();
+    m_from.Follow(conductor);
+    m_to.Follow(conductor);
+    if (m_from.Get() < m_to.Get())
+        Show({ m_region.firstTrack, m_region.lastTrack, m_from.Get(), m_to.Get() });
+    else
+        Clear(); // it went with its measures
 }
 
 std::vector<NE::CTrack*> CRangeSelection::GetStavesOfPart() const

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/model/Location.h"
 #include "platform/graphics/Geometry.h"
+#include "view/PlaceInMusic.h"
 
 #include <vector>
 
@@ -32,6 +33,7 @@ public:
     explicit operator bool() const { return bool(m_region); }
     void Set(const Region& region);
     void Clear() { Set({}); }
+    void FollowMusic(); // see CPlaceInMusic
     // From the first measure shown to the end of the song.
     void SetStaves(NE::CTrack& first, NE::CTrack& last);
     // The staff as a whole; extended to it, or given up when it was the first or last one.
@@ -53,6 +55,7 @@ private:
 
     CBVView& m_view;
     Region m_region;
+    CPlaceInMusic m_from, m_to;
     bool m_dragging = false, m_allStaves = false;
     NE::CTrack* m_fixedTrack = nullptr; // while it is dragged
 };

@@ -60,21 +60,22 @@ void CBVView::SetPlaybackPlace(const NE::CLocation& place)
     if (!m_score)
         return;
     const int first = m_score->GetFirstMeasureNumber();
-    m_playbackPlace = place.measure < first ? NE::CLocation(first) : place;
-    m_playbackPlace = std::min(m_playbackPlace, GetSong()->GetConductor()->GetEndLocation());
+    const NE::CConductor& conductor = *GetSong()->GetConductor();
+    m_playbackPlace.Set(conductor, std::min(place.measure < first ? NE::CLocation(first) : place,
+                                            conductor.GetEndLocation()));
     viewport()->update();
 }
 
 void CBVView::PaintCursor(QPainter& painter) const
 {
-    const NE::CSystem* system = m_score->FindSystemOfMeasure(m_playbackPlace.measure);
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPlace().measure);
     if (!system || &system->GetParentPage() != GetCurrentPage())
         return;
     const auto dc = CreateNotateDC(nullptr);
     const CRect rect = system->GetAbsoluteRect(*dc);
     constexpr int BeforeNote = 40, Width = 2; // logical units; pixels
     const int x =
-        system->GetAbsolutePosition().x + system->LocationToX(*dc, m_playbackPlace) - BeforeNote;
+        system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace()) - BeforeNote;
     const QRect line(dc->ToPixelsX(x) - Width, dc->ToPixelsY(rect.top), Width,
                      dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top));
     const int colour = Setting::PlaybackCursorColor;
@@ -222,7 +223,8 @@ void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
         RememberStaff(*system);
     }
     const int width = GetViewportSize().width(), margin = width / 5;
-    const int cursor = system->GetAbsolutePosition().x + system->LocationToX(*dc, m_playbackPlace);
+    const int cursor =
+        system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace());
     const int x = dc->ToPixelsX(cursor) + origin.x();
     const int end = dc->ToPixelsX(rect.right) + origin.x();
     if (x < 0 || (end > width && x + margin > width))

@@ -259,6 +259,35 @@ TEST_F(MeasureTools, MeasuresAreTakenOut)
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 }
 
+TEST_F(MeasureTools, TheRegionAndTheCursorStayWithTheirMusicWhenMeasuresBeforeThemChange)
+{
+    const auto edit = [&](const std::function<void(CUndoManager*)>& work) {
+        view().Edit("Edit", work);
+        QCoreApplication::processEvents();
+    };
+    NE::CConductor& conductor = *view().GetSong()->GetConductor();
+    const auto region = [&] {
+        const CRangeSelection::Region& shown = view().GetRegion().Get();
+        return std::pair(shown.from, shown.to);
+    };
+    NE::CTrack& track = *Chords()[0]->GetTrack();
+    view().GetRegion().Set({ &track, &track, NE::CLocation(1), NE::CLocation(3) });
+    view().SetPlaybackPlace(NE::CLocation(2, 480));
+    edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 0, 1); });
+    EXPECT_EQ(region(), std::pair(NE::CLocation(0), NE::CLocation(2)));
+    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(1, 480));
+    view().SendCommand("Undo");
+    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(2, 480));
+    EXPECT_EQ(region(), std::pair(NE::CLocation(1), NE::CLocation(3)));
+    edit([&](CUndoManager* undo) { conductor.ChangeMeter(undo, 0, 3, { 2, 4 }); });
+    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(4, 480));
+    EXPECT_EQ(region(), std::pair(NE::CLocation(2), NE::CLocation(6)));
+    view().SetPlaybackPlace(NE::CLocation());
+    edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 0, 1); });
+    view().SendCommand("Undo");
+    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation());
+}
+
 TEST_F(MeasureTools, SelectedNotesStaySelectedWhenMeasuresBeforeThemChange)
 {
     constexpr int Selected = 13;
