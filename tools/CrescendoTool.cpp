@@ -1,6 +1,8 @@
 #include "engine/engrave/marks/EngraveCrescendo.h"
+#include "engine/layout/Staff.h"
 #include "engine/model/Track.h"
 #include "engine/notation/Crescendo.h"
+#include "engine/notation/Score.h"
 #include "tools/SpanningObjectTool.h"
 
 // The hairpin tool.
@@ -39,9 +41,15 @@ public:
     }
 
 private:
+    static constexpr int BelowStaff = 96; // where a click on the notes puts it
+
     NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) override
     {
-        auto* hairpin = place.track.AddSpan<Engrave>(undo, place.location, place.GetHeight());
+        const int lowestLine =
+            place.staff.GetBottom(place.view.GetScore()->GetMeasuringDC()) - place.staff.GetTop();
+        const bool isOnLines = place.GetHeight() >= 0 && place.GetHeight() <= lowestLine;
+        const int height = isOnLines ? lowestLine + BelowStaff : place.GetHeight();
+        auto* hairpin = place.track.AddSpan<Engrave>(undo, place.location, height);
         if (hairpin) {
             hairpin->SetStartOffset(undo, place.GetOffset());
             hairpin->SetKind(undo, m_kind);

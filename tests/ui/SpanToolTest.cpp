@@ -59,7 +59,7 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
     }
 }
 
-// Wherever it was drawn or dragged to over the notes.
+// Wherever it was clicked, drawn or dragged to over the notes.
 TEST_F(SpanTools, AHairpinGoesBesideTheStaff)
 {
     Take("Hairpins");
@@ -72,6 +72,9 @@ TEST_F(SpanTools, AHairpinGoesBesideTheStaff)
         EXPECT_EQ(hairpin.center().y() < Where(*Chords()[2]).y(), above);
         view().SendCommand("Undo");
     }
+    Click(*Chords()[1]);
+    ASSERT_EQ(Spans().size(), 1u);
+    EXPECT_GT(Where(*Spans()[0]).y(), view().GetRectInWindow(*Chords()[1]).bottom());
 }
 
 // The buttons show on which side of the notes it is, and move it to the other.
