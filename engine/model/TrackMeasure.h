@@ -117,7 +117,7 @@ public:
     void RefreshRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     // The same for the whole measure; what is empty in it goes.
     void PutInOrder(CUndoManager* undo);
-    void EnsureStartSlice(CUndoManager* undo);
+    void ContinueNotesFromBefore(CUndoManager* undo);
     void DeleteEmptySlices(CUndoManager* undo);
     void RefreshZoneBoundarySlices(CUndoManager* undo, bool tupletsOnly, const CSlice& from,
                                    const CSlice& to);

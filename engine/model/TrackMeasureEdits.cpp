@@ -149,7 +149,7 @@ void CTrackMeasure::ClearRange(CUndoManager* undo, const CSlice& from, const CSl
 
 void CTrackMeasure::RefreshRange(CUndoManager* undo, const CSlice& from, const CSlice& to)
 {
-    EnsureStartSlice(undo);
+    ContinueNotesFromBefore(undo);
     RefreshZoneBoundarySlices(undo, false, from, to);
     SetUpSlicesInRange(undo, true, from, to);
     MarkVoiceOccupancy(undo, from, to);
@@ -164,7 +164,7 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
     // Only where a note still ends does a rest keep its tuplet. What is held into one has a piece there.
     for (const auto* zone = m_firstZone; zone; zone = zone->GetNext())
         if (zone->IsTuplet()) {
-            EnsureStartSlice(undo);
+            ContinueNotesFromBefore(undo);
             RefreshZoneBoundarySlices(undo, true, from, to);
             MarkVoiceOccupancy(undo, from, to);
             break;
@@ -185,7 +185,7 @@ void CTrackMeasure::DeleteEmptySlices(CUndoManager* undo)
 
 // Every note of the measure before that sounds on has a piece at this measure's start, unless
 // another note of its pitch begins there.
-void CTrackMeasure::EnsureStartSlice(CUndoManager* undo)
+void CTrackMeasure::ContinueNotesFromBefore(CUndoManager* undo)
 {
     const CTrackMeasure* before = GetPreviousMeasure();
     if (!before)

@@ -241,7 +241,7 @@ void CTrack::CopyRangeFrom(CUndoManager* undo, CTrack& source, const RangeCopy& 
          ++i)
         if (const CTrackMeasure* before = FindTrackMeasure(i - 1);
             before && before->GetLatestNotatedEnd() > CLocation(i))
-            GetTrackMeasure(i)->EnsureStartSlice(undo);
+            GetTrackMeasure(i)->ContinueNotesFromBefore(undo);
 
     DeleteUnwrittenCopies(undo, copies);
     source.JoinSplitNotes(sourceUndo, pairs);

@@ -170,7 +170,7 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
     clusters.AssignNotatedDurations(undo);
     ForEachMeasure(track, [&](CTrackMeasure& measure) {
         RemoveEmptyNotes(undo, measure);
-        measure.EnsureStartSlice(undo);
+        measure.ContinueNotesFromBefore(undo);
         TruncateOverlappingNotes(undo, measure);
     });
     return { exact, clusters.GetOrnaments() };
