@@ -37,7 +37,7 @@ struct CUndoEntry
     bool createdHere;
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;
-    bool isSilent; // its object need not hear when it is undone or redone
+    bool isSilent;           // its object need not hear when it is undone or redone
     bool beginsRest = false; // see CUndoManager::RedoRest
 
 private:

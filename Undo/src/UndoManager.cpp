@@ -241,8 +241,8 @@ bool CUndoManager::ReopenLastTransaction(bool isRest)
         return false;
     const CUndoTransaction* former = GetLastCommittedTransaction();
     const CUndoTransaction* named = former ? former : GetUndoCandidate();
-    CUndoTransaction* joining = Open(named ? named->GetDescription() : std::string(),
-                                     named ? named->GetUserValue() : 0);
+    CUndoTransaction* joining =
+        Open(named ? named->GetDescription() : std::string(), named ? named->GetUserValue() : 0);
     joining->m_joinsFormer = former;
     joining->m_isRest = isRest;
     if (m_owner && !isRest)

@@ -720,8 +720,8 @@ bool CForm::Ask(std::function<std::optional<std::string>()> work)
             first = first->nextInFocusChain(); // a picture takes no keys
         first->setFocus();                     // not the button that is pressed by Enter
     }
-    if (auto* first = m_dialog->findChild<QLineEdit*>())  // also that of a number
-        first->selectAll();                               // so that typing replaces what it shows
+    if (auto* first = m_dialog->findChild<QLineEdit*>()) // also that of a number
+        first->selectAll();                              // so that typing replaces what it shows
     const bool answered = m_dialog->exec() == QDialog::Accepted;
     m_dialog->RememberPlace();
     return answered;
