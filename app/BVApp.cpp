@@ -11,18 +11,18 @@
 #include "app/SplashWnd.h"
 #include "app/web/Browser.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
-#include "engine/model/StaffArrangement.h"
+#include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
 #include "view/PlayedNotes.h"
-#include "view/Player.h"
 #include "view/Printing.h"
+#include "view/player/Player.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -1,8 +1,8 @@
 #pragma once
 #include "app/Instance.h"
-#include "engine/layout/drawing/FontDescription.h"
 #include "engine/model/EngineHost.h"
-#include "engine/playback/PickupBeatsOptions.h"
+#include "engine/model/conductor/PickupBeatsOptions.h"
+#include "engine/model/parts/FontDescription.h"
 #include "platform/graphics/Geometry.h"
 #include "platform/ui/WinApp.h"
 #include "view/Program.h"

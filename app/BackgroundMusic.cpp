@@ -1,7 +1,7 @@
 #include "app/BackgroundMusic.h"
 
 #include "res/font/Tessivo.h"
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 
 #include <QPainter>
 #include <QPainterPath>

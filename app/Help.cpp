@@ -6,8 +6,8 @@
 #include "platform/ui/Form.h"
 #include "platform/ui/Resources.h"
 #include "settings/Settings.h"
-#include "tools/Palette.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/Palette.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <QAction>
 #include <QHBoxLayout>

@@ -7,7 +7,7 @@
 #include "settings/Settings.h"
 #include "settings/Style.h"
 #include "view/BVView.h"
-#include "view/Player.h"
+#include "view/player/Player.h"
 
 #include <QLabel>
 #include <QLayout>

@@ -3,15 +3,15 @@
 #include "app/BVApp.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
+#include "dialogs/TranscriptionForm.h"
 #include "engine/layout/NewSongPages.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Progress.h"
 #include "settings/Settings.h"
-#include "view/TranscriptionForm.h"
 
 #include <QFileInfo>
 

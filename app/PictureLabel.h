@@ -1,10 +1,10 @@
 #pragma once
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 
 #include <QPainter>
 #include <QWidget>
 
-// A picture of tools/CommandPicture.h that stands for itself, in the colours of the moment.
+// A picture of view/CommandPicture.h that stands for itself, in the colours of the moment.
 class CPictureLabel : public QWidget
 {
 public:

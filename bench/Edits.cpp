@@ -3,13 +3,13 @@
 // them all. Counts the thread's processor time, so that other programs disturb little.
 #include "bench/SyntheticSong.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/NoteHead.h"
 #include "platform/ui/WinApp.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <QLineEdit>
 #include <QSlider>

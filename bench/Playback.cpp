@@ -1,8 +1,8 @@
 // bench_Playback: how soon the big song sounds, from its start and from its middle, and how exactly notes
 // are sent while all processors are busy. It listens at a port of its own, against the monotonic clock.
 #include "bench/SyntheticSong.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/playback/MidiSystem.h"
 
 #include <algorithm>

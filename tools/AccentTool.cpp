@@ -1,15 +1,15 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackAttacks.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
-#include "engine/notation/Articulation.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/Articulation.h"
 #include "platform/ui/MessageBox.h"
-#include "tools/Tool.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/Tool.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <climits>
 

@@ -1,13 +1,13 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/Score.h"
-#include "tools/Tool.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/Tool.h"
+#include "tools/frame/ToolMgr.h"
 
 // The beam tool: joins chords with their neighbours by beams, or gives them flags.
 

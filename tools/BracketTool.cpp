@@ -3,9 +3,9 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Score.h"
-#include "tools/Tool.h"
+#include "tools/frame/Tool.h"
 
 // The tool of brackets and braces, which join staves at the left of every system. A press on a staff
 // makes one, and drawing on takes in the staves below.

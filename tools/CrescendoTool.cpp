@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngraveCrescendo.h"
 #include "engine/layout/Staff.h"
-#include "engine/model/Track.h"
-#include "engine/notation/Crescendo.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/Crescendo.h"
 #include "tools/SpanningObjectTool.h"
 
 // The hairpin tool.

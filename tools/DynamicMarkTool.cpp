@@ -1,16 +1,16 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/notation/DynamicMark.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/VerticalMeasure.h"
+#include "engine/notation/marks/DynamicMark.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/Form.h"
-#include "tools/PaletteMgr.h"
-#include "tools/Tool.h"
+#include "tools/frame/PaletteMgr.h"
+#include "tools/frame/Tool.h"
 
 #include <QPainter>
 

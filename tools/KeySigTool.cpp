@@ -1,13 +1,13 @@
 #include "engine/layout/FillSystem.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
-#include "tools/Tool.h"
+#include "tools/frame/Tool.h"
 #include "view/SongForm.h"
 
 #include <QHBoxLayout>

@@ -2,15 +2,15 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalMeasureLayoutObject.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/StaffArrangement.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/StaffArrangement.h"
 #include "engine/notation/Barline.h"
 #include "engine/notation/Score.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/Keys.h"
 #include "platform/ui/MessageBox.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
 
 // The layout tool. As long as its palette is shown, systems, staves and barlines have handles to move them
 // by, and a click in add mode breaks lines and pages, or keeps together what belongs together.

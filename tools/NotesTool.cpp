@@ -7,17 +7,17 @@
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NoteHead.h"
-#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/Ornament.h"
 #include "platform/ui/Keys.h"
 #include "settings/Settings.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/PaletteMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/PaletteMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/PlayedNotes.h"
-#include "view/Player.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
+#include "view/player/Player.h"
 
 #include <algorithm>
 

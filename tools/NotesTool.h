@@ -1,5 +1,5 @@
 #pragma once
-#include "tools/Tool.h"
+#include "tools/frame/Tool.h"
 
 #include <functional>
 #include <string>

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveOctave.h"
-#include "engine/model/Track.h"
-#include "engine/notation/Octave.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/notation/marks/Octave.h"
 #include "tools/SpanningObjectTool.h"
 
 // The tool of octave lines. What stands under one sounds as before, and is written in a better place.

@@ -1,9 +1,9 @@
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/notation/PageText.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/PageText.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/TextTool.h"
 

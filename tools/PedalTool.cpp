@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/layout/System.h"
-#include "engine/model/Error.h"
-#include "engine/model/Track.h"
-#include "engine/notation/Pedal.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/values/Error.h"
+#include "engine/notation/marks/Pedal.h"
 #include "tools/SpanningObjectTool.h"
 
 // The tool of pedal marks. A staff has one pedal, so its marks do not overlap.

@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/model/Conductor.h"
-#include "engine/notation/RehearsalMark.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/RehearsalMark.h"
 #include "platform/ui/MessageBox.h"
 #include "tools/TextTool.h"
 

@@ -1,13 +1,13 @@
-#include "engine/engrave/TrackMeasureZone.h"
-#include "engine/model/Error.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackAttacks.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
-#include "tools/Tool.h"
+#include "tools/frame/Tool.h"
 
 #include <algorithm>
 

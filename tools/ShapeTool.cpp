@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveShape.h"
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Cell.h"
-#include "engine/notation/Shape.h"
+#include "engine/notation/marks/Shape.h"
 #include "tools/SpanningObjectTool.h"
 
 // The tool of free lines: straight, dotted, dashed and wavy ones, also between two dynamic marks.

@@ -1,11 +1,11 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
-#include "engine/model/Error.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Score.h"
-#include "engine/notation/Slur.h"
+#include "engine/notation/marks/Slur.h"
 #include "tools/SpanningObjectTool.h"
 
 // The slur tool. A click makes a slur to the next note, or a press one that leads to where the button

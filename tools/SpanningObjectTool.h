@@ -1,6 +1,6 @@
 #pragma once
-#include "engine/notation/SpanningObject.h"
-#include "tools/Tool.h"
+#include "engine/notation/marks/SpanningObject.h"
+#include "tools/frame/Tool.h"
 
 // The base of the tools for what runs from one place to another: slurs, hairpins, octave lines, pedal
 // marks, lines. In add mode a press makes one, which ends where the button is let go. Its ends are

@@ -1,8 +1,8 @@
+#include "grid/GridWnd.h"
 #include "platform/ui/Form.h"
-#include "platform/ui/grid/GridWnd.h"
 #include "res/font/Tessivo.h"
-#include "tools/CommandPicture.h"
 #include "tools/TextDialogs.h"
+#include "view/CommandPicture.h"
 
 #include <QDialog>
 #include <QHeaderView>

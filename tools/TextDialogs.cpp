@@ -1,8 +1,8 @@
 #include "tools/TextDialogs.h"
 
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/notation/ChordSymbol.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/values/ChordSymbol.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextEdit.h"

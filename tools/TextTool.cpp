@@ -1,19 +1,19 @@
 #include "tools/TextTool.h"
 
+#include "dialogs/FontForm.h"
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalStacking.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/notation/MIText.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/VerticalMeasure.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/ToolMgr.h"
-#include "view/FontForm.h"
+#include "engine/notation/marks/MIText.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,11 +1,11 @@
 #pragma once
-#include "engine/layout/HideTypesOfObjects.h"
-#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/parts/HideTypesOfObjects.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "tools/EditTextCtl.h"
-#include "tools/Tool.h"
+#include "tools/frame/Tool.h"
 
 #include <QPointer>
 

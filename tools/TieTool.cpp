@@ -2,9 +2,9 @@
 #include "engine/engrave/marks/EngraveTie.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/ConvertSelection.h"
@@ -13,8 +13,8 @@
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "platform/ui/Keys.h"
-#include "tools/Tool.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/Tool.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <algorithm>
 #include <optional>

@@ -4,9 +4,9 @@
 #include "engine/notation/Score.h"
 #include "platform/ui/View.h"
 #include "view/PlaceInMusic.h"
-#include "view/PracticeLoop.h"
 #include "view/RangeSelection.h"
 #include "view/ViewUndoState.h"
+#include "view/player/PracticeLoop.h"
 
 #include <QAbstractScrollArea>
 #include <QElapsedTimer>

@@ -1,6 +1,6 @@
 #include "view/PlaceInMusic.h"
 
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/NoteHead.h"
 #include "view/ScoreEdit.h"
 

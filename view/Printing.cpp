@@ -2,10 +2,10 @@
 
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/Page.h"
-#include "engine/layout/PaperSize.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
 #include "engine/model/ScratchEdit.h"
+#include "engine/model/parts/PaperSize.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"

@@ -2,8 +2,8 @@
 
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/VerticalSlice.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/VerticalMeasure.h"
 #include "view/BVView.h"

@@ -1,10 +1,10 @@
 #include "view/SongForm.h"
 
-#include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/values/Error.h"
 #include "platform/ui/Wnd.h"
 
 #include <algorithm>

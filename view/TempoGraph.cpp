@@ -3,11 +3,11 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/EventTempo.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
 #include "engine/notation/VerticalMeasure.h"
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 #include "view/ScoreEdit.h"
 
 #include <QPainter>

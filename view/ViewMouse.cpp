@@ -1,18 +1,18 @@
+#include "dialogs/StaffCommands.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
-#include "engine/notation/MIText.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/MIText.h"
 #include "settings/Settings.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
-#include "view/Player.h"
 #include "view/Program.h"
-#include "view/StaffCommands.h"
+#include "view/player/Player.h"
 
 #include <QGuiApplication>
 #include <QMouseEvent>

@@ -1,9 +1,9 @@
 #include "view/ViewUndoState.h"
 
 #include "engine/notation/Score.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/PaletteMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/PaletteMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
 #include "view/PlayedNotes.h"
 #include "view/Program.h"

@@ -6,7 +6,7 @@
 #include "platform/ui/Document.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 
 #include <QDropEvent>
 

@@ -11,7 +11,7 @@
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 
 #include <QApplication>
 #include <QComboBox>

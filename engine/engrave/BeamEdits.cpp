@@ -1,7 +1,7 @@
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveBeamGroup.h"
-#include "engine/model/TrackMeasure.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/tracks/TrackMeasure.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 

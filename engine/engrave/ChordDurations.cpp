@@ -1,5 +1,5 @@
 #include "engine/engrave/Stages.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/VerticalMeasure.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/marks/EngravingFilter.h"
 #include "engine/model/Song.h"
 
 #include <functional>

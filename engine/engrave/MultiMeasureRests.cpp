@@ -2,8 +2,8 @@
 
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"
 

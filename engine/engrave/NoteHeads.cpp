@@ -1,6 +1,6 @@
 #include "engine/engrave/Stages.h"
-#include "engine/model/StaffDescription.h"
-#include "engine/model/Track.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/StaffRow.h"

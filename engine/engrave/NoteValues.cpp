@@ -1,8 +1,8 @@
 #include "engine/engrave/NoteValues.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 

@@ -1,7 +1,6 @@
 #include "engine/engrave/OrnamentNotes.h"
 
 #include "engine/engrave/NoteValues.h"
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveArpeggio.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
@@ -10,9 +9,10 @@
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/engrave/marks/EngraveTurn.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/NestedEdit.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 
 #include <algorithm>
 

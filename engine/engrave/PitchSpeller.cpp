@@ -1,10 +1,10 @@
 #include "engine/engrave/PitchSpeller.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackList.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,6 +1,6 @@
-#include "engine/engrave/EngravingFilter.h"
 #include "engine/engrave/Stages.h"
-#include "engine/model/TrackMeasure.h"
+#include "engine/engrave/marks/EngravingFilter.h"
+#include "engine/model/tracks/TrackMeasure.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/StaffRow.h"

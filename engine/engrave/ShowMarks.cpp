@@ -1,8 +1,8 @@
-#include "engine/engrave/EngravingFilter.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/Engrave.h"
-#include "engine/model/StaffDescription.h"
-#include "engine/model/TrackMeasure.h"
+#include "engine/engrave/marks/EngravingFilter.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/tracks/TrackMeasure.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

@@ -4,7 +4,7 @@
 #include "engine/layout/FillSystem.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/Score.h"

@@ -3,8 +3,8 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 

@@ -4,9 +4,9 @@
 #include "engine/layout/Bracket.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>

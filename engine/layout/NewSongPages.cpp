@@ -3,10 +3,10 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/layout/InstrumentLabels.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/model/TrackLyrics.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/TrackLyrics.h"
 
 #include <algorithm>
 #include <cctype>

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/InstrumentLabels.h"
-#include "engine/model/Location.h"
+#include "engine/model/values/Location.h"
 #include "engine/notation/Notation.h"
 
 #include <climits>

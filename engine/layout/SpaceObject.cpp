@@ -1,7 +1,7 @@
 #include "engine/layout/SpaceObject.h"
 
 #include "engine/layout/VerticalSlice.h"
-#include "engine/model/StaffArrangement.h"
+#include "engine/model/parts/StaffArrangement.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/VerticalMeasure.h"
 

@@ -5,13 +5,13 @@
 #include "engine/layout/MostFrequentValue.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasure.h"
-#include "engine/notation/Ending.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasure.h"
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/Ending.h"
 
 #include <cmath>
 

@@ -5,8 +5,8 @@
 #include "engine/layout/Page.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
 

@@ -4,7 +4,7 @@
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalStacking.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/StaffArrangement.h"
+#include "engine/model/parts/StaffArrangement.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>

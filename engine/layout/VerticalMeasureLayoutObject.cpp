@@ -2,8 +2,8 @@
 
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/model/ConductorMeasure.h"
+#include "engine/model/conductor/ConductorMeasure.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

@@ -1,10 +1,10 @@
 #include "engine/model/Clipboard.h"
 
-#include "engine/model/Conductor.h"
 #include "engine/model/EditSong.h"
-#include "engine/model/Error.h"
 #include "engine/model/ScratchEdit.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/values/Error.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,6 +1,6 @@
 #pragma once
-#include "engine/model/Location.h"
 #include "engine/model/Song.h"
+#include "engine/model/values/Location.h"
 
 namespace NE {
 

@@ -1,8 +1,8 @@
 #include "engine/model/EditSong.h"
 
-#include "engine/model/Error.h"
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
+#include "engine/model/values/Error.h"
 
 #include <new>
 

@@ -1,10 +1,10 @@
 #pragma once
 #include "Undo/src/UndoManager.h"
-#include "engine/engrave/NoteDurationAdjustmentTable.h"
-#include "engine/model/EventListFilter.h"
-#include "engine/model/MusicDefinitions.h"
-#include "engine/model/StaffArrangement.h"
-#include "engine/notation/ChordNameDisplayOptions.h"
+#include "engine/model/events/EventListFilter.h"
+#include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/values/ChordNameDisplayOptions.h"
+#include "engine/model/values/MusicDefinitions.h"
+#include "engine/model/values/NoteDurationAdjustmentTable.h"
 
 #include <array>
 #include <climits>

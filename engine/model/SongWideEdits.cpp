@@ -1,15 +1,15 @@
 // What concerns all tracks or parts of a song, or two songs.
 
 #include "engine/engrave/marks/EngravePageText.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventTempo.h"
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
-#include "engine/model/StartControllers.h"
-#include "engine/model/TrackList.h"
-#include "engine/model/TrackLyrics.h"
-#include "engine/playback/MidiDevice.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventTempo.h"
+#include "engine/model/events/StartControllers.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackLyrics.h"
+#include "engine/model/values/Error.h"
+#include "engine/playback/devices/MidiDevice.h"
 
 #include <algorithm>
 #include <utility>

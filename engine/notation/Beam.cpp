@@ -2,7 +2,7 @@
 
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Clef.h"

@@ -1,9 +1,9 @@
 #include "engine/notation/Clef.h"
 
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMidMeasureClef.h"
-#include "engine/notation/DrumPlaces.h"
+#include "engine/model/tracks/DrumPlaces.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMidMeasureClef.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"

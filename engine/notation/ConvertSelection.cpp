@@ -1,10 +1,10 @@
 #include "engine/notation/ConvertSelection.h"
 
-#include "engine/notation/Articulation.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Tie.h"
+#include "engine/notation/marks/Articulation.h"
 
 #include <unordered_set>
 

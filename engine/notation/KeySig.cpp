@@ -1,7 +1,7 @@
 #include "engine/notation/KeySig.h"
 
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Cell.h"
 
 namespace NE {

@@ -1,8 +1,8 @@
 #include "engine/notation/Meter.h"
 
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/EngineHost.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"

@@ -5,8 +5,8 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
 

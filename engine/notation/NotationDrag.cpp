@@ -1,7 +1,7 @@
 #include "engine/notation/NotationDrag.h"
 
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Score.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/Location.h"
+#include "engine/model/values/Location.h"
 #include "engine/notation/Notation.h"
 
 #include <cstddef>

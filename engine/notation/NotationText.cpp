@@ -1,7 +1,7 @@
 #include "engine/notation/NotationText.h"
 
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
@@ -9,9 +9,9 @@
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
-#include "engine/notation/Ornament.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tuplet.h"
+#include "engine/notation/marks/Ornament.h"
 
 #include <algorithm>
 #include <vector>

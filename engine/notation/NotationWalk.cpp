@@ -4,7 +4,7 @@
 #include "engine/layout/BlockRegion.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"

@@ -1,6 +1,6 @@
 #pragma once
-#include "engine/model/Location.h"
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 

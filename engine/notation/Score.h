@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/marks/EngravingFilter.h"
 #include "engine/layout/LayoutRun.h"
 #include "engine/model/SongHandle.h"
 #include "engine/notation/NotationPtr.h"

@@ -1,6 +1,6 @@
 #include "engine/notation/SelectedNotationList.h"
 
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"

@@ -1,7 +1,7 @@
 #include "engine/notation/StaffRow.h"
 
-#include "engine/model/StaffDescription.h"
-#include "engine/model/Track.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Score.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/engrave/OctaveLines.h"
-#include "engine/model/TrackMeasureArray.h"
+#include "engine/model/tracks/TrackMeasureArray.h"
 #include "engine/notation/Measure.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Slice.h"
+#include "engine/model/values/Slice.h"
 #include "engine/notation/Notation.h"
 
 #include <cstdint>

@@ -5,12 +5,12 @@
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalMeasureLayoutObject.h"
 #include "engine/layout/VerticalSlice.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/notation/AdjustmentBarline.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Barline.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/AdjustmentBarline.h"
 
 #include <algorithm>
 

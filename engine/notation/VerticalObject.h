@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/layout/BlockRegion.h"
-#include "engine/model/Location.h"
+#include "engine/model/values/Location.h"
 #include "engine/notation/Notation.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #include "engine/playback/MidiInputNotificationWnd.h"
 
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/playback/MidiSystem.h"
 #include "engine/playback/PlaybackPerformer.h"
 

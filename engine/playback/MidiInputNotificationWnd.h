@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/layout/TempoContext.h"
+#include "engine/model/conductor/TempoContext.h"
 #include "engine/playback/MidiInputQueue.h"
 #include "engine/playback/RecordingContext.h"
 #include "platform/core/Messages.h"

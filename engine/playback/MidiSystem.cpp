@@ -1,7 +1,7 @@
 #include "engine/playback/MidiSystem.h"
 
-#include "engine/model/EventControlChange.h"
-#include "engine/model/PlaybackSchedule.h"
+#include "engine/model/events/EventControlChange.h"
+#include "engine/model/events/PlaybackSchedule.h"
 
 #include <utility>
 

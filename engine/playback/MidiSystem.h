@@ -1,7 +1,7 @@
 #pragma once
-#include "engine/playback/MidiDeviceConfigManager.h"
 #include "engine/playback/NoteAudition.h"
 #include "engine/playback/RecordPlaybackEngine.h"
+#include "engine/playback/devices/MidiDeviceConfigManager.h"
 
 #include <functional>
 #include <mutex>

@@ -1,14 +1,14 @@
 #include "engine/playback/NoteAudition.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventInstrumentSoundChange.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/PlaybackSchedule.h"
-#include "engine/model/Utility.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/PlaybackSchedule.h"
+#include "engine/model/values/Utility.h"
 #include "engine/notation/NoteHead.h"
-#include "engine/playback/MidiDeviceConfig.h"
+#include "engine/playback/devices/MidiDeviceConfig.h"
 
 #include <utility>
 

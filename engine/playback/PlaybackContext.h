@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/PlaybackSchedule.h"
+#include "engine/model/events/PlaybackSchedule.h"
 #include "engine/notation/NotationPtr.h"
 #include "engine/playback/PlaybackPerformer.h"
 #include "engine/playback/RecordPlaybackEngine.h"

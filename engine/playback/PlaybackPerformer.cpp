@@ -1,8 +1,8 @@
 #include "engine/playback/PlaybackPerformer.h"
 
-#include "engine/model/EventControlChange.h"
-#include "engine/model/PlaybackSchedule.h"
-#include "engine/model/Utility.h"
+#include "engine/model/events/EventControlChange.h"
+#include "engine/model/events/PlaybackSchedule.h"
+#include "engine/model/values/Utility.h"
 
 #include <algorithm>
 #include <chrono>

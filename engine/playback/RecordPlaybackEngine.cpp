@@ -1,8 +1,8 @@
 #include "engine/playback/RecordPlaybackEngine.h"
 
-#include "engine/model/Error.h"
-#include "engine/playback/MidiDeviceConfigManager.h"
+#include "engine/model/values/Error.h"
 #include "engine/playback/PlaybackContext.h"
+#include "engine/playback/devices/MidiDeviceConfigManager.h"
 
 #include <utility>
 

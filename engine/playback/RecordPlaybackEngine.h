@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "engine/notation/NotationPtr.h"
 #include "platform/core/Messages.h"
 

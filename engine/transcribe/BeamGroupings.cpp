@@ -1,9 +1,9 @@
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackList.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/transcribe/Transcribe.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "engine/transcribe/Transcribe.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 
 #include <algorithm>
 #include <cctype>

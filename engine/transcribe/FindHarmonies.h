@@ -1,5 +1,5 @@
 #pragma once
-#include "engine/notation/ChordSymbol.h"
+#include "engine/model/values/ChordSymbol.h"
 
 #include <map>
 #include <vector>

@@ -1,12 +1,12 @@
 #include "engine/transcribe/FindMeter.h"
 
-#include "engine/layout/TempoContext.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/EventTempo.h"
 #include "engine/model/Song.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/TempoContext.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
+#include "engine/model/tracks/TrackList.h"
 
 #include <algorithm>
 #include <array>

@@ -3,13 +3,13 @@
 #include "engine/engrave/PitchSpeller.h"
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/model/StaffArrangement.h"
-#include "engine/model/StaffDescription.h"
-#include "engine/model/TrackAttacks.h"
-#include "engine/model/TrackList.h"
-#include "engine/notation/ChordSymbol.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/values/ChordSymbol.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -1,6 +1,6 @@
 #include "engine/transcribe/MidiTracks.h"
 
-#include "engine/transcribe/MidiFile.h"
+#include "engine/model/events/MidiFile.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,11 +1,11 @@
 #include "engine/engrave/NoteValues.h"
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/TrackList.h"
-#include "engine/notation/DrumPlaces.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/tracks/DrumPlaces.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>

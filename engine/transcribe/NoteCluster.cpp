@@ -1,12 +1,12 @@
 #include "engine/transcribe/NoteCluster.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/layout/TempoContext.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/TempoContext.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/SpreadChords.h"
 
 #include <algorithm>

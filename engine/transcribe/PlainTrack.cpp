@@ -1,14 +1,14 @@
 #include "engine/transcribe/PlainTrack.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
 #include "engine/model/NestedEdit.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 
 #include <algorithm>
 #include <cstdlib>

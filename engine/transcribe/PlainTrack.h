@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/engrave/OrnamentNotes.h"
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 
 #include <functional>
 #include <vector>

@@ -1,11 +1,11 @@
 #include "engine/engrave/OrnamentNotes.h"
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>

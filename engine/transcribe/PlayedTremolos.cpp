@@ -1,8 +1,8 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "engine/engrave/NoteValues.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>

@@ -2,11 +2,11 @@
 
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/layout/TempoContext.h"
-#include "engine/model/Conductor.h"
 #include "engine/model/Song.h"
-#include "engine/model/TrackAttacks.h"
-#include "engine/notation/ChordStyle.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/TempoContext.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/values/ChordStyle.h"
 #include "engine/notation/Score.h"
 #include "engine/transcribe/FindHarmonies.h"
 

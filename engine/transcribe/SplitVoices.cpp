@@ -1,13 +1,13 @@
 #include "engine/transcribe/SplitVoices.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/MusicDefinitions.h"
-#include "engine/model/TrackMeasure.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/notation/DrumPlaces.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/tracks/DrumPlaces.h"
+#include "engine/model/tracks/TrackMeasure.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -1,10 +1,10 @@
 #include "engine/transcribe/SpreadChords.h"
 
-#include "engine/model/Conductor.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
 
 #include <algorithm>
 #include <iterator>

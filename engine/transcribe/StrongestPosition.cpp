@@ -1,4 +1,4 @@
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <algorithm>
 

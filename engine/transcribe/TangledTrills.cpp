@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>

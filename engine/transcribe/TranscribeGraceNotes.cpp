@@ -1,13 +1,13 @@
 #include "engine/transcribe/TranscribeGraceNotes.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/NestedEdit.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackAttacks.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 
 #include <algorithm>
 #include <vector>

@@ -17,7 +17,7 @@
 //     };
 //
 // That is all: res/ui/menus.txt has its place in a menu, by name, and everything else is found here.
-// No header knows of it. A menu of one tool names its commands itself: see tools/Tool.h.
+// No header knows of it. A menu of one tool names its commands itself: see tools/frame/Tool.h.
 //
 // A handler asks for what it needs by what it takes: a window, document or application, which is
 // looked for from the active view outwards; or nothing; or an edit of the song, see

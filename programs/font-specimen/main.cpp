@@ -3,8 +3,8 @@
 //     font-specimen FOLDER       signs-100.png and signs-400.png: every sign on a staff, with its
 //                                box, code and name; music-100.png and music-400.png: how signs,
 //                                stems, lines and curves fit together
-#include "engine/layout/drawing/GlobalFontArray.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/parts/GlobalFontArray.h"
 #include "platform/graphics/Picture.h"
 #include "res/font/Tessivo.h"
 

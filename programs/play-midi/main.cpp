@@ -1,9 +1,9 @@
 // play-midi FILE.mid OUT.wav: a MIDI file as the program plays it, written as sound. For developers, and
 // to measure what is heard.
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/playback/MidiDeviceConfigManager.h"
+#include "engine/model/values/Error.h"
 #include "engine/playback/PlaybackContext.h"
+#include "engine/playback/devices/MidiDeviceConfigManager.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"

@@ -5,15 +5,15 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Track.h"
-#include "engine/notation/Articulation.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
-#include "engine/notation/DynamicMark.h"
-#include "engine/notation/Lyric.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/Articulation.h"
+#include "engine/notation/marks/DynamicMark.h"
+#include "engine/notation/marks/Lyric.h"
 
 #include <algorithm>
 #include <cstdio>

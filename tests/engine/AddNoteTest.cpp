@@ -1,4 +1,4 @@
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "engine/layout/BlockRegion.h"
-#include "engine/layout/drawing/GlobalFontArray.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/parts/GlobalFontArray.h"
 #include "platform/graphics/Picture.h"
 
 #include <gtest/gtest.h>

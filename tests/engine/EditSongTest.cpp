@@ -2,10 +2,10 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/Clipboard.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/EventTempo.h"
 #include "engine/model/SongFile.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>

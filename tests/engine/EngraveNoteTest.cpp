@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveNote.h"
 
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/engrave/marks/EngraveBeamGroup.h"
@@ -16,7 +15,8 @@
 #include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/engrave/marks/EngraveTurn.h"
 #include "engine/engrave/marks/EngraveUpbeat.h"
-#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 #include "platform/core/Archive.h"
 
 #include <memory>

@@ -1,5 +1,5 @@
 #include "Undo/src/UndoManager.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 #include "tests/engine/EventText.h"
 

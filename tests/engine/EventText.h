@@ -1,10 +1,10 @@
 #pragma once
-#include "engine/model/EventControlChange.h"
-#include "engine/model/EventInstrumentSoundChange.h"
-#include "engine/model/EventNote.h"
-#include "engine/model/EventProgramChange.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/EventTempo.h"
+#include "engine/model/events/EventControlChange.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventProgramChange.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
 
 #include <map>
 #include <sstream>

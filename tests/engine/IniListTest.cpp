@@ -1,4 +1,4 @@
-#include "engine/model/IniFileEnumSection.h"
+#include "engine/model/values/IniFileEnumSection.h"
 
 #include <gtest/gtest.h>
 

@@ -21,9 +21,9 @@
 #include "engine/engrave/marks/EngraveSpelling.h"
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/notation/Score.h"
-#include "engine/notation/Slur.h"
+#include "engine/notation/marks/Slur.h"
 #include "tests/engine/NoteWriter.h"
 
 using namespace NE;

@@ -6,9 +6,9 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngraveShape.h"
 #include "engine/engrave/marks/EngraveSlur.h"
-#include "engine/model/TrackLyrics.h"
-#include "engine/model/TrackSplits.h"
+#include "engine/model/tracks/TrackLyrics.h"
 #include "engine/transcribe/RhythmStyle.h"
+#include "engine/transcribe/TrackSplits.h"
 #include "engine/transcribe/Transcribe.h"
 #include "tests/engine/Music.h"
 

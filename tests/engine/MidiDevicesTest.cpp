@@ -1,6 +1,6 @@
-#include "engine/model/TrackSplits.h"
-#include "engine/playback/MidiDeviceConfigManager.h"
+#include "engine/playback/devices/MidiDeviceConfigManager.h"
 #include "engine/transcribe/RhythmStyle.h"
+#include "engine/transcribe/TrackSplits.h"
 #include "platform/core/File.h"
 #include "tests/TemporaryPath.h"
 #include "tests/engine/MusicText.h"

@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"

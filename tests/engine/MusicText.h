@@ -1,11 +1,11 @@
 #pragma once
 #include "Undo/src/UndoManager.h"
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/EventNote.h"
 #include "engine/model/Song.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 
 #include <cstdio>
 #include <sstream>

@@ -1,7 +1,7 @@
-#include "engine/model/Error.h"
-#include "engine/model/Location.h"
-#include "engine/model/MusicDefinitions.h"
-#include "engine/model/Utility.h"
+#include "engine/model/values/Error.h"
+#include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
+#include "engine/model/values/Utility.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "engine/layout/drawing/NotateDC.h"
 
-#include "engine/layout/drawing/FontDescription.h"
-#include "engine/layout/drawing/GlobalFontArray.h"
-#include "engine/model/Error.h"
+#include "engine/model/parts/FontDescription.h"
+#include "engine/model/parts/GlobalFontArray.h"
+#include "engine/model/values/Error.h"
 #include "platform/graphics/Picture.h"
 
 #include <gtest/gtest.h>

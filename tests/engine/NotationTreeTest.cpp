@@ -3,12 +3,10 @@
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
-#include "engine/model/StaffArrangement.h"
+#include "engine/model/parts/StaffArrangement.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Clef.h"
-#include "engine/notation/DynamicMark.h"
-#include "engine/notation/MIText.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NotationText.h"
 #include "engine/notation/NotationWalk.h"
@@ -16,6 +14,8 @@
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
+#include "engine/notation/marks/DynamicMark.h"
+#include "engine/notation/marks/MIText.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>

@@ -4,7 +4,7 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/EditSong.h"
-#include "engine/model/TrackAttacks.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "engine/notation/NoteHead.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"

@@ -1,6 +1,6 @@
 #include "engine/engrave/NoteValues.h"
 
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #pragma once
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/values/Error.h"
 
 #include <cctype>
 #include <cstring>

@@ -2,9 +2,8 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
-#include "engine/model/TrackMeasureSlice.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
-#include "engine/notation/Articulation.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
@@ -15,6 +14,7 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
+#include "engine/notation/marks/Articulation.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>

@@ -8,14 +8,14 @@
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
-#include "engine/layout/drawing/SongFont.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NotationWalk.h"
-#include "engine/notation/PageText.h"
-#include "engine/notation/Slur.h"
+#include "engine/notation/marks/PageText.h"
+#include "engine/notation/marks/Slur.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
-#include "engine/model/TrackSplits.h"
 #include "engine/transcribe/RhythmStyle.h"
+#include "engine/transcribe/TrackSplits.h"
 #include "engine/transcribe/Transcribe.h"
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"

@@ -12,9 +12,9 @@
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
-#include "engine/notation/Ornament.h"
-#include "engine/notation/PageText.h"
 #include "engine/notation/Tie.h"
+#include "engine/notation/marks/Ornament.h"
+#include "engine/notation/marks/PageText.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "engine/model/Song.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/SongFile.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/values/Error.h"
 
 #include <gtest/gtest.h>
 

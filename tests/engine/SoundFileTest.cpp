@@ -1,6 +1,6 @@
 // What is really heard: songs are played into a WAV file, and their pitches found in the sound again.
-#include "engine/playback/MidiDeviceConfigManager.h"
 #include "engine/playback/PlaybackContext.h"
+#include "engine/playback/devices/MidiDeviceConfigManager.h"
 #include "platform/core/File.h"
 #include "platform/midi/Synthesizer.h"
 #include "tests/TemporaryPath.h"

@@ -1,10 +1,10 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveFingering.h"
 #include "engine/engrave/marks/EngravePedal.h"
-#include "engine/model/Error.h"
-#include "engine/model/TrackLyrics.h"
-#include "engine/model/TrackSplits.h"
+#include "engine/model/tracks/TrackLyrics.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/RhythmStyle.h"
+#include "engine/transcribe/TrackSplits.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>

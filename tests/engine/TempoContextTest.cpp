@@ -1,4 +1,4 @@
-#include "engine/layout/TempoContext.h"
+#include "engine/model/conductor/TempoContext.h"
 #include "tests/engine/EventText.h"
 
 #include <gtest/gtest.h>

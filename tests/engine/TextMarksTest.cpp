@@ -10,8 +10,8 @@
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/Page.h"
 #include "engine/model/EditSong.h"
-#include "engine/notation/Ending.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/marks/Ending.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>

@@ -3,11 +3,11 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveLyric.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventInstrumentSoundChange.h"
-#include "engine/model/EventStream.h"
-#include "engine/model/EventTempo.h"
-#include "engine/model/TrackMidMeasureClef.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
+#include "engine/model/tracks/TrackMidMeasureClef.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

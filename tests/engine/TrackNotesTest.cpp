@@ -1,9 +1,9 @@
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveLyric.h"
-#include "engine/model/Error.h"
-#include "engine/model/TrackAttacks.h"
-#include "engine/model/TrackLyrics.h"
-#include "engine/model/TrackSplits.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackLyrics.h"
+#include "engine/model/values/Error.h"
+#include "engine/transcribe/TrackSplits.h"
 #include "tests/engine/MusicText.h"
 
 #include <gtest/gtest.h>

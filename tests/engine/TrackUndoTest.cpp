@@ -1,7 +1,7 @@
 #include "MusicText.h"
 #include "engine/engrave/Tuplets.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventStream.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/values/Error.h"
 
 #include <random>
 

@@ -1,7 +1,7 @@
-#include "engine/engrave/TrackMeasureZone.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 
-#include "engine/model/Error.h"
-#include "engine/model/TrackAttacks.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/values/Error.h"
 #include "engine/transcribe/SplitVoices.h"
 #include "tests/engine/MusicText.h"
 

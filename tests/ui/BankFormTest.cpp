@@ -1,6 +1,6 @@
-#include "view/BankForm.h"
-#include "engine/playback/MidiDevice.h"
-#include "platform/ui/grid/GridWnd.h"
+#include "setup/BankForm.h"
+#include "engine/playback/devices/MidiDevice.h"
+#include "grid/GridWnd.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 

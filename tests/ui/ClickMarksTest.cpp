@@ -1,9 +1,9 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/SongFile.h"
-#include "engine/notation/Articulation.h"
-#include "engine/notation/Fingering.h"
-#include "engine/notation/InstrumentSoundChange.h"
-#include "engine/notation/Shape.h"
+#include "engine/notation/marks/Articulation.h"
+#include "engine/notation/marks/Fingering.h"
+#include "engine/notation/marks/InstrumentSoundChange.h"
+#include "engine/notation/marks/Shape.h"
 #include "tests/engine/MarksSong.h"
 #include "tests/ui/SongInWindow.h"
 

@@ -1,4 +1,4 @@
-#include "tools/CommandPicture.h"
+#include "view/CommandPicture.h"
 #include "platform/ui/Command.h"
 
 #include <gtest/gtest.h>

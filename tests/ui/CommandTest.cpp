@@ -2,8 +2,8 @@
 #include "platform/ui/Keys.h"
 #include "platform/ui/Resources.h"
 #include "tests/ui/Shell.h"
-#include "tools/PaletteMgr.h"
-#include "tools/ToolMgr.h"
+#include "tools/frame/PaletteMgr.h"
+#include "tools/frame/ToolMgr.h"
 
 #include <QFile>
 #include <QRegularExpression>

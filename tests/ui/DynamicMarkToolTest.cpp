@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/layout/System.h"
-#include "engine/notation/DynamicMark.h"
+#include "engine/notation/marks/DynamicMark.h"
 #include "tests/ui/SongInWindow.h"
-#include "tools/PaletteMgr.h"
+#include "tools/frame/PaletteMgr.h"
 
 namespace {
 

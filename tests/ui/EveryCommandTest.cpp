@@ -14,9 +14,9 @@
 #include "tests/engine/MarksSong.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
-#include "tools/MouseModeMgr.h"
-#include "tools/ToolMgr.h"
-#include "view/Player.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
+#include "view/player/Player.h"
 
 #include <QAbstractButton>
 #include <QAbstractSpinBox>

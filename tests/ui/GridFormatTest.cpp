@@ -1,4 +1,4 @@
-#include "platform/ui/grid/GridCellText.h"
+#include "grid/GridCellText.h"
 
 #include <gtest/gtest.h>
 

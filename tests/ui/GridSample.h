@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/ui/grid/GridWnd.h"
+#include "grid/GridWnd.h"
 
 #include <cmath>
 

@@ -1,5 +1,5 @@
+#include "grid/GridWnd.h"
 #include "platform/ui/MessageBox.h"
-#include "platform/ui/grid/GridWnd.h"
 
 #include "tests/ui/GridSample.h"
 #include "tests/ui/RandomInput.h"

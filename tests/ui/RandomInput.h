@@ -1,7 +1,7 @@
 #pragma once
+#include "grid/GridCellText.h"
+#include "grid/GridWnd.h"
 #include "platform/ui/MessageBox.h"
-#include "platform/ui/grid/GridCellText.h"
-#include "platform/ui/grid/GridWnd.h"
 
 #include <QApplication>
 #include <QComboBox>

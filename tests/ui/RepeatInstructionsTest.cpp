@@ -1,5 +1,5 @@
-#include "engine/model/Conductor.h"
-#include "platform/ui/grid/GridWnd.h"
+#include "engine/model/conductor/Conductor.h"
+#include "grid/GridWnd.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 

@@ -5,7 +5,7 @@
 #include "engine/notation/Score.h"
 #include "tests/engine/Performance.h"
 #include "tests/ui/Shell.h"
-#include "tools/PaletteMgr.h"
+#include "tools/frame/PaletteMgr.h"
 
 #include <QTest>
 

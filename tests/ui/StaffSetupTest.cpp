@@ -1,5 +1,5 @@
-#include "engine/model/Track.h"
-#include "platform/ui/grid/GridWnd.h"
+#include "engine/model/tracks/Track.h"
+#include "grid/GridWnd.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 

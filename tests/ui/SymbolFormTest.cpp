@@ -1,4 +1,4 @@
-#include "platform/ui/grid/GridWnd.h"
+#include "grid/GridWnd.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 #include "tools/TextDialogs.h"

@@ -2,8 +2,8 @@
 
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackList.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
 #include "platform/core/Archive.h"
 
 #include <memory>

@@ -1,12 +1,12 @@
 #include "engine/engrave/marks/Engrave.h"
 
-#include "engine/layout/drawing/SongFont.h"
-#include "engine/model/Error.h"
-#include "engine/model/Event.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
-#include "engine/model/TrackMeasure.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/events/Event.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasure.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

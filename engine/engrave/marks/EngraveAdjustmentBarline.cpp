@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveAdjustmentBarline.h"
 
-#include "engine/model/ConductorMeasure.h"
+#include "engine/model/conductor/ConductorMeasure.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 namespace NE {
 class CConductorMeasure;

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveArticulation.h"
 
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

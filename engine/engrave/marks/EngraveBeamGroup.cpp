@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 
-#include "engine/model/Conductor.h"
-#include "engine/model/TrackMeasureSliceVoice.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

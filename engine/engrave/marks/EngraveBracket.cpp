@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <vector>

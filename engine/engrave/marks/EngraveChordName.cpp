@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 
-#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/marks/EngravingFilter.h"
 
 namespace NE {
 PERSISTENT_CLASS(CEngraveChordName, CEngraveTextCell, 513)

@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveFreeText.h"
 
-#include "engine/model/TrackMeasure.h"
-#include "engine/model/Utility.h"
+#include "engine/model/tracks/TrackMeasure.h"
+#include "engine/model/values/Utility.h"
 #include "platform/core/Archive.h"
 
 #include <cstdio>

@@ -1,10 +1,10 @@
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/TrackAttacks.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

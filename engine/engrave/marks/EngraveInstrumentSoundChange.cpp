@@ -1,11 +1,11 @@
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 
-#include "engine/engrave/EngravingFilter.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventInstrumentSoundChange.h"
-#include "engine/model/EventStream.h"
+#include "engine/engrave/marks/EngravingFilter.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

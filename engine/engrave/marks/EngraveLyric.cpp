@@ -1,10 +1,10 @@
 #include "engine/engrave/marks/EngraveLyric.h"
 
-#include "engine/engrave/EngravingFilter.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/StaffDescription.h"
-#include "engine/model/Track.h"
-#include "engine/model/Utility.h"
+#include "engine/engrave/marks/EngravingFilter.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/values/Utility.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "engine/engrave/marks/EngraveMordent.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

@@ -1,13 +1,13 @@
 #include "engine/engrave/marks/EngraveNote.h"
 
-#include "engine/engrave/NoteDurationAdjustmentTable.h"
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
-#include "engine/model/EventNote.h"
 #include "engine/model/Song.h"
-#include "engine/model/Track.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
+#include "engine/model/values/NoteDurationAdjustmentTable.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/engrave/marks/EngraveNoteHead.h"
-#include "engine/model/Location.h"
+#include "engine/model/values/Location.h"
 #include "platform/core/Prefetch.h"
 
 #include <vector>

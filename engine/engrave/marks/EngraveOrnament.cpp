@@ -1,6 +1,5 @@
 #include "engine/engrave/marks/EngraveOrnament.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveArpeggio.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveMordent.h"
@@ -8,8 +7,9 @@
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/engrave/marks/EngraveTurn.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
-#include "engine/model/Location.h"
-#include "engine/model/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/values/Location.h"
 
 #include <optional>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngravePageText.h"
 
-#include "engine/layout/drawing/SongFont.h"
 #include "engine/model/Song.h"
-#include "engine/model/Utility.h"
+#include "engine/model/parts/SongFont.h"
+#include "engine/model/values/Utility.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
 
-#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/marks/EngravingFilter.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveShape.h"
 
-#include "engine/model/Track.h"
+#include "engine/model/tracks/Track.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveSlur.h"
 
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

@@ -4,11 +4,11 @@
 #include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/engrave/marks/EngravePedal.h"
 #include "engine/engrave/marks/EngraveSlur.h"
-#include "engine/model/Conductor.h"
-#include "engine/model/Error.h"
 #include "engine/model/Song.h"
-#include "engine/model/StaffArrangement.h"
-#include "engine/model/StaffDescription.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/parts/StaffDescription.h"
+#include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

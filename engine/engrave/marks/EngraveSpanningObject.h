@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
-#include "engine/model/Location.h"
+#include "engine/model/values/Location.h"
 
 #include <span>
 #include <vector>

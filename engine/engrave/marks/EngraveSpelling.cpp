@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveSpelling.h"
 
-#include "engine/engrave/EngravingFilter.h"
+#include "engine/engrave/marks/EngravingFilter.h"
 
 namespace NE {
 PERSISTENT_CLASS(CEngraveSpelling, CEngraveTextCell, 513)

@@ -1,6 +1,6 @@
 #include "engine/engrave/marks/EngraveTextCell.h"
 
-#include "engine/model/Utility.h"
+#include "engine/model/values/Utility.h"
 #include "platform/core/Archive.h"
 
 namespace NE {

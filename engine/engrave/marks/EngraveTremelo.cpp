@@ -1,8 +1,8 @@
 #include "engine/engrave/marks/EngraveTremelo.h"
 
-#include "engine/engrave/TrackMeasureZone.h"
 #include "engine/engrave/marks/EngraveNote.h"
-#include "engine/model/Conductor.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
-#include "engine/model/Slice.h"
+#include "engine/model/values/Slice.h"
 
 namespace NE {
 

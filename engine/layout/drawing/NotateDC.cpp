@@ -1,8 +1,8 @@
 #include "engine/layout/drawing/NotateDC.h"
 
-#include "engine/layout/drawing/GlobalFontArray.h"
 #include "engine/layout/drawing/PixelScope.h"
-#include "engine/model/Error.h"
+#include "engine/model/parts/GlobalFontArray.h"
+#include "engine/model/values/Error.h"
 
 #include <atomic>
 #include <cmath>

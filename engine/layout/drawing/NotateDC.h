@@ -1,7 +1,7 @@
 #pragma once
 #include "engine/layout/drawing/GlyphMetrics.h"
 #include "engine/layout/drawing/StateFlags.h"
-#include "engine/model/MusicDefinitions.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <functional>
 #include <memory>

@@ -4,7 +4,7 @@
 
 #include "engine/layout/drawing/PixelScope.h"
 #include "engine/model/EngineHost.h"
-#include "engine/model/Error.h"
+#include "engine/model/values/Error.h"
 #include "res/font/Tessivo.h"
 
 #include <cmath>

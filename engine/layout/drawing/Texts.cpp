@@ -2,9 +2,9 @@
 
 #include "engine/layout/drawing/NotateDC.h"
 
-#include "engine/layout/drawing/FontDescription.h"
 #include "engine/layout/drawing/PixelScope.h"
-#include "engine/model/Error.h"
+#include "engine/model/parts/FontDescription.h"
+#include "engine/model/values/Error.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,0 +1,357 @@
+#include "engine/engrave/marks/EngraveRehearsalMark.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/PickupBeatsOptions.h"
+#include "engine/model/tracks/TrackMeasure.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/values/Utility.h"
+#include "engine/notation/Barline.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ConvertSelection.h"
+#include "engine/notation/Score.h"
+#include "platform/ui/Command.h"
+#include "settings/Settings.h"
+#include "setup/SoundFields.h"
+#include "view/Program.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+#include "view/player/Player.h"
+
+// What one sets before one plays or practises, and the dialogs that ask for it.
+
+static CPlayer& Player() { return GetProgram()->GetPlayer(); }
+
+// -- The loop ---------------------------------------------------------------------------------
+
+static std::string ListPercents(const CPracticeLoop& loop)
+{
+    constexpr int Listed = 8;
+    std::string text = loop.times == 1 ? "It plays once, at " : "The loops play at ";
+    for (int i = 0; i < std::min(loop.times, Listed); ++i)
+        text += (i == 0                              ? ""
+                 : i == loop.times - 1 && i < Listed ? " and "
+                                                     : ", ") +
+                std::to_string(loop.GetPercent(i));
+    return text + (loop.times > Listed ? " ... " + std::to_string(loop.lastPercent) : "") + " %.";
+}
+
+std::vector<CMarkPlace> FindRehearsalMarks(const NE::CSong& song)
+{
+    std::vector<CMarkPlace> marks;
+    const NE::CConductor& conductor = *song.GetConductor();
+    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
+        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext()) {
+            if (const auto* mark = slice->FindMark<NE::CEngraveRehearsalMark>())
+                marks.push_back({ slice->GetLocation(), mark->GetText() });
+        }
+    }
+    return marks;
+}
+
+// A place that is given by its mark, where one stands there.
+static void AddMarks(CForm& form, const std::vector<CMarkPlace>& marks, NE::CLocation& place)
+{
+    CForm::Texts names{ "-" };
+    for (const CMarkPlace& mark : marks)
+        names.push_back(mark.name);
+    CFormVariable<int> choice;
+    choice.get = [&marks, &place] {
+        const auto found = std::find_if(marks.begin(), marks.end(), [&](const CMarkPlace& mark) {
+            return mark.place == place;
+        });
+        return found == marks.end() ? 0 : int(found - marks.begin()) + 1;
+    };
+    choice.set = [&marks, &place](int i) {
+        if (i > 0)
+            place = marks[std::size_t(i) - 1].place;
+    };
+    choice.Remember(place);
+    if (!marks.empty())
+        form.Beside().DropDown("mark", choice, names);
+}
+
+// A drag that begins at a barline selects barlines: what lies between them is meant.
+static std::vector<int> FindMeasuresAtBarlines(const CBVView& view)
+{
+    std::vector<int> measures;
+    for (const NE::CBarline* barline : view.GetScore()->GetSelection().Collect<NE::CBarline>())
+        measures.push_back(barline->GetLocation().measure + (barline->IsAtMeasureEnd() ? 1 : 0));
+    std::sort(measures.begin(), measures.end());
+    return measures;
+}
+
+static void SetUpPractice(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    CPracticeLoop loop = view.practice;
+    if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
+        loop.from = region.from;
+        loop.to = region.to;
+    } else if (const auto chords = NE::GetSelectedChords(view.GetScore()->GetSelection(), true);
+               chords.size() > 1) { // dragged over, with rests
+        loop.from = chords[0]->GetLocation();
+        loop.to = chords[0]->GetEndLocation();
+        for (const NE::CChord* chord : chords) {
+            loop.from = std::min(loop.from, chord->GetLocation());
+            loop.to = std::max(*loop.to, chord->GetEndLocation());
+        }
+    } else if (const auto measures = FindMeasuresAtBarlines(view); measures.size() > 1) {
+        loop.from = NE::CLocation(measures.front());
+        loop.to = NE::CLocation(measures.back());
+    } else if (loop.from == NE::CLocation() && !loop.to) { // none was chosen yet
+        loop.from = NE::CLocation(view.GetPlaybackPlace().measure);
+    }
+    const NE::CLocation end = song.GetConductor()->GetEndLocation();
+    NE::CLocation to = std::min(loop.to.value_or(end), end);
+    bool toEnd = to == end;
+    if (toEnd)
+        to = NE::CLocation(std::max(end.measure - 1, 0));
+    NE::CPickupBeatsOptions::Values pickup = song.GetPickupBeatsOptions().Get();
+    bool start = false;
+
+    CSongForm form(song, "Practice Setup");
+    const std::vector<CMarkPlace> marks = FindRehearsalMarks(song);
+    form.Place("From", loop.from);
+    AddMarks(form, marks, loop.from);
+    form.Place("To the beginning of", to);
+    AddMarks(form, marks, to);
+    form.Check("To the end of the song", toEnd);
+    form.OnChange([&, shown = to]() mutable {
+        if (std::exchange(shown, to) != to) { // who types a place means it
+            toEnd = false;
+            form.Changed();
+        }
+    });
+    form.Gap();
+    const auto number = [&](const char* label, int& value, const CIntSetting& setting,
+                            const char* unit) {
+        form.Number(label, value, { double(setting.least), double(setting.greatest), unit });
+    };
+    number("Times", loop.times, Setting::RepeatCount, "");
+    const CNumberRange percent{ CPlayer::SlowestPercent, CPlayer::FastestPercent, "%" };
+    form.Number("Tempo", loop.firstPercent, percent);
+    form.Beside().Number("to", loop.lastPercent, percent);
+    form.Note([&] { return ListPercents(loop); });
+    form.Gap();
+    number("Wait before the first", loop.pauseBefore, Setting::InitialPause, "s");
+    number("Wait between loops", loop.pauseBetween, Setting::PauseBetweenLoops, "s");
+    form.Number("Count in", pickup.practiceCountInMeasures, { 0, 99, "measures" });
+    form.Require([&] { return toEnd || loop.from < to; }, "Let the loop end after its beginning.");
+    form.EndButton("Start practice", start, CForm::MainButton);
+    if (!form.Ask())
+        return;
+    loop.to = toEnd ? std::nullopt : std::optional(to);
+    view.practice = loop;
+    Setting::RepeatCount.Set(loop.times);
+    Setting::InitialPause.Set(loop.pauseBefore);
+    Setting::PauseBetweenLoops.Set(loop.pauseBetween);
+    Setting::StartTempoPercent.Set(loop.firstPercent);
+    Setting::StartEndPercent.Set(loop.lastPercent);
+    view.InvalidateScore(); // which marks the loop lies between
+    if (pickup != song.GetPickupBeatsOptions().Get())
+        view.Edit("Practice Setup", [&](CUndoManager* undo) {
+            song.GetPickupBeatsOptions().SetOptions(undo, pickup);
+        });
+    if (start)
+        Player().Practise(view);
+}
+
+// From one mark to the next one. Without a mark it begins or ends with the song.
+static void LoopAtMark(CBVView& view, bool next)
+{
+    std::vector<NE::CLocation> marks;
+    for (const CMarkPlace& mark : FindRehearsalMarks(*view.GetSong()))
+        marks.push_back(mark.place);
+    CPracticeLoop& loop = view.practice;
+    auto begin = next ? std::upper_bound(marks.begin(), marks.end(), loop.from)
+                      : std::lower_bound(marks.begin(), marks.end(), loop.from);
+    auto end = next && begin != marks.end() ? begin + 1 : begin;
+    const bool fromMark = next ? begin != marks.end() : begin != marks.begin();
+    loop.from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
+    loop.to = end != marks.end() ? std::optional(*end) : std::nullopt;
+    view.InvalidateScore();
+    view.PointOut(loop.from.measure);
+}
+
+// -- Counting in, page turns, colours ---------------------------------------------------------
+
+static void AskForPickup(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CPickupBeatsOptions::Values pickup = song.GetPickupBeatsOptions().Get();
+    bool recordingOnly = !pickup.forPlaybackToo;
+    CSongForm form(song, "Pickup Beats");
+    form.Number("Count", pickup.countInMeasures,
+                { 0, 99, "full measures before the starting measure" });
+    form.Check("Play pickup only for recording, not playback", recordingOnly);
+    form.Check("Play the pickup beats even if the metronome is silent thereafter",
+               pickup.evenWithoutMetronome);
+    form.Edit([&](CUndoManager* undo) {
+        pickup.forPlaybackToo = !recordingOnly;
+        song.GetPickupBeatsOptions().SetOptions(undo, pickup);
+        Setting::FullMeasures.Set(pickup.countInMeasures);
+        Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome.Set(
+            pickup.evenWithoutMetronome);
+        Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording.Set(pickup.forPlaybackToo);
+    });
+}
+
+static void AskForPageTurn(CBVView& view)
+{
+    constexpr double Quarter = 480;
+    double quarters = view.GetSong()->GetPageTurnAnticipation() / Quarter;
+    CSongForm form(*view.GetSong(), "Page Turn Anticipation");
+    form.Number("Turn the page early by", quarters, { 0, 16, "quarter notes", 2 });
+    form.Edit([&](CUndoManager* undo) {
+        view.GetSong()->SetPageTurnAnticipation(undo, int(quarters * Quarter));
+    });
+}
+
+static void AskForHighlighting(CBVView& view)
+{
+    bool notes = Setting::HighlightActiveNotes, cursor = Setting::ShowVerticalCursor,
+         lyrics = Setting::HighlightLyrics, chordNames = Setting::HighlightChordNames;
+    int noteColour = Setting::PlaybackNoteColor, cursorColour = Setting::PlaybackCursorColor,
+        lyricColour = Setting::PlaybackLyricsColor;
+    double lead = Setting::TickLyricsAnticipation / 480.0;
+    CForm form("Playback Highlighting");
+    form.Check("Light up notes as they sound", notes);
+    form.Colour("Colour of notes", noteColour).EnabledIf([&] { return notes; });
+    form.Check("Show a line where the music is", cursor);
+    form.Colour("Colour of the line", cursorColour).EnabledIf([&] { return cursor; });
+    form.Check("Light up lyrics", lyrics);
+    form.Check("Light up chord names", chordNames);
+    form.Colour("Colour of words", lyricColour).EnabledIf([&] { return lyrics || chordNames; });
+    form.Number("Lyrics light up early by", lead, { 0, 16, "quarter notes", 2 }).EnabledIf([&] {
+        return lyrics;
+    });
+    if (!form.Ask())
+        return;
+    Setting::HighlightActiveNotes.Set(notes);
+    Setting::ShowVerticalCursor.Set(cursor);
+    Setting::HighlightLyrics.Set(lyrics);
+    Setting::HighlightChordNames.Set(chordNames);
+    Setting::PlaybackNoteColor.Set(noteColour);
+    Setting::PlaybackCursorColor.Set(cursorColour);
+    Setting::PlaybackLyricsColor.Set(lyricColour);
+    Setting::TickLyricsAnticipation.Set(int(lead * 480));
+    ApplyPlaybackColours();
+    view.InvalidateScore();
+}
+
+// -- The metronome ----------------------------------------------------------------------------
+
+using CMetronome = NE::CMidiDeviceConfig::Metronome;
+
+static CForm::Texts GetDrumNames()
+{
+    CForm::Texts names;
+    for (int pitch = 0; pitch < 128; ++pitch) {
+        const bool named = pitch >= NE::LowestGMDrum && pitch <= NE::HighestGMDrum;
+        names.push_back(std::to_string(pitch) + "  " +
+                        (named ? NE::GetGMDrumName(pitch) : NE::FormatPitchName(pitch)));
+    }
+    return names;
+}
+
+static void ListenToBeat(NE::CMidiDeviceConfig& config, const CMetronome::Beat& beat)
+{
+    constexpr int Milliseconds = 200;
+    NE::CMidiDevice* device = config.GetMetronomeDevice();
+    if (device)
+        Player().GetMidi().GetAudition().AuditionSound(
+            *device, { device->GetFirstBankValue(), 0, config.GetMetronomeChannel() }, beat.pitch,
+            beat.velocity, Milliseconds);
+}
+
+// It can stay open while a song plays; what one chooses is heard some measures later.
+static void SetUpMetronome()
+{
+    NE::CMidiDeviceConfig* config = Player().GetMidi().GetConfig();
+    if (!config)
+        return;
+    const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(*config);
+    CMetronome metronome = config->GetMetronome();
+    bool hears = Setting::HearMetronomeDuringPlayback;
+    CForm form("Metronome");
+    form.Check("Hear the metronome while the song plays", hears);
+    form.Check("The computer clicks itself", metronome.useBeep);
+    const auto usesDevice = [&] { return !metronome.useBeep; };
+    form.DropDown("Instrument", PlaceIn(devices, metronome.device), GetDeviceNames(devices))
+        .EnabledIf(usesDevice);
+    form.DropDown("Channel", metronome.channel, GetChannelNames()).EnabledIf(usesDevice);
+    form.Gap();
+    const CForm::Texts drums = GetDrumNames();
+    const auto beat = [&](const char* label, CMetronome::Beat& sound) {
+        form.DropDown(label, sound.pitch, drums);
+        form.Beside().Number("loudness", sound.velocity, { 0, 127 });
+        form.Beside().Button("Listen", [&] { ListenToBeat(*config, sound); });
+    };
+    beat("Down Beat", metronome.down);
+    beat("Primary Beat", metronome.primary);
+    beat("Secondary Beat", metronome.secondary);
+    const auto apply = [&] {
+        if (metronome != config->GetMetronome())
+            config->SetMetronome(metronome);
+        Player().SetMetronome(hears);
+    };
+    form.OnChange(apply);
+    form.Ask();
+    apply(); // also what Cancel has given back
+}
+
+static const CCommands commands = {
+    { .name = "PracticeSetup",
+      .id = 35357,
+      .text = "Prac&tice setup...",
+      .letters = "qpra",
+      .status = "Choose what to repeat, how often and how fast",
+      .run = SetUpPractice,
+      .enabled = NeedsPages },
+    { .name = "StartPractice",
+      .id = 35358,
+      .text = "Start pra&ctice",
+      .keys = "Alt+Space", // some desktops keep it for themselves
+      .letters = "qstp",
+      .status = "Repeat what the practice setup says; Space ends it",
+      .run = [](CBVView& view) { Player().Practise(view); },
+      .enabled = NeedsPages },
+    { .name = "PracticeLoopAtPreviousMark",
+      .id = 35359,
+      .text = "Set practice loop at pre&vious rehearsal mark",
+      .letters = "qppr",
+      .status = "Practise from the rehearsal mark before",
+      .run = [](CBVView& view) { LoopAtMark(view, false); },
+      .enabled = NeedsPages },
+    { .name = "PracticeLoopAtNextMark",
+      .id = 35360,
+      .text = "Set practice loop at ne&xt rehearsal mark",
+      .letters = "qpnr",
+      .status = "Practise from the next rehearsal mark",
+      .run = [](CBVView& view) { LoopAtMark(view, true); },
+      .enabled = NeedsPages },
+    { .name = "AnticipatePageTurns",
+      .id = 43032,
+      .text = "&Anticipate page turns...",
+      .status = "Let pages turn before their last note",
+      .run = AskForPageTurn,
+      .enabled = NeedsPages },
+    { .name = "PickupBeats",
+      .id = 32842,
+      .text = "Pic&kup beats...",
+      .status = "Choose how many measures are counted in",
+      .run = AskForPickup,
+      .enabled = NeedsPages },
+    { .name = "PlaybackHighlighting",
+      .id = 42397,
+      .text = "Playback &highlighting options...",
+      .status = "Choose what lights up while the song plays",
+      .run = AskForHighlighting,
+      .enabled = NeedsPages },
+    { .name = "MetronomeSetup",
+      .id = 33886,
+      .text = "Metronome set&up...",
+      .status = "Choose how the metronome sounds",
+      .run = SetUpMetronome },
+};

@@ -1,0 +1,415 @@
+#include "view/ScoreEdit.h"
+
+#include "engine/model/Song.h"
+#include "engine/model/parts/SongFont.h"
+#include "settings/Settings.h"
+#include "settings/SongDefaults.h"
+#include "view/Program.h"
+#include "view/SongDocument.h"
+#include "view/SongForm.h"
+
+#include <algorithm>
+#include <cmath>
+
+// What the part shows, and how large and how wide. Each change is an edit that can be undone.
+
+static std::string ShowOrHide(bool show, const std::string& what)
+{
+    return (show ? "Show " : "Hide ") + what;
+}
+
+// -- Kinds of objects -------------------------------------------------------------------------
+
+template <bool NE::CHideTypesOfObjects::*Hidden>
+static bool IsShown(const CBVView& view)
+{
+    return view.GetStaffArrangement() && !(view.GetStaffArrangement()->GetHiddenTypes().*Hidden);
+}
+
+template <bool NE::CHideTypesOfObjects::*Hidden>
+static CCommandHandler<void> ShowOrHideThe(const char* name)
+{
+    return [name](CBVView& view) {
+        const bool hide = IsShown<Hidden>(view);
+        view.Edit(ShowOrHide(!hide, name), [&](CUndoManager* undo) {
+            NE::CHideTypesOfObjects types = view.GetStaffArrangement()->GetHiddenTypes();
+            types.*Hidden = hide;
+            view.GetStaffArrangement()->SetHiddenTypes(undo, types);
+        });
+    };
+}
+
+using Kinds = NE::CHideTypesOfObjects;
+
+static const CCommands kindsOfObjects = {
+    { .name = "ShowLyrics",
+      .id = 32816,
+      .text = "Show &lyrics",
+      .letters = "qsl",
+      .picture = "@view-visible",
+      .status = "Show or hide the words",
+      .run = ShowOrHideThe<&Kinds::lyrics>("Lyrics"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::lyrics> },
+    { .name = "ShowChordNames",
+      .id = 35047,
+      .text = "Show &chord names",
+      .letters = "qscn",
+      .picture = "@view-visible",
+      .status = "Show or hide the chord names",
+      .run = ShowOrHideThe<&Kinds::chordNames>("Chord Names"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::chordNames> },
+    { .name = "ShowRehearsalMarks",
+      .id = 35362,
+      .text = "Show &rehearsal marks",
+      .picture = "@view-visible",
+      .status = "Show or hide the rehearsal marks",
+      .run = ShowOrHideThe<&Kinds::rehearsalMarks>("Rehearsal Marks"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::rehearsalMarks> },
+    { .name = "ShowInstrumentSoundChanges",
+      .id = 42745,
+      .text = "Show &instrument sound change symbols",
+      .letters = "qsis",
+      .status = "Show or hide the signs where an instrument changes its sound",
+      .run = ShowOrHideThe<&Kinds::instrumentSoundChanges>("Instrument Sound Changes"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::instrumentSoundChanges> },
+    { .name = "ShowOrnaments",
+      .id = 42874,
+      .text = "Show &ornaments and grace notes",
+      .letters = "qsor",
+      .picture = "@view-visible",
+      .status = "Show ornaments as signs, or written out as they are played",
+      .run = ShowOrHideThe<&Kinds::ornaments>("Ornaments"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::ornaments> },
+    { .name = "ShowBrackets",
+      .id = 43049,
+      .text = "Show &brackets",
+      .letters = "qsbr",
+      .status = "Show or hide brackets and braces before the staves",
+      .run = ShowOrHideThe<&Kinds::brackets>("Brackets"),
+      .enabled = NeedsPages,
+      .checked = IsShown<&Kinds::brackets> },
+};
+
+// -- Staves -----------------------------------------------------------------------------------
+
+static void ShowOrHideInstrumentNames(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int hidden = part.GetInstrumentNames().mode;
+    view.Edit(ShowOrHide(hidden, "Instrument Names"),
+              [&](CUndoManager* undo) { part.SetInstrumentNameDisplay(undo, !hidden); });
+}
+
+static void ShowOrHideEmptyStaves(CBVView& view)
+{
+    const bool hide = !view.GetSong()->HidesEmptyStaves();
+    view.Edit(ShowOrHide(!hide, "Empty Staves"),
+              [&](CUndoManager* undo) { view.GetSong()->SetHideEmptyStaves(undo, hide); });
+    KeepAsDefault(SongDefault::EmptyStaves, *view.GetSong());
+}
+
+static void AskForEmptyStaves(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    bool hide = song.HidesEmptyStaves(), notBesideControls = Setting::HideEmptyStavesOpt2;
+    const bool before = notBesideControls;
+    CSongForm form(song, "Hide Empty Staves");
+    form.Check("Hide empty staves", hide);
+    form.Check("Do not hide empty staves when staff controls are shown", notBesideControls)
+        .EnabledIf([&] { return hide; })
+        .Tip("The first line of each page in window view then has all staves");
+    if (!form.Edit([&](CUndoManager* undo) { song.SetHideEmptyStaves(undo, hide); }))
+        return;
+    KeepAsDefault(SongDefault::EmptyStaves, song);
+    Setting::HideEmptyStavesOpt2.Set(notBesideControls);
+    if (notBesideControls != before)
+        view.GetDocument()->UpdateAllViews(nullptr, HintLayout);
+}
+
+static void CollapseRestsOrNot(CBVView& view)
+{
+    const bool collapse = !view.GetSong()->CollapsesMultiMeasureRests();
+    view.Edit(
+        collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
+        [&](CUndoManager* undo) { view.GetSong()->SetCollapseMultiMeasureRests(undo, collapse); });
+    KeepAsDefault(SongDefault::CollapsedRests, *view.GetSong());
+}
+
+static const CCommands staves = {
+    { .name = "ShowInstrumentNames",
+      .id = 42021,
+      .text = "Show or hide instrument &names",
+      .letters = "qsin",
+      .status = "Show the names of the instruments before their staves",
+      .run = ShowOrHideInstrumentNames,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) {
+              return view.GetStaffArrangement() &&
+                     !view.GetStaffArrangement()->GetInstrumentNames().mode;
+          } },
+    { .name = "HideEmptyStaves",
+      .id = 35000,
+      .text = "&Hide empty staves",
+      .letters = "qhes",
+      .status = "Leave out staves without notes, line by line",
+      .run = ShowOrHideEmptyStaves,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) { return view.GetSong() && view.GetSong()->HidesEmptyStaves(); } },
+    { .name = "HideEmptyStavesOptions",
+      .id = 33894,
+      .text = "Hide empty staves op&tions...",
+      .status = "Choose when staves without notes are left out",
+      .run = AskForEmptyStaves,
+      .enabled = NeedsPages },
+    { .name = "CollapseRests",
+      .id = 35319,
+      .text = "Co&llapse multiple measure rests",
+      .letters = "qcmr",
+      .picture = "'3',14,9 -4,17,30,17,4 -4,12,4,22 -30,12,30,22",
+      .status = "Draw several measures of rests as one",
+      .run = CollapseRestsOrNot,
+      .enabled = NeedsPages,
+      .checked =
+          [](CBVView& view) {
+              return view.GetSong() && view.GetSong()->CollapsesMultiMeasureRests();
+          } },
+};
+
+static void AskForInstrumentNames(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    NE::CInstrumentNames names = part.GetInstrumentNames();
+    bool shown = names.mode == 0;
+    const CForm::Texts lengths = { "Full names", "Short names", "No names" };
+    const auto isShown = [&] { return shown; };
+    CSongForm form(song, "Instrument Names Display Options");
+    form.Check("Show the names of the instruments", shown);
+    form.Gap();
+    const char* const systems[] = { "Window view, first line", "Window view, other lines",
+                                    "Page view, first line", "Page view, other lines" };
+    for (std::size_t i = 0; i < names.options.size(); ++i)
+        form.DropDown(systems[i], names.options[i], lengths).EnabledIf(isShown);
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        part.SetInstrumentNameDisplay(undo, !shown);
+        part.SetInstrumentNameOptions(undo, names.options);
+    });
+    if (answered && form.IsChanged())
+        KeepAsDefault(SongDefault::InstrumentNames, song);
+}
+
+static void AskForTypesOfObjects(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    NE::CHideTypesOfObjects hidden = part.GetHiddenTypes();
+    bool lyrics = !hidden.lyrics, chordNames = !hidden.chordNames, marks = !hidden.rehearsalMarks,
+         soundChanges = !hidden.instrumentSoundChanges;
+    bool transcribe = false;
+    CSongForm form(*view.GetSong(), "Show or Hide Types of Objects");
+    form.Check("Lyrics", lyrics);
+    form.Check("Chord names", chordNames);
+    form.Check("Rehearsal marks", marks);
+    form.Check("Instrument sound change symbols", soundChanges);
+    form.EndButton("Transcribe Chord Names...", transcribe);
+    form.EditLive([&](CUndoManager* undo) {
+        hidden.lyrics = !lyrics;
+        hidden.chordNames = !chordNames;
+        hidden.rehearsalMarks = !marks;
+        hidden.instrumentSoundChanges = !soundChanges;
+        part.SetHiddenTypes(undo, hidden);
+    });
+    if (transcribe)
+        view.PostCommand("TranscribeChordNames");
+}
+
+static const CCommands dialogs = {
+    { .name = "InstrumentNamesOptions",
+      .id = 42022,
+      .text = "&Instrument names display options...",
+      .letters = "qin",
+      .status = "Choose where instruments are named in full, in short, or not at all",
+      .run = AskForInstrumentNames,
+      .enabled = NeedsPages },
+    { .name = "ShowTypesOfObjects",
+      .id = 42793,
+      .text = "Show or hide types of &objects...",
+      .letters = "qsob",
+      .status = "Choose which kinds of signs the part shows",
+      .run = AskForTypesOfObjects,
+      .enabled = NeedsPages },
+};
+
+// -- Size and spacing -------------------------------------------------------------------------
+
+// All fonts of the part grow with the music.
+static void ScaleFonts(CUndoManager* undo, NE::CSong& song, NE::CStaffArrangement& part, int size)
+{
+    NE::CFontDescription font = song.GetFonts().GetDefaultFontDescription(part);
+    const int before = std::exchange(font.size, size);
+    part.ScaleRoleFonts(undo, song.GetFonts(), before, size);
+    song.GetFonts().SetRoleFont(undo, part, NE::FontDefault, font);
+    song.MarkAllMeasuresForEngraving(undo);
+}
+
+static void AskForFontSizeAndSpacing(CBVView& view)
+{
+    constexpr double TenthsOfPoint = 10;
+    constexpr NE::CStaffArrangement::StaffSizes Usual;
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const auto before = part.GetStaffSizes();
+    double size = song.GetFonts().GetDefaultFontDescription(part).size / TenthsOfPoint;
+    int spacing = part.GetHorizontalSpacing();
+    int staves = before.staff * 100 / Usual.staff;
+    int systems = before.system * 100 / Usual.system;
+    const double sizeBefore = size;
+    const int stavesBefore = staves, systemsBefore = systems;
+
+    CSongForm form(song, "Font Size and Spacing");
+    form.Number("Size of the music", size, { 4, 72, "points", 1 });
+    form.Number("Distance between notes", spacing, { 25, 300, "%" });
+    form.Number("Least distance between staves", staves, { 0, 1000, "%" });
+    form.Number("Least distance between systems", systems, { 0, 1000, "%" });
+    bool forAllParts = false, fonts = false;
+    if (song.GetStaffArrangements().Size() > 1)
+        form.Check("For all parts", forAllParts);
+    form.EndButton("Font Setup...", fonts);
+    const auto apply = [&](CUndoManager* undo, NE::CStaffArrangement& changed) {
+        if (size != sizeBefore || forAllParts)
+            ScaleFonts(undo, song, changed, int(std::lround(size * TenthsOfPoint)));
+        changed.SetHorizontalSpacing(undo, spacing);
+        // What was not touched keeps its exact value.
+        auto wanted = before;
+        if (staves != stavesBefore)
+            wanted.staff = std::int16_t(staves * Usual.staff / 100);
+        if (systems != systemsBefore)
+            wanted.system = std::int16_t(systems * Usual.system / 100);
+        changed.SetStaffSizes(undo, wanted);
+    };
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        for (NE::CStaffArrangement* each : song.GetStaffArrangements())
+            if (forAllParts || each == &part)
+                apply(undo, *each);
+    });
+    if (fonts)
+        view.PostCommand("TextFonts");
+    if (!answered || !form.IsChanged())
+        return;
+    KeepAsDefault(SongDefault::Spacing, song);
+    KeepAsDefault(SongDefault::StaffDistances, song);
+    GetProgram()->SetFontDescription(NE::FontDefault,
+                                     song.GetFonts().GetDefaultFontDescription(part));
+}
+
+// Small sizes go by one point, large ones by two.
+static int NextFontSize(int size, bool larger)
+{
+    constexpr int Largest = 720;
+    if (larger)
+        return size >= Largest ? size : size < 110 ? size + 10 : size / 20 * 20 + 20;
+    return size <= 60 ? size : size < 130 ? size - 10 : (size - 1) / 20 * 20;
+}
+
+template <bool Larger>
+static void ChangeFontSize(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int size = song.GetFonts().GetDefaultFontDescription(part).size;
+    const int next = NextFontSize(size, Larger);
+    if (next == size)
+        ShowRefusal(Larger ? "The music cannot be larger." : "The music cannot be smaller.");
+    else
+        view.Edit(Larger ? "Increase Font Size" : "Decrease Font Size",
+                  [&](CUndoManager* undo) { ScaleFonts(undo, song, part, next); });
+}
+
+// Wide music changes in larger steps.
+static int NextSpacing(int percent, bool wider, bool large)
+{
+    constexpr int Narrowest = 25, Widest = 300;
+    int next = percent + (wider ? 1 : -1);
+    if (large) {
+        const int from = wider ? percent : percent - 1;
+        const int step = from < 40 ? 5 : from < 80 ? 10 : 20;
+        next = from / step * step + (wider ? step : 0);
+    }
+    return std::clamp(next, Narrowest, Widest);
+}
+
+template <bool Wider, bool Large>
+static void ChangeSpacing(CBVView& view)
+{
+    NE::CStaffArrangement& part = *view.GetStaffArrangement();
+    const int before = part.GetHorizontalSpacing();
+    const int next = NextSpacing(before, Wider, Large);
+    if (next != before &&
+        !view.Edit(Wider ? "Increase Horizontal Spacing" : "Decrease Horizontal Spacing",
+                   [&](CUndoManager* undo) { part.SetHorizontalSpacing(undo, next); }))
+        return;
+    ShowStatus("Spacing changed from " + std::to_string(before) + "% to " + std::to_string(next) +
+               "%");
+}
+
+static const CCommands sizes = {
+    { .name = "FontSizeAndSpacing",
+      .id = 35365,
+      .text = "&Font size and spacing...",
+      .letters = "qfs",
+      .status = "Change the size of notes and texts, and the room between them",
+      .run = AskForFontSizeAndSpacing,
+      .enabled = NeedsPages },
+    { .name = "LargerFonts",
+      .id = 43012,
+      .text = "&Increase font size",
+      .keys = "f+Up",
+      .picture = "'A',4,24 'A',15,22 -27,14,27,4 -27,4,24,8 -27,4,30,8",
+      .run = ChangeFontSize<true>,
+      .enabled = NeedsPages },
+    { .name = "SmallerFonts",
+      .id = 43011,
+      .text = "&Decrease font size",
+      .keys = "f+Down",
+      .picture = "'A',4,24 'A',15,22 -27,4,27,14 -27,14,24,10 -27,14,30,10",
+      .run = ChangeFontSize<false>,
+      .enabled = NeedsPages },
+    { .name = "MuchWider",
+      .id = 43018,
+      .text = "Increase horizontal spacing in large increments",
+      .keys = "h+Up",
+      .picture = "-14,6,14,23 -20,6,20,23 -11,14,2,14 -2,14,6,10.5 -2,14,6,17.5 -23,14,32,14 "
+                 "-32,14,28,10.5 -32,14,28,17.5",
+      .run = ChangeSpacing<true, true>,
+      .enabled = NeedsPages },
+    { .name = "MuchNarrower",
+      .id = 43019,
+      .text = "Decrease horizontal spacing in large increments",
+      .keys = "h+Down",
+      .picture = "-14,6,14,23 -20,6,20,23 -2,14,11,14 -11,14,7,10.5 -11,14,7,17.5 -23,14,32,14 "
+                 "-23,14,27,10.5 -23,14,27,17.5",
+      .run = ChangeSpacing<false, true>,
+      .enabled = NeedsPages },
+    { .name = "Wider",
+      .id = 43020,
+      .text = "Increase horizontal spacing in small increments",
+      .keys = "h+Right",
+      .picture = "-14,6,14,23 -20,6,20,23 -11,14,6,14 -6,14,9,11.5 -6,14,9,16.5 -23,14,28,14 "
+                 "-28,14,25,11.5 -28,14,25,16.5",
+      .run = ChangeSpacing<true, false>,
+      .enabled = NeedsPages },
+    { .name = "Narrower",
+      .id = 43021,
+      .text = "Decrease horizontal spacing in small increments",
+      .keys = "h+Left",
+      .picture = "-14,6,14,23 -20,6,20,23 -6,14,11,14 -11,14,8,11.5 -11,14,8,16.5 -23,14,28,14 "
+                 "-23,14,26,11.5 -23,14,26,16.5",
+      .run = ChangeSpacing<false, false>,
+      .enabled = NeedsPages },
+};

@@ -1,0 +1,422 @@
+#include "engine/model/tracks/TrackLyrics.h"
+
+#include "engine/engrave/marks/EngraveLyric.h"
+#include "engine/engrave/marks/EngraveNote.h"
+#include "engine/model/Song.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+namespace NE {
+namespace {
+
+CTrackMeasureSlice* NextRealSlice(const CTrack& track, const CTrackMeasureSlice* slice)
+{
+    CTrackMeasureSlice* next = slice ? track.GetNextSlice(slice) : track.GetFirstSlice();
+    while (next && !next->GetPosition().IsRealPosition())
+        next = track.GetNextSlice(next);
+    return next;
+}
+
+}
+
+bool HasLyrics(const CTrack& track)
+{
+    for (auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice))
+        if (slice->FindMark<CEngraveLyric>())
+            return true;
+    return false;
+}
+
+bool IsSinger(const CTrack& track)
+{
+    constexpr int ChoirAahs = 52, SynthVoice = 54;
+    const int program = track.GetProgram();
+    return !track.IsPercussion() &&
+           (HasLyrics(track) || (program >= ChoirAahs && program <= SynthVoice));
+}
+
+bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics)
+{
+    const auto* first = track.GetFirstSlice();
+    const bool atStart =
+        first && first->GetLocation() == CLocation() && first->FindMark<CEngraveLyric>();
+    if (hasLyrics)
+        *hasLyrics = atStart;
+    for (auto* slice = atStart ? track.GetNextSlice(first) : first; slice;
+         slice = track.GetNextSlice(slice))
+        if (slice->FindMark<CEngraveLyric>())
+            return false;
+    return true;
+}
+
+void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo)
+{
+    auto* first = track.GetFirstSlice();
+    auto* lyric = first ? first->FindMark<CEngraveLyric>() : nullptr;
+    CSong* song = track.GetSong();
+    if (!lyric || !song)
+        return;
+    std::string text = song->GetText(SongText::OtherInformation);
+    if (!text.empty())
+        text += '\n';
+    song->SetText(undo, SongText::OtherInformation, text + lyric->GetText());
+    lyric->Delete(undo);
+}
+
+// Imported syllables often lie a little beside their notes. One without a note goes to its
+// neighbour, if a note begins there that has no syllable of its own.
+void MoveLyricsToNearbyAttacks(CTrack& track, CUndoManager* undo, int tolerance)
+{
+    const CConductor& conductor = *track.GetConductor();
+    CTrackMeasureSlice* single = nullptr; // the slice before: it has a lyric or an attack, not both
+    for (CTrackMeasureSlice* slice = NextRealSlice(track, nullptr); slice;
+         slice = NextRealSlice(track, slice)) {
+        auto* lyric = slice->FindMark<CEngraveLyric>();
+        const bool attack = slice->HasNoteInVoice(AnyVoice, true);
+        if (attack == (lyric != nullptr)) {
+            single = nullptr;
+            continue;
+        }
+        auto* lyricBefore = single ? single->FindMark<CEngraveLyric>() : nullptr;
+        if (single && attack == (lyricBefore != nullptr)) {
+            const int distance =
+                conductor.GetTicksBetween(single->GetLocation(), slice->GetLocation());
+            if (distance <= tolerance) {
+                (lyric ? lyric : lyricBefore)->SetParent(undo, lyric ? single : slice);
+                single = nullptr;
+                continue;
+            }
+        }
+        single = slice;
+    }
+}
+
+// ---- As verses ----------------------------------------------------------------------------------
+int GetMaxLyricVerseIndex(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    int most = -1;
+    for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
+         slice = track.GetNextSlice(slice))
+        if (const auto* lyric = slice->FindMark<CEngraveLyric>())
+            most = std::max(most, lyric->GetVerseCount() - 1);
+    return most;
+}
+
+bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
+                         const CLocation& start, const CLocation& end)
+{
+    const int firstVerse = GetMaxLyricVerseIndex(track, start, end) + 1;
+    const int offset = start.measure - sourceFirstMeasure;
+    bool found = false;
+    for (auto* slice = source.GetSliceAtOrAfter(CLocation(sourceFirstMeasure, start.slice)); slice;
+         slice = source.GetNextSlice(slice)) {
+        CLocation location = slice->GetLocation();
+        location.measure += offset;
+        if (location >= end)
+            break;
+        const auto* lyric = slice->FindMark<CEngraveLyric>();
+        if (!lyric)
+            continue;
+        found = true;
+        const std::string text = lyric->GetText(); // the two may be one
+        CEngraveLyric* copy = track.MakeMark<CEngraveLyric>(undo, location);
+        for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
+            copy->CopyVerse(undo, text, verse, firstVerse + verse);
+    }
+    return found;
+}
+
+namespace {
+
+// Syllables are sung where a note begins; the lower voice has none of its own.
+bool HasSyllable(const CTrackMeasureSlice& slice, bool lowerVoiceToo)
+{
+    return slice.HasNoteInVoices(true, true, lowerVoiceToo, true);
+}
+
+bool IsVerseHeader(const std::string& token) { return token.starts_with("Verse>>"); }
+
+std::vector<std::string> SplitSyllables(const std::string& text)
+{
+    constexpr const char* Blanks = " \t\r\n";
+    std::vector<std::string> tokens;
+    for (std::size_t i = text.find_first_not_of(Blanks); i != std::string::npos;) {
+        const std::size_t end = std::min(text.find_first_of(Blanks, i), text.size());
+        tokens.push_back(text.substr(i, end - i));
+        i = text.find_first_not_of(Blanks, end);
+    }
+    return tokens;
+}
+}
+
+// The text is that of ExportLyricsText: for each verse "Verse>> 1: " and its syllables, with "<>"
+// for an empty one. Each verse begins at the start again, and becomes one below those that are
+// there.
+void PasteLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
+                     const CLocation& start, const CLocation& end)
+{
+    const auto firstNote = [&] { return track.GetSliceAtOrAfter(start); };
+    int verse = GetMaxLyricVerseIndex(track, start, end) + 1;
+    CTrackMeasureSlice* slice = firstNote();
+    bool headerSeen = false;
+    const std::vector<std::string> tokens = SplitSyllables(text);
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        if (IsVerseHeader(tokens[i])) {
+            verse += headerSeen;
+            headerSeen = true;
+            slice = firstNote();
+            ++i; // the verse's number
+            continue;
+        }
+        while (slice && !HasSyllable(*slice, false))
+            slice = track.GetNextSlice(slice);
+        if (!slice || slice->GetLocation() >= end)
+            continue; // no notes are left for this verse
+        const std::string syllable = tokens[i].starts_with("<>") ? "" : tokens[i];
+        slice->MakeMark<CEngraveLyric>(undo)->SetVerseText(undo, verse, syllable);
+        slice = track.GetNextSlice(slice);
+    }
+}
+
+// Each syllable goes to the next note, or the one before; the first note is left without one, and
+// the last takes the place behind the range. The range follows.
+void ShiftLyricsOfVerse(CTrack& track, CUndoManager* undo, bool rightwards, CLocation& start,
+                        CLocation& end, int verse)
+{
+    const auto step = [&](CTrackMeasureSlice* s) {
+        return rightwards ? track.GetNextSlice(s) : track.GetPrevSlice(s);
+    };
+    const CLocation limit = rightwards ? end : start;
+    CLocation& near = rightwards ? start : end;
+    CLocation& far = rightwards ? end : start;
+    std::string carried;
+    int count = 0;
+    for (auto* slice = rightwards ? track.GetSliceAtOrAfter(start) : track.GetSliceAtOrBefore(end);
+         slice;) {
+        auto* following = step(slice);
+        const CLocation location = slice->GetLocation();
+        if (HasSyllable(*slice, true)) {
+            CEngraveLyric* lyric = slice->MakeMark<CEngraveLyric>(undo);
+            const std::string text = lyric->GetText();
+            lyric->CopyVerse(undo, carried, verse, verse);
+            lyric->DeleteIfBlank(undo);
+            carried = text;
+            if (++count == 2)
+                near = location;
+            if (rightwards ? location > limit : location < limit) {
+                far = location;
+                return;
+            }
+        }
+        slice = following;
+    }
+}
+
+// ---- As a text ----------------------------------------------------------------------------------
+namespace {
+
+// Slashes stand for the ends of lines, backslashes for those of verses.
+std::string ExportSyllable(const std::string& syllable)
+{
+    if (syllable.empty())
+        return "<> ";
+    if (syllable.back() == '\\')
+        return {};
+    if (syllable.front() == '\\')
+        return '\n' + syllable + ' ';
+    if (syllable.back() == '/')
+        return syllable + "\n\n";
+    if (syllable.front() == '/')
+        return "\n\n" + syllable + ' ';
+    return syllable + ' ';
+}
+
+}
+
+std::string ExportLyricsText(const CTrack& track, const CLocation& from, const CLocation& to)
+{
+    std::string text;
+    const int lastVerse = GetMaxLyricVerseIndex(track, from, to);
+    for (int verse = 0; verse <= lastVerse; ++verse) {
+        text += (verse ? "\r\n" : "") + ("Verse>> " + std::to_string(verse + 1)) + ": ";
+        for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);
+             slice && slice->GetLocation() < to; slice = track.GetNextSlice(slice)) {
+            if (!slice->HasNoteInVoices(true, true, false, true))
+                continue;
+            const auto* lyric = slice->FindMark<CEngraveLyric>();
+            text += ExportSyllable(lyric ? lyric->GetVerseText(verse) : std::string());
+        }
+    }
+    return text;
+}
+
+// ---- Whose lyrics are they? ---------------------------------------------------------------------
+namespace {
+
+constexpr int FullScore = 720;
+constexpr int LeftOverNote = 120;
+
+struct Place
+{
+    CLocation location;
+    int tick;
+    int attacks;
+};
+
+template <class Choose>
+std::vector<Place> CollectPlaces(const CTrack& track, Choose choose)
+{
+    std::vector<Place> places;
+    for (const auto* slice = track.GetFirstSlice(); slice; slice = track.GetNextSlice(slice)) {
+        if (choose(*slice))
+            places.push_back({ slice->GetLocation(),
+                               track.GetConductor()->LocationToTicks(slice->GetLocation()),
+                               slice->CountNotes().attacks });
+    }
+    return places;
+}
+
+std::vector<Place> CollectLyrics(const CTrack& track)
+{
+    return CollectPlaces(track, [](const CTrackMeasureSlice& slice) {
+        return slice.FindMark<CEngraveLyric>() != nullptr;
+    });
+}
+
+struct LyricMatch
+{
+    int score = 0;
+    std::vector<std::optional<CLocation>> notes; // of each lyric the note that it is sung on
+    int sung = 0;
+};
+
+// From there on, the attack that is nearest to the lyric: a quick note before its own may be near too.
+std::size_t FindNearestAttack(const std::vector<Place>& attacks, std::size_t from, int tick)
+{
+    while (from + 1 < attacks.size() &&
+           std::abs(attacks[from + 1].tick - tick) < std::abs(attacks[from].tick - tick))
+        ++from;
+    return from;
+}
+
+// The score is high when each syllable has a note, best a single one, and no note is left over.
+LyricMatch MatchLyrics(const std::vector<Place>& lyrics, const CTrack& notes, int tolerance)
+{
+    const std::vector<Place> attacks = CollectPlaces(notes, [](const CTrackMeasureSlice& slice) {
+        return slice.GetPosition().IsRealPosition() && slice.HasNoteInVoice(AnyVoice, true);
+    });
+    LyricMatch match;
+    std::size_t nextFree = 0;
+    auto lyric = lyrics.begin();
+    auto attack = attacks.begin();
+    while (lyric != lyrics.end()) {
+        const int lead = attack == attacks.end() ? 0 : lyric->tick - attack->tick;
+        if (attack != attacks.end() &&
+            (lyric->location == attack->location || std::abs(lead) <= tolerance)) {
+            match.score += FullScore / attack->attacks;
+            const auto first = static_cast<std::size_t>(attack - attacks.begin());
+            const std::size_t own =
+                FindNearestAttack(attacks, std::max(first, nextFree), lyric->tick);
+            match.notes.push_back(own < attacks.size() ? attacks[own].location : lyric->location);
+            nextFree = own + 1;
+            ++match.sung;
+            ++lyric;
+            ++attack;
+        } else {
+            match.score -= FullScore;
+            if (lead > 0) {
+                ++attack;
+            } else {
+                match.notes.push_back({});
+                ++lyric;
+            }
+        }
+    }
+    match.score -= LeftOverNote * static_cast<int>(attacks.end() - attack);
+    return match;
+}
+
+// One of the verses there has the same words.
+bool SingsTheSame(const CTrack& singer, const CTrack& words, const std::vector<Place>& lyrics,
+                  const LyricMatch& match)
+{
+    int same = 0;
+    for (std::size_t i = 0; i < lyrics.size(); ++i) {
+        const auto* slice = match.notes[i] ? singer.GetSliceAtOrAfter(*match.notes[i]) : nullptr;
+        const auto* present = slice ? slice->FindMark<CEngraveLyric>() : nullptr;
+        const auto* lyric = words.GetSliceAtOrAfter(lyrics[i].location)->FindMark<CEngraveLyric>();
+        for (int verse = 0; present && verse < present->GetVerseCount(); ++verse) {
+            if (present->GetVerseText(verse) == lyric->GetVerseText(0)) {
+                ++same;
+                break;
+            }
+        }
+    }
+    return same * 10 > match.sung * 9;
+}
+
+}
+
+CTrack* FindBestLyricMatch(CTrack& source, int tolerance)
+{
+    const std::vector<Place> lyrics = CollectLyrics(source);
+    CTrack* best = &source;
+    std::optional<int> bestScore;
+    for (CTrack* track : *source.GetTrackList()) {
+        if (track->IsConductor())
+            continue;
+        const int score = MatchLyrics(lyrics, *track, tolerance).score;
+        if (!bestScore || score > *bestScore) {
+            bestScore = score;
+            best = track;
+        }
+    }
+    return best;
+}
+
+bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
+{
+    const std::vector<Place> lyrics = CollectLyrics(source);
+    CTrack* singer = nullptr;
+    LyricMatch best;
+    bool sung = false;
+    for (CTrack* track : *source.GetTrackList()) {
+        if (track->IsConductor() || track == &source)
+            continue;
+        LyricMatch match = MatchLyrics(lyrics, *track, tolerance);
+        if (match.sung * 2 < static_cast<int>(lyrics.size()) ||
+            (singer && match.score <= best.score))
+            continue;
+        // Voices that move together each have the words once; one that sings them has them already.
+        if (SingsTheSame(*track, source, lyrics, match)) {
+            sung = true;
+            continue;
+        }
+        singer = track;
+        best = std::move(match);
+    }
+    if (!singer)
+        return sung;
+
+    CLocation end = lyrics.back().location;
+    ++end.measure;
+    const int firstVerse = GetMaxLyricVerseIndex(*singer, lyrics.front().location, end) + 1;
+    for (std::size_t i = 0; i < lyrics.size(); ++i) {
+        const auto* lyric =
+            source.GetSliceAtLocation(lyrics[i].location)->FindMark<CEngraveLyric>();
+        CTrackMeasureSlice* slice =
+            singer->GetSliceAtLocation(best.notes[i].value_or(lyrics[i].location), undo, true);
+        for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
+            slice->MakeMark<CEngraveLyric>(undo)->CopyVerse(undo, lyric->GetText(), verse,
+                                                            firstVerse + verse);
+    }
+    return true;
+}
+
+}

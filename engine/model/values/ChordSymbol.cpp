@@ -1,0 +1,244 @@
+#include "engine/model/values/ChordSymbol.h"
+
+#include <array>
+#include <cctype>
+#include <cstring>
+
+namespace NE {
+
+namespace {
+
+// What stands behind the quality; the first spelling of each kind is written, the others are read.
+struct KindText
+{
+    ChordSymbol::Kind kind;
+    const char* text;
+};
+constexpr KindText KindTexts[] = {
+    { ChordSymbol::Triad, "" },
+    { ChordSymbol::Seventh, "7" },
+    { ChordSymbol::Sixth, "6" },
+    { ChordSymbol::MajorSeventh, "maj7" },
+    { ChordSymbol::MajorSeventh, "ma7" },
+    { ChordSymbol::MajorSeventh, "(maj7)" },
+    { ChordSymbol::MajorSeventh, "(ma7)" },
+    { ChordSymbol::Ninth, "9" },
+    { ChordSymbol::SeventhNinth, "79" },
+    { ChordSymbol::SeventhNinth, "7/9" },
+    { ChordSymbol::MajorSeventhNinth, "maj79" },
+    { ChordSymbol::MajorSeventhNinth, "maj7/9" },
+    { ChordSymbol::MajorSeventhNinth, "ma79" },
+    { ChordSymbol::MajorSeventhNinth, "ma7/9" },
+    { ChordSymbol::SeventhSharpNinth, "7(#9)" },
+    { ChordSymbol::SeventhSharpNinth, "7/#9" },
+    { ChordSymbol::SeventhSharpNinth, "7#9" },
+    { ChordSymbol::SuspendedFourth, "sus4" },
+    { ChordSymbol::SuspendedFourth, "(sus4)" },
+    { ChordSymbol::SeventhSuspendedFourth, "7sus4" },
+    { ChordSymbol::Thirteenth, "13" },
+};
+
+// Chords whose quality and kind have one sign for both.
+struct WholeText
+{
+    ChordSymbol::Kind kind; // of a diminished chord
+    const char* text;
+};
+constexpr WholeText WholeTexts[] = {
+    { ChordSymbol::Seventh, "m7b5" }, { ChordSymbol::Seventh, "m7/b5" },
+    { ChordSymbol::Seventh, "o/" },   { ChordSymbol::Sixth, "dim7" },
+    { ChordSymbol::Sixth, "-7" },     { ChordSymbol::Sixth, "o" },
+};
+
+struct QualityText
+{
+    ChordSymbol::Quality quality;
+    const char* text;
+};
+constexpr QualityText QualityTexts[] = {
+    { ChordSymbol::Diminished, "dim" }, { ChordSymbol::Diminished, "-" },
+    { ChordSymbol::Augmented, "aug" },  { ChordSymbol::Augmented, "+" },
+    { ChordSymbol::Minor, "m" },        { ChordSymbol::Major, "" },
+};
+
+std::string Lower(std::string_view text)
+{
+    std::string lower(text);
+    for (char& c : lower)
+        c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return lower;
+}
+
+// A letter, and "#" or "b", taken off the text; empty without one.
+std::string TakeNoteName(std::string_view& text, bool anyCase)
+{
+    if (text.empty())
+        return {};
+    const char letter =
+        anyCase ? static_cast<char>(std::toupper(static_cast<unsigned char>(text[0]))) : text[0];
+    if (letter < 'A' || letter > 'G')
+        return {};
+    std::string name(1, letter);
+    text.remove_prefix(1);
+    if (!text.empty() && (text[0] == '#' || text[0] == 'b')) {
+        name += text[0];
+        text.remove_prefix(1);
+    }
+    return name;
+}
+
+std::optional<ChordSymbol::Kind> ParseKind(std::string_view text)
+{
+    if (!text.empty() && text.front() == '\\')
+        text.remove_prefix(1); // parts "m" from "maj7"
+    for (const KindText& row : KindTexts)
+        if (text == row.text)
+            return row.kind;
+    return {};
+}
+
+std::string FormatKind(const ChordSymbol& chord, const CChordNameDisplayOptions& options)
+{
+    const bool plain = chord.quality == ChordSymbol::Major;
+    const std::string seventh =
+        std::string(plain ? "" : "\\") + (options.majorSeventh == 0 ? "maj7" : "ma7");
+    switch (chord.kind) {
+    case ChordSymbol::MajorSeventh: return seventh;
+    case ChordSymbol::MajorSeventhNinth: return seventh + '9';
+    case ChordSymbol::SuspendedFourth: return plain ? "sus4" : "(sus4)";
+    default: break;
+    }
+    for (const KindText& row : KindTexts)
+        if (row.kind == chord.kind)
+            return row.text;
+    return {};
+}
+
+std::string FormatSuffix(const ChordSymbol& chord, const CChordNameDisplayOptions& options)
+{
+    static constexpr std::array diminishedSevenths = { "dim7", "-7", "o" };
+    switch (chord.quality) {
+    case ChordSymbol::Minor: return "m" + FormatKind(chord, options);
+    case ChordSymbol::Diminished:
+        if (chord.kind == ChordSymbol::Sixth)
+            return diminishedSevenths[options.diminishedSeventh % diminishedSevenths.size()];
+        if (chord.kind == ChordSymbol::Seventh)
+            return options.halfDiminished == 0 ? "m7b5" : "o/";
+        return (options.diminished == 0 ? "dim" : "-") + FormatKind(chord, options);
+    case ChordSymbol::Augmented:
+        return (options.augmented == 0 ? "aug" : "+") + FormatKind(chord, options);
+    default: return FormatKind(chord, options);
+    }
+}
+
+}
+
+std::string FormatChordName(const ChordSymbol& chord, const CChordNameDisplayOptions& options)
+{
+    return chord.root + (chord.bass.empty() ? "" : '/' + chord.bass) + FormatSuffix(chord, options);
+}
+
+std::optional<ChordSymbol> ParseChordName(std::string_view text)
+{
+    ChordSymbol chord;
+    chord.root = TakeNoteName(text, true);
+    if (chord.root.empty())
+        return {};
+    if (text.starts_with('/')) {
+        text.remove_prefix(1);
+        chord.bass = TakeNoteName(text, false);
+        if (chord.bass.empty())
+            return {};
+    }
+
+    const std::string suffix = Lower(text);
+    for (const WholeText& row : WholeTexts)
+        if (suffix == row.text) {
+            chord.quality = ChordSymbol::Diminished;
+            chord.kind = row.kind;
+            return chord;
+        }
+    for (const QualityText& row : QualityTexts) {
+        // "CM7" is no minor chord.
+        if (!suffix.starts_with(row.text) ||
+            (row.quality == ChordSymbol::Minor && text.front() != 'm'))
+            continue;
+        if (const auto kind = ParseKind(std::string_view(suffix).substr(std::strlen(row.text)))) {
+            chord.quality = row.quality;
+            chord.kind = *kind;
+            return chord;
+        }
+    }
+    return {};
+}
+
+std::string ReadMinusAsMinor(const std::string& typed, const CChordNameDisplayOptions& options)
+{
+    std::string_view suffix = typed;
+    if (TakeNoteName(suffix, true).empty())
+        return typed;
+    if (suffix.starts_with('/')) {
+        suffix.remove_prefix(1);
+        TakeNoteName(suffix, false);
+    }
+    const int diminished = suffix == "-7" ? options.diminishedSeventh : options.diminished;
+    if (!suffix.starts_with('-') || diminished == 1)
+        return typed;
+    return typed.substr(0, typed.size() - suffix.size()) + 'm' + std::string(suffix.substr(1));
+}
+
+static std::string TransposeNoteName(const std::string& name, int fifths)
+{
+    static constexpr std::string_view Letters = "FCGDAEB";
+    constexpr int Flattest = -7, Sharpest = 13; // Fb and B#, counted from F
+    constexpr int SameOnPiano = 12;
+    const int accidental = name.size() == 1 ? 0 : name[1] == '#' ? 7 : -7;
+    int place = static_cast<int>(Letters.find(name[0])) + accidental + fifths;
+    while (place > Sharpest)
+        place -= SameOnPiano;
+    while (place < Flattest)
+        place += SameOnPiano;
+    const std::string letter(1, Letters[static_cast<std::size_t>((place + 7) % 7)]);
+    return letter + (place < 0 ? "b" : place >= 7 ? "#" : "");
+}
+
+std::string TransposeChordName(const std::string& text, int fifths)
+{
+    std::string moved;
+    std::string_view rest = text;
+    for (bool isRoot = true; !rest.empty(); isRoot = false) {
+        // The bass may also stand at the end, as in "C7/E"; "7/9" has none.
+        if (isRoot || moved.back() == '/')
+            if (const std::string name = TakeNoteName(rest, isRoot); !name.empty()) {
+                moved += TransposeNoteName(name, fifths);
+                continue;
+            }
+        moved += rest.front();
+        rest.remove_prefix(1);
+    }
+    return moved;
+}
+
+std::string GetChordNameDisplayText(const std::string& text)
+{
+    struct Symbol
+    {
+        const char* text;
+        const char* glyph;
+    };
+    static constexpr Symbol symbols[] = {
+        { "\\ma", "ma" }, { "o/", "\\108" }, { "o", "\\107" }, { "#", "\\076" },
+        { "b", "\\079" }, { "+", "\\111" },  { "-", "\\110" },
+    };
+    std::string shown;
+    for (std::size_t i = 0; i < text.size();) {
+        const Symbol* found = nullptr;
+        for (const Symbol& symbol : symbols)
+            if (!found && text.compare(i, std::strlen(symbol.text), symbol.text) == 0)
+                found = &symbol;
+        shown += found ? found->glyph : std::string(1, text[i]);
+        i += found ? std::strlen(found->text) : 1;
+    }
+    return shown;
+}
+}

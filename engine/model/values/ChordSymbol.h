@@ -1,0 +1,49 @@
+#pragma once
+#include "engine/model/values/ChordNameDisplayOptions.h"
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace NE {
+
+// What a chord name says. As text the bass stands right behind the root: "C/Em7" is C minor seventh
+// over E.
+struct ChordSymbol
+{
+    enum Quality { Major, Minor, Diminished, Augmented };
+    enum Kind {
+        Triad,
+        Seventh, // of a diminished triad: half-diminished
+        Sixth,   // of a diminished triad: the diminished seventh
+        MajorSeventh,
+        Ninth,
+        SeventhNinth,
+        MajorSeventhNinth,
+        SeventhSharpNinth,
+        SuspendedFourth,
+        SeventhSuspendedFourth,
+        Thirteenth,
+    };
+    static constexpr int Qualities = Augmented + 1;
+    static constexpr int Kinds = Thirteenth + 1;
+
+    std::string root = "C"; // a letter, and "#" or "b"
+    std::string bass = {};  // the same, or none
+    Quality quality = Major;
+    Kind kind = Triad;
+
+    bool operator==(const ChordSymbol&) const = default;
+};
+
+std::string FormatChordName(const ChordSymbol& chord, const CChordNameDisplayOptions& options);
+// Reads whatever the options may have made of a chord. None when anything is left over.
+std::optional<ChordSymbol> ParseChordName(std::string_view text);
+// To players "C-7" is C minor seventh. It is diminished only in a song that writes it so.
+std::string ReadMinusAsMinor(const std::string& typed, const CChordNameDisplayOptions& options);
+// Moves root and bass along the line of fifths: two up, "C/Em7" is "D/F#m7". What else the text says
+// may be anything.
+std::string TransposeChordName(const std::string& text, int fifths);
+// As it is drawn: accidentals, plus, minus and circles are symbols of the music font.
+std::string GetChordNameDisplayText(const std::string& text);
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "engine/notation/marks/TextCell.h"
+
+namespace NE {
+class CEngraveChordName;
+class CScore;
+
+// The song keeps chord names as they sound. Where a part is written for transposing instruments, its
+// players read them as they read their notes: this many fifths higher. None where the staves that are
+// shown transpose differently.
+int GetChordNameTransposition(const CScore& score, int measure);
+// The text that the song keeps of a name that was typed.
+std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed);
+
+// The name of a chord, over the highest staff.
+class CChordName : public CTextCell
+{
+    OBJECT_CLASS(CChordName)
+
+public:
+    CChordName(CMeasure& measure, const CSlice& position, CEngraveChordName& engrave);
+    ~CChordName() override;
+
+    CEngraveChordName* GetEngraveChordName() const;
+    std::string GetTypeName() const override { return "Chord Name"; }
+    CStaff* GetShownStaff() const override { return GetHighestStaff(); }
+
+protected:
+    std::vector<Line> GetLines() const override;
+};
+}

@@ -1,0 +1,496 @@
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/layout/System.h"
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackAttacks.h"
+#include "engine/notation/Beam.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "engine/notation/Tuplet.h"
+#include "engine/notation/marks/Slur.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+// New slurs, and slurs that are fitted to their notes.
+
+namespace NE {
+
+// ---- Values -------------------------------------------------------------------------------------
+
+CSlur::Values CSlur::GetAllValues() const
+{
+    const CEngraveSlur& slur = *GetEngraveSlur();
+    const CEngraveSlur::Heights heights = GetCurveHeights();
+    const auto control = [&](bool start, int height) {
+        return CEngraveSlur::ControlPoint{ slur.GetEndpointAnchor(start).offset,
+                                           static_cast<std::int16_t>(height) };
+    };
+    return { slur.GetStartLocation(),
+             slur.GetEndLocation(),
+             slur.GetStartOffset(),
+             heights.start,
+             slur.GetEndOffset(),
+             heights.end,
+             control(true, heights.startControl),
+             control(false, heights.endControl) };
+}
+
+void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
+{
+    CEngraveSlur& slur = *GetEngraveSlur();
+    slur.SetStart(undo, *slur.GetTrack(), values.start);
+    slur.SetStartOffset(undo, values.startOffset);
+    slur.SetStartHeight(undo, values.startHeight);
+    slur.SetEnd(undo, values.end);
+    slur.SetEndOffset(undo, values.endOffset);
+    slur.SetEndHeight(undo, values.endHeight);
+    slur.SetEndpointAnchor(undo, true, values.startControl);
+    slur.SetEndpointAnchor(undo, false, values.endControl);
+    const References references = GetReferences();
+    slur.UpdateRelativeHeights(undo, references.start, references.end);
+}
+
+int CSlur::GetLength(const Values& values) const
+{
+    const CTrack& track = *GetTrack();
+    return GetScore()->GetHorzDistance(GetShownLocation(track, values.start),
+                                       GetShownLocation(track, values.end)) +
+           values.endOffset - values.startOffset;
+}
+
+void CSlur::Shift(CUndoManager* undo, CSize distance)
+{
+    Values values = GetAllValues();
+    values.startOffset += distance.cx;
+    values.endOffset += distance.cx;
+    values.startHeight += distance.cy;
+    values.endHeight += distance.cy;
+    values.startControl.height += distance.cy;
+    values.endControl.height += distance.cy;
+    SetAllValues(undo, values);
+}
+
+void CSlur::Bow(CUndoManager* undo, int outwards)
+{
+    constexpr int Least = 64;
+    Values values = GetAllValues();
+    const int side = IsAbove() ? -1 : 1;
+    const auto bow = [&](CEngraveSlur::ControlPoint& control, int height) {
+        const int now = side * (control.height - height);
+        const int wanted =
+            outwards < 0 ? std::max(std::min(now, Least), now + outwards) : now + outwards;
+        control.height = static_cast<std::int16_t>(height + side * wanted);
+    };
+    bow(values.startControl, values.startHeight);
+    bow(values.endControl, values.endHeight);
+    SetAllValues(undo, values);
+}
+
+// Its arm keeps its place beside the end.
+bool CSlur::ExtendByMeasure(CUndoManager* undo, bool end, bool backwards)
+{
+    CEngraveSlur& slur = *GetEngraveSlur();
+    const auto offset = [&] { return end ? slur.GetEndOffset() : slur.GetStartOffset(); };
+    const auto place = [&] { return end ? slur.GetEndLocation() : slur.GetStartLocation(); };
+    const int before = offset();
+    const CLocation from = place();
+    if (!CSpanningObject::ExtendByMeasure(undo, end, backwards))
+        return false;
+    if (place() == from) // there is no room between the ends
+        return true;
+    // From note to note again, on the side where it was.
+    const Chords chords = GetEndChords();
+    if (chords.start && chords.end && chords.start != chords.end) {
+        FitToChords(undo, *chords.start, *chords.end,
+                    IsAbove() ? SlurSide::Above : SlurSide::Below);
+        return true;
+    }
+    CEngraveSlur::ControlPoint control = slur.GetEndpointAnchor(!end);
+    control.offset = static_cast<std::int16_t>(control.offset + offset() - before);
+    slur.SetEndpointAnchor(undo, !end, control);
+    return true;
+}
+
+// ---- Shape --------------------------------------------------------------------------------------
+
+// Arms as long as 60 % of the slur, at 67.5 degrees. A slur that leans turns them by a quarter of its
+// angle. Long ones are flat: their arms reach no higher than 144.
+SlurArms ShapeSlur(int length, int rise, bool above)
+{
+    constexpr double Steepness = 0.75, QuarterTurn = std::numbers::pi / 2, Steepest = 1.5;
+    constexpr int Highest = 144;
+    const int side = above ? -1 : 1, reach = std::max(1, length * 60 / 100);
+    const double lean = std::atan2(rise, std::max(1, length)) * (1 - Steepness);
+    const auto arm = [&](double turned) {
+        const double angle = std::clamp(Steepness * QuarterTurn + turned, 0.1, Steepest);
+        const int height = static_cast<int>(reach * std::tan(angle));
+        const int total = static_cast<int>(std::hypot(reach, height));
+        CPoint end{ static_cast<int>(std::int64_t{ reach } * reach / total),
+                    static_cast<int>(std::int64_t{ reach } * height / total) };
+        if (end.y > Highest)
+            end = { Highest * end.x / end.y, Highest };
+        return CPoint{ end.x, side * end.y };
+    };
+    const CPoint start = arm(above ? lean : -lean), end = arm(above ? -lean : lean);
+    return { start, { -end.x, end.y } };
+}
+
+int CScore::GetHorzDistance(const CLocation& from, const CLocation& to) const
+{
+    int distance = 0;
+    for (int n = from.measure; n <= to.measure; ++n) {
+        const CVerticalMeasure* column = GetVerticalMeasure(n);
+        if (!column || (n == to.measure && n > from.measure && to.slice.IsZero()))
+            break;
+        distance += column->PositionToX(n == to.measure ? to.slice : column->length) -
+                    column->PositionToX(n == from.measure ? from.slice : CSlice());
+    }
+    return std::max(0, distance);
+}
+
+// ---- Fitting ------------------------------------------------------------------------------------
+namespace {
+
+constexpr int Gap = 16; // between notes and slur
+
+// What an end of a slur stands next to: the outermost head or, with its stem, the whole chord.
+enum class At : std::uint8_t { TopHead, Top, BottomHead, Bottom };
+struct EndRules
+{
+    At start, end;
+};
+
+// By the stem of the first chord (0 up, 1 down), 2 for a grace note before the beat; then by that of
+// the second chord, 2 for a grace note after the beat.
+constexpr EndRules RulesAbove[16] = {
+    { At::Top, At::Top },         { At::Top, At::TopHead },     { At::Top, At::Top },
+    { At::Top, At::TopHead },     { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead },
+    { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead }, { At::Top, At::Top },
+    { At::Top, At::TopHead },     { At::Top, At::Top },         { At::Top, At::Top },
+    { At::TopHead, At::TopHead }, { At::TopHead, At::TopHead }, { At::Top, At::Top },
+    { At::Top, At::Top },
+};
+constexpr EndRules RulesBelow[16] = {
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::BottomHead },
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::Bottom, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::Bottom, At::Bottom },
+    { At::BottomHead, At::BottomHead }, { At::BottomHead, At::BottomHead },
+    { At::Bottom, At::Bottom },         { At::Bottom, At::Bottom },
+    { At::Bottom, At::BottomHead },     { At::Bottom, At::Bottom },
+    { At::Bottom, At::Bottom },         { At::Bottom, At::Bottom },
+};
+
+struct Box // of a chord, from its staff's top line
+{
+    int top, bottom, topHead, bottomHead;
+};
+Box GetBox(const CChord& chord, CNotateDC& dc)
+{
+    constexpr int StepHeight = 32;
+    const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
+    const CNoteHead *first = chord.GetFirstNoteHead(), *last = chord.GetLastNoteHead();
+    return { extent.top, extent.bottom, first ? (first->step - 1) * StepHeight : extent.top,
+             last ? (last->step + 1) * StepHeight : extent.bottom };
+}
+
+bool ChooseAbove(const CChord& from, const CChord& to, const Box& a, const Box& b, bool grace)
+{
+    constexpr int Space = 64;
+    const int down = std::abs(b.bottomHead - a.bottom), upToHead = std::abs(b.topHead - a.top);
+    if (from.IsStemUp()) {
+        const int up = to.IsStemUp() ? std::abs(b.top - a.top) : upToHead;
+        return !grace || down >= up + Space;
+    }
+    return to.IsStemUp() && grace && upToHead < down + Space;
+}
+
+struct SlurEnd
+{
+    int height, offset;
+};
+SlurEnd GetEnd(const CChord& chord, const Box& box, At rule, bool isStart)
+{
+    constexpr int HalfHead = 32, BesideHead = 48;
+    // Under a stem that goes down there is no room: the slur stands beside the head.
+    const CNoteHead* last = chord.GetLastNoteHead();
+    const bool beside =
+        rule == At::BottomHead && last && chord.stem == CChord::Down && !last->flipped;
+    switch (rule) {
+    case At::TopHead: return { box.topHead - Gap, 0 };
+    case At::Top: return { box.top - Gap, 0 };
+    case At::Bottom: return { box.bottom + Gap, 0 };
+    default: break;
+    }
+    if (beside && isStart)
+        return { box.bottomHead - HalfHead, BesideHead };
+    return { box.bottomHead + Gap, beside ? -BesideHead : 0 };
+}
+
+// By how much an end must move out, so that the slur does not cross the bracket or number there.
+int GetWayPastTuplet(const CChord& chord, CNotateDC& dc, bool above, int height)
+{
+    const CTuplet* tuplet = chord.GetTuplet();
+    if (!tuplet)
+        return 0;
+    const CRect number = tuplet->GetRect(dc);
+    const int x = chord.GetCell().GetXInMeasure();
+    if (x < number.left || x > number.right)
+        return 0;
+    return above ? std::min(0, number.top - Gap - height)
+                 : std::max(0, number.bottom + Gap - height);
+}
+}
+
+// What a slur has to stay clear of: points, x from its start, heights from the staff's top line.
+class CObstacles
+{
+public:
+    explicit CObstacles(bool above) : m_side(above ? -1 : 1) {}
+
+    void Add(int x, int height) { m_points.push_back({ double(x), double(height) }); }
+
+    // Bows the curve out until they are within it. Close to an end that does not help: the end moves.
+    void Clear(CSlur::Values& values, int length) const
+    {
+        constexpr double LeastLift = 0.3, MostBow = 512, FarthestEnd = 256;
+        double start = 0, end = 0, bow = 0;
+        for (const bool ends : { true, false }) {
+            const double x[] = { 0, double(values.startControl.offset),
+                                 double(length + values.endControl.offset), double(length) };
+            const double y[] = { double(values.startHeight), double(values.startControl.height),
+                                 double(values.endControl.height), double(values.endHeight) };
+            for (const Point& point : m_points) {
+                double low = 0, high = 1;
+                for (int i = 0; i < 12; ++i)
+                    (At(x, (low + high) / 2) < point.x ? low : high) = (low + high) / 2;
+                const double lift = 3 * low * (1 - low); // of the curve, when its arms rise by one
+                const double missing = m_side * (point.y - At(y, low));
+                if (!ends)
+                    bow = std::max(bow, missing / std::max(lift, LeastLift));
+                else if (lift < LeastLift)
+                    (low < 0.5 ? start : end) = std::max(low < 0.5 ? start : end, missing);
+            }
+            if (!ends)
+                break;
+            const int atStart = m_side * static_cast<int>(std::min(start, FarthestEnd)),
+                      atEnd = m_side * static_cast<int>(std::min(end, FarthestEnd));
+            values.startHeight += atStart, values.startControl.height += atStart;
+            values.endHeight += atEnd, values.endControl.height += atEnd;
+        }
+        const int rise = m_side * static_cast<int>(std::min(bow, MostBow));
+        values.startControl.height += rise;
+        values.endControl.height += rise;
+    }
+
+private:
+    struct Point
+    {
+        double x, y;
+    };
+    static double At(const double (&p)[4], double t)
+    {
+        const double s = 1 - t;
+        return s * s * s * p[0] + 3 * s * s * t * p[1] + 3 * s * t * t * p[2] + t * t * t * p[3];
+    }
+
+    int m_side;
+    std::vector<Point> m_points;
+};
+
+// Between the ends: the notes, and slurs that are shorter.
+void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above, Values& values)
+{
+    constexpr int HalfHead = 40, Room = 2 * Gap; // the curve is thick
+    const int room = above ? -Room : Room;
+    const CScore& score = *GetScore();
+    const CLocation start = from.GetCell().GetLocation(), end = to.GetCell().GetLocation();
+    const int length = score.GetHorzDistance(start, end) + values.endOffset - values.startOffset;
+    const CStaffRow* row = score.FindRow(from.GetTrack());
+    if (!row || length <= 0)
+        return;
+    CNotateDC& dc = GetScore()->GetMeasuringDC();
+    const auto xOf = [&](const CLocation& where) {
+        return score.GetHorzDistance(start, where) - values.startOffset;
+    };
+
+    CObstacles obstacles(above);
+    for (const CSlur* inner : GetSlursWithin(start, end, above)) {
+        const Curve arc = inner->GetCurve();
+        const int left = xOf(inner->GetShownLocations().start) - arc.start.x;
+        for (const double t : { 0.25, 0.5, 0.75 }) {
+            const CPoint point = GetPointOf(arc, t);
+            obstacles.Add(left + point.x, point.y + room);
+        }
+    }
+    for (int n = start.measure; n <= end.measure; ++n) {
+        const CMeasure* measure = row->FindMeasure(n);
+        if (!measure)
+            continue;
+        for (const CTuplet* tuplet : measure->GetTuplets()) {
+            const CRect number = tuplet->GetRect(dc);
+            const CChordCell& first = tuplet->GetChords().front()->GetCell();
+            const int left = xOf(first.GetLocation()) - first.GetXInMeasure();
+            for (const int x : { left + number.left, left + number.right })
+                if (x > 0 && x < length)
+                    obstacles.Add(x, (above ? number.top : number.bottom) + room / 2);
+        }
+        for (const CCell* cell : measure->GetCells(CCell::StaffBody)) {
+            const auto* chords = As<CChordCell>(cell);
+            const CLocation where(n, cell->GetSlicePosition());
+            if (!chords || where <= start || where >= end)
+                continue;
+            for (const CChord* chord : chords->GetChords())
+                if (chord && chord->GetFirstNoteHead()) {
+                    const Box box = GetBox(*chord, dc);
+                    for (const int side : { -HalfHead, HalfHead })
+                        obstacles.Add(xOf(where) + side, (above ? box.top : box.bottom) + room);
+                    const CNoteHead* outer =
+                        above ? chord->GetFirstNoteHead() : chord->GetLastNoteHead();
+                    const CRect withAccidental = outer->GetRect(dc);
+                    if (withAccidental.left < -HalfHead)
+                        obstacles.Add(xOf(where) + withAccidental.left + HalfHead / 2,
+                                      (above ? withAccidental.top : withAccidental.bottom) +
+                                          room / 2);
+                }
+        }
+    }
+    obstacles.Clear(values, length);
+}
+
+std::vector<const CSlur*> CSlur::GetSlursWithin(const CLocation& start, const CLocation& end,
+                                                bool above) const
+{
+    std::vector<const CSlur*> slurs;
+    for (const CSpanningObject* span : GetParentSystem().GetSpanningObjects()) {
+        const auto* slur = As<CSlur>(span);
+        if (!slur || slur == this || !slur->GetEngrave() || slur->GetTrack() != GetTrack() ||
+            slur->IsAbove() != above)
+            continue;
+        const Locations other = slur->GetShownLocations();
+        if (other.start >= start && other.end <= end && (other.start != start || other.end != end))
+            slurs.push_back(slur);
+    }
+    return slurs;
+}
+
+// A slur that comes from or goes to the middle of a beam stays outside of the beam.
+void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
+{
+    CNotateDC& dc = GetScore()->GetMeasuringDC();
+    const Box a = GetBox(from, dc), b = GetBox(to, dc);
+    const bool graceBefore = from.kind == CChord::LeadingGrace,
+               graceAfter = to.kind == CChord::TrailingGrace;
+    const bool above = side == SlurSide::Automatic
+                           ? ChooseAbove(from, to, a, b, graceBefore || graceAfter)
+                           : side == SlurSide::Above;
+    const int row = 4 * (2 * graceBefore + !from.IsStemUp()) + 2 * graceAfter + !to.IsStemUp();
+    EndRules rules = (above ? RulesAbove : RulesBelow)[row];
+    const CBeamNode *first = from.GetBeamNode(), *last = to.GetBeamNode();
+    if (first && first->GetNext() && from.IsStemUp() == above)
+        rules.start = above ? At::Top : At::Bottom;
+    if (last && last->GetPrevious() && to.IsStemUp() == above)
+        rules.end = above ? At::Top : At::Bottom;
+    const SlurEnd start = GetEnd(from, a, rules.start, true), end = GetEnd(to, b, rules.end, false);
+
+    Values values{ from.GetLocation(), to.GetLocation(), start.offset, start.height,
+                   end.offset,         end.height,       {},           {} };
+    const int length =
+        GetScore()->GetHorzDistance(from.GetCell().GetLocation(), to.GetCell().GetLocation()) +
+        end.offset - start.offset;
+    const SlurArms arms = ShapeSlur(length, start.height - end.height, above);
+    values.startControl = { static_cast<std::int16_t>(arms.start.x),
+                            static_cast<std::int16_t>(start.height + arms.start.y) };
+    values.endControl = { static_cast<std::int16_t>(arms.end.x),
+                          static_cast<std::int16_t>(end.height + arms.end.y) };
+    const int startWay = GetWayPastTuplet(from, dc, above, start.height),
+              endWay = GetWayPastTuplet(to, dc, above, end.height);
+    values.startHeight += startWay, values.startControl.height += startWay;
+    values.endHeight += endWay, values.endControl.height += endWay;
+    if (from.GetTrack() == to.GetTrack()) {
+        const CLocation first = from.GetCell().GetLocation(), last = to.GetCell().GetLocation();
+        for (const CSlur* inner : GetSlursWithin(first, last, above)) {
+            const int away = above ? -Gap : Gap;
+            if (inner->GetShownLocations().start == first)
+                values.startHeight += away, values.startControl.height += away;
+            if (inner->GetShownLocations().end == last)
+                values.endHeight += away, values.endControl.height += away;
+        }
+        ClearWhatIsBetween(from, to, above, values);
+    }
+    SetAllValues(undo, values);
+}
+
+// An end that was dragged stays where it is; the curve clears the notes that it now goes over.
+void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
+{
+    const Chords chords = GetEndChords();
+    const bool end = handle == 0 || handle == 3;
+    if (!end || !chords.start || !chords.end || chords.start->GetTrack() != chords.end->GetTrack())
+        return;
+    Values values = GetAllValues();
+    ClearWhatIsBetween(*chords.start, *chords.end, IsAbove(), values);
+    SetAllValues(undo, values);
+}
+
+void CSlur::FitToNotes(CUndoManager* undo, SlurSide side)
+{
+    const Chords chords = GetEndChords();
+    if (chords.start && chords.end && chords.start != chords.end)
+        FitToChords(undo, *chords.start, *chords.end, side);
+}
+
+// ---- New slurs ----------------------------------------------------------------------------------
+
+CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side)
+{
+    const bool grace = from.kind == CChord::LeadingGrace || to.kind == CChord::TrailingGrace;
+    if (side == SlurSide::Automatic && !grace)
+        side = from.GetVoice() == 1 ? SlurSide::Above : SlurSide::Below;
+    CTrack& track = *from.GetTrack();
+    CEngraveSlur* slur = nullptr;
+    const CLocation start = from.GetLocation();
+    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
+    if (grace && measure) // it has one already, which is fitted again
+        slur = static_cast<CEngraveSlur*>(
+            measure->FindNearestSpanningEngraveAt(CEngraveSlur::Class, start.slice, 0));
+    if (!slur || slur->GetEndLocation() != to.GetLocation()) // that of the phrase stays
+        slur = track.AddSpan<CEngraveSlur>(undo, start);
+    if (!slur)
+        return nullptr;
+    slur->SetEnd(undo, to.GetLocation());
+    slur->SetEndTrack(undo, to.GetTrack());
+    auto* shown = static_cast<CSlur*>(ShowSpan(*this, *slur));
+    if (shown)
+        shown->FitToChords(undo, from, to, grace ? SlurSide::Automatic : side);
+    return shown;
+}
+
+CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
+                         const CLocation& end, SlurSide side)
+{
+    const auto find = [&](const CLocation& played) {
+        const CLocation shown = GetShownLocation(track, played);
+        return FindNoteChordAt(&track, shown.measure, shown.slice, side == SlurSide::Below ? 2 : 1);
+    };
+    const CChord *from = find(start), *to = find(end);
+    return from && to && !from->IsRest() && !to->IsRest() ? AddSlur(undo, *from, *to, side)
+                                                          : nullptr;
+}
+
+CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CTrack& track,
+                                   const CLocation& location, const CLocation& limit, SlurSide side)
+{
+    constexpr int AnyVoice = 3;
+    const CLocation next = FindNextAttackInVoice(track, location, false, limit, AnyVoice);
+    if (next >= limit)
+        return nullptr;
+    const CLocation previous =
+        FindPrevAttackInVoice(track, next, false, CLocation(location.measure), AnyVoice);
+    return AddSlurAt(undo, track, previous, next, side);
+}
+}

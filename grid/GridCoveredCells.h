@@ -1,0 +1,38 @@
+#pragma once
+#include "grid/GridCellRange.h"
+
+#include <optional>
+#include <vector>
+
+// The blocks of a table that are one cell each. They stay with their rows and columns.
+class CGridCoveredCells
+{
+public:
+    // A single cell: no block any more. False: a part of it belongs to another one.
+    bool Set(const CGridCellRange& range);
+    std::optional<CGridCellRange> Find(int row, int col) const;
+    const std::vector<CGridCellRange>& GetAll() const { return m_ranges; }
+
+    void InsertRows(int first, int count);
+    void InsertCols(int first, int count);
+    // A block that begins among the removed ones is none any more; one that ends there becomes smaller.
+    void RemoveRows(int first, int last);
+    void RemoveCols(int first, int last);
+    void MoveRows(int first, int last, int destination);
+    void MoveCols(int first, int last, int destination);
+
+private:
+    struct CEnds // of a range: of its rows or its columns
+    {
+        int CGridCellRange::*first;
+        int CGridCellRange::*last;
+    };
+    static constexpr CEnds Rows{ &CGridCellRange::top, &CGridCellRange::bottom };
+    static constexpr CEnds Cols{ &CGridCellRange::left, &CGridCellRange::right };
+
+    void Insert(CEnds ends, int first, int count);
+    void Remove(CEnds ends, int first, int last);
+    void Move(CEnds ends, int first, int last, int destination);
+
+    std::vector<CGridCellRange> m_ranges;
+};

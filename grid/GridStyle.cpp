@@ -1,0 +1,89 @@
+#include "grid/GridStyle.h"
+
+#include <tuple>
+
+// All that are taken whole.
+template <class Style>
+static auto Attributes(Style& style)
+{
+    return std::tie(style.value, style.control, style.choiceList, style.keptChoice, style.toolTip,
+                    style.label, style.picture, style.alignment, style.textColor,
+                    style.negativeColor, style.interior, style.frame, style.wrapText,
+                    style.ellipsis, style.format, style.places, style.floatCell, style.floatOver,
+                    style.readOnly, style.enabled, style.triState, style.allowEnter, style.autoSize,
+                    style.maxLength, style.validMin, style.validMax, style.validWarning,
+                    style.baseStyle);
+}
+
+template <class T>
+static void ChangeAttribute(std::optional<T>& mine, const std::optional<T>& source,
+                            CGridStyle::Mode mode)
+{
+    if (!source)
+        return;
+    if (mode == CGridStyle::Exclude)
+        mine.reset();
+    else if (mode == CGridStyle::Override || !mine)
+        mine = source;
+}
+
+static void ChangeFont(std::optional<QFont>& mine, const std::optional<QFont>& source,
+                       CGridStyle::Mode mode)
+{
+    if (mine && source && mode != CGridStyle::Exclude)
+        mine = mode == CGridStyle::Override ? source->resolve(*mine) : mine->resolve(*source);
+    else
+        ChangeAttribute(mine, source, mode);
+}
+
+static void ChangeBorders(std::optional<CGridBorders>& mine,
+                          const std::optional<CGridBorders>& source, CGridStyle::Mode mode)
+{
+    if (!mine || !source) {
+        if (mode != CGridStyle::Exclude)
+            ChangeAttribute(mine, source, mode);
+        return;
+    }
+    for (const auto side :
+         { &CGridBorders::left, &CGridBorders::right, &CGridBorders::top, &CGridBorders::bottom })
+        ChangeAttribute((*mine).*side, (*source).*side, mode);
+    if (*mine == CGridBorders())
+        mine.reset();
+}
+
+static void ChangeUserAttributes(std::map<int, std::string>& mine,
+                                 const std::map<int, std::string>& source, CGridStyle::Mode mode)
+{
+    for (const auto& [id, text] : source) {
+        if (mode == CGridStyle::Exclude)
+            mine.erase(id);
+        else if (mode == CGridStyle::Override)
+            mine[id] = text;
+        else
+            mine.emplace(id, text);
+    }
+}
+
+void CGridStyle::ChangeStyle(const CGridStyle& source, Mode mode)
+{
+    if (mode == Copy) {
+        *this = source;
+        return;
+    }
+    const auto sources = Attributes(source);
+    std::apply(
+        [&](auto&... mine) {
+            std::apply([&](auto&... theirs) { (ChangeAttribute(mine, theirs, mode), ...); },
+                       sources);
+        },
+        Attributes(*this));
+    ChangeFont(font, source.font, mode);
+    ChangeBorders(borders, source.borders, mode);
+    ChangeUserAttributes(userAttributes, source.userAttributes, mode);
+}
+
+bool CGridStyle::IsEmpty() const
+{
+    return !font && !borders && userAttributes.empty() &&
+           std::apply([](auto&... mine) { return !(mine || ...); }, Attributes(*this));
+}

@@ -1,0 +1,83 @@
+#pragma once
+#include "grid/GridFormat.h"
+
+#include <QBrush>
+#include <QFont>
+#include <QIcon>
+#include <QPen>
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+// What a cell shows and how it is edited.
+enum class CGridControl {
+    Static,    // a text that nobody edits
+    Header,    // the same, and looks like a heading
+    Edit,      // a text
+    CheckBox,  // "1" is on, "2" neither
+    ComboBox,  // one of the choices
+    ComboEdit, // one of the choices or any other text
+    CheckList, // any of the choices behind the first, which is the text of the cell: 1, 2, 4... are added up
+    Button, // its text is pressed: see CGridWnd::OnCellMouseNotify
+};
+
+enum class CGridChoice { Text, PlaceFrom0, PlaceFrom1 }; // what a choice is kept as
+enum class CGridEllipsis { None, Dots, Pounds };         // at the end of a text without room
+enum class CGridFrame { None, Raised, Inset };
+
+// Lines inside the edges of a cell. Any of them may be missing.
+struct CGridBorders
+{
+    std::optional<QPen> left, right, top, bottom;
+    bool operator==(const CGridBorders&) const = default;
+};
+
+// How cells look and behave. Any attribute may be missing: what a cell leaves open is taken from its row,
+// then from its column, then from the table, then from the styles that it names.
+struct CGridStyle
+{
+    std::optional<std::string> value = {};
+    std::optional<CGridControl> control = {}; // Edit unless said otherwise
+    std::optional<std::function<std::vector<std::string>()>> choiceList = {}; // asked when it opens
+    std::optional<CGridChoice> keptChoice = {};
+    std::optional<std::string> toolTip = {};
+    std::optional<std::string> label = {}; // beside a check box
+    std::optional<QIcon> picture = {};     // in place of the text
+
+    std::optional<Qt::Alignment> alignment = {};
+    std::optional<QColor> textColor = {}, negativeColor = {}; // of numbers below 0
+    std::optional<QBrush> interior = {};
+    std::optional<QFont> font = {}; // what it leaves open follows the same way
+    std::optional<CGridBorders> borders = {};
+    std::optional<CGridFrame> frame = {};
+    std::optional<bool> wrapText = {};
+    std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
+    std::optional<CGridFormat> format = {};
+    std::optional<int> places = {}; // behind the decimal point
+    std::optional<bool> floatCell = {},
+                        floatOver = {}; // may its text run on, may others run over it
+
+    std::optional<bool> readOnly = {};
+    std::optional<bool> enabled = {}; // only an enabled cell can be the current one
+    std::optional<bool> triState = {};
+    std::optional<bool> allowEnter = {}; // a text of several lines
+    std::optional<bool> autoSize = {};   // its row or column grows while it is typed
+    std::optional<int> maxLength = {};
+    std::optional<double> validMin = {}, validMax = {}; // with either, only numbers are taken
+    std::optional<std::string> validWarning = {};       // told when they are not met
+
+    std::optional<std::string> baseStyle = {};      // see CGridWnd::SetBaseStyle
+    std::map<int, std::string> userAttributes = {}; // whatever a table keeps with its cells
+
+    enum Mode {
+        Override, // what the source has replaces what is here
+        Apply,    // what is here stays
+        Copy,
+        Exclude, // what the source has is taken away here
+    };
+    void ChangeStyle(const CGridStyle& source, Mode mode);
+    bool IsEmpty() const;
+};

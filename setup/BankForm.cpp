@@ -1,0 +1,439 @@
+#include "setup/BankForm.h"
+
+#include "engine/playback/devices/MidiDevice.h"
+#include "grid/GridWnd.h"
+#include "platform/ui/Form.h"
+
+#include <numeric>
+#include <sstream>
+
+// What the dialog edits of a bank. The sounds and drums of the instrument itself change when it ends.
+struct CSound
+{
+    int number; // from 0
+    std::string name;
+    const NE::CMidiProgram* program = nullptr; // it comes from; null: it is new
+
+    bool operator==(const CSound&) const = default;
+};
+
+struct CDrum
+{
+    std::string name;
+    int notehead = NE::CDrumNote::DefaultNotehead;
+    int plays, recorded;
+
+    bool operator==(const CDrum&) const = default;
+};
+
+struct CBankContent
+{
+    std::string name, number;
+    std::vector<CSound> sounds = {};
+    std::vector<CDrum> drums = {};
+
+    bool operator==(const CBankContent&) const = default;
+};
+
+static constexpr int Sounds = 128, Pitches = 128;
+
+// ---- The instrument -----------------------------------------------------------------------------
+
+static CBankContent Read(NE::CMidiBank& bank)
+{
+    CBankContent content{ bank.GetName(), bank.FormatNumber() };
+    for (const NE::CMidiProgram* program : bank.GetPrograms()) {
+        if (program->GetNumber() != NE::CMidiProgram::DefaultPatch)
+            content.sounds.push_back({ program->GetNumber(), program->GetName(), program });
+    }
+    if (const NE::CMidiProgram* kit = bank.GetDefaultPatch(false)) {
+        for (const NE::CDrumNote* drum : kit->GetDrumNotes())
+            content.drums.push_back(
+                { drum->name, drum->notehead, drum->playbackPitch, drum->recordingPitch });
+    }
+    return content;
+}
+
+// "130", or "1,2" as instruments count that want two numbers.
+static std::optional<int> ReadBankNumber(const std::string& text, int bankSelect)
+{
+    constexpr int Banks = 16384, Half = 128;
+    std::istringstream fields(text);
+    int first = 0, second = 0;
+    char comma = 0;
+    if (!(fields >> first))
+        return std::nullopt;
+    const bool two = bool(fields >> comma);
+    if (two && (comma != ',' || !(fields >> second) || second < 0 || second >= Half))
+        return std::nullopt;
+    const int value = two || bankSelect == 0 ? first * Half + second : first;
+    return first >= 0 && value < Banks ? std::optional(value) : std::nullopt;
+}
+
+// A sound that got another number keeps the drums that it has of its own.
+static void TakeSounds(NE::CMidiBank& bank, const std::vector<CSound>& sounds)
+{
+    const std::vector<NE::CMidiProgram*> old(bank.GetPrograms().begin(), bank.GetPrograms().end());
+    for (const CSound& sound : sounds) {
+        NE::CMidiProgram* program = bank.AddProgram(sound.number, sound.name);
+        if (sound.program)
+            program->GetDrumNotes().CopyDrumNotesFrom(sound.program->GetDrumNotes());
+    }
+    for (NE::CMidiProgram* program : old) {
+        if (program->GetNumber() != NE::CMidiProgram::DefaultPatch)
+            bank.GetPrograms().Delete(program);
+    }
+}
+
+static void TakeDrums(NE::CMidiBank& bank, const std::vector<CDrum>& drums)
+{
+    NE::CListDrumNote& notes = bank.GetDefaultPatch(true)->GetDrumNotes();
+    notes.DeleteAll();
+    for (const CDrum& drum : drums) {
+        NE::CDrumNote& note = *notes.InsertDrumNote();
+        note.name = drum.name;
+        note.notehead = drum.notehead;
+        note.playbackPitch = std::uint8_t(drum.plays);
+        note.recordingPitch = std::uint8_t(drum.recorded);
+    }
+}
+
+static void Take(NE::CMidiBank& bank, const CBankContent& before, const CBankContent& now)
+{
+    if (now.name != before.name)
+        bank.SetName(now.name);
+    if (now.number != before.number)
+        bank.SetValue(*ReadBankNumber(now.number, bank.GetDevice()->GetBankSelectMethod()));
+    if (now.sounds != before.sounds)
+        TakeSounds(bank, now.sounds);
+    if (now.drums != before.drums)
+        TakeDrums(bank, now.drums);
+}
+
+// ---- The tables ---------------------------------------------------------------------------------
+
+namespace {
+
+// Things in rows. The last row is empty: who types there adds one.
+template <class Thing>
+class CListGrid : public CGridWnd
+{
+public:
+    using CThings = std::vector<Thing>;
+
+    CListGrid(std::function<CThings&()> things, std::function<void()> onChange, int cols)
+        : m_things(std::move(things)), m_onChange(std::move(onChange))
+    {
+        constexpr int Height = 190;
+        SetColCount(cols);
+        HideCols(0, 0);
+        MarkCurrentRow(true);
+        setSizeAdjustPolicy(AdjustIgnored);
+        setMinimumHeight(Height);
+    }
+
+    void ShowAll()
+    {
+        SetRowCount(int(m_things().size()) + 1);
+        Redraw();
+    }
+
+    // Those that are selected, else the current one.
+    void Remove()
+    {
+        if (!TransferCurrentCell(false))
+            return;
+        std::vector<bool> removed(m_things().size());
+        const auto remove = [&](int first, int last) {
+            for (int row = first; row <= std::min(last, int(removed.size())); ++row)
+                removed[std::size_t(row - 1)] = true;
+        };
+        const auto current = GetCurrentCell();
+        const std::vector<CGridCellRange> ranges = GetSelectedRanges();
+        for (const CGridCellRange& range : ranges) {
+            const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
+            remove(std::max(cells.top, 1), cells.bottom);
+        }
+        if (ranges.empty() && current)
+            remove(current->row, current->row);
+        CThings kept;
+        for (std::size_t i = 0; i < removed.size(); ++i) {
+            if (!removed[i])
+                kept.push_back(m_things()[i]);
+        }
+        m_things() = std::move(kept);
+        ShowAll();
+    }
+
+protected:
+    virtual CGridStyle GetCell(const Thing& thing, int col) const = 0;
+    virtual void SetCell(Thing& thing, int col, const std::string& text) = 0;
+    virtual Thing MakeNew(const CThings& things) const = 0;
+
+private:
+    CGridStyle ReadCellStyle(int row, int col) const override
+    {
+        if (row == 0)
+            return CGridWnd::ReadCellStyle(row, col); // a heading
+        if (row <= int(m_things().size()))
+            return GetCell(m_things()[std::size_t(row - 1)], col);
+        return { .value = "" };
+    }
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
+    {
+        if (row == 0) {
+            CGridWnd::StoreCellStyle(row, col, style, mode);
+            return;
+        }
+        if (row > int(m_things().size()))
+            m_things().push_back(MakeNew(m_things()));
+        SetCell(m_things()[std::size_t(row - 1)], col, style.value.value_or(""));
+    }
+    void OnCellEditFinished(int, int) override
+    {
+        ShowAll();
+        m_onChange();
+    }
+
+    std::function<CThings&()> m_things;
+    std::function<void()> m_onChange;
+};
+
+void SetHeadings(CGridWnd& grid, const std::vector<const char*>& headings,
+                 const std::vector<int>& widths)
+{
+    constexpr int ScrollBar = 24;
+    grid.setMinimumWidth(std::accumulate(widths.begin(), widths.end(), ScrollBar));
+    for (std::size_t i = 0; i < headings.size(); ++i) {
+        grid.SetValueForRange(CGridCellRange::Cell(0, int(i) + 1), headings[i]);
+        grid.SetColWidth(int(i) + 1, int(i) + 1, widths[i]);
+    }
+}
+
+// "38 Snare", as manuals print it: both parts, or nothing when the line is another.
+std::optional<std::pair<std::string, std::string>> ReadNumberedLine(const std::string& line)
+{
+    const std::size_t digits = line.find_first_not_of("0123456789");
+    const std::size_t name = line.find_first_not_of(" .:-", digits);
+    if (digits == 0 || digits == std::string::npos || name == std::string::npos || name == digits)
+        return {};
+    return std::pair(line.substr(0, digits), line.substr(name));
+}
+
+class CSoundGrid : public CListGrid<CSound>
+{
+public:
+    CSoundGrid(std::function<CThings&()> sounds, std::function<void()> onChange)
+        : CListGrid(std::move(sounds), std::move(onChange), Name)
+    {
+        SetHeadings(*this, { "Number", "Name" }, { 80, 300 });
+        ApplyStyleToRange(CGridCellRange::Cols(Number, Number),
+                          { .validMin = 1,
+                            .validMax = Sounds,
+                            .validWarning = "Type the number of the sound, from 1 to 128." });
+        ShowAll();
+        MoveCurrentCell(1, Number);
+    }
+
+private:
+    enum Column { Number = 1, Name };
+
+    CGridStyle GetCell(const CSound& sound, int col) const override
+    {
+        return { .value = col == Number ? std::to_string(sound.number + 1) : sound.name };
+    }
+    void SetCell(CSound& sound, int col, const std::string& text) override
+    {
+        if (col == Name)
+            sound.name = text;
+        else if (!text.empty())
+            sound.number = std::stoi(text) - 1;
+    }
+    CSound MakeNew(const CThings& sounds) const override
+    {
+        return { sounds.empty() ? 0 : std::min(sounds.back().number + 1, Sounds - 1), "" };
+    }
+    void OnPasteLine(std::vector<std::string>& texts) override
+    {
+        const auto line = ReadNumberedLine(texts.front());
+        if (line && texts.size() == 1 && GetCurrentCell()->col == Number)
+            texts = { line->first, line->second };
+    }
+};
+
+class CDrumGrid : public CListGrid<CDrum>
+{
+public:
+    CDrumGrid(std::function<CThings&()> drums, std::function<void()> onChange)
+        : CListGrid(std::move(drums), std::move(onChange), Recorded)
+    {
+        SetHeadings(*this, { "Name", "Head", "Plays", "Recorded as" }, { 180, 100, 70, 100 });
+        ApplyStyleToRange(CGridCellRange::Cols(Head, Head),
+                          { .control = CGridControl::ComboBox, .choiceList = GetHeadNames });
+        ApplyStyleToRange(CGridCellRange::Cols(Plays, Recorded),
+                          { .validMin = 0,
+                            .validMax = Pitches - 1,
+                            .validWarning = "Type the number of the key, from 0 to 127." });
+        ShowAll();
+        MoveCurrentCell(1, Name);
+    }
+
+private:
+    enum Column { Name = 1, Head, Plays, Recorded };
+    static constexpr int Heads[] = { 4, 220, 222, 224, 226, 228 };
+
+    static std::vector<std::string> GetHeadNames()
+    {
+        std::vector<std::string> names;
+        for (const int head : Heads)
+            names.push_back(NE::GetNoteheadName(head));
+        return names;
+    }
+    CGridStyle GetCell(const CDrum& drum, int col) const override
+    {
+        switch (col) {
+        case Name: return { .value = drum.name };
+        case Head: return { .value = NE::GetNoteheadName(drum.notehead) };
+        default: return { .value = std::to_string(col == Plays ? drum.plays : drum.recorded) };
+        }
+    }
+    // A key that plays one drum and is recorded as it stays so.
+    void SetCell(CDrum& drum, int col, const std::string& text) override
+    {
+        if (col == Name) {
+            drum.name = text;
+        } else if (col == Head) {
+            for (const int head : Heads)
+                drum.notehead = text == NE::GetNoteheadName(head) ? head : drum.notehead;
+        } else if (!text.empty()) {
+            const int key = std::stoi(text);
+            if (col == Recorded || drum.recorded == drum.plays)
+                drum.recorded = key;
+            if (col == Plays)
+                drum.plays = key;
+        }
+    }
+    CDrum MakeNew(const CThings& drums) const override
+    {
+        constexpr int BassDrum = 36;
+        const int next = drums.empty() ? BassDrum : std::min(drums.back().plays + 1, Pitches - 1);
+        return { .name = "", .plays = next, .recorded = next };
+    }
+    void OnPasteLine(std::vector<std::string>& texts) override
+    {
+        const auto line = ReadNumberedLine(texts.front());
+        if (line && texts.size() == 1 && GetCurrentCell()->col == Name)
+            texts = { line->second, NE::GetNoteheadName(NE::CDrumNote::DefaultNotehead),
+                      line->first };
+    }
+};
+
+}
+
+// ---- The dialog ---------------------------------------------------------------------------------
+
+static CBankContent MakeGeneralMidi()
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    NE::CMidiBank* bank = device.AddBank(0, "");
+    bank->FillGeneralMidi();
+    CBankContent content = Read(*bank);
+    for (CSound& sound : content.sounds)
+        sound.program = nullptr; // it goes with the device
+    return content;
+}
+
+bool AskForBanks(NE::CMidiDevice& device)
+{
+    struct CEdited
+    {
+        NE::CMidiBank* bank; // null: a new one
+        CBankContent before, now;
+        bool deleted = false;
+    };
+    std::vector<CEdited> banks;
+    const auto add = [&](NE::CMidiBank* bank, const CBankContent& content) {
+        banks.push_back({ bank, content, content });
+    };
+    for (NE::CMidiBank* bank : device.GetBanks())
+        add(bank, Read(*bank));
+    if (banks.empty())
+        add(nullptr, { "Bank 1", "0" });
+
+    int place = 0;
+    const auto current = [&]() -> CBankContent& { return banks[std::size_t(place)].now; };
+    CForm form("Banks of " + device.GetName());
+    auto* sounds = new CSoundGrid(
+        [&]() -> auto& { return current().sounds; }, [&] { form.Changed(); });
+    auto* drums = new CDrumGrid(
+        [&]() -> auto& { return current().drums; }, [&] { form.Changed(); });
+    const auto store = [=] {
+        return sounds->TransferCurrentCell() && drums->TransferCurrentCell();
+    };
+    const auto field = [&](std::string CBankContent::*text) {
+        CFormVariable<std::string> variable;
+        variable.get = [&, text] { return current().*text; };
+        variable.set = [&, text](const std::string& shown) { current().*text = shown; };
+        variable.restore = [] {};
+        variable.isChanged = [] { return false; };
+        return variable;
+    };
+    CFormVariable<int> chosen(place);
+    chosen.set = [&, store](int shown) {
+        if (store())
+            place = shown;
+    };
+    form.DropDownOf("Bank", chosen, [&] {
+        CForm::Texts names;
+        for (const CEdited& bank : banks)
+            names.push_back(bank.now.name + (bank.deleted ? "  (is deleted)" : ""));
+        return names;
+    });
+    form.Beside().Button("New", [&, store] {
+        if (!store())
+            return;
+        add(nullptr, { "Bank " + std::to_string(banks.size() + 1), std::to_string(banks.size()) });
+        place = int(banks.size()) - 1;
+    });
+    form.Beside().Button("Delete", [&] { banks[std::size_t(place)].deleted ^= true; });
+    form.Text("Name", field(&CBankContent::name));
+    form.Text("Number", field(&CBankContent::number)).Tip("As the instrument counts: 3, or 1,2");
+    form.Widget("Sounds", sounds);
+    form.Button("Remove sounds", [sounds] { sounds->Remove(); }).Tip("Those that are selected");
+    form.Widget("Drums", drums);
+    form.Button("Remove drums", [drums] { drums->Remove(); }).Tip("Those that are selected");
+    form.Beside()
+        .Button("General MIDI",
+                [&, store] {
+                    if (!store())
+                        return;
+                    const CBankContent usual = MakeGeneralMidi();
+                    current().sounds = usual.sounds;
+                    current().drums = usual.drums;
+                })
+        .Tip("The sounds and drums that most instruments have");
+    form.OnChange([=] {
+        sounds->ShowAll();
+        drums->ShowAll();
+    });
+    form.Require(store, ""); // the table says why
+    form.Require(
+        [&] {
+            return std::all_of(banks.begin(), banks.end(), [&](const CEdited& bank) {
+                return bank.deleted ||
+                       ReadBankNumber(bank.now.number, device.GetBankSelectMethod()).has_value();
+            });
+        },
+        "Type the number of the bank, for example 3, or 1,2.");
+    if (!form.Ask())
+        return false;
+    for (const CEdited& edited : banks) {
+        if (edited.deleted && edited.bank)
+            device.GetBanks().Delete(edited.bank);
+        if (edited.deleted)
+            continue;
+        NE::CMidiBank* bank = edited.bank ? edited.bank : device.AddBank(0, "");
+        Take(*bank, edited.bank ? edited.before : CBankContent(), edited.now);
+    }
+    return true;
+}

@@ -1,0 +1,312 @@
+#include "setup/StaffSetup.h"
+
+#include "engine/model/tracks/TrackList.h"
+#include "engine/model/values/Utility.h"
+#include "grid/GridWnd.h"
+#include "platform/ui/Command.h"
+#include "setup/SoundFields.h"
+#include "view/BVView.h"
+#include "view/Program.h"
+#include "view/ScoreEdit.h"
+#include "view/SongForm.h"
+#include "view/player/Player.h"
+
+// How the staff is written. Drums on one line all stand at one pitch.
+enum StaffForm { Pitched, DrumsOnFiveLines, DrumsOnOneLine };
+
+struct CStaffChoice
+{
+    std::string name, shortName;
+    CSoundChoice sound;
+    int transposition;
+    int form;
+    int drum;     // on one line
+    int notehead; // 0: what the drum has
+
+    bool operator==(const CStaffChoice&) const = default;
+};
+
+static constexpr int ThreeOctaves = 36; // the most that a staff transposes
+static constexpr int Noteheads[] = { 0, 4, 220, 222, 224, 226, 228 };
+
+static CStaffChoice Read(const NE::CTrack& track, NE::CMidiDeviceConfig& config)
+{
+    constexpr int Snare = 38;
+    const NE::InstrumentSettings& instrument = track.GetInstrument();
+    CStaffChoice choice;
+    choice.name = track.GetName();
+    choice.shortName = track.GetShortName();
+    NE::CMidiDevice* device = config.FindDevice(instrument.deviceName);
+    choice.sound = { device ? device : config.GetDefaultOutputDevice(), instrument.bank,
+                     instrument.program, instrument.channel, track.IsPercussion() };
+    choice.transposition = track.GetTransposition();
+    choice.form = !track.IsPercussion()                              ? Pitched
+                  : track.GetStaffKind() == NE::CTrack::OneLineStaff ? DrumsOnOneLine
+                                                                     : DrumsOnFiveLines;
+    choice.drum = track.GetPercussionDisplayPitch();
+    if (choice.form == Pitched || choice.drum == NE::CTrack::NoDisplayPitch)
+        choice.drum = Snare;
+    choice.notehead = track.IsNoteheadFromDrumMap() ? 0 : track.GetPercussionNotehead();
+    return choice;
+}
+
+static void Write(CUndoManager* undo, NE::CTrack& track, const CStaffChoice& before,
+                  const CStaffChoice& now)
+{
+    if (now.name != before.name)
+        track.SetName(undo, now.name);
+    if (now.shortName != before.shortName)
+        track.SetShortName(undo, now.shortName);
+    if (now.name != before.name || now.shortName != before.shortName)
+        track.GetSong()->GetConductor()->MarkAllMeasuresForRelayout(undo);
+    if (now.sound.device && now.sound != before.sound) {
+        track.SetMidiDeviceName(undo, now.sound.device->GetName());
+        track.SetMidiProgram(undo, now.sound.device, now.sound.bank, now.sound.program, true);
+        track.SetMidiChannel(undo, now.sound.channel);
+    }
+    if (now.transposition != before.transposition) {
+        track.SetTransposition(undo, now.transposition);
+        track.MarkAllMeasuresForEngraving(undo);
+    }
+    if (now.form != before.form || now.drum != before.drum)
+        track.SetPercussionStaff(undo, now.form != Pitched,
+                                 now.form == DrumsOnOneLine ? NE::CTrack::OneLineStaff
+                                                            : NE::CTrack::NormalStaff,
+                                 false, now.drum);
+    if (now.notehead != before.notehead) {
+        track.SetNoteheadFromDrumMap(undo, !now.notehead);
+        if (now.notehead)
+            track.SetPercussionNotehead(undo, now.notehead);
+        else
+            track.UpdatePercussionNotehead(undo);
+        track.MarkAllMeasuresForEngraving(undo);
+    }
+}
+
+static CForm::Texts GetNoteheadNames()
+{
+    CForm::Texts names{ "as the drum has it" };
+    for (const int notehead : Noteheads) {
+        if (notehead)
+            names.push_back(NE::GetNoteheadName(notehead));
+    }
+    return names;
+}
+
+void SetUpStaff(CBVView& view, NE::CTrack& track)
+{
+    CPlayer& player = GetProgram()->GetPlayer();
+    NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
+    const CStaffChoice before = Read(track, config);
+    CStaffChoice choice = before;
+    CSongForm form(*view.GetSong(), "Staff Setup");
+    form.Text("Name", choice.name);
+    form.Text("Short name", choice.shortName);
+    form.Gap();
+    AddSoundFields(form, config, choice.sound);
+    form.Gap();
+    form.Number("Sounds", choice.transposition,
+                { -ThreeOctaves, ThreeOctaves, "semitones from written" })
+        .Tip("-2 for an instrument in B flat, -9 for one in E flat");
+    form.DropDown("Written as", choice.form, { "Notes", "Drums", "Drums on one line" });
+    const auto oneLine = [&] { return choice.form == DrumsOnOneLine; };
+    CForm::Texts drums;
+    for (int pitch = 0; pitch < 128; ++pitch)
+        drums.push_back(NE::FormatPitchName(pitch, true) + "  " + NE::GetGMDrumName(pitch));
+    form.DropDown("Drum", choice.drum, drums).EnabledIf(oneLine);
+    const std::vector<int> heads(std::begin(Noteheads), std::end(Noteheads));
+    form.DropDown("Head", PlaceIn(heads, choice.notehead), GetNoteheadNames()).EnabledIf(oneLine);
+
+    CSoundChoice heard = before.sound;
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        choice.sound.drums = choice.form != Pitched;
+        if (std::exchange(heard, choice.sound) != choice.sound)
+            ListenTo(config, choice.sound);
+        Write(undo, track, before, choice);
+    });
+    if (answered && choice.sound != before.sound)
+        player.UpdateSounds();
+}
+
+// ---- All staves in a table ----------------------------------------------------------------------
+
+// "B♭  −2": the note that a written C sounds, and how far it is away.
+static std::string DescribeTransposition(int semitones)
+{
+    static constexpr const char* Notes[] = { "C",  "D♭", "D",  "E♭", "E",  "F",
+                                             "F♯", "G",  "A♭", "A",  "B♭", "B" };
+    constexpr int Octave = 12;
+    if (!semitones)
+        return {};
+    return std::string(Notes[(semitones % Octave + Octave) % Octave]) +
+           (semitones < 0 ? "  −" : "  +") + std::to_string(std::abs(semitones));
+}
+
+static CForm::Texts GetTranspositions()
+{
+    CForm::Texts texts;
+    for (int semitones = ThreeOctaves; semitones >= -ThreeOctaves; --semitones)
+        texts.push_back(DescribeTransposition(semitones));
+    return texts;
+}
+
+namespace {
+
+class CStaffGrid : public CGridWnd
+{
+public:
+    CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+               std::function<void(std::size_t staff)> onChange);
+
+private:
+    enum Column { Name = 1, ShortName, Device, Bank, Patch, Channel, Transposes, Drums };
+
+    CGridStyle ReadCellStyle(int row, int col) const override;
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
+    void OnCellEditFinished(int row, int) override { m_onChange(std::size_t(row - 1)); }
+
+    CForm::Texts GetChoices(int row, int col) const;
+    std::string GetText(const CStaffChoice& staff, std::size_t row, int col) const;
+    void NoteSoundNames(std::size_t row);
+
+    std::vector<CStaffChoice>& m_staves;
+    const std::vector<CSoundPart> m_parts;
+    std::vector<CForm::Texts> m_soundNames; // of each staff; they are looked up in long lists
+    std::function<void(std::size_t)> m_onChange;
+};
+
+CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+                       std::function<void(std::size_t)> onChange)
+    : m_staves(staves), m_parts(GetSoundParts(config)), m_soundNames(staves.size()),
+      m_onChange(std::move(onChange))
+{
+    for (std::size_t row = 0; row < staves.size(); ++row)
+        NoteSoundNames(row);
+    SetRowCount(int(staves.size()));
+    SetColCount(Drums);
+    HideCols(0, 0);
+    SetSelectionFlags(SelectRows | SelectCells);
+    MarkCurrentRow(true);
+    ApplyStyleToRange(CGridCellRange::Cols(Device, Transposes),
+                      { .control = CGridControl::ComboBox });
+    ApplyStyleToRange(CGridCellRange::Cols(Channel, Channel), { .alignment = Qt::AlignRight });
+    ApplyStyleToRange(CGridCellRange::Cols(Transposes, Transposes),
+                      { .toolTip = "How far the instrument sounds from what is written" });
+    ApplyStyleToRange(CGridCellRange::Cols(Drums, Drums), { .control = CGridControl::CheckBox });
+    ResizeColWidthsToFit();
+    constexpr int RoomToType = 40;
+    SetColWidth(Name, Name, columnWidth(Name - 1) + RoomToType);
+    MoveCurrentCell(1, Name);
+}
+
+void CStaffGrid::NoteSoundNames(std::size_t row)
+{
+    const CSoundChoice& sound = m_staves[row].sound;
+    m_soundNames[row].clear();
+    for (const CSoundPart& part : m_parts) {
+        const int place = part.find(sound);
+        m_soundNames[row].push_back(place < 0 ? "" : part.names(sound)[std::size_t(place)]);
+    }
+}
+
+std::string CStaffGrid::GetText(const CStaffChoice& staff, std::size_t row, int col) const
+{
+    switch (col) {
+    case Name: return staff.name;
+    case ShortName: return staff.shortName;
+    case Transposes: return DescribeTransposition(staff.transposition);
+    case Drums: return staff.form == Pitched ? "0" : "1";
+    default: return m_soundNames[row][std::size_t(col - Device)];
+    }
+}
+
+CForm::Texts CStaffGrid::GetChoices(int row, int col) const
+{
+    if (col == Transposes)
+        return GetTranspositions();
+    return m_parts[std::size_t(col - Device)].names(m_staves[std::size_t(row - 1)].sound);
+}
+
+CGridStyle CStaffGrid::ReadCellStyle(int row, int col) const
+{
+    static constexpr const char* Headings[] = { "",      "Staff",   "Short name", "Device", "Bank",
+                                                "Patch", "Channel", "Transposes", "Drums" };
+    if (row == 0)
+        return { .value = Headings[col] };
+    if (col == 0)
+        return {};
+    const std::size_t place = std::size_t(row - 1);
+    CGridStyle style{ .value = GetText(m_staves[place], place, col) };
+    if (col >= Device && col <= Transposes)
+        style.choiceList = [this, row, col] { return GetChoices(row, col); };
+    return style;
+}
+
+void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+{
+    CStaffChoice& staff = m_staves[std::size_t(row - 1)];
+    const std::string text = style.value.value_or("");
+    if (col == Name) {
+        staff.name = text;
+    } else if (col == ShortName) {
+        staff.shortName = text;
+    } else if (col == Drums) {
+        staff.form = text == "1" ? DrumsOnFiveLines : Pitched;
+        staff.sound.drums = staff.form != Pitched;
+    } else {
+        const CForm::Texts choices = GetChoices(row, col);
+        const auto found = std::find(choices.begin(), choices.end(), text);
+        if (found == choices.end())
+            return;
+        const auto place = found - choices.begin();
+        if (col == Transposes)
+            staff.transposition = ThreeOctaves - int(place);
+        else
+            m_parts[std::size_t(col - Device)].choose(staff.sound, std::size_t(place));
+    }
+    NoteSoundNames(std::size_t(row - 1));
+}
+
+}
+
+static void SetUpStaves(CBVView& view)
+{
+    CPlayer& player = GetProgram()->GetPlayer();
+    NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
+    CSongForm form(*view.GetSong(), "Staff Setup");
+    const std::vector<NE::CTrack*> tracks = form.FindStaves();
+    std::vector<CStaffChoice> before;
+    for (const NE::CTrack* track : tracks)
+        before.push_back(Read(*track, config));
+    std::vector<CStaffChoice> staves = before, heard = before;
+    auto* grid = new CStaffGrid(staves, config, [&](std::size_t staff) {
+        if (std::exchange(heard[staff].sound, staves[staff].sound) != staves[staff].sound)
+            ListenTo(config, staves[staff].sound);
+        form.Changed();
+    });
+    form.Widget("", grid, staves);
+    form.Require([grid] { return grid->TransferCurrentCell(); }, ""); // the table says why
+    const std::vector<NE::CTrack*> region = view.GetRegion().GetTracks();
+    const auto chosen =
+        std::find_first_of(tracks.begin(), tracks.end(), region.begin(), region.end());
+    if (chosen != tracks.end())
+        grid->MoveCurrentCell(int(chosen - tracks.begin()) + 1, 1);
+    grid->setFocus();
+    form.Note([] { return "A new sound is heard at once."; });
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        for (std::size_t i = 0; i < tracks.size(); ++i)
+            Write(undo, *tracks[i], before[i], staves[i]);
+    });
+    if (answered && staves != before)
+        player.UpdateSounds();
+}
+
+static const CCommands commands = {
+    { .name = "StaffSetup",
+      .id = 32785,
+      .text = "&Staff setup...",
+      .letters = "qssu",
+      .status = "Choose the names and the sounds of all staves",
+      .run = SetUpStaves,
+      .enabled = NeedsPages },
+};

@@ -1,0 +1,210 @@
+#include "tools/frame/Tool.h"
+
+#include "engine/layout/FindLocationAtPoint.h"
+#include "engine/layout/Page.h"
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Chord.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
+#include "view/Program.h"
+
+#include <algorithm>
+
+// -- Commands of all tools --------------------------------------------------------------------
+
+static bool HasSelection(CTool& tool) { return !tool.GetSelection().IsEmpty(); }
+
+static const CCommands commands = {
+    { .name = "DeleteSelection",
+      .id = 35055,
+      .text = "&Delete",
+      .keys = "Del",
+      .status = "Delete selected object(s) (Del)",
+      .run = &CTool::DeleteSelection,
+      .enabled = HasSelection },
+    { .name = "EditSelection",
+      .id = 34148,
+      .text = "&Edit object",
+      .keys = "Shift+Enter",
+      .status = "Click an object to select it and then edit it",
+      .run = &CTool::EditSelection },
+};
+
+// -- The tool's surroundings ------------------------------------------------------------------
+
+std::string CTool::GetName() const
+{
+    std::string name = m_description.name;
+    std::erase(name, '&');
+    return name;
+}
+
+CMainWindow& CTool::GetFrame() const { return *GetProgram()->GetMainWindow(); }
+
+CToolMgr& CTool::GetToolMgr() const { return GetFrame().GetToolMgr(); }
+
+CBVView* CTool::GetView() const
+{
+    CBVView* view = GetProgram()->GetActiveScoreView();
+    return view && view->GetScore() ? view : nullptr;
+}
+
+NE::CSelectedNotationList& CTool::GetSelection() const
+{
+    return GetView()->GetScore()->GetSelection();
+}
+
+bool CTool::IsAddMode() const { return GetFrame().GetMouseModeMgr().IsAddMode(); }
+
+bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
+                 std::uintptr_t subject) const
+{
+    return GetView()->EditWhileTyping(name, work, subject);
+}
+
+void CTool::Select(const std::vector<NE::CNotation*>& objects) const
+{
+    GetSelection().Clear();
+    for (NE::CNotation* object : objects)
+        GetSelection().Add(*object);
+    GetView()->OnSelectionChanged();
+}
+
+bool CTool::OfferKeyToNotes(const CKeyMessage& message) const
+{
+    CTool& notes = GetToolMgr().FindToolByCommand("NoteValues");
+    if (!GetView() || GetToolMgr().IsStandBy(notes) || &notes == this)
+        return false;
+    NE::CSelectedNotationList& selection = GetSelection();
+    for (const NE::CNotation* object : selection.Collect<NE::CNotation>()) {
+        if (!object->IsKindOf(NE::CNoteHead::Class) && !object->IsKindOf(NE::CChord::Class))
+            return false;
+    }
+    const std::vector<NE::CNotationPtr> selected = selection.GetPtrs();
+    GetToolMgr().ConvertSelection(CToolMgr::Notes);
+    if (!selection.IsEmpty() && notes.OnKeyDown(message)) {
+        GetToolMgr().ConvertSelection(GetToolMgr().selectionMode);
+        return true;
+    }
+    selection.Clear();
+    for (const NE::CNotationPtr& handle : selected)
+        selection.Add(handle);
+    return false;
+}
+
+// -- What tools do unless they do better ------------------------------------------------------
+
+std::vector<const CRuntimeClass*> CTool::GetSelectableClasses() const
+{
+    return m_description.picks;
+}
+
+bool CTool::Edits(const NE::CSelectedNotationList& selection) const
+{
+    const auto& picks = m_description.picks;
+    return std::any_of(selection.GetPtrs().begin(), selection.GetPtrs().end(),
+                       [&](const NE::CNotationPtr& object) {
+                           return std::find(picks.begin(), picks.end(),
+                                            object.GetNotationClass()) != picks.end();
+                       });
+}
+
+bool CTool::AddAtPoint(CBVView& view, CPoint point)
+{
+    const auto place = CPlace::At(view, point);
+    return place && Add(*place);
+}
+
+void CTool::DeleteSelection() { Delete(std::vector(GetSelection().GetPtrs())); }
+
+void CTool::DeleteFromFirstToLast() const
+{
+    std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    std::stable_sort(selected.begin(), selected.end(), [](const auto& a, const auto& b) {
+        const NE::CNotationKey &first = a.GetKey(), &second = b.GetKey();
+        return first.measure != second.measure ? first.measure < second.measure
+                                               : first.slice < second.slice;
+    });
+    Delete(selected);
+}
+
+void CTool::Delete(const std::vector<NE::CNotationPtr>& objects) const
+{
+    const bool done = Edit("Delete " + GetName(), [&](CUndoManager*) {
+        // One by one: with the first, others may have gone.
+        for (const NE::CNotationPtr& handle : objects) {
+            if (NE::CNotation* object = handle.GetNotation())
+                object->DeleteModelObject();
+        }
+    });
+    if (done)
+        Select({});
+}
+
+void CTool::EditSelection()
+{
+    NE::CNotation* object = GetSelection().GetFirst();
+    if (object)
+        object = GetView()->BringIntoView(*object);
+    if (!object)
+        return ShowRefusal("Select first what is to be edited.");
+    const QRect rect = GetView()->GetRectInWindow(*object);
+    const QPoint beside(rect.right(), rect.center().y());
+    GetFrame().PopUpToolMenu(GetView()->viewport()->mapToGlobal(beside));
+}
+
+// -- Places -----------------------------------------------------------------------------------
+
+std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
+{
+    NE::CPage* page = view.GetCurrentPage();
+    if (!page)
+        return {};
+    NE::CFindLocationAtPoint under(*page, point, view.GetScore()->GetMeasuringDC());
+    if (!under.Find())
+        return {};
+    return CPlace{ view, point, *under.track, *under.staff, under.location, under.step };
+}
+
+NE::CChord* CPlace::FindChord(int wantedVoice) const
+{
+    enum Voice { Single, Upper, Lower };
+    NE::CScore& score = *view.GetScore();
+    const auto find = [&](int voice) {
+        return score.FindChord(&track, location.measure, location.slice, voice);
+    };
+    if (NE::CChord* chord = find(Single))
+        return chord;
+    NE::CChord* upper = find(Upper);
+    NE::CChord* lower = find(Lower);
+    if (!upper || !lower)
+        return upper ? upper : lower;
+    if (wantedVoice)
+        return wantedVoice == Upper ? upper : lower;
+    NE::CNotateDC& dc = score.GetMeasuringDC();
+    const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
+    const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);
+    return toUpper < toLower ? upper : lower;
+}
+
+int CPlace::GetHeight() const { return point.y - staff.GetAbsolutePosition().y; }
+
+int CPlace::GetOffset() const
+{
+    const NE::CSystem& system = *staff.GetSystem();
+    NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
+    return point.x - system.GetAbsolutePosition().x - system.LocationToX(dc, location);
+}
+
+NE::CNoteHead* CPlace::FindNoteHead() const
+{
+    constexpr CSize HardlyBeside(24, 24);
+    return As<NE::CNoteHead>(FindNotationAtAbsPoint(*view.GetCurrentPage(),
+                                                    view.GetScore()->GetMeasuringDC(), point,
+                                                    HardlyBeside, &NE::CNoteHead::Class));
+}

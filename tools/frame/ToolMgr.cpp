@@ -1,0 +1,175 @@
+#include "tools/frame/ToolMgr.h"
+
+#include "engine/notation/ConvertSelection.h"
+#include "engine/notation/marks/Fingering.h"
+#include "engine/notation/marks/InstrumentSoundChange.h"
+#include "platform/ui/MessageBox.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/PaletteMgr.h"
+#include "view/Program.h"
+
+#include <algorithm>
+
+static std::vector<std::function<std::unique_ptr<CTool>()>>& Entries()
+{
+    static std::vector<std::function<std::unique_ptr<CTool>()>> entries;
+    return entries;
+}
+
+CToolEntry::CToolEntry(std::function<std::unique_ptr<CTool>()> make)
+{
+    Entries().push_back(std::move(make));
+}
+
+namespace {
+
+// Current while nothing is selected that another tool edits. What has no tool of its own can be
+// selected and deleted all the same.
+class CNoObjectSelectedTool : public CTool
+{
+public:
+    CNoObjectSelectedTool()
+        : CTool(
+              { .name = "&Object",
+                .command = "",
+                .palette = CPaletteMgr::MainPalette,
+                .picks = { &NE::CTempo::Class, &NE::CFingering::Class, &NE::CSpelling::Class,
+                           &NE::CInstrumentSoundChange::Class },
+                .menu = { "SelectMode", "AddMode", "-", "EditSelection", "-", "DeleteSelection" } })
+    {
+    }
+    bool AddAtPoint(CBVView&, CPoint) override
+    {
+        ShowRefusal("Choose in the palette what a click adds. Esc leads back to selecting.");
+        return false;
+    }
+    void EditSelection() override
+    {
+        AfxMessageBox(!GetView() || GetSelection().IsEmpty()
+                          ? "First select an object with the mouse before using this button to "
+                            "update the object properties."
+                          : "This object has no properties to update. The Delete key deletes it.");
+    }
+};
+
+}
+
+CToolMgr::CToolMgr(CMainWindow& frame)
+    : m_frame(frame), m_standBy(std::make_unique<CNoObjectSelectedTool>())
+{
+    for (const auto& make : Entries())
+        m_tools.push_back(make());
+    std::sort(m_tools.begin(), m_tools.end(), [](const auto& a, const auto& b) {
+        return a->GetDescription().place < b->GetDescription().place;
+    });
+    m_current = m_standBy.get();
+    m_chosen = m_standBy.get();
+}
+
+CToolMgr::~CToolMgr() = default;
+
+// -- The current tool -------------------------------------------------------------------------
+
+CTool* CToolMgr::FindPageLayoutTool() const
+{
+    const unsigned shown = m_frame.GetPaletteMgr().GetCurrentPalette();
+    for (const auto& tool : m_tools) {
+        if (tool->IsPageLayoutTool() && tool->GetPaletteId() == shown && tool->GetView())
+            return tool.get();
+    }
+    return nullptr;
+}
+
+CTool& CToolMgr::FindToolForSelection() const
+{
+    if (CTool* layout = FindPageLayoutTool())
+        return *layout;
+    CBVView* view = m_standBy->GetView();
+    if (view && !m_standBy->GetSelection().IsEmpty()) {
+        for (const auto& tool : m_tools) {
+            if (tool->Edits(m_standBy->GetSelection()))
+                return *tool;
+        }
+    }
+    return *m_standBy;
+}
+
+CTool& CToolMgr::FindToolByCommand(const std::string& command) const
+{
+    for (const auto& tool : m_tools) {
+        if (command == tool->GetDescription().command)
+            return *tool;
+    }
+    return *m_standBy;
+}
+
+CTool& CToolMgr::Choose() const
+{
+    if (m_current->IsTyping())
+        return *m_current;
+    if (CTool* layout = FindPageLayoutTool())
+        return *layout;
+    const CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
+    if (mouse.GetMode() == CMouseModeMgr::AddNotes) {
+        CTool& notes = FindToolByCommand("NoteValues");
+        if (m_frame.GetPaletteMgr().GetCurrentPalette() == notes.GetPaletteId())
+            return notes;
+    }
+    return mouse.IsAddMode() ? *m_chosen : FindToolForSelection();
+}
+
+void CToolMgr::Refresh()
+{
+    CTool& tool = Choose();
+    if (&tool == m_current)
+        return;
+    RestoreStatusPrompt(); // what it said is of no use to the next one
+    m_current->Deactivate();
+    m_current = &tool;
+    m_current->Activate();
+    // What the user edits is also what he adds next.
+    if (!IsStandBy(tool) && tool.CanAdd())
+        m_chosen = &tool;
+}
+
+void CToolMgr::ChooseTool(CTool& tool)
+{
+    if (!IsStandBy(tool) && tool.CanAdd())
+        m_chosen = &tool;
+}
+
+// -- What a click selects ---------------------------------------------------------------------
+
+std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
+{
+    if (const CTool* layout = FindPageLayoutTool())
+        return layout->GetSelectableClasses();
+    std::vector<const CRuntimeClass*> classes;
+    for (const auto& tool : m_tools) {
+        for (const CRuntimeClass* picked : tool->GetSelectableClasses())
+            classes.push_back(picked);
+    }
+    for (const CRuntimeClass* picked : m_standBy->GetSelectableClasses())
+        classes.push_back(picked);
+    return classes;
+}
+
+void CToolMgr::FitSelectionToMode()
+{
+    if (selectionMode == Beams || selectionMode == Accents || selectionMode == Ties)
+        ConvertSelection(selectionMode);
+}
+
+bool CToolMgr::ConvertSelection(SelectionMode mode)
+{
+    if (!m_standBy->GetView())
+        return false;
+    NE::CSelectedNotationList& selection = m_standBy->GetSelection();
+    switch (mode) {
+    case Anything: return false;
+    case Beams: return NE::ConvertSelection(selection, NE::SelectionOf::Chords);
+    case Accents: return NE::ConvertSelection(selection, NE::SelectionOf::Articulations);
+    case Ties: return NE::ConvertSelection(selection, NE::SelectionOf::Ties);
+    default: return NE::ConvertSelection(selection, NE::SelectionOf::NoteHeads);
+    }
+}

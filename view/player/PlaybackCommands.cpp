@@ -1,0 +1,202 @@
+#include "engine/model/conductor/Conductor.h"
+#include "engine/notation/Score.h"
+#include "platform/ui/Command.h"
+#include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
+#include "view/BVView.h"
+#include "view/Program.h"
+#include "view/ScoreEdit.h"
+#include "view/player/Player.h"
+
+#include <algorithm>
+
+static CPlayer& Player() { return GetProgram()->GetPlayer(); }
+
+static bool HasMusic(CBVView& view) { return view.GetScore(); }
+
+static bool Plays(CBVView& view) { return GetProgram()->GetPlayerView() == &view; }
+
+// From the first of the selected objects, else from the region.
+static void PlaySelection(CBVView& view)
+{
+    if (Plays(view))
+        return Player().Stop();
+    std::optional<NE::CLocation> first;
+    for (const NE::CNotationPtr& object : view.GetScore()->GetSelection().GetPtrs()) {
+        const NE::CNotationKey& key = object.GetKey();
+        if (key.measure == NE::CNotationKey::NoMeasure)
+            continue;
+        const NE::CLocation place(key.measure, key.slice);
+        if (object.GetNotation() && (!first || place < *first))
+            first = place;
+    }
+    if (!first && view.GetRegion())
+        first = view.GetRegion().Get().from;
+    Player().Play(view, first.value_or(view.GetPlaybackPlace()));
+}
+
+static void GoToStart(CBVView& view)
+{
+    view.GoToPage(0);
+    Player().MoveTo(view, NE::CLocation());
+}
+
+static void FastForward(CBVView& view)
+{
+    if (Plays(view))
+        Player().SetFastForward(!Player().IsFastForward());
+    else
+        view.TurnPage(1);
+}
+
+static void KeepAdjustedTempo(CBVView& view)
+{
+    constexpr int Usual = 100;
+    const int percent = Player().GetTempoPercent();
+    if (percent == Usual)
+        return ShowRefusal("First change the tempo in the toolbar.");
+    if (!view.Edit("Save Adjusted Tempo", [&](CUndoManager* undo) {
+            view.GetSong()->GetConductor()->ScaleTempo(undo, double(percent) / Usual);
+        }))
+        return;
+    Player().SetTempoPercent(Usual);
+    ShowStatus("Adjusted tempo saved");
+}
+
+static constexpr int UsualVolume = 50, VolumeStep = 2;
+
+static const CCommands commands = {
+    { .name = "StartOrEndPlayback",
+      .id = 32808,
+      .text = "&Start or end playback",
+      .keys = "Space",
+      .picture = "@media-playback-start",
+      .status = "Play from the cursor, or stop",
+      .tip = "Play or Stop (Space)",
+      .run = [](CBVView& view) { Player().StartOrStop(view); },
+      .enabled = HasMusic,
+      .checked = Plays,
+      .label =
+          [](CBVView& view) {
+              return std::string(Plays(view) ? "&Stop playback" : "&Start playback");
+          } },
+    { .name = "StartPlaybackAtSelection",
+      .id = 42403,
+      .text = "Start playback at current se&lection",
+      .keys = "Shift+Space",
+      .status = "Play from the first selected note, or from the region",
+      .run = PlaySelection,
+      .enabled = HasMusic },
+    { .name = "StopPlayback",
+      .id = 1784,
+      .text = "Stop playback",
+      .picture = "@media-playback-stop",
+      .status = "Stop playing",
+      .tip = "Stop Playback",
+      .run = [] { Player().Stop(); },
+      .enabled = Plays },
+    { .name = "FastForward",
+      .id = 2002,
+      .text = "Fast forward",
+      .picture = "@media-seek-forward",
+      .status = "While it plays: play much faster, or as before; else turn to the next page",
+      .tip = "Fast Forward (during playback); Next Page",
+      .run = FastForward,
+      .enabled = [](CBVView& view) { return Plays(view) || view.CanTurnPage(1); },
+      .checked = [](CBVView& view) { return Plays(view) && Player().IsFastForward(); } },
+    { .name = "Rewind",
+      .id = 32833,
+      .text = "&Rewind",
+      .keys = "Ctrl+R",
+      .picture = "@media-skip-backward",
+      .status = "Move playback position to start of song",
+      .tip = "Rewind (Ctrl + R)",
+      .run = GoToStart,
+      .enabled = HasMusic },
+    { .name = "SetPlaybackPosition",
+      .id = 35330,
+      .text = "Set playback &position",
+      .status = "How to choose where playing begins",
+      .run =
+          [] {
+              AfxMessageBox("Hold down the 'P' key while clicking the mouse button at the location "
+                            "where you want to set the new playback position.",
+                            MB_ICONINFORMATION);
+          } },
+    { .name = "ShowPlaybackPosition",
+      .id = 43051,
+      .text = "Show playbac&k position",
+      .letters = "qspp",
+      .status = "Show or hide the line where playing begins",
+      .run =
+          [](CBVView& view) {
+              GetProgram()->showsPlaybackPlace = !GetProgram()->showsPlaybackPlace;
+              view.InvalidateScore();
+          },
+      .checked = [] { return int(GetProgram()->showsPlaybackPlace); } },
+    { .name = "PlayNotesWhenSelected",
+      .id = 35363,
+      .text = "Play &notes when selected",
+      .status = "Hear each note that you select",
+      .run = [] { Setting::PlaySelectedNotes.Set(!Setting::PlaySelectedNotes); },
+      .checked = [] { return int(Setting::PlaySelectedNotes); } },
+    { .name = "KeepAdjustedTempo",
+      .id = 42992,
+      .text = "&Keep adjusted tempo",
+      .letters = "qktm qkte",
+      .status = "Make the tempo that the toolbar shows the song's own",
+      .run = KeepAdjustedTempo,
+      .enabled = NeedsPages },
+    { .name = "HearMetronome",
+      .id = 32830,
+      .text = "Hear &metronome",
+      .letters = "qmet",
+      .picture = "-13,4,21,4 -13,4,7,26 -21,4,27,26 -7,26,27,26 -16,21,27,5",
+      .status = "Let the metronome sound while the song plays",
+      .tip = "Toggle metronome sound on or off.",
+      .run = [] { Player().SetMetronome(!Setting::HearMetronomeDuringPlayback); },
+      .checked = [] { return int(Setting::HearMetronomeDuringPlayback); } },
+
+    { .name = "IgnoreRepeats",
+      .id = 42018,
+      .text = "&Ignore repeats and endings",
+      .status = "Play each measure once, from the first to the last",
+      .run = [] { Player().ignoresRepeats = !Player().ignoresRepeats; },
+      .enabled = NotWhilePlaying,
+      .checked = [] { return int(Player().ignoresRepeats); } },
+
+    { .name = "IncreaseTempo",
+      .id = 33872,
+      .text = "Increase tempo of playback",
+      .keys = "t+Up",
+      .run = [] { Player().SetTempoPercent(Player().GetTempoPercent() + 1); } },
+    { .name = "DecreaseTempo",
+      .id = 33873,
+      .text = "Decrease tempo of playback",
+      .keys = "t+Down",
+      .run = [] { Player().SetTempoPercent(Player().GetTempoPercent() - 1); } },
+    { .name = "ResetTempo",
+      .id = 33874,
+      .text = "Set playback tempo to normal",
+      .keys = "t+Enter",
+      .run = [] { Player().SetTempoPercent(100); } },
+    { .name = "IncreaseVolume",
+      .id = 33890,
+      .text = "Increase volume",
+      .keys = "v+Up",
+      .run = [] { Player().SetVolume(Player().GetVolume() + VolumeStep); } },
+    { .name = "DecreaseVolume",
+      .id = 33892,
+      .text = "Decrease volume",
+      .keys = "v+Down",
+      .run = [] { Player().SetVolume(Player().GetVolume() - VolumeStep); } },
+    { .name = "ResetVolume",
+      .id = 33893,
+      .text = "Reset volume to normal",
+      .keys = "v+Enter",
+      .run = [] { Player().SetVolume(UsualVolume); } },
+    { .name = "IncreaseTempo", .keys = "t+Right" },
+    { .name = "DecreaseTempo", .keys = "t+Left" },
+    { .name = "IncreaseVolume", .keys = "v+Right" },
+    { .name = "DecreaseVolume", .keys = "v+Left" },
+};

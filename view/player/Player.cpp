@@ -1,0 +1,451 @@
+#include "view/player/Player.h"
+
+#include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/PickupBeatsOptions.h"
+#include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/tracks/TrackList.h"
+#include "engine/notation/NoteHead.h"
+#include "platform/core/Folders.h"
+#include "platform/midi/MidiDrivers.h"
+#include "platform/ui/MessageBox.h"
+#include "settings/Settings.h"
+#include "view/BVView.h"
+#include "view/Program.h"
+#include "view/player/PitchCommands.h"
+
+#include <QApplication>
+#include <algorithm>
+#include <cmath>
+
+static void FindPorts()
+{
+    FindMidiPorts({ Setting::SoundFont, Setting::AudioDriver, Setting::AudioFile });
+}
+
+static std::string ConfigFile()
+{
+    FindPorts();
+    return DataFolder() + "/MidiDev.cfg";
+}
+
+CPlayer::CPlayer() : m_midi(ConfigFile())
+{
+    ApplyPitchCommands(m_midi);
+    m_second.setInterval(1000);
+    QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
+    m_connected.setInterval(1000); // it may have several ports, and needs its time
+    QObject::connect(&m_connected, &QTimer::timeout, [this] {
+        if (IsPlaying() || IsPractising() || QApplication::activeModalWidget())
+            return; // later
+        m_connected.stop();
+        FindInstruments();
+    });
+    m_watcher = RegisterWindow([this](unsigned, std::intptr_t, std::intptr_t) {
+        m_connected.start();
+        return std::intptr_t{ 0 };
+    });
+    WatchForInstruments(m_watcher);
+    if (m_midi.MustChooseConfig())
+        QTimer::singleShot(0, &m_second, [] {
+            if (CMainWindow* frame = GetProgram()->GetMainWindow())
+                frame->SendCommand("SelectMidiDeviceConfiguration");
+        });
+}
+
+CPlayer::~CPlayer()
+{
+    WatchForInstruments(0);
+    UnregisterWindow(m_watcher);
+    Stop();
+}
+
+void CPlayer::Save()
+{
+    if (m_cannotSave)
+        return;
+    try {
+        m_midi.SaveIfModified();
+    } catch (const std::exception&) {
+        m_cannotSave = true; // once is enough to say it
+        ShowStatus("The set-up of the MIDI devices cannot be saved.");
+    }
+}
+
+void CPlayer::FindInstruments()
+{
+    NE::CMidiDeviceConfig* config = m_midi.GetConfig();
+    if (!config)
+        return;
+    Stop();
+    FindPorts();
+    NE::CMidiDeviceConfigManager& manager = m_midi.GetManager();
+    manager.DetectPorts(true);
+    for (NE::CWindowsMidiPort* port : manager.GetPorts()) {
+        // One that was unplugged and is back has to be opened again. The synthesizer reads its sounds
+        // for long, and cannot be unplugged.
+        if (port->GetName() != SynthesizerPort)
+            port->Close();
+        if (port->IsDetected() && !config->HasPort(port))
+            port->GetDeviceForPort(*config);
+    }
+    ActivateConfig(*config);
+}
+
+static void AttachSongs(NE::CMidiDeviceConfig* config)
+{
+    for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
+        if (NE::CSong* song = view->GetSong())
+            song->AttachMidiDevices(config, false);
+    }
+}
+
+void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
+{
+    Stop();
+    m_midi.ActivateConfig(config);
+    m_knowsClosedPort = false;
+    AttachSongs(&config); // devices may have gone that tracks still know
+}
+
+void CPlayer::TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup)
+{
+    Stop();
+    AttachSongs(nullptr);
+    m_midi.TakeOver(std::move(backup));
+    AttachSongs(m_midi.GetConfig());
+}
+
+void CPlayer::TurnOffStuckNotes()
+{
+    for (NE::CMidiDevice* device : m_midi.GetManager().GetDevices()) {
+        device->ResetOutput(IsPlaying());
+        SilenceMidiOutput(device->GetOutput());
+    }
+}
+
+// Buttons and menus show what plays.
+static void ShowState()
+{
+    if (CMainWindow* frame = GetProgram()->GetMainWindow())
+        frame->OnIdleUpdateCmdUI();
+}
+
+// -- Playing ----------------------------------------------------------------------------------
+
+void CPlayer::Play(CBVView& view, const NE::CLocation& from)
+{
+    Stop();
+    Start(view, from, NE::CConductor::SongEndTick);
+}
+
+void CPlayer::PlayAndClose(CBVView& view)
+{
+    Stop();
+    m_closesView = true;
+    m_closesView = Start(view, {}, NE::CConductor::SongEndTick);
+}
+
+void CPlayer::PlaySelectedNotes(const CBVView& view)
+{
+    constexpr int Milliseconds = 200;
+    if (IsPlaying() || IsPractising())
+        return;
+    std::vector<NE::CNoteHead*> heads;
+    for (NE::CNoteHead* head : view.GetScore()->GetSelection().Collect<NE::CNoteHead>()) {
+        if (!heads.empty() && heads.front()->GetLocation() != head->GetLocation())
+            return;
+        heads.push_back(head);
+    }
+    m_midi.GetAudition().AuditionNotes(heads, m_volume, Milliseconds);
+}
+
+static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practice)
+{
+    const NE::CPickupBeatsOptions& pickup = song.GetPickupBeatsOptions();
+    const bool counts =
+        practice || (pickup.Get().forPlaybackToo &&
+                     (Setting::HearMetronomeDuringPlayback || pickup.Get().evenWithoutMetronome));
+    return counts ? pickup.CountInTicks(*song.GetConductor(), from, practice) : 0;
+}
+
+// Of the instruments that are connected, one that does not answer.
+static std::string FindClosedPort(const NE::CMidiDeviceConfig& config)
+{
+    for (const NE::CMidiDeviceConnection* connection : config.GetConnections()) {
+        const NE::CWindowsMidiPort* port = connection->GetPort();
+        if (!port || !port->IsDetected())
+            continue;
+        if (connection->IsOutputActive() && !port->GetOutput())
+            return "Cannot open MIDI output device: " + port->GetName();
+        if (connection->IsInputActive() && !port->GetInput())
+            return "Cannot open MIDI input device: " + port->GetName();
+    }
+    return {};
+}
+
+void CPlayer::TellProblem()
+{
+    const std::string closed = FindClosedPort(*m_midi.GetConfig());
+    if (!closed.empty() && !std::exchange(m_knowsClosedPort, true))
+        AfxMessageBox(closed + "\n\nIt may be switched off, or another program uses it.",
+                      MB_ICONEXCLAMATION);
+    const NE::CMidiDevice* device = m_midi.GetConfig()->GetDefaultOutputDevice();
+    if (!device || device->GetSettings().external)
+        return;
+    const char* problem = FindSynthesizerProblem();
+    if (problem && !std::exchange(m_knowsProblem, true))
+        AfxMessageBox(problem, MB_ICONEXCLAMATION);
+    else if (IsSynthesizerSilent())
+        ShowStatus("This computer has no sound output that can be used: the music plays silently.");
+}
+
+bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
+{
+    NE::CMidiDeviceConfig* config = m_midi.GetConfig();
+    if (!config) {
+        AfxMessageBox("Cannot start playback because no MIDI device configuration has been "
+                      "selected.  Use the MIDI Device Config command in the Settings menu.");
+        return false;
+    }
+    if (!view.GetScore() || !view.GetStaffArrangement()->HasPlayableStaff())
+        return false;
+    NE::CSong& song = *view.GetSong();
+    NE::CConductor& conductor = *song.GetConductor();
+    // Only the measures that are shown.
+    const int shownEnd = conductor.LocationToTicks(view.GetScore()->GetEndLocation());
+    if (shownEnd < conductor.GetEndTick())
+        endTick = std::min(endTick, shownEnd);
+    NE::CLocation start = from;
+    // Within the last beat nothing is left to hear.
+    if (conductor.LocationToTicks(from) >= shownEnd - conductor.GetLastMeter().GetBeatUnitLength())
+        start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
+
+    m_view = &view;
+    UpdateTracks();
+    view.BeginFollowing(start);
+    RestoreStatusPrompt();
+    TellProblem();
+    NE::PlaybackOptions options;
+    options.startTick = conductor.LocationToTicks(start);
+    options.firstTick =
+        conductor.LocationToTicks(NE::CLocation(view.GetScore()->GetFirstMeasureNumber()));
+    options.endTick = endTick;
+    options.countInTicks = m_closesView ? 0 : CountInTicks(song, start, IsPractising());
+    options.speed = m_tempoPercent / 100.0;
+    options.metronome = Setting::HearMetronomeDuringPlayback && !m_closesView;
+    options.ignoreRepeats = ignoresRepeats;
+    options.highlightNotes = Setting::HighlightActiveNotes;
+    options.highlightLyrics = Setting::HighlightLyrics;
+    options.highlightChordNames = Setting::HighlightChordNames;
+    options.lyricLead = Setting::TickLyricsAnticipation;
+    const bool plays = m_midi.GetPlayer().StartPlayback(song, *config, options, this);
+    if (!plays) {
+        m_view = nullptr;
+        ShowStatus("There is nothing to play here.");
+    }
+    ShowState();
+    return plays;
+}
+
+void CPlayer::StartOrStop(CBVView& view)
+{
+    if (IsPlaying() || IsPractising())
+        Stop();
+    else
+        Play(view, view.GetPlaybackPlace());
+}
+
+void CPlayer::Stop()
+{
+    EndPractice();
+    m_midi.GetPlayer().StopPlayback();
+    m_view = nullptr;
+    ShowState();
+}
+
+void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
+{
+    if (!IsPlaying() || m_view != &view || IsPractising())
+        return view.SetPlaybackPlace(place);
+    view.BeginFollowing(place);
+    m_midi.GetPlayer().Seek(view.GetSong()->GetConductor()->LocationToTicks(place));
+}
+
+// -- What is heard ----------------------------------------------------------------------------
+
+void CPlayer::OnHighlight(NE::CNotation& object, bool on)
+{
+    if (CBVView* view = GetProgram()->FindScoreView(object.GetScore()))
+        view->Light(object, on);
+}
+
+void CPlayer::OnBeat(int measure, int position, int nextMeasure)
+{
+    if (measure >= 0 && m_view)
+        m_view->Follow(NE::CLocation(measure, position), nextMeasure);
+    ShowState();
+}
+
+void CPlayer::OnPlaybackStopped(bool atEnd)
+{
+    m_fast = false;
+    if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
+        return WaitForLoop(m_view->practice.pauseBetween);
+    EndPractice();
+    if (std::exchange(m_closesView, false)) {
+        auto* frame = dynamic_cast<CMDIChildWnd*>(m_view->GetParentFrame());
+        QTimer::singleShot(0, frame, [frame] { frame->DestroyWindow(); });
+    }
+    m_view = nullptr;
+    ShowState();
+}
+
+void CPlayer::OnNoChannel()
+{
+    ShowStatus("No MIDI channels are available for an auto-channel track.");
+}
+
+// -- Tempo and volume -------------------------------------------------------------------------
+
+void CPlayer::SetTempoPercent(int percent)
+{
+    m_tempoPercent = std::clamp(percent, SlowestPercent, FastestPercent);
+    ApplySpeed();
+    ShowState();
+}
+
+void CPlayer::SetFastForward(bool fast)
+{
+    m_fast = fast && IsPlaying();
+    ApplySpeed();
+    ShowState();
+}
+
+void CPlayer::ApplySpeed()
+{
+    constexpr int FasterForward = 5;
+    if (IsPlaying())
+        m_midi.GetPlayer().SetSpeed(m_tempoPercent / 100.0 * (m_fast ? FasterForward : 1));
+}
+
+void CPlayer::SetVolume(int volume)
+{
+    m_volume = std::clamp(volume, 0, 100);
+    UpdateTracks();
+    ShowState();
+}
+
+// What is prepared has the old ones: it goes on from here anew.
+void CPlayer::UpdateSounds()
+{
+    if (IsPlaying())
+        m_midi.GetPlayer().Seek(m_midi.GetPlayer().GetTick());
+}
+
+void CPlayer::UpdateTracks()
+{
+    if (!m_view)
+        return;
+    const CRangeSelection& region = m_view->GetRegion();
+    const int others = m_volume < 50 ? m_volume : 75 - m_volume / 2;
+    for (NE::CTrack* track : m_view->GetSong()->GetTracks()) {
+        track->SetVolumePercent(!region                        ? m_volume
+                                : region.ContainsStaff(*track) ? std::max(m_volume, 50)
+                                                               : others);
+    }
+    m_midi.GetPlayer().UpdateTracks();
+}
+
+void CPlayer::SetMetronome(bool sounds)
+{
+    Setting::HearMetronomeDuringPlayback.Set(sounds);
+    if (IsPlaying())
+        m_midi.GetPlayer().SetMetronome(sounds);
+}
+
+CPlayer::Beat CPlayer::GetBeat(const CBVView& view)
+{
+    constexpr int SlowQuarter = 666666, DottedQuarter = 720;
+    const NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    const NE::CLocation& place = view.GetPlaybackPlace();
+    const NE::CMeterDef& meter = conductor.GetMeter(place.measure);
+    const int tempo = std::max(conductor.GetTempoAt(conductor.LocationToTicks(place)).tempo, 1);
+    const bool compound = meter.denominator == 8 && meter.GetNumeratorSum() % 3 == 0;
+    const int ticks = IsPlaying() && compound && tempo >= SlowQuarter
+                          ? DottedQuarter
+                          : std::max(meter.GetBeatUnitLength(), 1);
+    const double quarters = 60e6 / tempo * m_tempoPercent / 100;
+    return { ticks, int(std::lround(quarters * 480 / ticks)) };
+}
+
+// -- Practising -------------------------------------------------------------------------------
+
+CPracticeLoop::CPracticeLoop()
+    : times(Setting::RepeatCount), pauseBefore(Setting::InitialPause),
+      pauseBetween(Setting::PauseBetweenLoops), firstPercent(Setting::StartTempoPercent),
+      lastPercent(Setting::StartEndPercent)
+{
+}
+
+int CPracticeLoop::GetPercent(int loop) const
+{
+    return times < 2 ? firstPercent
+                     : firstPercent + loop * (lastPercent - firstPercent) / (times - 1);
+}
+
+void CPlayer::Practise(CBVView& view)
+{
+    if (IsPlaying() || !view.GetScore())
+        return;
+    Stop();
+    m_view = &view;
+    m_loop = 0;
+    m_percentBefore = m_tempoPercent;
+    view.SetPlaybackPlace(view.practice.from);
+    view.GoToMeasure(view.practice.from.measure);
+    WaitForLoop(view.practice.pauseBefore);
+}
+
+void CPlayer::EndPractice()
+{
+    m_second.stop();
+    if (!IsPractising())
+        return;
+    m_loop = -1;
+    RestoreStatusPrompt();
+    SetTempoPercent(m_percentBefore);
+}
+
+void CPlayer::WaitForLoop(int seconds)
+{
+    m_countDown = seconds;
+    ShowState();
+    if (seconds < 1)
+        return StartLoop();
+    m_second.start();
+    ++m_countDown;
+    CountDown();
+}
+
+void CPlayer::CountDown()
+{
+    if (QApplication::activeModalWidget())
+        return; // the user is busy
+    if (--m_countDown < 1)
+        return StartLoop();
+    ShowStatus("Remaining practice loops: " + std::to_string(m_view->practice.times - m_loop) +
+               "  COUNT DOWN: " + std::to_string(m_countDown));
+}
+
+void CPlayer::StartLoop()
+{
+    m_second.stop();
+    CBVView& view = *m_view;
+    const CPracticeLoop& practice = view.practice;
+    const NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    SetTempoPercent(practice.GetPercent(m_loop));
+    if (!Start(view, practice.from,
+               practice.to ? conductor.LocationToTicks(*practice.to) : NE::CConductor::SongEndTick))
+        return EndPractice();
+    ShowStatus("Remaining practice loops: " + std::to_string(practice.times - m_loop));
+}
