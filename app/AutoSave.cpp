@@ -40,13 +40,11 @@ static void AskHowOften()
 
 static const CCommands commands = {
     { .name = "RecoverAutoSavedFile",
-      .id = 42849,
       .text = "Recover auto-saved file...",
       .status = "Open a copy that was saved automatically",
       .run = OpenRecoverFolder,
       .enabled = NotWhilePlaying },
     { .name = "AutoSaveFrequency",
-      .id = 42850,
       .text = "Set auto-save frequency...",
       .status = "How often changed songs are backed up, in case the program or the computer fails",
       .run = AskHowOften,

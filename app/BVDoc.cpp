@@ -50,7 +50,6 @@ static std::string UndoText(CBVDoc& document, unsigned place)
 
 static const CCommands commands = {
     { .name = "Undo",
-      .id = 35100,
       .count = ListedEdits,
       .text = "Undo",
       .keys = "Ctrl+Z",
@@ -63,7 +62,6 @@ static const CCommands commands = {
           },
       .label = UndoText },
     { .name = "Redo",
-      .id = 35200,
       .count = ListedEdits,
       .text = "Redo",
       .keys = "Ctrl+Y",
@@ -78,7 +76,6 @@ static const CCommands commands = {
               return Listed("Redo ", document.GetUndoManager().GetRedoCandidate(place));
           } },
     { .name = "ClearUndoHistory",
-      .id = 42032,
       .text = "&Clear undo history",
       .status = "Forget the edits that could be undone, to free memory",
       .run = &CBVDoc::ClearUndoHistory,
@@ -87,7 +84,6 @@ static const CCommands commands = {
               return document.GetUndoManager().GetCount() && NotWhilePlaying();
           } },
     { .name = "SaveAsTemplate",
-      .id = 41008,
       .text = "Save as &template...",
       .status = "Page texts and fonts of this song are for all MIDI files that are opened later",
       .run = &CBVDoc::SaveAsTemplate,

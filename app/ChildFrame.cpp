@@ -8,7 +8,6 @@
 
 static const CCommands commands = {
     { .name = "CloseWindow",
-      .id = 40015,
       .text = "&Close window",
       .keys = "Ctrl+F4",
       .status = "Close this song",

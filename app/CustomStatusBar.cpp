@@ -42,9 +42,9 @@ static std::string PositionText()
 }
 
 static const CCommands commands = {
-    { .name = "TrackNamePane", .id = CCustomStatusBar::TrackName, .label = TrackText },
-    { .name = "PositionPane", .id = CCustomStatusBar::Position, .label = PositionText },
-    { .name = "PagePane", .id = CCustomStatusBar::Page, .label = PageText },
+    { .name = CCustomStatusBar::TrackName, .label = TrackText },
+    { .name = CCustomStatusBar::Position, .label = PositionText },
+    { .name = CCustomStatusBar::Page, .label = PageText },
 };
 
 // ---------------------------------------------------------------------------------------------
@@ -119,7 +119,7 @@ void CCustomStatusBar::SetPageButtons(bool show)
 void CCustomStatusBar::mousePressEvent(QMouseEvent* event)
 {
     CBVView* view = GetApp()->GetActiveScoreView();
-    unsigned pane = PaneAt(event->pos());
+    const std::string pane = PaneAt(event->pos());
     if (view && pane == PreviousPage)
         view->TurnPage(-1);
     else if (view && pane == NextPage)
@@ -135,7 +135,7 @@ bool CCustomStatusBar::event(QEvent* event)
 {
     if (event->type() == QEvent::ToolTip) {
         auto* help = static_cast<QHelpEvent*>(event);
-        unsigned pane = PaneAt(help->pos());
+        const std::string pane = PaneAt(help->pos());
         QString tip = pane == PreviousPage ? "Go to previous page"
                       : pane == NextPage   ? "Go to next page"
                       : pane == TrackName  ? "The staff under the mouse"

@@ -9,14 +9,10 @@
 class CCustomStatusBar : public CStatusBar
 {
 public:
-    enum Pane {
-        TypedLetters = 212,
-        TrackName = 200,
-        Position = 201,
-        PreviousPage = 214,
-        NextPage = 215,
-        Page = 210
-    };
+    // The panes
+    static constexpr const char *TypedLetters = "TypedLettersPane", *TrackName = "TrackNamePane",
+                                *Position = "PositionPane", *PreviousPage = "PreviousPagePane",
+                                *NextPage = "NextPagePane", *Page = "PagePane";
 
     CCustomStatusBar();
 

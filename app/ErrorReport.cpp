@@ -38,7 +38,6 @@ static void ToggleErrorReporting()
 
 static const CCommands commands = {
     { .name = "ToggleErrorReporting",
-      .id = 43717,
       .text = "Automated Send Error Report to Developer",
       .keys = "Ctrl+F7",
       .run = ToggleErrorReporting },

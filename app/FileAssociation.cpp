@@ -117,7 +117,6 @@ void AssociateWithMidiFiles()
 
 const CCommands commands = {
     { .name = "AssociateMidiFiles",
-      .id = 42025,
       .text = "&Associate Solvio with .MID files...",
       .status = "Choose the files that open in Solvio by a double click",
       .run = AssociateWithMidiFiles },

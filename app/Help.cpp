@@ -24,19 +24,16 @@
 
 static const CCommands commands = {
     { .name = "UsersGuide",
-      .id = 32820,
       .text = "&User's Guide (documentation)",
       .keys = "F1",
       .status = "What the program can do, and how",
       .run = [] { ShowHelp(); } },
     { .name = "QuickStartTutorial",
-      .id = 42702,
       .text = "&Quick Start Tutorial",
       .status =
           "From a MIDI file to a practised, corrected and printed song in a quarter of an hour",
       .run = [] { ShowHelp("tutorial"); } },
     { .name = "KeyboardShortcuts",
-      .id = 42825,
       .text = "&Keyboard Shortcuts",
       .status = "Keys and typed letters of all commands",
       .run = [] { ShowHelp("keys"); } },

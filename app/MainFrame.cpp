@@ -34,7 +34,6 @@ static bool NeedsWindow(CMainFrame& frame) { return frame.MDIGetActive(); }
 
 static const CCommands commands = {
     { .name = "NextWindow",
-      .id = 40016,
       .text = "&Next song or window",
       .keys = "Ctrl+F6",
       .status = "Show and make active the next opened song or window",
@@ -42,19 +41,16 @@ static const CCommands commands = {
       .enabled = NeedsWindow },
     // "Horizontally" is how the windows stand: one beside the other.
     { .name = "TileHorizontally",
-      .id = 34001,
       .text = "Tile &horizontally",
       .status = "Show all windows side by side",
       .run = [](CMainFrame& frame) { frame.MDITile(true); },
       .enabled = NeedsWindow },
     { .name = "TileVertically",
-      .id = 34002,
       .text = "Tile &vertically",
       .status = "Show all windows one above the other",
       .run = [](CMainFrame& frame) { frame.MDITile(false); },
       .enabled = NeedsWindow },
     { .name = "Maximize",
-      .id = 42024,
       .text = "&Maximize",
       .status = "Let this song fill the window",
       .run = [](CMainFrame& frame) { frame.MDIMaximize(frame.MDIGetActive()); },
@@ -69,7 +65,6 @@ static const CCommands commands = {
           },
       .checked = [](CMainFrame& frame) { return frame.isFullScreen(); } },
     { .name = "ShowMainToolbar",
-      .id = 32775,
       .text = "Show main &toolbar",
       .letters = "qstb",
       .status = "Show or hide the buttons above the score",
@@ -80,7 +75,6 @@ static const CCommands commands = {
           },
       .checked = [] { return int(Setting::PlayToolBar); } },
     { .name = "ShowMidiDisplayButtons",
-      .id = 42958,
       .text = "Show MIDI display b&uttons",
       .letters = "qsm",
       .status = "Show or hide the buttons for what MIDI files tell beyond the notes",
@@ -91,7 +85,6 @@ static const CCommands commands = {
           },
       .checked = [] { return int(Setting::ShowMidiDisplayButtons); } },
     { .name = "ShowStatusBar",
-      .id = 42277,
       .text = "Show &status bar",
       .letters = "qssb",
       .status = "Show or hide this bar",
@@ -102,7 +95,6 @@ static const CCommands commands = {
           },
       .checked = [] { return int(Setting::StatusBar); } },
     { .name = "ShowKaraokeLineBreaks",
-      .id = 43001,
       .text = "Show &Karaoke line breaks",
       .letters = "qsk",
       .picture = "'la/'",
@@ -114,7 +106,7 @@ static const CCommands commands = {
       .enabled = [](CMainFrame& frame) { return frame.GetActiveScoreView() && NotWhilePlaying(); },
       .checked = &CMainFrame::IsShowingKaraokeLineBreaks },
     // Nothing answers these letters, so that the last of them does not reach the current tool.
-    { .name = "NoCommand", .id = 42841, .letters = "qstr", .run = [] {} },
+    { .name = "NoCommand", .letters = "qstr", .run = [] {} },
 };
 
 // ---------------------------------------------------------------------------------------------

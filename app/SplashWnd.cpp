@@ -73,7 +73,6 @@ void ShowSplash(int milliseconds)
 
 static const CCommands commands = {
     { .name = "About",
-      .id = 57664,
       .text = "&About Brevanto Solvio",
       .status = "The program's version",
       .run = [] { ShowSplash(0); } },

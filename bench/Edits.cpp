@@ -242,7 +242,7 @@ private:
     NE::CChord* Prepare(const CTrial& trial, int measure, std::size_t index)
     {
         frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
-        frame().GetPaletteMgr().SwitchToPalette(CPaletteMgr::MainPalette);
+        frame().GetPaletteMgr().SwitchToPalette(Palette::Main);
         view().ClearSelection();
         view().GetRegion().Clear();
         view().GoToMeasure(measure);

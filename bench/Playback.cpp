@@ -85,12 +85,12 @@ void MeasureStart(CSong& song, CMidiSystem& midi, CEar& ear, const char* what, i
 void MeasureTimes(CSong& song, CMidiSystem& midi, CEar& ear, const char* what)
 {
     for (CTrack* track : song.GetTracks())
-        track->SetMute(true);
+        track->SetMute(nullptr, true);
     midi.GetPlayer().StartPlayback(song, *midi.GetConfig(), { .speed = 20, .metronome = true });
     PlayFor(std::chrono::seconds(10));
     midi.GetPlayer().StopPlayback();
     for (CTrack* track : song.GetTracks())
-        track->SetMute(false);
+        track->SetMute(nullptr, false);
     const auto notes = ear.TakeNotes();
     constexpr double beat = 500.0 / 20;
     std::vector<double> late;

@@ -215,7 +215,6 @@ static void AskForTextFonts(CBVView& view)
 
 static const CCommands commands = {
     { .name = "TextFonts",
-      .id = 42392,
       .text = "Te&xt fonts...",
       .status = "Choose the fonts of lyrics, chord names, titles and all other texts",
       .run = AskForTextFonts,

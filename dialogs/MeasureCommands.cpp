@@ -38,7 +38,6 @@ void AskAndRemoveMeasures(CBVView& view)
 
 const CCommands commands = {
     { .name = "RemoveMeasures",
-      .id = 35253,
       .text = "&Remove (delete) measures...",
       .letters = "qrm qdm",
       .status = "Take measures out of the song, with their music",

@@ -224,7 +224,6 @@ void PreparePart(CBVView& view, bool isOffered)
 
 const CCommands commands = {
     { .name = "PrepareSingAlongPart",
-      .id = 35328,
       .text = "&Prepare sing-along part...",
       .status = "Make a part to sing from, a lead sheet, easy notes or a piano reduction",
       .run = [](CBVView& view) { PreparePart(view, false); },

@@ -43,12 +43,11 @@ static void AskForRegion(CBVView& view)
     view.GoToMeasure(stretch.from.measure);
 }
 
-static CCommandRow SelectRegion(const char* name, unsigned id)
+static CCommandRow SelectRegion(const char* name, const char* letters)
 {
     return { .name = name,
-             .id = id,
              .text = "&Select region...",
-             .letters = id == 42791 ? "qselr" : "",
+             .letters = letters,
              .status = "Choose staves and measures for the commands of the Region menu",
              .run = AskForRegion,
              .enabled = [](CBVView& view) {
@@ -57,8 +56,8 @@ static CCommandRow SelectRegion(const char* name, unsigned id)
 }
 
 static const CCommands choosing = {
-    SelectRegion("SelectRegion", 42791),
-    SelectRegion("SelectRegionByNumbers", 42402),
+    SelectRegion("SelectRegion", "qselr"),
+    SelectRegion("SelectRegionByNumbers", ""),
 };
 
 // -- Selecting what lies in the region --------------------------------------------------------
@@ -94,28 +93,24 @@ static bool HasRegion(CBVView& view) { return bool(view.GetRegion()); }
 
 static const CCommands selecting = {
     { .name = "UnselectRegion",
-      .id = 42306,
       .text = "&Un-select region",
       .gesture = "Esc",
       .status = "Nothing is in a region any more",
       .run = [](CBVView& view) { view.GetRegion().Clear(); },
       .enabled = HasRegion },
     { .name = "RegionToNotes",
-      .id = 42400,
       .text = "Convert region to selected &notes",
       .letters = "qcrn",
       .status = "Select the notes in the region one by one",
       .run = SelectInRegion<NE::CNoteHead>,
       .enabled = HasRegion },
     { .name = "RegionToLyrics",
-      .id = 42805,
       .text = "Convert region to selection of &lyrics",
       .letters = "qcrl",
       .status = "Select the words in the region one by one",
       .run = SelectInRegion<NE::CLyric>,
       .enabled = HasRegion },
     { .name = "RegionToRests",
-      .id = 43902,
       .text = "Convert region to selection of &rests",
       .letters = "qcrr",
       .status = "Select the rests in the region one by one",
@@ -151,10 +146,9 @@ static std::string RemoveRestsText()
     return "Remove &rests";
 }
 
-static CCommandRow RestsBelow(const char* name, unsigned id, const char* text, CRestSize size)
+static CCommandRow RestsBelow(const char* name, const char* text, CRestSize size)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .run =
                  [units = size.units](CBVView& view) {
@@ -167,7 +161,6 @@ static CCommandRow RestsBelow(const char* name, unsigned id, const char* text, C
 
 static const CCommands cleaningUp = {
     { .name = "RemoveRests",
-      .id = 42361,
       .text = "Remove &rests",
       .letters = "qrr",
       .status = "Let notes last until the next one, where only a short rest is between",
@@ -175,22 +168,20 @@ static const CCommands cleaningUp = {
       .run = CleanUp<true, false>,
       .label = RemoveRestsText },
     { .name = "RemoveOverlaps",
-      .id = 42362,
       .text = "Remove &overlaps of notes",
       .letters = "qro",
       .status = "End notes where the next one of their voice begins",
       .edit = "Remove Overlaps of Notes",
       .run = CleanUp<false, true> },
     { .name = "RemoveRestsAndOverlaps",
-      .id = 42363,
       .text = "Remove rests and overlaps of notes",
       .letters = "qcro",
       .edit = "Remove Rests and Overlaps of Notes",
       .run = CleanUp<true, true> },
-    RestsBelow("RemoveRestsBelow16th", 42364, "&16th rest", Sixteenth),
-    RestsBelow("RemoveRestsBelow8th", 42365, "&8th rest", Eighth),
-    RestsBelow("RemoveRestsBelowQuarter", 42366, "&quarter rest", Quarter),
-    RestsBelow("RemoveRestsBelowHalf", 42815, "&half rest", Half),
+    RestsBelow("RemoveRestsBelow16th", "&16th rest", Sixteenth),
+    RestsBelow("RemoveRestsBelow8th", "&8th rest", Eighth),
+    RestsBelow("RemoveRestsBelowQuarter", "&quarter rest", Quarter),
+    RestsBelow("RemoveRestsBelowHalf", "&half rest", Half),
 };
 
 // -- Notes that nobody hears ------------------------------------------------------------------
@@ -230,7 +221,6 @@ static void RemoveSilentNotes(CBVView& view)
 
 static const CCommands silentNotes = {
     { .name = "RemoveSilentNotes",
-      .id = 42385,
       .text = "Remove &silent notes...",
       .letters = "qrsn",
       .status = "Remove notes of the region that are too short or too soft to be heard",

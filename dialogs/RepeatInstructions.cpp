@@ -291,7 +291,6 @@ static void AskForRepeatInstructions(CBVView& view)
 
 static const CCommands commands = {
     { .name = "RepeatInstructions",
-      .id = 42844,
       .text = "Repeat &instructions...",
       .letters = "qrin",
       .status = "Choose in which order the measures are played",

@@ -3,10 +3,6 @@
 
 class CBVView;
 
-namespace NE {
-class CStaffDescription;
-}
-
 // The one staff in the region. Without it the user chooses one of those that fit. Null: cancelled, or the
 // user has been told that no staff fits.
 //
@@ -19,5 +15,3 @@ struct CStaffQuestion
 };
 NE::CTrack* ChooseStaff(CBVView& view, const std::string& title,
                         const CStaffQuestion& question = {});
-// The user plays this staff himself, with its sound, or does so no longer.
-void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff);

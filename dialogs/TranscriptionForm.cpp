@@ -82,7 +82,6 @@ void AskForTranscriptionOptions()
 
 static const CCommands commands = {
     { .name = "TranscriptionOptions",
-      .id = 42968,
       .text = "&Transcription Options...",
       .letters = "qto",
       .status = "Choose how the music of MIDI files is written down",

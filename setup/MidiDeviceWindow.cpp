@@ -447,7 +447,6 @@ void CMidiDeviceConfigFrameWnd::DeleteDevice()
 
 static const CCommands commands = {
     { .name = "MidiDeviceConfiguration",
-      .id = 33004,
       .text = "MIDI device &configuration (setup)...",
       .letters = "qdc",
       .status = "All ports and instruments, and how they are connected",

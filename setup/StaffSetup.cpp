@@ -303,10 +303,17 @@ static void SetUpStaves(CBVView& view)
 
 static const CCommands commands = {
     { .name = "StaffSetup",
-      .id = 32785,
       .text = "&Staff setup...",
       .letters = "qssu",
       .status = "Choose the names and the sounds of all staves",
       .run = SetUpStaves,
       .enabled = NeedsPages },
+    { .name = "InstrumentSound",
+      .text = "&Instrument sound...",
+      .status = "Choose the names and the sound of the staff",
+      .run =
+          [](CBVView& view) {
+              if (const NE::CStaffDescription* staff = view.GetClickedStaff())
+                  SetUpStaff(view, *staff->GetTrack());
+          } },
 };

@@ -29,10 +29,9 @@ class CAccentTool : public CTool
 {
 public:
     CAccentTool()
-        : CTool({ .place = 9,
-                  .name = "&Accent",
+        : CTool({ .name = "&Accent",
                   .command = "Accents",
-                  .palette = 305,
+                  .palette = Palette::Accents,
                   .picks = { &NE::CArticulation::Class },
                   .menu = { "Staccato", "Tenuto", "LightAccent", "MediumAccent", "StrongAccent",
                             "-", "SnapPizzicato", "DownBow", "UpBow", "-", "Fermata",
@@ -73,10 +72,9 @@ const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
 CCommandRow Kind(int kind, const char* name, const char* text, const char* letters,
                  const char* picture, const char* tip)
 {
-    constexpr unsigned FirstKind = 9100;
     static const auto row =
         ToolChoices<CAccentTool, int>(&CAccentTool::ChooseKind, &CAccentTool::GetStateOfKind);
-    return row(kind, name, FirstKind + kind, text, letters, picture, tip);
+    return row(kind, name, text, letters, picture, tip);
 }
 
 const auto Place = ToolChoices<CAccentTool, Placement>(&CAccentTool::ChoosePlacement,
@@ -97,13 +95,12 @@ const CCommands commands = {
     Kind(9,  "Fermata",       "&Fermata",          "f",   "#165", "fermata (f)"),
     Kind(10, "SquareFermata", "S&quare fermata",   "[ ]", "#177", "square fermata ( [ or ] )"),
 
-    Place(AtNoteHead, "AccentAtNoteHead", 41004, "Place at &notehead", "n",
+    Place(AtNoteHead, "AccentAtNoteHead", "Place at &notehead", "n",
           "#71,11,19 -16.6,3,16.6,17 #163,14,25", "Place accent at notehead (n)"),
-    Place(AtStem, "AccentAtStem", 41005, "Place accent at &stem", "s",
+    Place(AtStem, "AccentAtStem", "Place accent at &stem", "s",
           "#71,11,24 -16.6,8,16.6,22 #163,14,5", "Place accent at stem end (s)"),
 
     { .name = "RestToStaccato",
-      .id = 42823,
       .text = "Replace note and rest with staccato",
       .letters = "r.",
       .picture = "#213,5,12 #163,7,25 #90,20,16 -18,26,30,6,1.2",
@@ -111,7 +108,7 @@ const CCommands commands = {
       .run = &CAccentTool::ReplaceRestsWithStaccato },
 };
 
-const CPalette palette(305, {
+const CPalette palette(Palette::Accents, {
     "NoteValues", "-",
     "Staccato", "LightAccent", "Tenuto", "MediumAccent", "StrongAccent", "Harmonic",
     "SnapPizzicato", "DownBow", "UpBow", "Fermata", "SquareFermata", "-",

@@ -25,10 +25,9 @@ class CBarlineTool : public CTool
 {
 public:
     CBarlineTool()
-        : CTool({ .place = 12,
-                  .name = "&Barline",
+        : CTool({ .name = "&Barline",
                   .command = "Barlines",
-                  .palette = 1603,
+                  .palette = Palette::Barlines,
                   .picks = { &NE::CBarline::Class, &NE::CEnding::Class },
                   .menu = { "SingleBarline", "DoubleBarline", "DottedBarline", "DashBarline",
                             "StartBarline", "EndBarline", "EndAndStartBarline", "-", "StartRepeat",
@@ -97,23 +96,22 @@ const auto NextClick = ToolChoices<CBarlineTool, CBarlineTool::Click>(
 // clang-format off
 #define STAFF "-6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7 "
 const CCommands commands = {
-    Looks(Style::Single,      "SingleBarline",      35302, "&Single barline", "1 |", STAFF "-17,6,17,22,1.4", "Single barline (1 or vertical key | )"),
-    Looks(Style::Double,      "DoubleBarline",      35303, "&Double barline", "2 d", STAFF "-15,6,15,22,1.4 -19,6,19,22,1.4", "Double barline (2)"),
-    Looks(Style::Dotted,      "DottedBarline",      35307, "Dotted barline",  ".",   "-17,6,17,7.5,1.4 -17,10,17,11.5,1.4 -17,14,17,15.5,1.4 -17,18,17,19.5,1.4 -17,22,17,23.5,1.4", "Dotted barline (dot . )"),
-    Looks(Style::Dashed,      "DashBarline",        35308, "Dash barline",    "-",   "-17,5,17,10,1.4 -17,12,17,17,1.4 -17,19,17,24,1.4", "Dash barline (dash - )"),
-    Looks(Style::Start,       "StartBarline",       35304, "&Start barline",  "sb",  STAFF "-15,6,15,22,4 -21,6,21,22,1.4", "Start barline (sb)"),
-    Looks(Style::End,         "EndBarline",         35305, "&End barline",    "eb",  STAFF "-14,6,14,22,1.4 -20,6,20,22,4", "End barline (eb)"),
-    Looks(Style::EndAndStart, "EndAndStartBarline", 35306, "End &and start barline", "es", STAFF "-12,6,12,22,1.4 -17,6,17,22,4 -22,6,22,22,1.4", "End and start barline (es)"),
+    Looks(Style::Single,      "SingleBarline",      "&Single barline", "1 |", STAFF "-17,6,17,22,1.4", "Single barline (1 or vertical key | )"),
+    Looks(Style::Double,      "DoubleBarline",      "&Double barline", "2 d", STAFF "-15,6,15,22,1.4 -19,6,19,22,1.4", "Double barline (2)"),
+    Looks(Style::Dotted,      "DottedBarline",      "Dotted barline",  ".",   "-17,6,17,7.5,1.4 -17,10,17,11.5,1.4 -17,14,17,15.5,1.4 -17,18,17,19.5,1.4 -17,22,17,23.5,1.4", "Dotted barline (dot . )"),
+    Looks(Style::Dashed,      "DashBarline",        "Dash barline",    "-",   "-17,5,17,10,1.4 -17,12,17,17,1.4 -17,19,17,24,1.4", "Dash barline (dash - )"),
+    Looks(Style::Start,       "StartBarline",       "&Start barline",  "sb",  STAFF "-15,6,15,22,4 -21,6,21,22,1.4", "Start barline (sb)"),
+    Looks(Style::End,         "EndBarline",         "&End barline",    "eb",  STAFF "-14,6,14,22,1.4 -20,6,20,22,4", "End barline (eb)"),
+    Looks(Style::EndAndStart, "EndAndStartBarline", "End &and start barline", "es", STAFF "-12,6,12,22,1.4 -17,6,17,22,4 -22,6,22,22,1.4", "End and start barline (es)"),
 
-    Repeat(true,  "StartRepeat", 35320, "Start &repeat", "sr", STAFF "-12,6,12,22,4 -17,6,17,22,1.4 o21,12,1,1.6 o21,16,1,1.6", "Start repeat (sr)"),
-    Repeat(false, "EndRepeat",   35324, "E&nd repeat",   "er", STAFF "-17,6,17,22,1.4 -22,6,22,22,4 o13,12,1,1.6 o13,16,1,1.6", "End repeat (er)"),
+    Repeat(true,  "StartRepeat", "Start &repeat", "sr", STAFF "-12,6,12,22,4 -17,6,17,22,1.4 o21,12,1,1.6 o21,16,1,1.6", "Start repeat (sr)"),
+    Repeat(false, "EndRepeat",   "E&nd repeat",   "er", STAFF "-17,6,17,22,1.4 -22,6,22,22,4 o13,12,1,1.6 o13,16,1,1.6", "End repeat (er)"),
 
-    NextClick(CBarlineTool::Split,        "SplitMeasure", 41067, "Split &measure", "sm", STAFF "-6,6,6,22,1.4 -28,6,28,22,1.4 -17,4,17,8,1.4 -17,11,17,15,1.4 -17,18,17,24,1.4", "Split measure: click where a new barline shall stand (sm)"),
-    NextClick(CBarlineTool::MoveBarlines, "MoveBarlines", 43719, "Mo&ve barlines", "mb", "-12,6,12,23,1.4 -16,14,29,14 -29,14,24,10 -29,14,24,18", "Move barlines: select measures, then click where the first barline shall stand (mb)"),
+    NextClick(CBarlineTool::Split,        "SplitMeasure", "Split &measure", "sm", STAFF "-6,6,6,22,1.4 -28,6,28,22,1.4 -17,4,17,8,1.4 -17,11,17,15,1.4 -17,18,17,24,1.4", "Split measure: click where a new barline shall stand (sm)"),
+    NextClick(CBarlineTool::MoveBarlines, "MoveBarlines", "Mo&ve barlines", "mb", "-12,6,12,23,1.4 -16,14,29,14 -29,14,24,10 -29,14,24,18", "Move barlines: select measures, then click where the first barline shall stand (mb)"),
 #undef STAFF
 
     { .name = "AddEnding",
-      .id = 42842,
       .text = "Add or edit endin&g",
       .letters = "en",
       .picture = "'1.',8,19 -4,25,4,6 -4,6,30,6",
@@ -128,20 +126,18 @@ const CCommands commands = {
           },
       .checked = [](CBarlineTool& tool) { return tool.GetStateOfClick(CBarlineTool::AddEnding); } },
     { .name = "EndingProperties",
-      .id = 42417,
       .text = "Ending &properties",
       .gesture = "Shift+Enter",
       .run = &CBarlineTool::EditSelection,
       .enabled = [](CBarlineTool& tool) { return tool.GetFirstSelected<NE::CEnding>() != nullptr; } },
     { .name = "JoinMeasures",
-      .id = 41071,
       .text = "&Join measure with next",
       .gesture = "Del",
       .run = &CBarlineTool::DeleteSelection,
       .enabled = [](CBarlineTool& tool) { return tool.GetFirstSelected<NE::CBarline>() != nullptr; } },
 };
 
-const CPalette palette(1603, { "SingleBarline", "DoubleBarline", "DottedBarline", "DashBarline",
+const CPalette palette(Palette::Barlines, { "SingleBarline", "DoubleBarline", "DottedBarline", "DashBarline",
     "StartBarline", "EndBarline", "EndAndStartBarline", "-", "StartRepeat", "EndRepeat", "AddEnding",
     "-", "SplitMeasure", "MoveBarlines" });
 // clang-format on

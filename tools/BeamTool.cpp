@@ -21,10 +21,9 @@ class CBeamTool : public CTool
 {
 public:
     CBeamTool()
-        : CTool({ .place = 3,
-                  .name = "&Beam",
+        : CTool({ .name = "&Beam",
                   .command = "Beams",
-                  .palette = 1606,
+                  .palette = Palette::Beams,
                   .menu = { "BeamRight", "BeamLeft", "BeamBoth", "FewerBeamsLeft",
                             "FewerBeamsRight", "-", "BeamsToFlags", "DefaultBeams" } })
     {
@@ -51,18 +50,18 @@ const CToolEntry entry([] { return std::make_unique<CBeamTool>(); });
 // A note in the middle with its beams; the stems beside it are its neighbours.
 #define STEMS "#71,12,25 -18,5,18,23,1.2 "
 const CCommands commands = {
-    ToolChoice<CBeamTool>(Right,      "BeamRight", 35600,       "Beam &right",         "r",  STEMS "-18,6,31,6,3",                            "Beam right (r)"),
-    ToolChoice<CBeamTool>(Left,       "BeamLeft", 35601,        "Beam &left",          "l",  STEMS "-5,6,18,6,3",                             "Beam left (l)"),
-    ToolChoice<CBeamTool>(Both,       "BeamBoth", 35602,        "Beam left &and right","==", STEMS "-5,6,31,6,3",                             "Beam left and right (==)"),
-    ToolChoice<CBeamTool>(FewerLeft,  "FewerBeamsLeft", 35603,  "F&ewer beams on left, more on right",  "-=", STEMS "-5,6,31,6,3 -18,11,31,11,3", "Fewer beams on left, more on right (-=)"),
-    ToolChoice<CBeamTool>(FewerRight, "FewerBeamsRight", 35604, "&More beams on left, fewer on right",  "=-", STEMS "-5,6,31,6,3 -5,11,18,11,3",  "More beams on left, fewer on right (=-)"),
-    ToolChoice<CBeamTool>(Flags,      "BeamsToFlags", 35605,    "Change beams to &flags", "f", "#215,4,12 #215,19,12",                         "Change beams to flags (f)"),
-    ToolChoice<CBeamTool>(Default,    "DefaultBeams", 35606,    "&Default beams",      "d",  "#71,5,25 #71,20,25 -11.4,6,11.4,23 -26.4,6,26.4,23 -11,7,27,7,3", "Default beams (d)"),
+    ToolChoice<CBeamTool>(Right,      "BeamRight",       "Beam &right",         "r",  STEMS "-18,6,31,6,3",                            "Beam right (r)"),
+    ToolChoice<CBeamTool>(Left,       "BeamLeft",        "Beam &left",          "l",  STEMS "-5,6,18,6,3",                             "Beam left (l)"),
+    ToolChoice<CBeamTool>(Both,       "BeamBoth",        "Beam left &and right","==", STEMS "-5,6,31,6,3",                             "Beam left and right (==)"),
+    ToolChoice<CBeamTool>(FewerLeft,  "FewerBeamsLeft",  "F&ewer beams on left, more on right",  "-=", STEMS "-5,6,31,6,3 -18,11,31,11,3", "Fewer beams on left, more on right (-=)"),
+    ToolChoice<CBeamTool>(FewerRight, "FewerBeamsRight", "&More beams on left, fewer on right",  "=-", STEMS "-5,6,31,6,3 -5,11,18,11,3",  "More beams on left, fewer on right (=-)"),
+    ToolChoice<CBeamTool>(Flags,      "BeamsToFlags",    "Change beams to &flags", "f", "#215,4,12 #215,19,12",                         "Change beams to flags (f)"),
+    ToolChoice<CBeamTool>(Default,    "DefaultBeams",    "&Default beams",      "d",  "#71,5,25 #71,20,25 -11.4,6,11.4,23 -26.4,6,26.4,23 -11,7,27,7,3", "Default beams (d)"),
 };
 #undef STEMS
 // clang-format on
 
-const CPalette palette(1606,
+const CPalette palette(Palette::Beams,
                        { "NoteValues", "-", "BeamRight", "BeamLeft", "BeamBoth", "FewerBeamsLeft",
                          "FewerBeamsRight", "BeamsToFlags", "DefaultBeams" });
 

@@ -18,10 +18,9 @@ class CBracketTool : public CTool
 {
 public:
     CBracketTool()
-        : CTool({ .place = 13,
-                  .name = "&Bracket",
+        : CTool({ .name = "&Bracket",
                   .command = "Brackets",
-                  .palette = 1614,
+                  .palette = Palette::Brackets,
                   .picks = { &NE::CBracket::Class },
                   .menu = { "Bracket", "Brace", "-", "ShowBrackets", "-", "DeleteSelection" } })
     {
@@ -65,12 +64,12 @@ private:
 const CToolEntry entry([] { return std::make_unique<CBracketTool>(); });
 
 const CCommands commands = {
-    ToolChoice<CBracketTool>(Kind::Square, "Bracket", 36003, "Brac&ket", "[",
+    ToolChoice<CBracketTool>(Kind::Square, "Bracket", "Brac&ket", "[",
                              "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "Bracket ( [ )"),
-    ToolChoice<CBracketTool>(Kind::Brace, "Brace", 36002, "Bra&ce", "{", "'{'", "Brace ( { )"),
+    ToolChoice<CBracketTool>(Kind::Brace, "Brace", "Bra&ce", "{", "'{'", "Brace ( { )"),
 };
 
-const CPalette palette(1614, { "Brace", "Bracket" });
+const CPalette palette(Palette::Brackets, { "Brace", "Bracket" });
 
 // Where one points: also left of the staves, where brackets stand.
 bool CBracketTool::AddAtPoint(CBVView& view, CPoint point)

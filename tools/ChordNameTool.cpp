@@ -19,10 +19,9 @@ class CChordNameTool : public CTextTool
 {
 public:
     CChordNameTool()
-        : CTextTool({ .place = 14,
-                      .name = "&Chord Name",
+        : CTextTool({ .name = "&Chord Name",
                       .command = "ChordNames",
-                      .palette = 1717,
+                      .palette = Palette::ChordNames,
                       .picks = { &NE::CChordName::Class },
                       .menu = { "ChordNameDialog", "-", "NextChordName", "PreviousChordName",
                                 "ShiftChordNameRight", "ShiftChordNameLeft", "-", "TextFont",
@@ -74,7 +73,6 @@ constexpr auto HasNames = &CChordNameTool::HasTexts;
 
 const CCommands commands = {
     { .name = "ChordNameDialog",
-      .id = 42305,
       .text = "Enter chord name using dialog box",
       .gesture = "Shift + Enter",
       .picture = "@document-edit",
@@ -82,7 +80,6 @@ const CCommands commands = {
       .run = &CChordNameTool::EditSelection,
       .enabled = HasNames },
     { .name = "NextChordName",
-      .id = 42928,
       .text = "&Next chord name position",
       .gesture = "Tab",
       .picture = "@go-next",
@@ -90,7 +87,6 @@ const CCommands commands = {
       .run = [](CChordNameTool& tool) { tool.Advance(CChordNameTool::Forward); },
       .enabled = HasNames },
     { .name = "PreviousChordName",
-      .id = 42929,
       .text = "&Previous chord name position",
       .gesture = "Shift + Tab",
       .picture = "@go-previous",
@@ -98,7 +94,6 @@ const CCommands commands = {
       .run = [](CChordNameTool& tool) { tool.Advance(CChordNameTool::Back); },
       .enabled = HasNames },
     { .name = "ShiftChordNameRight",
-      .id = 42845,
       .text = "Shift position &right",
       .keys = "Shift+Right",
       .picture = "'C7',1,19 -20,14,30,14,2 -25,9,31,14.5,2 -25,19,31,13.5,2",
@@ -106,7 +101,6 @@ const CCommands commands = {
       .run = [](CChordNameTool& tool) { tool.Shift(CChordNameTool::Forward); },
       .enabled = HasNames },
     { .name = "ShiftChordNameLeft",
-      .id = 42846,
       .text = "Shift position &left",
       .keys = "Shift+Left",
       .picture = "'C7',16,19 -4,14,14,14,2 -9,9,3,14.5,2 -9,19,3,13.5,2",
@@ -115,7 +109,7 @@ const CCommands commands = {
       .enabled = HasNames },
 };
 
-const CPalette palette(1717,
+const CPalette palette(Palette::ChordNames,
                        { "ShowChordNames", "-", "ChordNameDialog", "-", "TextFont", "LargerText",
                          "SmallerText", "BoldText", "ItalicText", "-", "NextChordName",
                          "PreviousChordName", "-", "ShiftChordNameRight", "ShiftChordNameLeft" });

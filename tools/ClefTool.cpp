@@ -44,10 +44,9 @@ class CClefTool : public CTool
 {
 public:
     CClefTool()
-        : CTool({ .place = 7,
-                  .name = "&Clef",
+        : CTool({ .name = "&Clef",
                   .command = "Clefs",
-                  .palette = 300,
+                  .palette = Palette::Clefs,
                   .picks = { &NE::CClef::Class },
                   .menu = { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
                             "TrebleClef8vb", "DrumClef", "-", "ChangeClef", "SetClefInRange", "-",
@@ -76,27 +75,25 @@ const CToolEntry entry([] { return std::make_unique<CClefTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    ToolChoice<CClefTool>(NE::ClefTreble,      "TrebleClef",    9000, "&Treble",          "t",   "#97",  "Treble clef (t)"),
-    ToolChoice<CClefTool>(NE::ClefBass,        "BassClef",      9001, "&Bass",            "b",   "#98",  "Bass clef (b)"),
-    ToolChoice<CClefTool>(NE::ClefAlto,        "AltoClef",      9002, "&Alto",            "a",   "#99,12,14 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Alto clef (a)"),
-    ToolChoice<CClefTool>(NE::ClefTenor,       "TenorClef",     9003, "Te&nor",           "n",   "#99,12,10 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Tenor clef (n)"),
-    ToolChoice<CClefTool>(NE::ClefTreble8Up,   "TrebleClef8va", 9004, "Treble clef 8&va", "8va", "#100", "Treble clef 8va (8va)"),
-    ToolChoice<CClefTool>(NE::ClefTreble8Down, "TrebleClef8vb", 9005, "Treble clef 8vb",  "8vb", "#101", "Treble clef 8vb (8vb)"),
-    ToolChoice<CClefTool>(NE::ClefPercussion,  "DrumClef",      9006, "&Drum clef",       "d",   "#96",  "Drum clef (d)"),
+    ToolChoice<CClefTool>(NE::ClefTreble,      "TrebleClef",    "&Treble",          "t",   "#97",  "Treble clef (t)"),
+    ToolChoice<CClefTool>(NE::ClefBass,        "BassClef",      "&Bass",            "b",   "#98",  "Bass clef (b)"),
+    ToolChoice<CClefTool>(NE::ClefAlto,        "AltoClef",      "&Alto",            "a",   "#99,12,14 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Alto clef (a)"),
+    ToolChoice<CClefTool>(NE::ClefTenor,       "TenorClef",     "Te&nor",           "n",   "#99,12,10 -6,6,28,6,0.7 -6,10,28,10,0.7 -6,14,28,14,0.7 -6,18,28,18,0.7 -6,22,28,22,0.7",  "Tenor clef (n)"),
+    ToolChoice<CClefTool>(NE::ClefTreble8Up,   "TrebleClef8va", "Treble clef 8&va", "8va", "#100", "Treble clef 8va (8va)"),
+    ToolChoice<CClefTool>(NE::ClefTreble8Down, "TrebleClef8vb", "Treble clef 8vb",  "8vb", "#101", "Treble clef 8vb (8vb)"),
+    ToolChoice<CClefTool>(NE::ClefPercussion,  "DrumClef",      "&Drum clef",       "d",   "#96",  "Drum clef (d)"),
     { .name = "ChangeClef",
-      .id = 42389,
       .text = "&Change clef using dialog",
       .gesture = "Shift+Enter",
       .run = &CClefTool::EditSelection },
     { .name = "SetClefInRange",
-      .id = 42990,
       .text = "Set clef in &range of measures...",
       .picture = "#97,5,17 -17,22,30,22 -17,18,17,26 -30,18,30,26",
       .tip = "Set clef in range of measures",
       .run = &CClefTool::AskForRange },
 };
 
-const CPalette palette(300, { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
+const CPalette palette(Palette::Clefs, { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
     "TrebleClef8vb", "-", "SetClefInRange" });
 // clang-format on
 

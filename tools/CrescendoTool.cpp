@@ -19,10 +19,9 @@ public:
                                 .moved = "Cresc",
                                 .noun = "crescendo",
                                 .changeKind = "Change Cresc or Decresc" },
-                              { .place = 15,
-                                .name = "&Hairpin",
+                              { .name = "&Hairpin",
                                 .command = "Hairpins",
-                                .palette = 1605,
+                                .palette = Palette::Hairpins,
                                 .picks = { &NE::CCrescendo::Class },
                                 .menu = { "Crescendo", "Decrescendo", "-", "CenterHairpin" } })
     {
@@ -72,12 +71,11 @@ const CToolEntry entry([] { return std::make_unique<CCrescendoTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    ToolChoice<CCrescendoTool>(Engrave::Crescendo,  "Crescendo",   36035, "&Crescendo",   "<",
+    ToolChoice<CCrescendoTool>(Engrave::Crescendo,  "Crescendo",   "&Crescendo",   "<",
                              "-5,14.5,29,8 -5,14.5,29,21", "Crescendo (<)"),
-    ToolChoice<CCrescendoTool>(Engrave::Diminuendo, "Decrescendo", 36036, "&Decrescendo", ">",
+    ToolChoice<CCrescendoTool>(Engrave::Diminuendo, "Decrescendo", "&Decrescendo", ">",
                              "-29,14.5,5,8 -29,14.5,5,21", "Decrescendo (>)"),
     { .name = "CenterHairpin",
-      .id = 42429,
       .text = "Center start and end &vertically",
       .letters = "c",
       .picture = "-5,14.5,29,9 -5,14.5,29,20 -2,14.5,6,14.5 -17,2,17,7 -17,22,17,27",
@@ -86,7 +84,7 @@ const CCommands commands = {
       .enabled = [](CCrescendoTool& tool) { return !tool.GetSelection().IsEmpty(); } },
 };
 
-const CPalette palette(1605, { "Crescendo", "Decrescendo", "CenterHairpin", "-",
+const CPalette palette(Palette::Hairpins, { "Crescendo", "Decrescendo", "CenterHairpin", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });
 // clang-format on
 

@@ -21,14 +21,15 @@
 
 namespace {
 
-enum Palette : unsigned { Root = 318, SoftMarks = 1751, MiddleMarks, LoudMarks, SuddenMarks };
+constexpr Palette Root = Palette::DynamicMarks, SoftMarks = Palette::DynamicsP,
+                  MiddleMarks = Palette::DynamicsM, LoudMarks = Palette::DynamicsF,
+                  SuddenMarks = Palette::DynamicsS;
 enum Place { AboveChord = 1, BelowChord, AboveStaff, BelowStaff, BetweenStaves };
 
 struct CDynamic
 {
     int code;
-    unsigned id;
-    unsigned palette;
+    Palette palette;
     const char* name; // of the command
     const char* text;
     const char* letters; // in its palette
@@ -39,23 +40,23 @@ struct CDynamic
 
 // clang-format off
 constexpr CDynamic Dynamics[] = {
-    { 4,  34759, SoftMarks,   "Piano",          "p",       "1", "p1", "'p'" },
-    { 3,  34758, SoftMarks,   "Pianissimo",     "&pp",     "2", "p2", "'pp'" },
-    { 2,  34753, SoftMarks,   "Pianississimo",  "&ppp",    "3", "p3", "'ppp'" },
-    { 1,  34752, SoftMarks,   "SoftestDynamic", "&pppp",   "4", "p4", "'pppp'" },
-    { 5,  34760, MiddleMarks, "MezzoPiano",     "&mp",     "",  "mp", "'mp'" },
-    { 6,  34761, MiddleMarks, "MezzoForte",     "&mf",     "",  "mf", "'mf'" },
-    { 7,  34762, LoudMarks,   "Forte",          "&f",      "1", "f1", "'f'" },
-    { 8,  34763, LoudMarks,   "Fortissimo",     "&ff",     "2", "f2", "'ff'" },
-    { 9,  34764, LoudMarks,   "Fortississimo",  "&fff",    "3", "f3", "'fff'" },
-    { 10, 34766, LoudMarks,   "LoudestDynamic", "&ffff",   "4", "f4", "'ffff'" },
-    { 14, 34771, LoudMarks,   "Forzando",       "&fz",     "z", "fz", "'fz'", true },
-    { 15, 34772, LoudMarks,   "FortePiano",     "&fp",     "",  "fp", "'fp'", true },
-    { 11, 34768, SuddenMarks, "SubitoPiano",    "&sp",     "",  "sp", "'sp'", true },
-    { 12, 34769, SuddenMarks, "Sforzando",      "&sf",     "",  "sf", "'sf'", true },
-    { 13, 34770, SuddenMarks, "Sforzato",       "&sfz",    "z", "sz", "'sfz'", true },
-    { 16, 34774, Root,        "CrescendoWord",  "&cresc",  "c", "",   "'cresc'" },
-    { 18, 34777, Root,        "DiminuendoWord", "dim",     "d", "",   "'dim'" },
+    { 4,  SoftMarks,   "Piano",          "p",       "1", "p1", "'p'" },
+    { 3,  SoftMarks,   "Pianissimo",     "&pp",     "2", "p2", "'pp'" },
+    { 2,  SoftMarks,   "Pianississimo",  "&ppp",    "3", "p3", "'ppp'" },
+    { 1,  SoftMarks,   "SoftestDynamic", "&pppp",   "4", "p4", "'pppp'" },
+    { 5,  MiddleMarks, "MezzoPiano",     "&mp",     "",  "mp", "'mp'" },
+    { 6,  MiddleMarks, "MezzoForte",     "&mf",     "",  "mf", "'mf'" },
+    { 7,  LoudMarks,   "Forte",          "&f",      "1", "f1", "'f'" },
+    { 8,  LoudMarks,   "Fortissimo",     "&ff",     "2", "f2", "'ff'" },
+    { 9,  LoudMarks,   "Fortississimo",  "&fff",    "3", "f3", "'fff'" },
+    { 10, LoudMarks,   "LoudestDynamic", "&ffff",   "4", "f4", "'ffff'" },
+    { 14, LoudMarks,   "Forzando",       "&fz",     "z", "fz", "'fz'", true },
+    { 15, LoudMarks,   "FortePiano",     "&fp",     "",  "fp", "'fp'", true },
+    { 11, SuddenMarks, "SubitoPiano",    "&sp",     "",  "sp", "'sp'", true },
+    { 12, SuddenMarks, "Sforzando",      "&sf",     "",  "sf", "'sf'", true },
+    { 13, SuddenMarks, "Sforzato",       "&sfz",    "z", "sz", "'sfz'", true },
+    { 16, Root,        "CrescendoWord",  "&cresc",  "c", "",   "'cresc'" },
+    { 18, Root,        "DiminuendoWord", "dim",     "d", "",   "'dim'" },
 };
 constexpr int Forte = 7;
 
@@ -74,7 +75,7 @@ constexpr struct
 // A letter chooses a mark, and typed again leads to the palette that it has elsewhere.
 struct CLetter
 {
-    unsigned palette;
+    Palette palette;
     char letter;
     int dynamic; // 0: it only leads there
     const char* way;
@@ -105,7 +106,7 @@ public:
 
     bool Add(const CPlace& click) override;
     void EditSelection() override;
-    unsigned GetPaletteId() const override;
+    Palette GetPaletteId() const override;
     bool OnChosen(const std::string& command, char key) override;
     bool TakesLettersOf(const CCommandRow& command) const override;
     bool HasFeedback() const override { return true; }
@@ -140,7 +141,6 @@ const CToolEntry entry([] { return std::make_unique<CDynamicMarkTool>(); });
 CCommandRow Row(const CDynamic& dynamic)
 {
     return { .name = dynamic.name,
-             .id = dynamic.id,
              .text = dynamic.text,
              .letters = dynamic.letters,
              .gesture = dynamic.gesture,
@@ -171,13 +171,13 @@ const CCommands commands = {
     Row("DynamicLetterP", "p"), Row("DynamicLetterM", "m"), Row("DynamicLetterF", "f"),
     Row("DynamicLetterS", "s"),
 
-    PlaceRow(AboveChord,    "DynamicAboveChord",    34802, "&Above chord",    "ac",  "#71,12,24 'f',19,8"),
-    PlaceRow(BelowChord,    "DynamicBelowChord",    34803, "&Below chord",    "bc",  "#71,12,9 'f',19,26"),
-    PlaceRow(AboveStaff,    "DynamicAboveStaff",    34804, "Above &staff",    "as",
+    PlaceRow(AboveChord,    "DynamicAboveChord",    "&Above chord",    "ac",  "#71,12,24 'f',19,8"),
+    PlaceRow(BelowChord,    "DynamicBelowChord",    "&Below chord",    "bc",  "#71,12,9 'f',19,26"),
+    PlaceRow(AboveStaff,    "DynamicAboveStaff",    "Above &staff",    "as",
         "'f',13,10 -3,15,31,15 -3,19,31,19 -3,23,31,23"),
-    PlaceRow(BelowStaff,    "DynamicBelowStaff",    34805, "B&elow staff",    "bs",
+    PlaceRow(BelowStaff,    "DynamicBelowStaff",    "B&elow staff",    "bs",
         "-3,4,31,4 -3,8,31,8 -3,12,31,12 'f',13,26"),
-    PlaceRow(BetweenStaves, "DynamicBetweenStaves", 34806, "Be&tween staves", "bts",
+    PlaceRow(BetweenStaves, "DynamicBetweenStaves", "Be&tween staves", "bts",
         "-3,2,31,2 -3,5,31,5 'f',13,19 -3,25,31,25 -3,28,31,28"),
 };
 
@@ -195,8 +195,7 @@ const CPalette palettes[] = {
 // clang-format on
 
 CDynamicMarkTool::CDynamicMarkTool()
-    : CTool({ .place = 20,
-              .name = "&Dynamic Mark",
+    : CTool({ .name = "&Dynamic Mark",
               .command = "DynamicMarks",
               .palette = Root,
               .picks = { &NE::CDynamicMark::Class },
@@ -228,20 +227,20 @@ CDynamicMarkTool::CDynamicMarkTool()
 
 // -- Letters and palettes ---------------------------------------------------------------------
 
-unsigned CDynamicMarkTool::GetPaletteId() const
+Palette CDynamicMarkTool::GetPaletteId() const
 {
     if (IsAddMode())
         return FindDynamic(m_dynamic).palette;
     const auto marks = GetMarks();
-    return marks.empty() ? unsigned(Root)
+    return marks.empty() ? Root
                          : FindDynamic(marks.front()->GetEngraveDynamicMark()->GetType()).palette;
 }
 
 bool CDynamicMarkTool::TakesLettersOf(const CCommandRow& command) const
 {
-    const unsigned shown = GetFrame().GetPaletteMgr().GetCurrentPalette();
+    const Palette shown = GetFrame().GetPaletteMgr().GetCurrentPalette();
     for (const CDynamic& dynamic : Dynamics)
-        if (command.id == dynamic.id)
+        if (std::string_view(command.name) == dynamic.name)
             return shown == dynamic.palette;
     const bool isLetter = std::string(command.name).starts_with("DynamicLetter");
     return !isLetter || std::any_of(std::begin(Letters), std::end(Letters),
@@ -263,7 +262,7 @@ bool CDynamicMarkTool::OnChosen(const std::string& command, char)
 void CDynamicMarkTool::TypeLetter(char letter)
 {
     CPaletteMgr& palettes = GetFrame().GetPaletteMgr();
-    const unsigned shown = palettes.GetCurrentPalette();
+    const Palette shown = palettes.GetCurrentPalette();
     for (const CLetter& row : Letters) {
         if (row.palette != shown || row.letter != letter)
             continue;

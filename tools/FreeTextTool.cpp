@@ -18,10 +18,9 @@ class CFreeTextTool : public CTextTool
 {
 public:
     CFreeTextTool()
-        : CTextTool({ .place = 26,
-                      .name = "&Text",
+        : CTextTool({ .name = "&Text",
                       .command = "FreeTexts",
-                      .palette = 1611,
+                      .palette = Palette::FreeTexts,
                       .picks = { &NE::CFreeText::Class },
                       .menu = { "FinishText", "DeleteText", "-", "MixedText", "-", "TextFont",
                                 "LargerText", "SmallerText", "BoldText", "ItalicText", "-",
@@ -50,13 +49,11 @@ const CToolEntry entry([] { return std::make_unique<CFreeTextTool>(); });
 
 const CCommands commands = {
     { .name = "DeleteText",
-      .id = 42375,
       .text = "&Delete text",
       .gesture = "Del",
       .run = [](CTextTool& tool) { tool.DeleteSelection(); },
       .enabled = [](CTextTool& tool) { return tool.HasTexts(); } },
     { .name = "MixedText",
-      .id = 42799,
       .text = "Enter text and symbols...",
       .gesture = "Shift + Enter",
       .picture = "@document-edit",
@@ -65,7 +62,7 @@ const CCommands commands = {
       .checked = &CFreeTextTool::AddsInDialog },
 };
 
-const CPalette palette(1611,
+const CPalette palette(Palette::FreeTexts,
                        { "MixedText", "-", "TextFont", "LargerText", "SmallerText", "BoldText",
                          "ItalicText", "-", "AlignTextTops", "AlignTextBottoms" });
 

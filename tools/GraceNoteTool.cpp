@@ -41,10 +41,9 @@ class CGraceNoteTool : public CNotesTool
 {
 public:
     CGraceNoteTool()
-        : CNotesTool({ .place = 10,
-                       .name = "&Grace Note",
+        : CNotesTool({ .name = "&Grace Note",
                        .command = "GraceNotes",
-                       .palette = 1791,
+                       .palette = Palette::GraceNotes,
                        .menu = { "ShowOrnaments",
                                  "GraceNote",
                                  "TranscribeGraceNotes",
@@ -529,10 +528,9 @@ int HasStem(CNotesTool& tool)
 
 // -- Commands ---------------------------------------------------------------------------------
 
-CCommandRow Row(unsigned id, const char* name, const char* text, const Type& type)
+CCommandRow Row(const char* name, const char* text, const Type& type)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .run = [type](CNotesTool& tool) { ChooseType(tool, type); },
              .checked = [type](CNotesTool& tool) { return GetStateOfType(tool, type); } };
@@ -554,22 +552,20 @@ constexpr int Up = 1, Down = 2;
 // clang-format off
 const CCommands commands = {
     //                                                                                             on beat, slur, accent
-    Row(42917, "GraceRight",           "Grace note, borrowing time from &right",                 { true,  false, false }),
-    Row(42918, "GraceRightSlur",       "Grace note with &slur to note on right",                 { true,  true,  false }),
-    Row(42919, "GraceRightSlurAccent", "&Accented grace note with slur to right",                { true,  true,  true }),
-    Row(42920, "GraceLeft",            "Grace note, borrowing time from &left",                  { false, false, false }),
-    Row(42921, "GraceLeftSlur",        "Grace note with slur from note at l&eft",                { false, true,  false }),
-    Row(42922, "GraceLeftSlurAccent",  "Grace note with slur from acce&nted note at left",       { false, true,  true }),
+    Row("GraceRight",           "Grace note, borrowing time from &right",                 { true,  false, false }),
+    Row("GraceRightSlur",       "Grace note with &slur to note on right",                 { true,  true,  false }),
+    Row("GraceRightSlurAccent", "&Accented grace note with slur to right",                { true,  true,  true }),
+    Row("GraceLeft",            "Grace note, borrowing time from &left",                  { false, false, false }),
+    Row("GraceLeftSlur",        "Grace note with slur from note at l&eft",                { false, true,  false }),
+    Row("GraceLeftSlurAccent",  "Grace note with slur from acce&nted note at left",       { false, true,  true }),
 
     { .name = "GraceNote",
-      .id = 42923,
       .text = "&Convert short note to grace note",
       .letters = "gn",
       .picture = "#215,12,16 -8,16,25,7",
       .tip = "Convert short note to grace note",
       .run = [](CNotesTool& tool) { ConvertNotes(tool, GetTool(tool).type); } },
     { .name = "TranscribeGraceNotes",
-      .id = 42876,
       .text = "&Transcribe grace notes",
       .letters = "tgn",
       .run = TranscribeStretch },
@@ -584,7 +580,6 @@ const CCommands commands = {
           ShowRefusal("Grace notes are written without tuplets.");
       } },
     { .name = "GraceSlash",
-      .id = 43002,
       .text = "Add slas&h to stem",
       .letters = "g/",
       .picture = "#215,12,16 -8,16,25,7",
@@ -592,7 +587,6 @@ const CCommands commands = {
       .run = SetSlash<true>,
       .checked = HasSlash<true> },
     { .name = "NoGraceSlash",
-      .id = 43003,
       .text = "N&o slash on stem",
       .letters = "gn/",
       .picture = "#215",
@@ -600,7 +594,6 @@ const CCommands commands = {
       .run = SetSlash<false>,
       .checked = HasSlash<false> },
     { .name = "GraceStemDefault",
-      .id = 43008,
       .text = "Auto&matic stem direction",
       .letters = "gsa",
       .picture = "#71,6,18 -11.6,5,11.6,15,1.2 #71,19,12 -19.6,10,19.6,25,1.2",
@@ -608,7 +601,6 @@ const CCommands commands = {
       .run = SetStem<Group::AutomaticStem>,
       .checked = HasStem<Group::AutomaticStem> },
     { .name = "GraceStemUp",
-      .id = 43006,
       .text = "Stem &up",
       .letters = "gsu",
       .picture = "#71,11,20 -16.6,4,16.6,17,1.2",
@@ -616,7 +608,6 @@ const CCommands commands = {
       .run = SetStem<Up>,
       .checked = HasStem<Up> },
     { .name = "GraceStemDown",
-      .id = 43007,
       .text = "Stem &down",
       .letters = "gsd",
       .picture = "#71,11,10 -11.6,8,11.6,26,1.2",
@@ -626,8 +617,9 @@ const CCommands commands = {
 };
 // clang-format on
 
-const CPalette palette(1791, { "NoteValues", "-", "ShowOrnaments", "-", "GraceNote", "-",
-                               "OrnamentToNotes", "-", "GraceSlash", "NoGraceSlash", "-",
-                               "GraceStemDefault", "GraceStemUp", "GraceStemDown" });
+const CPalette palette(Palette::GraceNotes,
+                       { "NoteValues", "-", "ShowOrnaments", "-", "GraceNote", "-",
+                         "OrnamentToNotes", "-", "GraceSlash", "NoGraceSlash", "-",
+                         "GraceStemDefault", "GraceStemUp", "GraceStemDown" });
 
 }

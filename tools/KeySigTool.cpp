@@ -24,10 +24,9 @@ class CKeySigTool : public CTool
 {
 public:
     CKeySigTool()
-        : CTool({ .place = 6,
-                  .name = "&KeySig",
+        : CTool({ .name = "&KeySig",
                   .command = "KeySignatures",
-                  .palette = 314,
+                  .palette = Palette::KeySignatures,
                   .picks = { &NE::CKeySig::Class },
                   .menu = { "ChangeKeySignature", "-", "ShowConcertPitches",
                             "ShowTransposedPitches", "-", "DeleteSelection" } })
@@ -49,7 +48,6 @@ const CToolEntry entry([] { return std::make_unique<CKeySigTool>(); });
 
 const CCommands commands = {
     { .name = "ChangeKeySignature",
-      .id = 42373,
       .text = "&Change key signature",
       .gesture = "Shift+Enter",
       .picture = "#76,8,12 #76,15,17 #76,22,9",
@@ -57,7 +55,7 @@ const CCommands commands = {
       .run = &CKeySigTool::EditSelection },
 };
 
-const CPalette palette(314,
+const CPalette palette(Palette::KeySignatures,
                        { "ChangeKeySignature", "ShowConcertPitches", "ShowTransposedPitches" });
 
 // -- The dialog -------------------------------------------------------------------------------

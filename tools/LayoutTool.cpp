@@ -24,10 +24,9 @@ class CLayoutTool : public CTool
 {
 public:
     CLayoutTool()
-        : CTool({ .place = 8,
-                  .name = "&Layout",
+        : CTool({ .name = "&Layout",
                   .command = "PageLayout",
-                  .palette = 1785,
+                  .palette = Palette::PageLayout,
                   .picks = { &MarkSign::Class, &NE::CBarline::Class },
                   .menu = { "PageBreak", "SystemBreak", "KeepMeasure", "KeepSystem", "-",
                             "DefaultLayout", "-", "LargerFonts", "SmallerFonts", "-", "MuchWider",
@@ -71,22 +70,21 @@ const CToolEntry entry([] { return std::make_unique<CLayoutTool>(); });
 
 const CCommands commands = {
     ToolChoice<CLayoutTool>(
-        MarkSign::PageBreak, "PageBreak", 42770, "&Page break", "pb",
+        MarkSign::PageBreak, "PageBreak", "&Page break", "pb",
         "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -3,15,7,15 -11,15,15,15 -19,15,23,15 "
         "-27,15,31,15",
         "Page break (pb)"),
     ToolChoice<CLayoutTool>(
-        MarkSign::SystemBreak, "SystemBreak", 42771, "&System break", "sb",
+        MarkSign::SystemBreak, "SystemBreak", "&System break", "sb",
         "-5,6,29,6 -5,10,29,10 -5,20,18,20 -5,24,18,24 -29,13,24,22 -24,22,24,18 -24,22,28,22",
         "System break (sb)"),
-    ToolChoice<CLayoutTool>(MarkSign::KeepMeasureWithPrevious, "KeepMeasure", 42773,
+    ToolChoice<CLayoutTool>(MarkSign::KeepMeasureWithPrevious, "KeepMeasure",
                             "Keep &measure with previous", "km", "#202",
                             "Keep measure with previous (km)"),
-    ToolChoice<CLayoutTool>(MarkSign::KeepSystemWithPrevious, "KeepSystem", 42781,
+    ToolChoice<CLayoutTool>(MarkSign::KeepSystemWithPrevious, "KeepSystem",
                             "&Keep system with previous", "ks", "#201",
                             "Keep system with previous (ks)"),
     { .name = "DefaultLayout",
-      .id = 42787,
       .text = "&Default layout",
       .letters = "d",
       .picture = "@edit-undo",
@@ -94,9 +92,10 @@ const CCommands commands = {
       .run = &CLayoutTool::ResetLayout },
 };
 
-const CPalette palette(1785, { "SelectMode", "PageSetup", "-", "SystemBreak", "KeepMeasure",
-                               "PageBreak", "KeepSystem", "DefaultLayout", "-", "LargerFonts",
-                               "SmallerFonts", "MuchWider", "MuchNarrower", "Wider", "Narrower" });
+const CPalette palette(Palette::PageLayout,
+                       { "SelectMode", "PageSetup", "-", "SystemBreak", "KeepMeasure", "PageBreak",
+                         "KeepSystem", "DefaultLayout", "-", "LargerFonts", "SmallerFonts",
+                         "MuchWider", "MuchNarrower", "Wider", "Narrower" });
 
 // ---------------------------------------------------------------------------------------------
 

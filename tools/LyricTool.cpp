@@ -24,10 +24,9 @@ class CLyricTool : public CTextTool
 {
 public:
     CLyricTool()
-        : CTextTool({ .place = 21,
-                      .name = "&Lyric",
+        : CTextTool({ .name = "&Lyric",
                       .command = "Lyrics",
-                      .palette = 1610,
+                      .palette = Palette::Lyrics,
                       .picks = { &NE::CLyric::Class },
                       .menu = { "NextLyric",
                                 "PreviousLyric",
@@ -117,7 +116,6 @@ constexpr auto HasLyrics = &CLyricTool::HasTexts;
 
 const CCommands commands = {
     { .name = "NextLyric",
-      .id = 32862,
       .text = "&Next lyric",
       .gesture = "Space or Tab",
       .picture = "@go-next",
@@ -125,7 +123,6 @@ const CCommands commands = {
       .run = [](CLyricTool& tool) { tool.Advance(CLyricTool::Forward); },
       .enabled = HasLyrics },
     { .name = "PreviousLyric",
-      .id = 32936,
       .text = "&Previous lyric",
       .gesture = "Shift + Tab",
       .picture = "@go-previous",
@@ -133,7 +130,6 @@ const CCommands commands = {
       .run = [](CLyricTool& tool) { tool.Advance(CLyricTool::Back); },
       .enabled = HasLyrics },
     { .name = "ShiftLyricsRight",
-      .id = 42803,
       .text = "Shift selected lyrics right",
       .keys = "Shift+Right",
       .picture = "'la',4,19 -17,14,29,14,2 -24,9,30,14.5,2 -24,19,30,13.5,2",
@@ -141,7 +137,6 @@ const CCommands commands = {
       .run = Shift<CLyricTool::Forward, false>,
       .enabled = HasLyrics },
     { .name = "ShiftLyricsLeft",
-      .id = 42804,
       .text = "Shift selected lyrics left",
       .keys = "Shift+Left",
       .picture = "'la',19,19 -5,14,17,14,2 -10,9,4,14.5,2 -10,19,4,13.5,2",
@@ -149,7 +144,6 @@ const CCommands commands = {
       .run = Shift<CLyricTool::Back, false>,
       .enabled = HasLyrics },
     { .name = "ShiftFollowingLyricsRight",
-      .id = 43877,
       .text = "Shift lyric and following lyrics right",
       .keys = "Ctrl+Shift+Right",
       .picture = "'la-la',1,14 -4,21,29,21,2 -24,16,30,21.5,2 -24,26,30,20.5,2",
@@ -157,7 +151,6 @@ const CCommands commands = {
       .run = Shift<CLyricTool::Forward, true>,
       .enabled = HasLyrics },
     { .name = "ShiftFollowingLyricsLeft",
-      .id = 43878,
       .text = "Shift lyric and following lyrics left",
       .keys = "Ctrl+Shift+Left",
       .picture = "'la-la',1,14 -5,21,30,21,2 -10,16,4,21.5,2 -10,26,4,20.5,2",
@@ -165,7 +158,6 @@ const CCommands commands = {
       .run = Shift<CLyricTool::Back, true>,
       .enabled = HasLyrics },
     { .name = "SpaceInLyric",
-      .id = 43034,
       .text = "Enter space character in lyric",
       .gesture = "Shift + Space",
       .picture = "'a',3,18 'b',23,18 -12,22,22,22,1.6 -12,18,12,22,1.6 -22,18,22,22,1.6",
@@ -177,7 +169,6 @@ const CCommands commands = {
                             "character\nin the middle of a lyric, then type Shift + Space.");
           } },
     { .name = "HyphenateLyric",
-      .id = 43879,
       .text = "Add hyphen and move second syllable to next note",
       .keys = "Ctrl+Dash",
       .gesture = "Ctrl + dash ( - )",
@@ -185,14 +176,13 @@ const CCommands commands = {
       .tip = "Add hyphen and move second syllable to next note (Ctrl + dash ( - ))",
       .run = &CLyricTool::Hyphenate },
     { .name = "DeleteLyric",
-      .id = 32861,
       .text = "&Delete lyric",
       .gesture = "Del",
       .run = [](CLyricTool& tool) { tool.DeleteSelection(); },
       .enabled = HasLyrics },
 };
 
-const CPalette palette(1610,
+const CPalette palette(Palette::Lyrics,
                        { "ShowLyrics", "ShowKaraokeLineBreaks", "-", "TextFont", "LargerText",
                          "SmallerText", "BoldText", "ItalicText", "-", "NextLyric", "PreviousLyric",
                          "-", "ShiftLyricsRight", "ShiftLyricsLeft", "ShiftFollowingLyricsRight",

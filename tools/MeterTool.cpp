@@ -26,10 +26,9 @@ class CMeterTool : public CTool
 {
 public:
     CMeterTool()
-        : CTool({ .place = 22,
-                  .name = "&Meter",
+        : CTool({ .name = "&Meter",
                   .command = "Meters",
-                  .palette = 313,
+                  .palette = Palette::Meters,
                   .picks = { &NE::CMeter::Class },
                   .menu = { "ChangeMeter", "-", "DeleteSelection" } })
     {
@@ -60,7 +59,6 @@ const CToolEntry entry([] { return std::make_unique<CMeterTool>(); });
 
 const CCommands commands = {
     { .name = "ChangeMeter",
-      .id = 42374,
       .text = "&Change meter",
       .gesture = "Shift+Enter",
       .picture = "#51,13,13 #52,13,24",
@@ -68,7 +66,7 @@ const CCommands commands = {
       .run = &CMeterTool::EditSelection },
 };
 
-const CPalette palette(313, { "ChangeMeter" });
+const CPalette palette(Palette::Meters, { "ChangeMeter" });
 
 // ---------------------------------------------------------------------------------------------
 

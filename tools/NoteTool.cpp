@@ -29,10 +29,9 @@ class CNoteTool : public CNotesTool
 {
 public:
     CNoteTool()
-        : CNotesTool({ .place = 1,
-                       .name = "&Note",
+        : CNotesTool({ .name = "&Note",
                        .command = "NoteValues",
-                       .palette = 128,
+                       .palette = Palette::NoteValues,
                        .picks = { &NE::CNoteHead::Class },
                        .menu = Menu() })
     {
@@ -318,11 +317,10 @@ void MakeChordOfNotes(CNotesTool& tool)
 // -- Commands ---------------------------------------------------------------------------------
 
 template <class Run, class IsSo>
-CCommandRow Row(unsigned id, const char* name, const char* text, const char* letters,
-                const char* picture, Run run, IsSo isSo)
+CCommandRow Row(const char* name, const char* text, const char* letters, const char* picture,
+                Run run, IsSo isSo)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .letters = letters,
              .picture = picture,
@@ -330,39 +328,39 @@ CCommandRow Row(unsigned id, const char* name, const char* text, const char* let
              .checked = [isSo](CNotesTool& tool) { return CheckStateOf(tool.GetNotes(), isSo); } };
 }
 
-CCommandRow Value(int valueClass, unsigned id, const char* name, const char* text,
-                  const char* letters, const char* picture)
+CCommandRow Value(int valueClass, const char* name, const char* text, const char* letters,
+                  const char* picture)
 {
     return Row(
-        id, name, text, letters, picture,
+        name, text, letters, picture,
         [valueClass](CNotesTool& tool) { SetValueClass(tool, valueClass); },
         [valueClass](const Note* note) { return ValueOf(*note).valueClass == valueClass; });
 }
 
-CCommandRow Dots(int dots, unsigned id, const char* name, const char* text, const char* letters,
+CCommandRow Dots(int dots, const char* name, const char* text, const char* letters,
                  const char* picture)
 {
     return Row(
-        id, name, text, letters, picture,
+        name, text, letters, picture,
         [dots](CNotesTool& tool) {
             ChangeValues(tool, [dots](NE::NoteValue& value) { value.dots = dots; });
         },
         [dots](const Note* note) { return ValueOf(*note).dots == dots; });
 }
 
-CCommandRow Tuplet(int count, unsigned id, const char* name, const char* text, const char* letters,
+CCommandRow Tuplet(int count, const char* name, const char* text, const char* letters,
                    const char* picture)
 {
     return Row(
-        id, name, text, letters, picture,
+        name, text, letters, picture,
         [count](CNotesTool& tool) { count ? MakeTuplet(tool, count) : RemoveTuplets(tool); },
         [count](const Note* note) { return TupletOf(*note) == count; });
 }
 
-CCommandRow Head(int shape, unsigned id, const char* name, const char* text, const char* letters)
+CCommandRow Head(int shape, const char* name, const char* text, const char* letters)
 {
     return Row(
-        id, name, text, letters, "",
+        name, text, letters, "",
         [shape](CNotesTool& tool) {
             tool.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
                 note.SetNoteHeadShape(undo, shape);
@@ -371,11 +369,11 @@ CCommandRow Head(int shape, unsigned id, const char* name, const char* text, con
         [shape](const Note* note) { return note->GetNoteHeadShape() == shape; });
 }
 
-CCommandRow Voice(int voice, unsigned id, const char* name, const char* text, const char* letters,
+CCommandRow Voice(int voice, const char* name, const char* text, const char* letters,
                   const char* picture)
 {
     return Row(
-        id, name, text, letters, picture,
+        name, text, letters, picture,
         [voice](CNotesTool& tool) {
             if (tool.IsAddMode() && tool.ChooseVoice(voice))
                 return;
@@ -388,44 +386,42 @@ CCommandRow Voice(int voice, unsigned id, const char* name, const char* text, co
 
 // clang-format off
 const CCommands values = {
-    Value(-2, 11920, "WholeNote",        "&Whole",         "11", "#69"),
-    Value(-1, 10960, "HalfNote",         "&Half",          "22", "#211"),
-    Value(0,  10480, "QuarterNote",      "&Quarter",       "4",  "#213"),
-    Value(1,  10240, "EighthNote",       "&Eighth",        "8",  "#215"),
-    Value(2,  10120, "SixteenthNote",    "&Sixteenth",     "16", "#216"),
-    Value(3,  10060, "ThirtySecondNote", "T&hirty-second", "32", "#71,11,25 -16.6,1,16.6,23,1.2 #72,16,1 #72,16,5 #72,16,9"),
-    Value(4,  10030, "SixtyFourthNote",  "Sixty-&fourth",  "64", "#71,11,28 -16.6,-1,16.6,26,1.2 #72,16,-1 #72,16,3 #72,16,7 #72,16,11"),
+    Value(-2, "WholeNote",        "&Whole",         "11", "#69"),
+    Value(-1, "HalfNote",         "&Half",          "22", "#211"),
+    Value(0,  "QuarterNote",      "&Quarter",       "4",  "#213"),
+    Value(1,  "EighthNote",       "&Eighth",        "8",  "#215"),
+    Value(2,  "SixteenthNote",    "&Sixteenth",     "16", "#216"),
+    Value(3,  "ThirtySecondNote", "T&hirty-second", "32", "#71,11,25 -16.6,1,16.6,23,1.2 #72,16,1 #72,16,5 #72,16,9"),
+    Value(4,  "SixtyFourthNote",  "Sixty-&fourth",  "64", "#71,11,28 -16.6,-1,16.6,26,1.2 #72,16,-1 #72,16,3 #72,16,7 #72,16,11"),
 
-    Dots(0, 34730, "NoDot",   "&No dot",     "0. 0d",   "#213,10,16 #46,20,19 -5,26,29,4,1.4"),
-    Dots(1, 34728, "OneDot",  "S&ingle dot", ". 1. 1d", "#213,10,16 #46,20,19"),
-    Dots(2, 34731, "TwoDots", "&Double dot", "2. 2d",   "#213,8,16 #46,18,19 #46,23,19"),
+    Dots(0, "NoDot",   "&No dot",     "0. 0d",   "#213,10,16 #46,20,19 -5,26,29,4,1.4"),
+    Dots(1, "OneDot",  "S&ingle dot", ". 1. 1d", "#213,10,16 #46,20,19"),
+    Dots(2, "TwoDots", "&Double dot", "2. 2d",   "#213,8,16 #46,18,19 #46,23,19"),
 
-    Tuplet(0, 34735, "NoTuplet",   "&No tuplet",   "00",    "'3' -4,14,12,14 -22,14,30,14 -5,25,29,4,1.4"),
-    Tuplet(3, 34733, "Triplet",    "&Triplet",     "33 3s", "'3' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
-    Tuplet(5, 34734, "Quintuplet", "Quint&uplet",  "55",    "'5' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
+    Tuplet(0, "NoTuplet",   "&No tuplet",   "00",    "'3' -4,14,12,14 -22,14,30,14 -5,25,29,4,1.4"),
+    Tuplet(3, "Triplet",    "&Triplet",     "33 3s", "'3' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
+    Tuplet(5, "Quintuplet", "Quint&uplet",  "55",    "'5' -4,14,12,14 -4,14,4,19 -22,14,30,14 -30,14,30,19"),
 
-    Head(NE::CEngraveNoteHead::NoShape, 43053, "NormalHead", "&Normal", "hn"),
-    Head(227, 43054, "DiamondHead",  "&Diamond (for harmonic)", "hd hh"),
-    Head(223, 43058, "TriangleHead", "&Triangle",               "ht"),
-    Head(220, 43055, "CrossHead",    "&X",                      "hx"),
-    Head(222, 43056, "PlusHead",     "&+",                      "h+"),
-    Head(225, 43057, "SquareHead",   "&Square",                 "hs"),
+    Head(NE::CEngraveNoteHead::NoShape, "NormalHead", "&Normal", "hn"),
+    Head(227, "DiamondHead",  "&Diamond (for harmonic)", "hd hh"),
+    Head(223, "TriangleHead", "&Triangle",               "ht"),
+    Head(220, "CrossHead",    "&X",                      "hx"),
+    Head(222, "PlusHead",     "&+",                      "h+"),
+    Head(225, "SquareHead",   "&Square",                 "hs"),
 
-    Voice(0, 34704, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,19,1.2"),
-    Voice(1, 34705, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,17,1.2"),
-    Voice(2, 34706, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,7,11.6,27,1.2"),
+    Voice(0, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,19,1.2"),
+    Voice(1, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,17,1.2"),
+    Voice(2, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,7,11.6,27,1.2"),
 };
 // clang-format on
 
 const CCommands others = {
     { .name = "DivideTuplet",
-      .id = 34714,
       .text = "&Divide triplet or quintuplets into two tuplets",
       .letters = "dt",
       .run = DivideTuplet,
       .enabled = IsInTuplet },
     { .name = "JoinTuplets",
-      .id = 34715,
       .text = "&Join pair of triplets or quintuplets",
       .letters = "jt",
       .run = JoinTuplets,
@@ -447,18 +443,9 @@ const CCommands others = {
       .text = "Accent mark",
       .gesture = "Shift + A",
       .run = [](CNotesTool& tool) { tool.GetFrame().GetPaletteMgr().SwitchTo("Accents"); } },
-    { .name = "RaiseSpelling",
-      .id = 32941,
-      .text = "&Raise",
-      .keys = "e+Up",
-      .run = ChangeSpelling<1> },
-    { .name = "LowerSpelling",
-      .id = 32942,
-      .text = "&Lower",
-      .keys = "e+Down",
-      .run = ChangeSpelling<-1> },
+    { .name = "RaiseSpelling", .text = "&Raise", .keys = "e+Up", .run = ChangeSpelling<1> },
+    { .name = "LowerSpelling", .text = "&Lower", .keys = "e+Down", .run = ChangeSpelling<-1> },
     { .name = "DefaultSpelling",
-      .id = 43000,
       .text = "Default spelling of accidentals",
       .letters = "sp",
       .run =
@@ -468,12 +455,10 @@ const CCommands others = {
               });
           } },
     { .name = "CourtesyAccidental",
-      .id = 42789,
       .text = "Add courtesy accidental",
       .letters = "ca (",
       .run = SetCourtesyAccidental<true> },
     { .name = "NoCourtesyAccidental",
-      .id = 42790,
       .text = "Remove courtesy accidental",
       .letters = "rc",
       .run = SetCourtesyAccidental<false>,
@@ -484,37 +469,30 @@ const CCommands others = {
                                  [](const Note* note) { return note->HasCourtesyAccidental(); });
           } },
     { .name = "NoteToStaffAbove",
-      .id = 32944,
       .text = "Move &up one staff",
       .keys = "Shift+Up",
       .run = MoveToOtherStaff<true> },
     { .name = "NoteToStaffBelow",
-      .id = 32945,
       .text = "Move &down one staff",
       .keys = "Shift+Down",
       .run = MoveToOtherStaff<false> },
     { .name = "MakeChord",
-      .id = 43899,
       .text = "Make one chord of the notes",
       .letters = "cc",
       .run = MakeChordOfNotes },
     { .name = "NextNote",
-      .id = 41062,
       .text = "Advance to next note",
       .gesture = "Right Arrow",
       .run = [](CNotesTool& tool) { tool.SelectNeighbour(true); } },
     { .name = "PreviousNote",
-      .id = 41063,
       .text = "Advance to previous note",
       .gesture = "Left Arrow",
       .run = [](CNotesTool& tool) { tool.SelectNeighbour(false); } },
     { .name = "NoteAbove",
-      .id = 42353,
       .text = "Advance to note above",
       .gesture = "Up Arrow",
       .run = [](CNotesTool& tool) { tool.SelectInChord(true); } },
     { .name = "NoteBelow",
-      .id = 42354,
       .text = "Advance to note below",
       .gesture = "Down Arrow",
       .run = [](CNotesTool& tool) { tool.SelectInChord(false); } },
@@ -537,9 +515,10 @@ const CCommands ofRegion = {
     Letters("RemoveSilentNotes", "rsn"),
 };
 
-const CPalette palette(128, { "WholeNote", "HalfNote", "QuarterNote", "EighthNote", "SixteenthNote",
-                              "ThirtySecondNote", "SixtyFourthNote", "-", "NoDot", "OneDot",
-                              "TwoDots", "-", "NoTuplet", "Triplet", "Quintuplet", "-",
-                              "SingleVoice", "UpperVoice", "LowerVoice" });
+const CPalette palette(Palette::NoteValues,
+                       { "WholeNote", "HalfNote", "QuarterNote", "EighthNote", "SixteenthNote",
+                         "ThirtySecondNote", "SixtyFourthNote", "-", "NoDot", "OneDot", "TwoDots",
+                         "-", "NoTuplet", "Triplet", "Quintuplet", "-", "SingleVoice", "UpperVoice",
+                         "LowerVoice" });
 
 }

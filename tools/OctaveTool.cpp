@@ -18,10 +18,9 @@ public:
                                 .noun = "octave mark",
                                 .changeKind = "Change 8va Type",
                                 .hint = "Octave" },
-                              { .place = 17,
-                                .name = "&Octave",
+                              { .name = "&Octave",
                                 .command = "Octaves",
-                                .palette = 1783,
+                                .palette = Palette::Octaves,
                                 .picks = { &NE::COctave::Class },
                                 .menu = { "Octave8va", "Octave8vb", "Octave15ma" } })
     {
@@ -51,15 +50,15 @@ const CToolEntry entry([] { return std::make_unique<COctaveTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    ToolChoice<COctaveTool>(Engrave::Up8,   "Octave8va",  42728, "8va",       "8va",  "'8va'",
+    ToolChoice<COctaveTool>(Engrave::Up8,   "Octave8va",  "8va",       "8va",  "'8va'",
                           "8va (8va)"),
-    ToolChoice<COctaveTool>(Engrave::Down8, "Octave8vb",  42729, "8va basso", "8vb",  "'8vb'",
+    ToolChoice<COctaveTool>(Engrave::Down8, "Octave8vb",  "8va basso", "8vb",  "'8vb'",
                           "8va basso (8vb)"),
-    ToolChoice<COctaveTool>(Engrave::Up15,  "Octave15ma", 42730, "Play two octaves higher", "15ma",
+    ToolChoice<COctaveTool>(Engrave::Up15,  "Octave15ma", "Play two octaves higher", "15ma",
                           "'15ma'", "Play two octaves higher (15ma)"),
 };
 
-const CPalette palette(1783, { "Octave8va", "Octave8vb", "Octave15ma", "-",
+const CPalette palette(Palette::Octaves, { "Octave8va", "Octave8vb", "Octave15ma", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });
 // clang-format on
 

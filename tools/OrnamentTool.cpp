@@ -40,10 +40,9 @@ class COrnamentTool : public CNotesTool
 {
 public:
     COrnamentTool()
-        : CNotesTool({ .place = 11,
-                       .name = "&Ornament",
+        : CNotesTool({ .name = "&Ornament",
                        .command = "Ornaments",
-                       .palette = 1748,
+                       .palette = Palette::Ornaments,
                        .picks = { &NE::COrnament::Class },
                        .menu = { "ShowOrnaments",
                                  "GraceLeft",
@@ -473,12 +472,11 @@ void AskForAccidentals(CNotesTool& tool)
 
 // -- Commands ---------------------------------------------------------------------------------
 
-CCommandRow Row(int type, unsigned id, const char* name, const char* title, const char* text,
+CCommandRow Row(int type, const char* name, const char* title, const char* text,
                 const char* letters, const char* picture)
 {
     const Kind kind{ type, title };
     return { .name = name,
-             .id = id,
              .text = text,
              .letters = letters,
              .picture = picture,
@@ -486,11 +484,9 @@ CCommandRow Row(int type, unsigned id, const char* name, const char* title, cons
              .checked = [type](CNotesTool& tool) { return GetState(tool, type); } };
 }
 
-CCommandRow Accidental(int code, unsigned id, const char* name, const char* text,
-                       const char* letters)
+CCommandRow Accidental(int code, const char* name, const char* text, const char* letters)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .letters = letters,
              .run = [code](COrnamentTool& tool) { SetAccidental(tool, code); },
@@ -499,33 +495,31 @@ CCommandRow Accidental(int code, unsigned id, const char* name, const char* text
 
 // clang-format off
 const CCommands commands = {
-    Row(Ornament::Trill,             42902, "Trill",         "Trill (tr)",      "&Trill displayed as tr", "tr", "#179"),
-    Row(Ornament::TrillWithWavyLine, 42903, "TrillWithLine", "Trill (tr~~~)",   "T&rill displayed as tr~~", "t~", "#179,9,18 ~16,14,21,14,-3 ~21,14,26,14,3 ~26,14,31,14,-3"),
-    Row(Ornament::MordentUp,         42904, "MordentUp",     "Mordent Up",      "Upward turning &mordent", "mu", "#181"),
-    Row(Ornament::MordentDown,       42905, "MordentDown",   "Mordent Down",    "&Downward turning mordent", "md", "#182"),
-    Row(Ornament::TurnAtNote,        42911, "TurnAtNote",    "Turn At Note",    "T&urn at note", "tu", "#180,17,9 #71,11,22"),
-    Row(Ornament::TurnAfterNote,     42912, "TurnAfterNote", "Turn After Note", "Turn delayed &after note", "ta", "#180,24,9 #71,5,22"),
-    Row(Ornament::ArpeggioUp,        42913, "ArpeggioUp",    "Arpeggio Up",     "Arpeggio u&pward", "au", "-10,26,10,5 -10,4,7,9 -10,4,13,9 #71,17,10 #71,17,16 #71,17,22"),
-    Row(Ornament::ArpeggioDown,      42914, "ArpeggioDown",  "Arpeggio Down",   "Arpeggio dow&nward", "ad", "-10,4,10,25 -10,26,7,21 -10,26,13,21 #71,17,10 #71,17,16 #71,17,22"),
-    Row(Ornament::SingleTremolo,     42909, "Tremolo",       "Single Tremolo",  "Tremolo on &single note or chord", "1t", "#213 -13,13,23,9,2 -13,17,23,13,2"),
-    Row(Ornament::TremoloBetweenChords, 42908, "TremoloBetweenChords", "Tremolo Between Two Chords", "Tremolo &between two notes or chords", "2t", "#213,5,23 #213,23,23 -13,12,22,9,2 -13,16,22,13,2"),
+    Row(Ornament::Trill,             "Trill",         "Trill (tr)",      "&Trill displayed as tr", "tr", "#179"),
+    Row(Ornament::TrillWithWavyLine, "TrillWithLine", "Trill (tr~~~)",   "T&rill displayed as tr~~", "t~", "#179,9,18 ~16,14,21,14,-3 ~21,14,26,14,3 ~26,14,31,14,-3"),
+    Row(Ornament::MordentUp,         "MordentUp",     "Mordent Up",      "Upward turning &mordent", "mu", "#181"),
+    Row(Ornament::MordentDown,       "MordentDown",   "Mordent Down",    "&Downward turning mordent", "md", "#182"),
+    Row(Ornament::TurnAtNote,        "TurnAtNote",    "Turn At Note",    "T&urn at note", "tu", "#180,17,9 #71,11,22"),
+    Row(Ornament::TurnAfterNote,     "TurnAfterNote", "Turn After Note", "Turn delayed &after note", "ta", "#180,24,9 #71,5,22"),
+    Row(Ornament::ArpeggioUp,        "ArpeggioUp",    "Arpeggio Up",     "Arpeggio u&pward", "au", "-10,26,10,5 -10,4,7,9 -10,4,13,9 #71,17,10 #71,17,16 #71,17,22"),
+    Row(Ornament::ArpeggioDown,      "ArpeggioDown",  "Arpeggio Down",   "Arpeggio dow&nward", "ad", "-10,4,10,25 -10,26,7,21 -10,26,13,21 #71,17,10 #71,17,16 #71,17,22"),
+    Row(Ornament::SingleTremolo,     "Tremolo",       "Single Tremolo",  "Tremolo on &single note or chord", "1t", "#213 -13,13,23,9,2 -13,17,23,13,2"),
+    Row(Ornament::TremoloBetweenChords, "TremoloBetweenChords", "Tremolo Between Two Chords", "Tremolo &between two notes or chords", "2t", "#213,5,23 #213,23,23 -13,12,22,9,2 -13,16,22,13,2"),
 
-    Accidental(16, 42360, "NoOrnamentAccidental", "&Remove accidental", "ra"),
-    Accidental(5,  42355, "OrnamentDoubleFlat",   "Double f&lat",       "df db"),
-    Accidental(4,  42356, "OrnamentFlat",         "&Flat",              "f b"),
-    Accidental(3,  42357, "OrnamentNatural",      "&Natural",           "na"),
-    Accidental(1,  42358, "OrnamentSharp",        "&Sharp",             "ss #"),
-    Accidental(2,  42359, "OrnamentDoubleSharp",  "&Double sharp",      "ds d# x"),
+    Accidental(16, "NoOrnamentAccidental", "&Remove accidental", "ra"),
+    Accidental(5,  "OrnamentDoubleFlat",   "Double f&lat",       "df db"),
+    Accidental(4,  "OrnamentFlat",         "&Flat",              "f b"),
+    Accidental(3,  "OrnamentNatural",      "&Natural",           "na"),
+    Accidental(1,  "OrnamentSharp",        "&Sharp",             "ss #"),
+    Accidental(2,  "OrnamentDoubleSharp",  "&Double sharp",      "ds d# x"),
 
     { .name = "OrnamentAccidentals",
-      .id = 42889,
       .text = "&Edit accidental...",
       .letters = "ac",
       .picture = "#179,9,25 #76,14,10",
       .tip = "Edit accidental for trill, turn, or mordent (ac)",
       .run = AskForAccidentals },
     { .name = "OrnamentToNotes",
-      .id = 42862,
       .text = "&Convert ornament to written-out performance",
       .gesture = "Backspace",
       .picture = "#71,4,22 #71,13,19 #71,22,22 -9.6,6,9.6,21,1.2 -18.6,6,18.6,18,1.2 -27.6,6,27.6,21,1.2 -9,7,28,7,3 -9,12,28,12,3",
@@ -533,7 +527,6 @@ const CCommands commands = {
       .run = WriteOut,
       .enabled = [](CNotesTool& tool) { return !GetWrittenOrnaments(tool).empty(); } },
     { .name = "RemoveOrnament",
-      .id = 42863,
       .text = "Remove ornament",
       .gesture = "Del",
       .picture = "@edit-delete",
@@ -545,7 +538,7 @@ const CCommands commands = {
 };
 // clang-format on
 
-const CPalette palette(1748,
+const CPalette palette(Palette::Ornaments,
                        { "NoteValues", "-", "ShowOrnaments", "-", "OrnamentToNotes",
                          "RemoveOrnament", "-", "Trill", "TrillWithLine", "TurnAtNote",
                          "TurnAfterNote", "MordentDown", "MordentUp", "ArpeggioUp", "ArpeggioDown",

@@ -49,10 +49,9 @@ class CPageTextTool : public CTextTool
 {
 public:
     CPageTextTool()
-        : CTextTool({ .place = 23,
-                      .name = "&Page Text",
+        : CTextTool({ .name = "&Page Text",
                       .command = "PageTexts",
-                      .palette = 1609,
+                      .palette = Palette::PageTexts,
                       .picks = { &NE::CPageText::Class },
                       .menu = { "FinishText",    "DeleteText",       "-",
                                 "TextFont",      "LargerText",       "SmallerText",
@@ -112,11 +111,10 @@ const CToolEntry entry([] { return std::make_unique<CPageTextTool>(); });
 
 // -- Commands ---------------------------------------------------------------------------------
 
-CCommandRow On(ShownOn pages, const char* name, unsigned id, const char* text, const char* keys,
+CCommandRow On(ShownOn pages, const char* name, const char* text, const char* keys,
                const char* picture)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .keys = keys,
              .picture = picture,
@@ -125,11 +123,10 @@ CCommandRow On(ShownOn pages, const char* name, unsigned id, const char* text, c
              .checked = [pages](CPageTextTool& tool) { return tool.GetStateOf(pages); } };
 }
 
-CCommandRow At(int justification, const char* name, unsigned id, const char* text, const char* keys,
+CCommandRow At(int justification, const char* name, const char* text, const char* keys,
                const char* picture, const char* edit)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .keys = keys,
              .picture = picture,
@@ -138,11 +135,10 @@ CCommandRow At(int justification, const char* name, unsigned id, const char* tex
              .checked = [=](CPageTextTool& tool) { return tool.GetJustification(justification); } };
 }
 
-CCommandRow Field(const char* code, const char* name, unsigned id, const char* text,
-                  const char* keys, const char* picture)
+CCommandRow Field(const char* code, const char* name, const char* text, const char* keys,
+                  const char* picture)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .keys = keys,
              .picture = picture,
@@ -162,26 +158,26 @@ constexpr const char* Sheets[] = {
 
 // clang-format off
 const CCommands commands = {
-    On(ShownOn::FirstPage,   "OnFirstPage",       35962, "Display on first page only",       "Ctrl+1", Sheets[1]),
-    On(ShownOn::AllPages,    "OnAllPages",        43041, "Display on all pages",             "Ctrl+A", Sheets[0]),
-    On(ShownOn::AllButFirst, "OnAllButFirstPage", 35966, "Display on all pages except first", "Ctrl+2", Sheets[2]),
-    On(ShownOn::LeftPages,   "OnLeftPages",       35964, "Display on left pages only",       "Ctrl+L", Sheets[3]),
-    On(ShownOn::RightPages,  "OnRightPages",      35965, "Display on right pages only",      "Ctrl+R", Sheets[4]),
+    On(ShownOn::FirstPage,   "OnFirstPage",       "Display on first page only",       "Ctrl+1", Sheets[1]),
+    On(ShownOn::AllPages,    "OnAllPages",        "Display on all pages",             "Ctrl+A", Sheets[0]),
+    On(ShownOn::AllButFirst, "OnAllButFirstPage", "Display on all pages except first", "Ctrl+2", Sheets[2]),
+    On(ShownOn::LeftPages,   "OnLeftPages",       "Display on left pages only",       "Ctrl+L", Sheets[3]),
+    On(ShownOn::RightPages,  "OnRightPages",      "Display on right pages only",      "Ctrl+R", Sheets[4]),
 
-    At(NE::CEngravePageText::AtLeft,  "PageTextLeft",    35960, "Left justify",             "Ctrl+Left",
+    At(NE::CEngravePageText::AtLeft,  "PageTextLeft",    "Left justify",             "Ctrl+Left",
        "@format-justify-left",   "Left-Justify Page Text"),
-    At(NE::CEngravePageText::Centred, "PageTextCentred", 35970, "Center (&middle) on page", "Ctrl+M",
+    At(NE::CEngravePageText::Centred, "PageTextCentred", "Center (&middle) on page", "Ctrl+M",
        "@format-justify-center", "Center Page Text"),
-    At(NE::CEngravePageText::AtRight, "PageTextRight",   35961, "Right justify",            "Ctrl+Right",
+    At(NE::CEngravePageText::AtRight, "PageTextRight",   "Right justify",            "Ctrl+Right",
        "@format-justify-right",  "Right-Justify Page Text"),
 
-    Field("<page>",      "AddPageNumber", 35967, "Insert page number", "Ctrl+Shift+P", "'#'"),
-    Field(SongTitle,     "AddSongTitle",  42414, "Insert song title",  "Ctrl+Shift+T", "'T'"),
-    Field("<filename>",  "AddFileName",   35969, "Insert file path",   "Ctrl+Shift+F", "'file'"),
-    Field("<partname>",  "AddPartName",   35968, "Insert part name",   "Ctrl+Shift+I", "'part'"),
+    Field("<page>",      "AddPageNumber", "Insert page number", "Ctrl+Shift+P", "'#'"),
+    Field(SongTitle,     "AddSongTitle",  "Insert song title",  "Ctrl+Shift+T", "'T'"),
+    Field("<filename>",  "AddFileName",   "Insert file path",   "Ctrl+Shift+F", "'file'"),
+    Field("<partname>",  "AddPartName",   "Insert part name",   "Ctrl+Shift+I", "'part'"),
 };
 
-const CPalette palette(1609, {
+const CPalette palette(Palette::PageTexts, {
     "AddPageNumber", "AddSongTitle", "AddFileName", "AddPartName", "-",
     "TextFont", "LargerText", "SmallerText", "BoldText", "ItalicText", "-",
     "OnFirstPage", "OnAllPages", "OnAllButFirstPage", "OnLeftPages", "OnRightPages", "-",

@@ -20,10 +20,9 @@ public:
                                 .noun = "pedal mark",
                                 .changeKind = "Change Pedal Mark Style",
                                 .hint = "pedal" },
-                              { .place = 16,
-                                .name = "&Pedal",
+                              { .name = "&Pedal",
                                 .command = "PedalMarks",
-                                .palette = 1780,
+                                .palette = Palette::PedalMarks,
                                 .picks = { &NE::CPedal::Class },
                                 .menu = { "PedalLine", "PedalSigns", "-", "PedalHandles" } })
     {
@@ -65,17 +64,16 @@ const CToolEntry entry([] { return std::make_unique<CPedalTool>(); });
 
 // clang-format off
 const CCommands commands = {
-    ToolChoice<CPedalTool>(Engrave::Line,  "PedalLine",  43039, "&Line",      "",
+    ToolChoice<CPedalTool>(Engrave::Line,  "PedalLine",  "&Line",      "",
                          "-5,19,29,19 -5,11,5,19 -29,11,29,19", "Pedal marks as lines"),
-    ToolChoice<CPedalTool>(Engrave::Signs, "PedalSigns", 43040, "&Ped. and *", "",
+    ToolChoice<CPedalTool>(Engrave::Signs, "PedalSigns", "&Ped. and *", "",
                          "#113", "Pedal marks as \"Ped.\" and a star"),
     { .name = "PedalHandles",
-      .id = 42376,
       .text = "Change start or end of pedal mark by dragging &handles",
       .run = &CPedalTool::EditSelection },
 };
 
-const CPalette palette(1780, { "PedalLine", "PedalSigns", "-",
+const CPalette palette(Palette::PedalMarks, { "PedalLine", "PedalSigns", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });
 // clang-format on
 

@@ -16,10 +16,9 @@ class CRehearsalMarkTool : public CTextTool
 {
 public:
     CRehearsalMarkTool()
-        : CTextTool({ .place = 24,
-                      .name = "&Rehearsal Mark",
+        : CTextTool({ .name = "&Rehearsal Mark",
                       .command = "RehearsalMarks",
-                      .palette = 1613,
+                      .palette = Palette::RehearsalMarks,
                       .picks = { &NE::CRehearsalMark::Class },
                       .menu = { "FinishText", "DeleteSelection", "-", "TextFont", "LargerText",
                                 "SmallerText", "BoldText", "ItalicText" } },
@@ -45,8 +44,9 @@ protected:
 
 const CToolEntry entry([] { return std::make_unique<CRehearsalMarkTool>(); });
 
-const CPalette palette(1613, { "ShowRehearsalMarks", "-", "TextFont", "LargerText", "SmallerText",
-                               "BoldText", "ItalicText" });
+const CPalette palette(Palette::RehearsalMarks,
+                       { "ShowRehearsalMarks", "-", "TextFont", "LargerText", "SmallerText",
+                         "BoldText", "ItalicText" });
 
 void CRehearsalMarkTool::EditSelection()
 {

@@ -22,10 +22,9 @@ class CRestTool : public CTool
 {
 public:
     CRestTool()
-        : CTool({ .place = 2,
-                  .name = "&Rest",
+        : CTool({ .name = "&Rest",
                   .command = "Rests",
-                  .palette = 1709,
+                  .palette = Palette::Rests,
                   .picks = { &NE::CRest::Class },
                   .menu = { "RestSingleVoice", "RestSplitVoices", "CollapseRests", "-", "HideRest",
                             "ShowHiddenRests", "-", "DivideTuplet", "JoinTuplets", "-",
@@ -148,28 +147,24 @@ bool IsInTuplet(CRestTool& tool) { return GetTuplet(tool) != nullptr; }
 
 const CCommands commands = {
     { .name = "RestSingleVoice",
-      .id = 42967,
       .text = "&One single voice",
       .letters = "1v sv",
       .picture = "#90",
       .run = SetVoices<false>,
       .checked = HasVoices<false> },
     { .name = "RestSplitVoices",
-      .id = 42965,
       .text = "&Two split voices",
       .letters = "2v uv lv",
       .picture = "#90,9,9 #90,22,18",
       .run = SetVoices<true>,
       .checked = HasVoices<true> },
     { .name = "HideRest",
-      .id = 38925,
       .text = "&Hide rest",
       .letters = "h",
       .picture = "#90 -6,26,28,4,1.4",
       .run = HideOrShow,
       .checked = [](CRestTool& tool) { return CheckStateOf(tool.GetRests(), IsHidden); } },
     { .name = "ShowHiddenRests",
-      .id = 43901,
       .text = "&Show hidden rests",
       .letters = "r",
       .picture = "@view-visible",
@@ -200,7 +195,7 @@ const CCommands commands = {
       .enabled = IsInTuplet },
 };
 
-const CPalette palette(1709, { "RestSingleVoice", "RestSplitVoices", "CollapseRests", "-",
-                               "HideRest", "ShowHiddenRests" });
+const CPalette palette(Palette::Rests, { "RestSingleVoice", "RestSplitVoices", "CollapseRests", "-",
+                                         "HideRest", "ShowHiddenRests" });
 
 }

@@ -22,10 +22,9 @@ public:
     CSlurTool()
         : CSpanningObjectTool(
               { .add = "Add Slur", .moved = "Phrase Mark", .noun = "slur", .hint = "Slur" },
-              { .place = 19,
-                .name = "&Slur",
+              { .name = "&Slur",
                 .command = "Slurs",
-                .palette = 1749,
+                .palette = Palette::Slurs,
                 .picks = { &NE::CSlur::Class },
                 .menu = { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSlur", "-", "FitSlurAbove",
                           "FitSlurBelow", "-", "MoveSlurUp", "MoveSlurDown", "MoveSlurLeft",
@@ -74,11 +73,10 @@ const auto AddWay = ToolChoices<CSlurTool, Way>(&CSlurTool::ChooseWay, &CSlurToo
 const auto FitTo =
     ToolChoices<CSlurTool, bool>(&CSlurTool::Fit, &CSlurTool::GetStateOfSide, &CSlurTool::HasSide);
 
-CCommandRow Move(Direction direction, const char* name, unsigned id, const char* text,
-                 const char* gesture, const char* picture)
+CCommandRow Move(Direction direction, const char* name, const char* text, const char* gesture,
+                 const char* picture)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .gesture = gesture,
              .picture = picture,
@@ -88,24 +86,24 @@ CCommandRow Move(Direction direction, const char* name, unsigned id, const char*
 
 // clang-format off
 const CCommands commands = {
-    AddWay(AcrossNotes,      "SlurAcrossNotes", 42975, "Add slur across &multiple notes", "m", "#213,4,14 #213,13,14 #213,22,14 ~6,20,27,20,6"),
-    AddWay(ToNextNote,       "SlurToNextNote",  42976, "Add slur between &pair of notes", "p", "#213,6,14 #213,20,14 ~9,20,24,20,6"),
-    AddWay(AccentToNextNote, "AccentAndSlur",   42977, "Add accent and slur to next note", ">", "#169,9,4 #213,6,18 #213,20,18 ~9,23,24,23,5"),
-    FitTo(true,  "FitSlurAbove", 42740, "Fit slur &above notes", "a", "~5,11,29,11,-7 #213,6,24 #213,20,24"),
-    FitTo(false, "FitSlurBelow", 42741, "Fit slur &below notes", "b", "#213,6,14 #213,20,14 ~5,20,29,20,7"),
-    Move(Up,    "MoveSlurUp",    42980, "Move slur &up",    "Up Arrow",    "~4,25,30,25,-6 -17,15,17,4 -17,4,14,8 -17,4,20,8"),
-    Move(Down,  "MoveSlurDown",  42981, "Move slur &down",  "Down Arrow",  "~4,11,30,11,-6 -17,14,17,25 -17,25,14,21 -17,25,20,21"),
-    Move(Left,  "MoveSlurLeft",  42982, "Move slur &left",  "Left Arrow",  "~4,12,30,12,-6 -11,20,23,20 -11,20,15,17 -11,20,15,23"),
-    Move(Right, "MoveSlurRight", 42983, "Move slur &right", "Right Arrow", "~4,12,30,12,-6 -11,20,23,20 -23,20,19,17 -23,20,19,23"),
-    { .name = "BowSlurOut", .id = 42985, .text = "Bow slur &out", .letters = "o",
+    AddWay(AcrossNotes,      "SlurAcrossNotes", "Add slur across &multiple notes", "m", "#213,4,14 #213,13,14 #213,22,14 ~6,20,27,20,6"),
+    AddWay(ToNextNote,       "SlurToNextNote",  "Add slur between &pair of notes", "p", "#213,6,14 #213,20,14 ~9,20,24,20,6"),
+    AddWay(AccentToNextNote, "AccentAndSlur",   "Add accent and slur to next note", ">", "#169,9,4 #213,6,18 #213,20,18 ~9,23,24,23,5"),
+    FitTo(true,  "FitSlurAbove", "Fit slur &above notes", "a", "~5,11,29,11,-7 #213,6,24 #213,20,24"),
+    FitTo(false, "FitSlurBelow", "Fit slur &below notes", "b", "#213,6,14 #213,20,14 ~5,20,29,20,7"),
+    Move(Up,    "MoveSlurUp",    "Move slur &up",    "Up Arrow",    "~4,25,30,25,-6 -17,15,17,4 -17,4,14,8 -17,4,20,8"),
+    Move(Down,  "MoveSlurDown",  "Move slur &down",  "Down Arrow",  "~4,11,30,11,-6 -17,14,17,25 -17,25,14,21 -17,25,20,21"),
+    Move(Left,  "MoveSlurLeft",  "Move slur &left",  "Left Arrow",  "~4,12,30,12,-6 -11,20,23,20 -11,20,15,17 -11,20,15,23"),
+    Move(Right, "MoveSlurRight", "Move slur &right", "Right Arrow", "~4,12,30,12,-6 -11,20,23,20 -23,20,19,17 -23,20,19,23"),
+    { .name = "BowSlurOut", .text = "Bow slur &out", .letters = "o",
       .picture = "~5,22,29,22,-4 ~5,22,29,22,-16",
       .run = [](CSlurTool& tool) { tool.Bow(true); },  .enabled = HasSelection },
-    { .name = "BowSlurIn",  .id = 42986, .text = "Bow slur &in",  .letters = "i",
+    { .name = "BowSlurIn", .text = "Bow slur &in",  .letters = "i",
       .picture = "~5,18,29,18,-4 -17,3,17,11 -17,11,14,8 -17,11,20,8",
       .run = [](CSlurTool& tool) { tool.Bow(false); }, .enabled = HasSelection },
 };
 
-const CPalette palette(1749, { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSlur", "-",
+const CPalette palette(Palette::Slurs, { "SlurAcrossNotes", "SlurToNextNote", "AccentAndSlur", "-",
     "FitSlurAbove", "FitSlurBelow", "-", "MoveSlurUp", "MoveSlurDown", "MoveSlurLeft",
     "MoveSlurRight", "BowSlurOut", "BowSlurIn", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });

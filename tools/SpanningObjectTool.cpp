@@ -5,11 +5,10 @@
 
 // -- Moving by measures -----------------------------------------------------------------------
 
-static CCommandRow Move(bool end, bool backwards, const char* name, unsigned id, const char* keys,
+static CCommandRow Move(bool end, bool backwards, const char* name, const char* keys,
                         const char* gesture, const char* text, const char* picture)
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .keys = keys,
              .gesture = gesture,
@@ -27,13 +26,13 @@ static CCommandRow Move(bool end, bool backwards, const char* name, unsigned id,
 // clang-format off
 #define SPAN "-5,21,21,21 -5,15,5,21 -21,15,21,21 "
 static const CCommands commands = {
-    Move(false, true,  "StartToPreviousMeasure", 42436, "s+Left",  "s + Left Arrow",
+    Move(false, true,  "StartToPreviousMeasure", "s+Left",  "s + Left Arrow",
          "Extend start of mark to previous measure", SPAN "-2,8,12,8 -2,8,6,4.5 -2,8,6,11.5"),
-    Move(false, false, "StartToNextMeasure",     42438, "s+Right", "s + Right Arrow",
+    Move(false, false, "StartToNextMeasure",     "s+Right", "s + Right Arrow",
          "Move start of mark to next measure",       SPAN "-2,8,12,8 -12,8,8,4.5 -12,8,8,11.5"),
-    Move(true,  false, "EndToNextMeasure",       42434, "e+Right", "e + Right Arrow",
+    Move(true,  false, "EndToNextMeasure",       "e+Right", "e + Right Arrow",
          "Extend end of mark to next measure",       SPAN "-20,8,30,8 -30,8,26,4.5 -30,8,26,11.5"),
-    Move(true,  true,  "EndToPreviousMeasure",   42437, "e+Left",  "e + Left Arrow",
+    Move(true,  true,  "EndToPreviousMeasure",   "e+Left",  "e + Left Arrow",
          "Move end of mark to previous measure",     SPAN "-20,8,30,8 -20,8,24,4.5 -20,8,24,11.5"),
 };
 #undef SPAN

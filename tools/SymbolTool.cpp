@@ -18,10 +18,9 @@ class CSymbolTool : public CTextTool
 public:
     CSymbolTool()
         : CTextTool(
-              { .place = 27,
-                .name = "&Symbol",
+              { .name = "&Symbol",
                 .command = "Symbols",
-                .palette = 1786,
+                .palette = Palette::Symbols,
                 .picks = { &NE::CSymbol::Class },
                 .menu = { "ChooseSymbol", "-", "LargerText", "SmallerText", "-", "AlignTextTops",
                           "AlignTextBottoms", "-", "DeleteSelection" } },
@@ -47,7 +46,6 @@ const CToolEntry entry([] { return std::make_unique<CSymbolTool>(); });
 
 const CCommands commands = {
     { .name = "ChooseSymbol",
-      .id = 42797,
       .text = "Choose symbol...",
       .gesture = "Shift + Enter",
       .picture = "@document-edit",
@@ -55,7 +53,7 @@ const CCommands commands = {
       .run = &CSymbolTool::EditSelection },
 };
 
-const CPalette palette(1786, { "ChooseSymbol", "-", "LargerText", "SmallerText" });
+const CPalette palette(Palette::Symbols, { "ChooseSymbol", "-", "LargerText", "SmallerText" });
 
 bool CSymbolTool::Add(const CPlace& place)
 {

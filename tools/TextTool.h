@@ -41,7 +41,7 @@ struct CNewText
 //
 //     class CRehearsalMarkTool : public CTextTool
 //     {
-//         CRehearsalMarkTool() : CTextTool({ .place = 13, ... }, { .kind = &NE::CRehearsalMark::Class })
+//         CRehearsalMarkTool() : CTextTool({ ... }, { .kind = &NE::CRehearsalMark::Class })
 //         NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
 //         CPoint GetBaseline(const CNewText& made) const override;
 //     };

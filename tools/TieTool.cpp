@@ -30,10 +30,9 @@ class CTieTool : public CTool
 {
 public:
     CTieTool()
-        : CTool({ .place = 4,
-                  .name = "&Tie",
+        : CTool({ .name = "&Tie",
                   .command = "Ties",
-                  .palette = 317,
+                  .palette = Palette::Ties,
                   .picks = { &NE::CTie::Class },
                   .menu = { "TieToNextNote", "CollapseTie", "-", "TieArcUp", "TieArcDown",
                             "TieArcDefault", "-", "DeleteSelection" } })
@@ -69,7 +68,6 @@ const CToolEntry entry([] { return std::make_unique<CTieTool>(); });
 
 const CCommands commands = {
     { .name = "TieToNextNote",
-      .id = 34747,
       .text = "&Tie to next note",
       .letters = "t -",
       .picture = "#213,4,12 #213,20,12 ~7,23,23,23,5",
@@ -77,7 +75,6 @@ const CCommands commands = {
       .run = &CTieTool::TieSelectedNotes,
       .checked = [](CTieTool& tool) { return tool.IsAddMode() && !tool.Collapses(); } },
     { .name = "CollapseTie",
-      .id = 42826,
       .text = "&Collapse (or uncollapse) tie",
       .letters = "ct",
       .picture =
@@ -86,7 +83,6 @@ const CCommands commands = {
       .run = &CTieTool::CollapseSelected,
       .checked = &CTieTool::GetStateOfCollapse },
     { .name = "TieArcUp",
-      .id = 35321,
       .text = "Set tie arc &up",
       .letters = "u",
       .picture = "~4,18,30,18,-7",
@@ -97,7 +93,6 @@ const CCommands commands = {
               return CheckStateOf(tool.GetTies(), [](auto* tie) { return !tie->IsBelow(); });
           } },
     { .name = "TieArcDown",
-      .id = 35322,
       .text = "Set tie arc &down",
       .letters = "d",
       .picture = "~4,11,30,11,7",
@@ -108,7 +103,6 @@ const CCommands commands = {
               return CheckStateOf(tool.GetTies(), [](auto* tie) { return tie->IsBelow(); });
           } },
     { .name = "TieArcDefault",
-      .id = 35323,
       .text = "Set &automatic (default) arc direction",
       .letters = "a",
       .picture = "~4,13,30,13,-7 ~4,16,30,16,7",
@@ -116,8 +110,8 @@ const CCommands commands = {
       .run = [](CTieTool& tool) { tool.SetArc({}); } },
 };
 
-const CPalette palette(317, { "NoteValues", "-", "TieToNextNote", "CollapseTie", "-", "TieArcUp",
-                              "TieArcDown", "TieArcDefault" });
+const CPalette palette(Palette::Ties, { "NoteValues", "-", "TieToNextNote", "CollapseTie", "-",
+                                        "TieArcUp", "TieArcDown", "TieArcDefault" });
 
 // -- Who can be tied to whom ------------------------------------------------------------------
 

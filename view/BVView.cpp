@@ -94,7 +94,7 @@ void CBVView::OnInitialUpdate()
         PostCommand("OfferSingAlongPart");
     // The first click into a new song selects, whatever was added to the last one.
     if (CMainWindow* frame = GetProgram()->GetMainWindow()) {
-        frame->GetPaletteMgr().SwitchToPalette(CPaletteMgr::MainPalette);
+        frame->GetPaletteMgr().SwitchToPalette(Palette::Main);
         frame->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
     }
 }

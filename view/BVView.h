@@ -279,3 +279,6 @@ private:
     QElapsedTimer m_lastScrollStep;
     QPoint m_mouse{ -1, -1 };
 };
+
+// The user plays this staff himself, with its sound, or does so no longer.
+void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff);

@@ -41,7 +41,6 @@ static void ShowOrHide(CBVView& view)
 
 static const CCommands commands = {
     { .name = "ShowPianoRoll",
-      .id = 32953,
       .text = "Show &piano roll",
       .letters = "qspr",
       .picture = "-3,5,31,5,0.8 -3,15,31,15,0.8 -3,25,31,25,0.8 -5,20,14,20,4 -13,10,21,10,4 "
@@ -54,7 +53,6 @@ static const CCommands commands = {
           },
       .checked = [] { return int(s_pianoRoll); } },
     { .name = "ShowLoudness",
-      .id = 41010,
       .text = "Show &loudness (velocity) data",
       .letters = "qsv",
       .picture = "-7,25,7,17,4 -14,25,14,7,4 -21,25,21,12,4 -28,25,28,20,4",
@@ -62,7 +60,6 @@ static const CCommands commands = {
       .run = ShowOrHide<CPlayedNotes::Loudness>,
       .checked = [] { return int(s_numbers == CPlayedNotes::Loudness); } },
     { .name = "ShowAttackAndRelease",
-      .id = 41009,
       .text = "Show &attack and release timing",
       .letters = "qsar",
       .status = "Show when the selected notes are played, compared with how they are written",

@@ -1,5 +1,4 @@
 // The small buttons at the left of each staff, beside the first system of a page in window view.
-#include "dialogs/StaffCommands.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
@@ -10,7 +9,6 @@
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
-#include "setup/StaffSetup.h"
 #include "view/BVView.h"
 #include "view/CommandPicture.h"
 #include "view/Program.h"
@@ -213,7 +211,8 @@ bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)
         case SetupButton: {
             const QScopedValueRollback<const NE::CTrack*> open(m_trackInSetup, staff->GetTrack());
             viewport()->update();
-            SetUpStaff(*this, *staff->GetTrack());
+            m_clickedStaff = staff->GetTrack();
+            SendCommand("InstrumentSound");
             break;
         }
         default: m_region.SelectStaff(*staff->GetTrack(), shift);
@@ -296,12 +295,11 @@ static void AskForStaffMenu(CBVView& view)
     view.PopUpStaffMenu(*track, view.viewport()->mapToGlobal(place.center()));
 }
 
-static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* text,
+static CCommandRow ForClickedStaff(const char* name, const char* text,
                                    void (*work)(CBVView&, NE::CStaffDescription&),
                                    bool (*isOn)(const NE::CStaffDescription&))
 {
     return { .name = name,
-             .id = id,
              .text = text,
              .run =
                  [work](CBVView& view) {
@@ -319,33 +317,22 @@ static CCommandRow ForClickedStaff(const char* name, unsigned id, const char* te
 
 static const CCommands commands = {
     { .name = "StaffProperties",
-      .id = 43042,
       .text = "Staff &properties...",
       .gesture = "S + Click anywhere in staff",
       .status = "Mute, solo or select a staff, or change its sound",
       .run = AskForStaffMenu,
       .enabled = [](CBVView& view) { return view.GetScore() != nullptr; } },
     ForClickedStaff(
-        "SelectClickedStaff", 42422, "&Select staff",
+        "SelectClickedStaff", "&Select staff",
         [](CBVView& view, NE::CStaffDescription& staff) {
             view.GetRegion().SelectStaff(*staff.GetTrack(), false);
         },
         [](const NE::CStaffDescription&) { return false; }),
-    ForClickedStaff("MuteClickedStaff", 42423, "&Mute staff", ToggleMute,
+    ForClickedStaff("MuteClickedStaff", "&Mute staff", ToggleMute,
                     [](const NE::CStaffDescription& staff) { return !staff.Plays(); }),
-    ForClickedStaff("SoloClickedStaff", 42424, "S&olo staff", ToggleSolo,
+    ForClickedStaff("SoloClickedStaff", "S&olo staff", ToggleSolo,
                     [](const NE::CStaffDescription& staff) { return staff.IsSolo(); }),
-    { .name = "InstrumentSound",
-      .id = 42425,
-      .text = "&Instrument sound...",
-      .status = "Choose the names and the sound of the staff",
-      .run =
-          [](CBVView& view) {
-              if (const NE::CStaffDescription* staff = view.GetClickedStaff())
-                  SetUpStaff(view, *staff->GetTrack());
-          } },
     { .name = "ShowStaffControls",
-      .id = 32777,
       .text = "Show staff &controls",
       .letters = "qssc",
       .status = "Show or hide the buttons that mute, solo and select a staff",

@@ -133,7 +133,6 @@ void PaintTempoGraph(const CBVView& view, QPainter& painter)
 
 static const CCommands commands = {
     { .name = "ShowGraph",
-      .id = 42710,
       .text = "Show &graph",
       .letters = "qsg",
       .picture = "-5,4,5,25 -5,25,30,25 -8,19,14,12 -14,12,20,16 -20,16,29,7",

@@ -1,4 +1,3 @@
-#include "dialogs/StaffCommands.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"

@@ -53,7 +53,7 @@ private:
     const std::vector<NE::CNotationPtr> m_selected;
     const bool m_pianoRoll, m_staffButtons, m_addMode;
     CTool& m_addingTool;
-    const unsigned m_palette;
+    const Palette m_palette;
 };
 
 }

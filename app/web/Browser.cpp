@@ -21,14 +21,12 @@ static void BrowseForMidiFiles();
 
 static const CCommands commands = {
     { .name = "BrowseForMidiFiles",
-      .id = 33897,
       .text = "&Browse Internet for MIDI files...",
       .letters = "qbi",
       .picture = "@globe",
       .status = "Find music on the web; a click on a MIDI file opens it as a score",
       .run = BrowseForMidiFiles },
     { .name = "EditBookmarks",
-      .id = 33900,
       .text = "&Edit bookmarks...",
       .status = "Put bookmarks in order",
       .run = [] { ShowWebWindow(BookmarksWindow); } },

@@ -29,12 +29,10 @@ static constexpr int LongestHistory = 100;
 static const CCommands commands = {
     { .name = "Print", .run = &CWebSiteView::Print },
     { .name = "SaveBookmark",
-      .id = 40013,
       .text = "&Save unclassified bookmark",
       .status = "Remember this page in the Bookmarks menu",
       .run = [](CWebSiteView& view) { view.SaveBookmark(GetBookmarks()); } },
     { .name = "SetInitialWebPage",
-      .id = 35019,
       .text = "Set &initial web page...",
       .status = "Choose the page that browsing begins with",
       .run = &CWebSiteView::SetInitialWebPage },

@@ -111,4 +111,18 @@ CLabelWidths MeasureLabels(const CScore& score, const CEngraveBracketList* brack
     };
     return { getWidest(true), getWidest(false), instruments.size() > 1 };
 }
+int CStaffArrangement::GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool fullNames) const
+{
+    dc.SelectTextFont(song.GetFonts().GetRoleGlobalFontIndex(*this, FontInstrumentNames));
+    int widest = 0;
+    for (const CStaffDescription* staff : m_staves) {
+        if (staff->IsHidden() || staff->IsConductor())
+            continue;
+        const CTrack& track = *staff->GetTrack();
+        const std::string& name = fullNames ? track.GetName() : track.GetShortName();
+        widest = std::max(widest, static_cast<int>(dc.DC->GetTextExtent(name).cx));
+    }
+    return widest;
+}
+
 }

@@ -52,7 +52,7 @@ const CVerticalSlice::Extents& CVerticalSlice::GetExtents() const
 {
     if (extents)
         return *extents;
-    extents.emplace();
+    extents = Extents();
     for (const CVerticalObject* object : m_objects)
         if (object->IsCell()) {
             const CRect covered =

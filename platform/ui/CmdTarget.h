@@ -12,7 +12,7 @@ struct CCommandRow;
 // Menus, toolbars, keys, typed letters and posted commands all go through SendCommand. It asks first
 // whether the command is enabled, so a disabled one does nothing, whichever way it comes in.
 
-// A command by its name, or by its number where a menu item or a stored setting holds one.
+// A command by its name, or by the number that a menu item or a posted message holds for it.
 class CCommandId
 {
 public:

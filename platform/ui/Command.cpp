@@ -26,16 +26,11 @@ CCatalogue& Unsorted()
 
 void Sort(CCatalogue& catalogue)
 {
-    constexpr unsigned FirstFreeNumber = 100000;
     catalogue.all.clear();
     catalogue.byName.clear();
     catalogue.byNumber.clear();
     std::map<std::string, unsigned> numbers;
-    for (const CCommandRow& row : catalogue.rows) {
-        if (row.id)
-            numbers[row.name] = row.id;
-    }
-    unsigned next = FirstFreeNumber;
+    unsigned next = 1;
     for (CCommandRow& row : catalogue.rows) {
         unsigned& number = numbers[row.name];
         if (!number) {

@@ -104,7 +104,6 @@ private:
 struct CCommandRow
 {
     const char* name;
-    unsigned id = 0;    // only where others count on the number
     unsigned count = 1; // of alike commands with numbers one after the other, as recent files
 
     // ---- How it is reached and what is said about it --------------------------------------------
@@ -123,6 +122,9 @@ struct CCommandRow
     CCommandHandler<bool> enabled = {};      // without one, when somebody runs it
     CCommandHandler<int> checked = {};       // 0 off, 1 on, 2 undecided
     CCommandHandler<std::string> label = {}; // a text that changes; empty hides the item
+
+    // Stands for the name while the program runs. The catalogue deals these out: a row cannot choose one.
+    unsigned id = 0;
 
     // The item's text in a menu, with how else it is reached: "&Page view\tqpv".
     std::string GetMenuText(const std::string& text) const;

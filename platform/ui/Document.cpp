@@ -18,13 +18,11 @@
 
 static const CCommands commands = {
     { .name = "Save",
-      .id = 57603,
       .text = "&Save",
       .keys = "Ctrl+S",
       .status = "Save the song",
       .run = &CDocument::OnFileSave },
     { .name = "SaveAs",
-      .id = 57604,
       .text = "Save &as...",
       .status = "Save the song under another name",
       .run = &CDocument::OnFileSaveAs },

@@ -306,9 +306,10 @@ void CMDIFrameWnd::OnIdleUpdateCmdUI()
             UpdateActions(bar->actions());
     }
     if (m_statusBar && m_statusBar->isVisible()) {
-        for (auto& [id, label] : m_statusBar->GetPanes()) {
-            if (CCmdUI ui = QueryCommand(id); ui.text)
-                m_statusBar->SetPaneText(id, *ui.text);
+        for (auto& [name, label] : m_statusBar->GetPanes()) {
+            const CCommandRow* row = FindCommand(name);
+            if (const CCmdUI ui = row ? QueryCommand(row->id) : CCmdUI(); ui.text)
+                m_statusBar->SetPaneText(name, *ui.text);
         }
     }
 }
@@ -333,7 +334,9 @@ void CMDIFrameWnd::OnActivateChild(CMDIChildWnd*) {}
 
 void CMDIFrameWnd::closeEvent(QCloseEvent* event)
 {
-    if (!OnClose())
+    if (OnClose())
+        CWinApp::Get()->EndRun();
+    else
         event->ignore();
 }
 

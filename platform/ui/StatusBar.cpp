@@ -10,39 +10,39 @@ CStatusBar::CStatusBar() : CWnd(this), m_message(new QLabel(this))
     addWidget(m_message, 1);
 }
 
-void CStatusBar::AddPane(unsigned id, int characters)
+void CStatusBar::AddPane(const std::string& name, int characters)
 {
     auto* pane = new QLabel(this);
     pane->setTextFormat(Qt::PlainText);
     pane->setFixedWidth(fontMetrics().averageCharWidth() * characters + 4);
     addPermanentWidget(pane);
-    m_panes.emplace_back(id, pane);
+    m_panes.emplace_back(name, pane);
 }
 
-void CStatusBar::SetPaneText(unsigned id, const std::string& text)
+void CStatusBar::SetPaneText(const std::string& name, const std::string& text)
 {
-    for (auto& [paneId, label] : m_panes) {
-        if (paneId == id)
+    for (auto& [paneName, label] : m_panes) {
+        if (paneName == name)
             label->setText(QString::fromStdString(text));
     }
 }
 
-std::string CStatusBar::GetPaneText(unsigned id) const
+std::string CStatusBar::GetPaneText(const std::string& name) const
 {
-    for (auto& [paneId, label] : m_panes) {
-        if (paneId == id)
+    for (auto& [paneName, label] : m_panes) {
+        if (paneName == name)
             return label->text().toStdString();
     }
     return {};
 }
 
-unsigned CStatusBar::PaneAt(const QPoint& point) const
+std::string CStatusBar::PaneAt(const QPoint& point) const
 {
-    for (auto& [id, label] : m_panes) {
+    for (auto& [name, label] : m_panes) {
         if (label->geometry().contains(point))
-            return id;
+            return name;
     }
-    return 0;
+    return {};
 }
 
 std::string CStatusBar::GetWindowText() const { return m_message->text().toStdString(); }

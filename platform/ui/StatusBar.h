@@ -8,20 +8,20 @@
 
 class QLabel;
 
-// Message line and panes at the foot of the main frame. A pane's number is a command: its update
-// handler gives the text.
+// Message line and panes at the foot of the main frame. A pane has a name. Where a command has
+// the same name, its label gives the pane's text.
 class CStatusBar : public QStatusBar, public CWnd
 {
 public:
     CStatusBar();
 
     // Width in average characters.
-    void AddPane(unsigned id, int characters);
-    void SetPaneText(unsigned id, const std::string& text);
-    std::string GetPaneText(unsigned id) const;
-    // The pane at that place of the bar, or 0.
-    unsigned PaneAt(const QPoint& point) const;
-    const std::vector<std::pair<unsigned, QLabel*>>& GetPanes() const { return m_panes; }
+    void AddPane(const std::string& name, int characters);
+    void SetPaneText(const std::string& name, const std::string& text);
+    std::string GetPaneText(const std::string& name) const;
+    // The pane at that place of the bar, or an empty name.
+    std::string PaneAt(const QPoint& point) const;
+    const std::vector<std::pair<std::string, QLabel*>>& GetPanes() const { return m_panes; }
 
     std::string GetWindowText() const;
     // What the bar's owner wants to say.
@@ -31,5 +31,5 @@ public:
 
 private:
     QLabel* m_message;
-    std::vector<std::pair<unsigned, QLabel*>> m_panes;
+    std::vector<std::pair<std::string, QLabel*>> m_panes;
 };

@@ -15,6 +15,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
+#include <QScopedValueRollback>
 #include <QThread>
 
 #include <algorithm>
@@ -210,26 +211,22 @@ static std::string RecentFileText(CWinApp& app, unsigned place)
 
 static const CCommands commands = {
     { .name = "New",
-      .id = 57600,
       .text = "&New",
       .keys = "Ctrl+N",
       .status = "Make a new song",
       .run = &CWinApp::OnFileNew },
     { .name = "Open",
-      .id = 57601,
       .text = "&Open...",
       .keys = "Ctrl+O",
       .status = "Open a song file or a MIDI file",
       .run = &CWinApp::OnFileOpen },
     { .name = "RecentFile",
-      .id = 57616,
       .count = MostRecentFiles,
       .text = "Recent File",
       .run = &CWinApp::OpenRecentFile,
       .enabled = [](CWinApp& app, unsigned place) { return place < app.GetRecentFiles().size(); },
       .label = RecentFileText },
     { .name = "Exit",
-      .id = 57665,
       .text = "E&xit",
       .keys = "Ctrl+Q",
       .status = "Leave the program; songs with changes are asked about",
@@ -246,9 +243,17 @@ int CWinApp::Run()
 {
     bool started = false;
     bool good = Guard(Event, [&] { started = InitInstance(); });
-    if (started && good)
+    if (started && good) {
+        const QScopedValueRollback running(m_isRunning, true);
         QApplication::exec();
+    }
     return ExitInstance();
+}
+
+void CWinApp::EndRun()
+{
+    if (m_isRunning)
+        QApplication::exit();
 }
 
 bool CWinApp::InitInstance() { return true; }

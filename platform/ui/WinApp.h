@@ -48,6 +48,8 @@ public:
 
     // InitInstance, the event loop unless that said no, ExitInstance; the exit status.
     int Run();
+    // Makes Run return, whatever other windows are open: the main frame has been closed.
+    void EndRun();
     virtual bool InitInstance();
     virtual int ExitInstance();
 
@@ -99,5 +101,6 @@ protected:
 
 private:
     CMDIFrameWnd* m_mainWnd = nullptr;
+    bool m_isRunning = false;
     std::vector<std::string> m_recentFiles;
 };

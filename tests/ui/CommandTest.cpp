@@ -10,20 +10,17 @@
 
 namespace {
 
-// Every name in a menu is a command's, or is marked as one to come.
+// Every name in a menu is a command's.
 TEST_F(Shell, MenusNameCommands)
 {
     QFile file(":/res/menus.txt");
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const QStringList lines = QString(file.readAll()).split('\n');
-    const QRegularExpression name("^ *(# )?([A-Z][A-Za-z0-9]+)$");
+    const QRegularExpression name("^ *([A-Z][A-Za-z0-9]+)$");
     for (const QString& line : lines) {
         const auto found = name.match(line);
-        if (!found.hasMatch())
-            continue;
-        const bool exists = FindCommand(found.captured(2).toStdString());
-        const bool isToCome = !found.captured(1).isEmpty();
-        EXPECT_NE(exists, isToCome) << line.toStdString() << (exists ? ": take the # away" : "");
+        EXPECT_TRUE(!found.hasMatch() || FindCommand(found.captured(1).toStdString()))
+            << line.toStdString();
     }
 }
 
@@ -84,15 +81,29 @@ TEST_F(Shell, KeysBearTheNamesOfTheKeyboard)
 // Menus and palettes of the tools name commands too, and the palette table names the tools' own.
 TEST_F(Shell, ToolsNameCommands)
 {
+    app->OnFileNew();
     const CToolMgr& tools = app->GetMainFrame()->GetToolMgr();
     for (const auto& tool : tools.GetTools()) {
         const CToolDescription& description = tool->GetDescription();
         EXPECT_EQ(&tools.FindToolByCommand(description.command), tool.get()) << description.name;
-        EXPECT_TRUE(CPaletteMgr::Works(description.command))
-            << description.name << " needs a way, in the table of PaletteMgr.cpp, and a palette.";
+        EXPECT_TRUE(app->GetMainFrame()->GetPaletteMgr().SwitchTo(description.command))
+            << description.name << " needs a way, in the table of PaletteMgr.cpp.";
         for (const std::string name : description.menu)
             EXPECT_TRUE(name == "-" || name == "<" || name[0] == '>' || FindCommand(name)) << name;
     }
+    for (int palette = int(Palette::Main); palette < int(Palette::Count); ++palette) {
+        const auto& names = CPalette::GetCommands(Palette(palette));
+        EXPECT_FALSE(names.empty()) << "palette " << palette;
+        for (const std::string name : names)
+            EXPECT_TRUE(name == "-" || FindCommand(name)) << name;
+    }
+}
+
+// A row that was copied and kept its name would answer another command.
+TEST_F(Shell, OnlyOneRowOfANameHasTheText)
+{
+    for (const CCommandRow* row : GetCommandRows())
+        EXPECT_TRUE(!*row->text || FindCommand(std::string(row->name)) == row) << row->name;
 }
 
 }

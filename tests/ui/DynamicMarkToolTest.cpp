@@ -38,9 +38,9 @@ TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
 
     // A selected mark shows its palette, and changes.
     QTest::keyClick(&view(), Qt::Key_Escape);
-    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::Main);
     Click(*Shown<NE::CDynamicMark>()[0]);
-    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), 1754u);
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::DynamicsS);
     Type("p");
     EXPECT_EQ(Shown<NE::CDynamicMark>()[0]->GetEngraveDynamicMark()->GetType(), 11);
     EXPECT_EQ(LastEdit(), "Set Dynamic");
@@ -55,15 +55,16 @@ TEST_F(DynamicMarks, PaletteOfALetterChoosesItsMark)
     {
         const char *palette, *letters;
         int type;
-        unsigned shown;
+        Palette shown;
     } cases[] = {
-        { "DynamicsP", "", 4, 1751 },   // p
-        { "DynamicsM", "", 5, 1752 },   // mp
-        { "DynamicsF", "", 7, 1753 },   // f
-        { "DynamicsS", "", 12, 1754 },  // sf
-        { "DynamicsM", "p", 5, 1752 },  // mp, typed in full
-        { "DynamicsM", "pp", 5, 1751 }, // only a repeated letter leads on, and keeps the mark
-        { "DynamicsS", "f", 12, 1754 },
+        { "DynamicsP", "", 4, Palette::DynamicsP },  // p
+        { "DynamicsM", "", 5, Palette::DynamicsM },  // mp
+        { "DynamicsF", "", 7, Palette::DynamicsF },  // f
+        { "DynamicsS", "", 12, Palette::DynamicsS }, // sf
+        { "DynamicsM", "p", 5, Palette::DynamicsM }, // mp, typed in full
+        { "DynamicsM", "pp", 5,
+          Palette::DynamicsP }, // only a repeated letter leads on, and keeps the mark
+        { "DynamicsS", "f", 12, Palette::DynamicsS },
     };
     for (const auto& c : cases) {
         Take("DynamicMarks");

@@ -217,7 +217,8 @@ protected:
     {
         std::ostringstream text;
         text << GetSelectionText() << Status() << messages << answers.asked
-             << frame().GetMouseModeMgr().GetMode() << frame().GetPaletteMgr().GetCurrentPalette()
+             << frame().GetMouseModeMgr().GetMode()
+             << int(frame().GetPaletteMgr().GetCurrentPalette())
              << view().GetPageAndLayoutState().page << ' ' << view().GetZoom() << ' '
              << (QApplication::activePopupWidget() != nullptr) << view().IsPageView()
              << app->IsPlaying() << view().GetScore()->GetMusicFontSize();
@@ -442,7 +443,7 @@ TEST_F(EveryCommand, OfEachToolWorksOnWhatIsClickedOrSaysWhyNot)
                 continue;
             TryTool(*tool, std::string(picked->name), [&] {
                 frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
-                frame().GetPaletteMgr().SwitchToPalette(CPaletteMgr::MainPalette);
+                frame().GetPaletteMgr().SwitchToPalette(Palette::Main);
                 NE::CNotation* object = wanted.GetNotation();
                 ASSERT_TRUE(object) << trying;
                 view().GoToMeasure(std::max(0, object->GetMeasureNumber()));
@@ -496,7 +497,7 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
         if (ofTool || !row->run.call || !*row->text || LeftOut.contains(row->name))
             continue;
         frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
-        frame().GetPaletteMgr().SwitchToPalette(CPaletteMgr::MainPalette);
+        frame().GetPaletteMgr().SwitchToPalette(Palette::Main);
         view().GoToMeasure(0);
         Click(*Chords()[2]->GetFirstNoteHead());
         if (!frame().QueryCommand(row->id).enabled)
@@ -753,9 +754,7 @@ private:
 TEST_F(RandomCommands, InAnyOrderLeaveSongAndPageInOrder)
 {
     const char* wanted = std::getenv("RANDOM_COMMANDS");
-    if (!wanted)
-        GTEST_SKIP() << "RANDOM_COMMANDS does not say how many";
-    std::istringstream arguments(wanted);
+    std::istringstream arguments(wanted ? wanted : "1 6 40");
     unsigned first = 0, last = 0;
     std::size_t steps = 0;
     arguments >> first >> last >> steps;

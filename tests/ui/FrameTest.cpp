@@ -88,7 +88,7 @@ public:
     bool OnCreate() override
     {
         auto* bar = new CStatusBar;
-        bar->AddPane(8, 10);
+        bar->AddPane("Pane", 10);
         SetStatusBar(bar);
         auto* buttons = new QToolBar;
         buttons->setObjectName("test");
@@ -144,7 +144,7 @@ const CCommands commands = {
       .keys = "Ctrl+D",
       .run = [](CPaperView&) { heard += 'V'; },
       .enabled = [] { return false; } },
-    { .name = "Pane", .id = 8, .label = [] { return "pane"; } },
+    { .name = "Pane", .label = [] { return "pane"; } },
 };
 
 class Frames : public testing::Test
@@ -283,7 +283,7 @@ TEST_F(Frames, IdleWorkRestsWhenNothingHappens)
     View()->PostMessage(1024);
     HandleAllEvents();
     EXPECT_EQ(app.idle, before + 2) << "once for the windows, once for the rest";
-    EXPECT_EQ(frame.GetStatusBar()->GetPaneText(8), "pane");
+    EXPECT_EQ(frame.GetStatusBar()->GetPaneText("Pane"), "pane");
 
     QDialog dialog(&frame);
     dialog.setModal(true);

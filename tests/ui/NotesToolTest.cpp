@@ -402,7 +402,7 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     // Transcription has seen it.
     Select({ 74 });
     ASSERT_TRUE(Heads()[1]->GetChord().IsGrace());
-    EXPECT_EQ(app->GetMainFrame()->GetPaletteMgr().GetCurrentPalette(), 1791u);
+    EXPECT_EQ(app->GetMainFrame()->GetPaletteMgr().GetCurrentPalette(), Palette::GraceNotes);
     const std::string grace = Notes();
     Do("Back");
     EXPECT_FALSE(Heads()[1]->GetChord().IsGrace());
@@ -447,11 +447,11 @@ TEST_F(NotesTool, ButtonsMoveWhatIsWritten)
     CMainFrame& frame = *app->GetMainFrame();
     Select({ 74 });
     Do("en");
-    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), 1769u);
+    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), Palette::NoteTiming);
     const std::string before = Notes();
     frame.SendCommand(FindCommand(std::string("MoveAttackRight"))->id);
     EXPECT_NE(Notes(), before);
-    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), 1769u);
+    EXPECT_EQ(frame.GetPaletteMgr().GetCurrentPalette(), Palette::NoteTiming);
 }
 
 TEST_F(NotesTool, SlurOfThePhraseOutlivesThatOfItsGraceNotes)

@@ -110,7 +110,7 @@ TEST_F(Tools, UndoAndRedoBringBackWhatStoodAroundTheScore)
         std::string selected;
         for (const NE::CNoteHead* head : view().GetScore()->GetSelection().Collect<NE::CNoteHead>())
             selected += " " + std::to_string(head->GetLocation().slice.numerator);
-        return "palette " + std::to_string(frame().GetPaletteMgr().GetCurrentPalette()) +
+        return "palette " + std::to_string(int(frame().GetPaletteMgr().GetCurrentPalette())) +
                ", piano roll " + std::to_string(*frame().QueryCommand("ShowPianoRoll").check) +
                ", buttons " + std::to_string(*frame().QueryCommand("ShowStaffControls").check) +
                ", notes" + selected;
@@ -335,7 +335,7 @@ TEST_F(Tools, AddModeDoesNotBeginWithNotes)
     Click(*Chords()[0]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Return);
     EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
-    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), CPaletteMgr::MainPalette);
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::Main);
 }
 
 TEST_F(Tools, MessagesGoWithWhatTheyAreAbout)
@@ -434,8 +434,11 @@ TEST_F(Tools, PaletteLettersLeadThroughTheTree)
     struct
     {
         const char* keys;
-        unsigned palette;
-    } steps[] = { { "A", 305 }, { "U", 1722 }, { "A", 305 }, { "Z", CPaletteMgr::MainPalette } };
+        Palette palette;
+    } steps[] = { { "A", Palette::Accents },
+                  { "U", Palette::NotesAndRests },
+                  { "A", Palette::Accents },
+                  { "Z", Palette::Main } };
     for (const auto& step : steps) {
         Type(step.keys);
         EXPECT_EQ(palettes.GetCurrentPalette(), step.palette) << step.keys;
@@ -444,7 +447,7 @@ TEST_F(Tools, PaletteLettersLeadThroughTheTree)
     // Rests have this letter too, but the staff symbols show the rehearsal mark.
     frame().GetPaletteMgr().SwitchTo("StaffSymbols");
     Type("R");
-    EXPECT_EQ(palettes.GetCurrentPalette(), 1613u);
+    EXPECT_EQ(palettes.GetCurrentPalette(), Palette::RehearsalMarks);
 }
 
 // Who goes up from the accents clicks notes again.

@@ -27,7 +27,6 @@ static bool IsOn(CMouseModeMgr& manager)
 
 static const CCommands commands = {
     { .name = "SelectMode",
-      .id = 35706,
       .text = "&Select mode",
       .gesture = "Enter, Esc, or Right Click",
       .picture = "@edit-select",
@@ -36,7 +35,6 @@ static const CCommands commands = {
       .run = Start<Mode::Select>,
       .checked = IsOn<Mode::Select> },
     { .name = "AddMode",
-      .id = 35705,
       .text = "&Add mode",
       .gesture = "Enter, Esc, or Right Click",
       .picture = "@list-add",
@@ -45,7 +43,6 @@ static const CCommands commands = {
       .run = Start<Mode::Add>,
       .checked = IsOn<Mode::Add> },
     { .name = "AddNotesMode",
-      .id = 35709,
       .text = "Add mode with note values",
       .keys = "Ctrl+Enter",
       .run = Start<Mode::AddNotes>,
@@ -53,7 +50,6 @@ static const CCommands commands = {
     { .name = "AddNotesMode", .keys = "r+Enter" },
     { .name = "AddNotesMode", .keys = "F3+Enter" },
     { .name = "ToggleAddSelectMode",
-      .id = 42754,
       .text = "&Toggle Add/Select Mode",
       .gesture = "Enter, Esc, or Right-Click",
       .status = "Change between selecting and adding with the mouse",
@@ -63,8 +59,7 @@ static const CCommands commands = {
 
 void CMouseModeMgr::SetMode(Mode mode)
 {
-    constexpr unsigned NoteValues = 128;
-    if (mode == AddNotes && !m_frame.GetPaletteMgr().SwitchToPalette(NoteValues))
+    if (mode == AddNotes && !m_frame.GetPaletteMgr().SwitchToPalette(Palette::NoteValues))
         return;
     if (std::exchange(m_mode, mode) != mode)
         RestoreStatusPrompt(); // clicks mean something else now

@@ -1,14 +1,59 @@
 #pragma once
 #include <vector>
 
-// What the palette bar shows when its palette of that number is on: names of commands, "-" between
-// groups. Commands that do not exist yet are left out, and so are ways to palettes with nothing in
-// them. How one gets from palette to palette stands in PaletteMgr.cpp.
+// How one gets from palette to palette stands in PaletteMgr.cpp.
+enum class Palette {
+    None,
+    Main,
+
+    // The main palette leads to these.
+    NotesAndRests,
+    Texts,
+    StaffSymbols,
+    Expressions,
+    Lines,
+    PageLayout,
+
+    NoteValues,
+    NoteTiming,
+    Beams,
+    Ties,
+    GraceNotes,
+    Accents,
+    Ornaments,
+    Rests,
+
+    ChordNames,
+    Lyrics,
+    FreeTexts,
+    Symbols,
+    PageTexts,
+    RehearsalMarks,
+
+    Brackets,
+    Clefs,
+    Octaves,
+    KeySignatures,
+    Meters,
+    Barlines,
+
+    Slurs,
+    Hairpins,
+    PedalMarks,
+    DynamicMarks,
+    DynamicsP,
+    DynamicsM,
+    DynamicsF,
+    DynamicsS,
+
+    Count
+};
+
+// What the palette bar shows for one palette: names of commands, "-" between groups.
 class CPalette
 {
 public:
-    CPalette(unsigned id, std::vector<const char*> commands);
+    CPalette(Palette palette, std::vector<const char*> commands);
 
-    // Those that work, without empty groups; nothing for a palette that nobody has made.
-    static std::vector<const char*> GetCommands(unsigned id);
+    static const std::vector<const char*>& GetCommands(Palette palette);
 };

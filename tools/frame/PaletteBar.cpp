@@ -147,7 +147,7 @@ CPaletteBar::CPaletteBar(CMainWindow& frame) : QToolBar("Palette", &frame), m_fr
     connect(this, &QToolBar::orientationChanged, this, [this] { Build(); });
 }
 
-void CPaletteBar::ShowPalette(unsigned palette, const std::string& name, bool asRows)
+void CPaletteBar::ShowPalette(Palette palette, const std::string& name, bool asRows)
 {
     if (palette == m_palette && name == m_name)
         return;

@@ -1,4 +1,5 @@
 #pragma once
+#include "tools/frame/Palette.h"
 #include <QAction>
 #include <QToolBar>
 
@@ -14,7 +15,7 @@ class CPaletteBar : public QToolBar
 public:
     explicit CPaletteBar(CMainWindow& frame);
 
-    void ShowPalette(unsigned palette, const std::string& name, bool asRows);
+    void ShowPalette(Palette palette, const std::string& name, bool asRows);
     void UpdateButtons();                            // to how their commands look now
     void MarkTypedLetters(const std::string& typed); // where the letters begin so
 
@@ -24,7 +25,7 @@ private:
     QWidget* MakeButtons();
 
     CMainWindow& m_frame;
-    unsigned m_palette = 0;
+    Palette m_palette = Palette::None;
     std::string m_name;
     bool m_asRows = false;
     QAction* m_content = nullptr;

@@ -12,24 +12,16 @@
 #include <algorithm>
 #include <map>
 
-enum PaletteId : unsigned {
-    None = 0,
-    Main = CPaletteMgr::MainPalette,
-    NotesAndRests = 1722,
-    Texts = 1743,
-    StaffSymbols = 1745,
-    Expressions = 1747,
-    DynamicMarks = 318
-};
+using enum Palette;
 
 // How one gets to a palette, and what the user wants to select then.
 struct CPaletteMgr::CWay
 {
     char key; // typed; 0: only its button leads there
     const char* command;
-    unsigned palette;
-    unsigned parent;
-    unsigned partner; // where the same key leads when it is typed again
+    Palette palette;
+    Palette parent;
+    Palette partner; // where the same key leads when it is typed again
     CToolMgr::SelectionMode mode = CToolMgr::Anything;
     bool onlyFromParent = false; // the key
 };
@@ -37,59 +29,57 @@ struct CPaletteMgr::CWay
 // The order decides which of several ways a key means.
 // clang-format off
 const CPaletteMgr::CWay CPaletteMgr::ways[] = {
-    // key  command          palette         parent         partner  a click selects
-    { 'N', "NoteValues",     128,            NotesAndRests, 128,     CToolMgr::Notes },
-    { 'B', "Beams",          1606,           NotesAndRests, 1606,    CToolMgr::Beams },
-    { 'T', "Ties",           317,            NotesAndRests, Texts,   CToolMgr::Ties },
-    { 'G', "GraceNotes",     1791,           NotesAndRests, 1748,    CToolMgr::GraceNotes },
-    { 'A', "Accents",        305,            NotesAndRests, 305,     CToolMgr::Accents },
-    { 'O', "Ornaments",      1748,           NotesAndRests, 1783,    CToolMgr::Ornaments },
-    { 'R', "Rests",          1709,           NotesAndRests, 1613 },
-    { 'C', "ChordNames",     1717,           Texts,         300 },
-    { 'L', "Lyrics",         1610,           Texts,         1610 },
-    { 'F', "FreeTexts",      1611,           Texts,         1611 },
-    { '%', "Symbols",        1786,           Texts,         1786 },
-    { '$', "Symbols",        1786,           Texts,         1786 },
-    { 'P', "PageTexts",      1609,           Texts,         1785 },
-    { 'R', "RehearsalMarks", 1613,           Texts,         1709 },
-    { '{', "Brackets",       1614,           StaffSymbols,  1614 },
-    { '[', "Brackets",       1614,           StaffSymbols,  1614 },
-    { 'C', "Clefs",          300,            StaffSymbols,  1717 },
-    { 'O', "Octaves",        1783,           StaffSymbols,  1748 },
-    { 'K', "KeySignatures",  314,            StaffSymbols,  314 },
-    { 'M', "Meters",         313,            StaffSymbols,  313 },
-    { '|', "Barlines",       1603,           StaffSymbols,  None },
+    // key  command          palette         parent         partner         a click selects
+    { 'N', "NoteValues",     NoteValues,     NotesAndRests, NoteValues,     CToolMgr::Notes },
+    { 'B', "Beams",          Beams,          NotesAndRests, Beams,          CToolMgr::Beams },
+    { 'T', "Ties",           Ties,           NotesAndRests, Texts,          CToolMgr::Ties },
+    { 'G', "GraceNotes",     GraceNotes,     NotesAndRests, Ornaments,      CToolMgr::GraceNotes },
+    { 'A', "Accents",        Accents,        NotesAndRests, Accents,        CToolMgr::Accents },
+    { 'O', "Ornaments",      Ornaments,      NotesAndRests, Octaves,        CToolMgr::Ornaments },
+    { 'R', "Rests",          Rests,          NotesAndRests, RehearsalMarks },
+    { 'C', "ChordNames",     ChordNames,     Texts,         Clefs },
+    { 'L', "Lyrics",         Lyrics,         Texts,         Lyrics },
+    { 'F', "FreeTexts",      FreeTexts,      Texts,         FreeTexts },
+    { '%', "Symbols",        Symbols,        Texts,         Symbols },
+    { '$', "Symbols",        Symbols,        Texts,         Symbols },
+    { 'P', "PageTexts",      PageTexts,      Texts,         PageLayout },
+    { 'R', "RehearsalMarks", RehearsalMarks, Texts,         Rests },
+    { '{', "Brackets",       Brackets,       StaffSymbols,  Brackets },
+    { '[', "Brackets",       Brackets,       StaffSymbols,  Brackets },
+    { 'C', "Clefs",          Clefs,          StaffSymbols,  ChordNames },
+    { 'O', "Octaves",        Octaves,        StaffSymbols,  Ornaments },
+    { 'K', "KeySignatures",  KeySignatures,  StaffSymbols,  KeySignatures },
+    { 'M', "Meters",         Meters,         StaffSymbols,  Meters },
+    { '|', "Barlines",       Barlines,       StaffSymbols,  None },
     { 'D', "DynamicMarks",   DynamicMarks,   Expressions,   DynamicMarks },
-    { 'S', "Slurs",          1749,           Expressions,   1780 },
-    { '<', "Hairpins",       1605,           Expressions,   1605 },
-    { '>', "Hairpins",       1605,           Expressions,   1605 },
-    { 'S', "PedalMarks",     1780,           Expressions,   1749 },
-    { 'p', "DynamicsP",      1751,           DynamicMarks,  1751,    CToolMgr::Anything, true },
-    { 'P', "DynamicsP",      1751,           DynamicMarks,  1751,    CToolMgr::Anything, true },
-    { 'm', "DynamicsM",      1752,           DynamicMarks,  1752,    CToolMgr::Anything, true },
-    { 'M', "DynamicsM",      1752,           DynamicMarks,  1752,    CToolMgr::Anything, true },
-    { 'f', "DynamicsF",      1753,           DynamicMarks,  1753,    CToolMgr::Anything, true },
-    { 'F', "DynamicsF",      1753,           DynamicMarks,  1753,    CToolMgr::Anything, true },
-    { 's', "DynamicsS",      1754,           DynamicMarks,  1754,    CToolMgr::Anything, true },
-    { 'S', "DynamicsS",      1754,           DynamicMarks,  1754,    CToolMgr::Anything, true },
-    { 0,   "NoteTiming",     1769,           128,            1769,    CToolMgr::Notes },
+    { 'S', "Slurs",          Slurs,          Expressions,   PedalMarks },
+    { '<', "Hairpins",       Hairpins,       Expressions,   Hairpins },
+    { '>', "Hairpins",       Hairpins,       Expressions,   Hairpins },
+    { 'S', "PedalMarks",     PedalMarks,     Expressions,   Slurs },
+    { 'p', "DynamicsP",      DynamicsP,      DynamicMarks,  DynamicsP,      CToolMgr::Anything, true },
+    { 'P', "DynamicsP",      DynamicsP,      DynamicMarks,  DynamicsP,      CToolMgr::Anything, true },
+    { 'm', "DynamicsM",      DynamicsM,      DynamicMarks,  DynamicsM,      CToolMgr::Anything, true },
+    { 'M', "DynamicsM",      DynamicsM,      DynamicMarks,  DynamicsM,      CToolMgr::Anything, true },
+    { 'f', "DynamicsF",      DynamicsF,      DynamicMarks,  DynamicsF,      CToolMgr::Anything, true },
+    { 'F', "DynamicsF",      DynamicsF,      DynamicMarks,  DynamicsF,      CToolMgr::Anything, true },
+    { 's', "DynamicsS",      DynamicsS,      DynamicMarks,  DynamicsS,      CToolMgr::Anything, true },
+    { 'S', "DynamicsS",      DynamicsS,      DynamicMarks,  DynamicsS,      CToolMgr::Anything, true },
+    { 0,   "NoteTiming",     NoteTiming,     NoteValues,    NoteTiming,     CToolMgr::Notes },
     { 'Z', "MainPalette",    Main,           Main,          Main },
-    { 0,   "NotesAndRests",  NotesAndRests,  Main,          NotesAndRests, CToolMgr::Notes },
-    { 'P', "PageLayout",     1785,           Main,          1609 },
-    { 'T', "Texts",          Texts,          Main,          317 },
+    { 0,   "NotesAndRests",  NotesAndRests,  Main,          NotesAndRests,  CToolMgr::Notes },
+    { 'P', "PageLayout",     PageLayout,     Main,          PageTexts },
+    { 'T', "Texts",          Texts,          Main,          Ties },
     { 0,   "StaffSymbols",   StaffSymbols,   Main,          StaffSymbols },
     { 'E', "Expressions",    Expressions,    Main,          Expressions },
-    { '_', "Lines",          1794,           Main,          1794 },
+    { '_', "Lines",          Lines,          Main,          Lines },
 };
 // clang-format on
 
 // -- The commands that lead there -------------------------------------------------------------
 
-static CCommandRow Way(const char* name, unsigned id, const char* key, const char* picture,
-                       const char* tip)
+static CCommandRow Way(const char* name, const char* key, const char* picture, const char* tip)
 {
     return { .name = name,
-             .id = id,
              .gesture = key,
              .picture = picture,
              .status = tip,
@@ -98,62 +88,58 @@ static CCommandRow Way(const char* name, unsigned id, const char* key, const cha
 }
 
 static const CCommands commands = {
-    Way("NotesAndRests", 42210, "", "#215", "Notes, beams, accents, ties, and rests"),
-    Way("Texts", 42212, "T", "'Abc'", "Text and lyric objects (Shift + T)"),
-    Way("StaffSymbols", 42213, "", "#97", "Staff symbols (Shift + S)"),
-    Way("Expressions", 42215, "E", "'mf'", "Expression symbols (Shift + E)"),
-    Way("Lines", 42271, "_", "-7,22,27,7,1.6", "Lines and shapes (underline _)"),
-    Way("PageLayout", 42211, "P", "-10,4,24,4 -24,4,24,25 -24,25,10,25 -10,25,10,4",
+    Way("NotesAndRests", "", "#215", "Notes, beams, accents, ties, and rests"),
+    Way("Texts", "T", "'Abc'", "Text and lyric objects (Shift + T)"),
+    Way("StaffSymbols", "", "#97", "Staff symbols (Shift + S)"),
+    Way("Expressions", "E", "'mf'", "Expression symbols (Shift + E)"),
+    Way("Lines", "_", "-7,22,27,7,1.6", "Lines and shapes (underline _)"),
+    Way("PageLayout", "P", "-10,4,24,4 -24,4,24,25 -24,25,10,25 -10,25,10,4",
         "Page layout (Shift + P, maybe twice)"),
 
-    Way("NoteValues", 42243, "N", "#213", "Note values (Shift + N)"),
-    Way("Beams", 42246, "B", "#71,8,23 #71,20,23 -14,4,14,21 -26,4,26,21 -13.4,5,26.6,5,3",
+    Way("NoteValues", "N", "#213", "Note values (Shift + N)"),
+    Way("Beams", "B", "#71,8,23 #71,20,23 -14,4,14,21 -26,4,26,21 -13.4,5,26.6,5,3",
         "Beams between notes (Shift + B)"),
-    Way("Ties", 42245, "T", "#213,4,12 #213,20,12 ~7,23,23,23,5", "Ties between notes (Shift + T)"),
-    Way("GraceNotes", 42242, "G", "#215,12,16 -8,16,25,7", "Grace notes (Shift + G)"),
-    Way("Accents", 42247, "A", "#169", "Accents and Articulations (Shift + A)"),
-    Way("Ornaments", 42241, "O", "#179", "Ornaments: grace notes, trills, etc. (Shift + O)"),
-    Way("Rests", 42248, "R", "#90", "Rests (Shift + R, maybe twice)"),
+    Way("Ties", "T", "#213,4,12 #213,20,12 ~7,23,23,23,5", "Ties between notes (Shift + T)"),
+    Way("GraceNotes", "G", "#215,12,16 -8,16,25,7", "Grace notes (Shift + G)"),
+    Way("Accents", "A", "#169", "Accents and Articulations (Shift + A)"),
+    Way("Ornaments", "O", "#179", "Ornaments: grace notes, trills, etc. (Shift + O)"),
+    Way("Rests", "R", "#90", "Rests (Shift + R, maybe twice)"),
 
-    Way("ChordNames", 42239, "C", "'C7'", "Chord names (Shift + C)"),
-    Way("Lyrics", 42217, "L", "'la-la'", "Lyrics (Shift + L)"),
-    Way("FreeTexts", 42218, "F", "'abc'", "Freely located text (Shift + F)"),
-    Way("Symbols", 42259, "%", "#37", "Special symbols palette (dollar $ or percent %)"),
-    Way("PageTexts", 42220, "P", "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -13,8,21,8,2",
+    Way("ChordNames", "C", "'C7'", "Chord names (Shift + C)"),
+    Way("Lyrics", "L", "'la-la'", "Lyrics (Shift + L)"),
+    Way("FreeTexts", "F", "'abc'", "Freely located text (Shift + F)"),
+    Way("Symbols", "%", "#37", "Special symbols palette (dollar $ or percent %)"),
+    Way("PageTexts", "P", "-9,3,25,3 -25,3,25,26 -25,26,9,26 -9,26,9,3 -13,8,21,8,2",
         "Page title, header, and footer text (Shift + P)"),
-    Way("RehearsalMarks", 42258, "R", "'A' -10,4,24,4 -24,4,24,24 -24,24,10,24 -10,24,10,4",
+    Way("RehearsalMarks", "R", "'A' -10,4,24,4 -24,4,24,24 -24,24,10,24 -10,24,10,4",
         "Rehearsal mark (Shift + R, maybe twice)"),
 
-    Way("Brackets", 42224, "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "Brace or bracket { or ["),
-    Way("Clefs", 42225, "C", "#97", "Clefs (Shift + C)"),
-    Way("Octaves", 42297, "O", "'8va'", "Octaves 8va, 8va basso, and 15ma (Shift + O)"),
-    Way("KeySignatures", 42226, "K", "#79,7,12 #79,14,18 #79,21,10", "Key signatures (Shift + K)"),
-    Way("Meters", 42227, "M", "#51,13,13 #52,13,24", "Meters (Shift + M)"),
-    Way("Barlines", 42228, "|", "-17,4,17,25,1.6", "Barlines ( | )"),
+    Way("Brackets", "[", "-14,5,14,25,3 -14,4,20,2 -14,26,20,28", "Brace or bracket { or ["),
+    Way("Clefs", "C", "#97", "Clefs (Shift + C)"),
+    Way("Octaves", "O", "'8va'", "Octaves 8va, 8va basso, and 15ma (Shift + O)"),
+    Way("KeySignatures", "K", "#79,7,12 #79,14,18 #79,21,10", "Key signatures (Shift + K)"),
+    Way("Meters", "M", "#51,13,13 #52,13,24", "Meters (Shift + M)"),
+    Way("Barlines", "|", "-17,4,17,25,1.6", "Barlines ( | )"),
 
-    Way("DynamicMarks", 42232, "D", "'f'", "Dynamic marks (Shift + D)"),
-    Way("Slurs", 42234, "S", "~4,20,30,20,-9",
-        "Slur (Left Parenthesis or Right Parenthesis: ( or ) )"),
-    Way("Hairpins", 42235, "<", "-5,14.5,29,8 -5,14.5,29,21",
+    Way("DynamicMarks", "D", "'f'", "Dynamic marks (Shift + D)"),
+    Way("Slurs", "S", "~4,20,30,20,-9", "Slur (Left Parenthesis or Right Parenthesis: ( or ) )"),
+    Way("Hairpins", "<", "-5,14.5,29,8 -5,14.5,29,21",
         "Hairpin crescendo or diminuendo ( > or < )"),
-    Way("PedalMarks", 42288, "S", "#113", "Sustain pedal mark (Shift + S)"),
-    Way("DynamicsP", 42283, "p", "'p'", "p, pp, ppp, or pppp (P)"),
-    Way("DynamicsM", 42284, "m", "'mp'", "mp or mf (M)"),
-    Way("DynamicsF", 42285, "f", "'f'", "f, ff, fff, ffff, fz or fp (F)"),
-    Way("DynamicsS", 42286, "s", "'sf'", "sp, sf or sfz (S)"),
+    Way("PedalMarks", "S", "#113", "Sustain pedal mark (Shift + S)"),
+    Way("DynamicsP", "p", "'p'", "p, pp, ppp, or pppp (P)"),
+    Way("DynamicsM", "m", "'mp'", "mp or mf (M)"),
+    Way("DynamicsF", "f", "'f'", "f, ff, fff, ffff, fz or fp (F)"),
+    Way("DynamicsS", "s", "'sf'", "sp, sf or sfz (S)"),
 
     { .name = "MainPalette",
-      .id = 42600,
       .picture = "@go-home",
       .tip = "Go to main palette (Shift + Z)",
       .run = [](CPaletteMgr& palettes) { palettes.SwitchToPalette(Main); } },
     { .name = "ParentPalette",
-      .id = 42500,
       .picture = "@go-up",
       .tip = "Go up to parent palette (Shift + U)",
       .run = &CPaletteMgr::GoUp },
     { .name = "ShowPalette",
-      .id = 36065,
       .text = "Show pa&lette",
       .letters = "qspal",
       .picture = "#213",
@@ -175,53 +161,27 @@ static const CPalette palettes[] = {
     { Expressions, { "DynamicMarks", "Hairpins", "Slurs", "PedalMarks" } },
 };
 
-// What has been made of the palettes, and which of it works.
-static std::map<unsigned, std::vector<const char*>>& Made()
+static std::map<Palette, std::vector<const char*>>& AllPalettes()
 {
-    static std::map<unsigned, std::vector<const char*>> made;
-    return made;
+    static std::map<Palette, std::vector<const char*>> all;
+    return all;
 }
 
-CPalette::CPalette(unsigned id, std::vector<const char*> commands)
+CPalette::CPalette(Palette palette, std::vector<const char*> commands)
 {
-    Made()[id] = std::move(commands);
+    AllPalettes()[palette] = std::move(commands);
 }
 
-bool CPaletteMgr::HasContent(unsigned palette)
+const std::vector<const char*>& CPalette::GetCommands(Palette palette)
 {
-    const auto& names = Made()[palette];
-    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-        const CWay* way = FindWay(name);
-        return way ? way->parent == palette && HasContent(way->palette)
-                   : FindCommand(name) != nullptr;
-    });
-}
-
-std::vector<const char*> CPalette::GetCommands(unsigned id)
-{
-    std::vector<const char*> commands;
-    for (const char* name : Made()[id]) {
-        const bool separates = std::string(name) == "-";
-        const bool afterSeparator = commands.empty() || std::string(commands.back()) == "-";
-        if (separates ? !afterSeparator : CPaletteMgr::Works(name))
-            commands.push_back(name);
-    }
-    if (!commands.empty() && std::string(commands.back()) == "-")
-        commands.pop_back();
-    return commands;
-}
-
-bool CPaletteMgr::Works(const std::string& command)
-{
-    const CWay* way = FindWay(command);
-    return way ? HasContent(way->palette) : FindCommand(command) != nullptr;
+    return AllPalettes()[palette];
 }
 
 // ---------------------------------------------------------------------------------------------
 
 CPaletteMgr::CPaletteMgr(CMainWindow& frame) : m_frame(frame), m_bar(new CPaletteBar(frame)) {}
 
-const CPaletteMgr::CWay* CPaletteMgr::FindWay(unsigned palette)
+const CPaletteMgr::CWay* CPaletteMgr::FindWay(Palette palette)
 {
     const auto way = std::find_if(std::begin(ways), std::end(ways),
                                   [&](const CWay& w) { return w.palette == palette; });
@@ -235,7 +195,7 @@ const CPaletteMgr::CWay* CPaletteMgr::FindWay(const std::string& command)
     return way == std::end(ways) ? nullptr : way;
 }
 
-bool CPaletteMgr::IsTopLevel(unsigned palette)
+bool CPaletteMgr::IsTopLevel(Palette palette)
 {
     const CWay* way = FindWay(palette);
     return way && way->parent == Main && m_frame.GetToolMgr().IsStandBy(ToolOf(*way));
@@ -250,7 +210,7 @@ CTool& CPaletteMgr::ToolOf(const CWay& way) const
     return parent && tools.IsStandBy(tool) ? ToolOf(*parent) : tool;
 }
 
-bool CPaletteMgr::SwitchToPalette(unsigned palette)
+bool CPaletteMgr::SwitchToPalette(Palette palette)
 {
     const CWay* way = FindWay(palette);
     return way && Follow(*way);
@@ -275,7 +235,7 @@ bool CPaletteMgr::Follow(const CWay& way, bool typed)
     CToolMgr& tools = m_frame.GetToolMgr();
     CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
     CTool& tool = ToolOf(way);
-    if (!HasContent(way.palette) || !tool.OnChosen(way.command, typed ? way.key : 0))
+    if (!tool.OnChosen(way.command, typed ? way.key : 0))
         return false;
     m_current = way.palette;
     m_keepsCurrent = true;
@@ -305,7 +265,7 @@ void CPaletteMgr::Refresh()
     CToolMgr& tools = m_frame.GetToolMgr();
     CTool& tool = tools.GetCurrentTool();
     // A palette stays until another tool has its own to show, or the same tool another one.
-    const unsigned own = tool.GetPaletteId();
+    const Palette own = tool.GetPaletteId();
     const bool keepsCurrent = std::exchange(m_isBroughtBack, false) || m_keepsCurrent;
     if ((&tool != m_shownFor || own != m_own) && !keepsCurrent)
         m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main) : own;
@@ -320,7 +280,7 @@ void CPaletteMgr::Refresh()
     m_bar->ShowPalette(m_current, name, IsTopLevel(m_current) || m_current == Main);
 }
 
-void CPaletteMgr::BringBack(unsigned palette)
+void CPaletteMgr::BringBack(Palette palette)
 {
     if (m_current == palette)
         return;
@@ -349,11 +309,11 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
     }
     std::vector<const CWay*> matching;
     for (const CWay& way : ways) {
-        if (way.key == key && HasContent(way.palette))
+        if (way.key == key)
             matching.push_back(&way);
     }
     // What the palette shows comes first, as the rehearsal mark among the staff symbols.
-    const auto& shown = Made()[m_current];
+    const auto& shown = CPalette::GetCommands(m_current);
     for (const CWay* way : matching) {
         const bool isShown = std::count(shown.begin(), shown.end(), std::string(way->command));
         if ((way->parent == m_current || isShown) && way->palette != Main)

@@ -1,5 +1,6 @@
 #pragma once
 #include "platform/ui/Wnd.h"
+#include "tools/frame/Palette.h"
 
 #include <string>
 #include <vector>
@@ -14,46 +15,40 @@ class CTool;
 class CPaletteMgr : public CCmdTarget
 {
 public:
-    static constexpr unsigned MainPalette = 1721;
-
     explicit CPaletteMgr(CMainWindow& frame);
 
-    // False when a tool refuses, or nothing works there yet.
-    bool SwitchToPalette(unsigned palette);
+    // False when a tool refuses.
+    bool SwitchToPalette(Palette palette);
     bool SwitchTo(const std::string& command); // by the command that leads there
     void GoUp();
     // A letter that the current tool did not take. True when it leads somewhere.
     bool OnPaletteChar(const CKeyMessage& message);
 
-    unsigned GetCurrentPalette() const { return m_current; }
+    Palette GetCurrentPalette() const { return m_current; }
     // Brings the bar in line with the current tool.
     void Refresh();
     // The one that was shown when this tool, or this selection, was there before. Takes effect with the
     // next Refresh.
-    void BringBack(unsigned palette);
+    void BringBack(Palette palette);
 
     void ShowBar(bool show); // or hides it, also in later sessions
     CPaletteBar& GetBar() const { return *m_bar; }
 
-    // Whether the command exists; one that leads to a palette, whether there is something in it.
-    static bool Works(const std::string& command);
-
 private:
     struct CWay;
     static const CWay ways[];
-    static const CWay* FindWay(unsigned palette);
+    static const CWay* FindWay(Palette palette);
     static const CWay* FindWay(const std::string& command);
-    static bool HasContent(unsigned palette);
-    bool IsTopLevel(unsigned palette); // belongs to no tool
+    bool IsTopLevel(Palette palette); // belongs to no tool
     CTool& ToolOf(const CWay& way) const;
     bool Follow(const CWay& way, bool typed = false); // by its key
     bool FollowAgain(const std::vector<const CWay*>& matching);
 
     CMainWindow& m_frame;
     CPaletteBar* const m_bar; // the frame's
-    unsigned m_current = MainPalette;
+    Palette m_current = Palette::Main;
     const CTool* m_shownFor = nullptr;
-    unsigned m_own = MainPalette; // that this tool wanted to show
-    bool m_keepsCurrent = false;  // while the user's choice takes effect
+    Palette m_own = Palette::Main; // that this tool wanted to show
+    bool m_keepsCurrent = false;   // while the user's choice takes effect
     bool m_isBroughtBack = false;
 };

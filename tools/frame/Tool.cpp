@@ -21,14 +21,12 @@ static bool HasSelection(CTool& tool) { return !tool.GetSelection().IsEmpty(); }
 
 static const CCommands commands = {
     { .name = "DeleteSelection",
-      .id = 35055,
       .text = "&Delete",
       .keys = "Del",
       .status = "Delete selected object(s) (Del)",
       .run = &CTool::DeleteSelection,
       .enabled = HasSelection },
     { .name = "EditSelection",
-      .id = 34148,
       .text = "&Edit object",
       .keys = "Shift+Enter",
       .status = "Click an object to select it and then edit it",

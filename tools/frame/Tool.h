@@ -35,18 +35,18 @@ class CStaff;
 //               .run = [](CAccentTool& tool) { tool.Choose(Staccato); },
 //               .checked = [](CAccentTool& tool) { return tool.GetState(Staccato); } }, ...
 //
-//  2. its palette: the names of the commands that it shows, "-" between groups. The table of ways in
-//     PaletteMgr.cpp has its number and the letter that leads there, also for tools still to be made.
-//     A sign that nobody thought of gets three rows there: its way, the command that goes it, and its
-//     name in the palette above.
+//  2. its palette: the names of the commands that it shows, "-" between groups. Palette.h has its name,
+//     and the table of ways in PaletteMgr.cpp the letter that leads there. A new palette gets three
+//     rows in that file: its way, the command that goes it, and its name in the palette above.
 //
-//         static const CPalette palette(305, { "NoteValues", "-", "Staccato", "Tenuto" });
+//         static const CPalette palette(Palette::Accents, { "NoteValues", "-", "Staccato", "Tenuto" });
 //
-//  3. its class, with what a CToolDescription tells about it, and what a click does:
+//  3. its class, with what a CToolDescription tells about it, and what a click does. The list
+//     in ToolMgr.cpp gives the tool its place among the others:
 //
 //         class CAccentTool : public CTool
 //         {
-//             CAccentTool() : CTool({ .place = 9, .name = "&Accent", ... }) {}
+//             CAccentTool() : CTool({ .name = "&Accent", ... }) {}
 //             bool Add(const CPlace& place) override;
 //         };
 //         static const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
@@ -57,11 +57,9 @@ class CStaff;
 
 struct CToolDescription
 {
-    // Tools are asked in this order who edits what is selected, and the first who does gets it.
-    int place = 0;
     const char* name;    // "&Accent": title of its menu, and in "Delete Accent"
     const char* command; // which chooses the tool: a name of the table in PaletteMgr.cpp
-    unsigned palette = 0;
+    Palette palette = Palette::None;
     // The objects that it edits. A click selects them, and their selection makes the tool current.
     std::vector<const CRuntimeClass*> picks = {};
     // Names of commands, "-" between groups; ">&Voice" begins a menu of its own, "<" ends it.
@@ -128,7 +126,7 @@ public:
     // The page belongs to it until another palette is chosen: one sees the handles of systems, staves
     // and barlines, and selects nothing but them and its own objects.
     virtual bool IsPageLayoutTool() const { return false; }
-    virtual unsigned GetPaletteId() const { return m_description.palette; }
+    virtual Palette GetPaletteId() const { return m_description.palette; }
     // A command of the palette table chose the tool. False: it refuses.
     // `key` is what was typed for it, as '{' or '['; 0 when a button led there.
     virtual bool OnChosen(const std::string& command, char key) { return true; }
@@ -206,11 +204,10 @@ int CheckStateOf(const Things& things, IsSo isSo)
 template <class Tool, class Kind, class Choose, class GetState>
 auto ToolChoices(Choose choose, GetState getState, CCommandHandler<bool> enabled = {})
 {
-    return [=](Kind kind, const char* name, unsigned id, const char* text, const char* letters,
+    return [=](Kind kind, const char* name, const char* text, const char* letters,
                const char* picture, const char* tip = "") {
         return CCommandRow{
             .name = name,
-            .id = id,
             .text = text,
             .letters = letters,
             .picture = picture,
@@ -225,12 +222,12 @@ auto ToolChoices(Choose choose, GetState getState, CCommandHandler<bool> enabled
 // The same for the tool's Choose, which gives the kind to what is selected, or in add mode to what comes
 // next, and GetState, which says whether it is so.
 template <class Tool, class Kind>
-CCommandRow ToolChoice(Kind kind, const char* name, unsigned id, const char* text,
-                       const char* letters, const char* picture, const char* tip = "")
+CCommandRow ToolChoice(Kind kind, const char* name, const char* text, const char* letters,
+                       const char* picture, const char* tip = "")
 {
     return ToolChoices<Tool, Kind>([](Tool& tool, Kind kind) { tool.Choose(kind); },
                                    [](Tool& tool, Kind kind) { return tool.GetState(kind); })(
-        kind, name, id, text, letters, picture, tip);
+        kind, name, text, letters, picture, tip);
 }
 
 // Commands of a tool work while music shows and none plays.

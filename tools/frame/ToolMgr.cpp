@@ -23,6 +23,24 @@ CToolEntry::CToolEntry(std::function<std::unique_ptr<CTool>()> make)
 
 namespace {
 
+// The tools, by the commands that choose them. They are asked in this order which of them edits what
+// is selected, and the first that does becomes the current one.
+constexpr std::string_view Order[] = { "NoteValues",    "Rests",     "Beams",          "Ties",
+                                       "KeySignatures", "Clefs",     "PageLayout",     "Accents",
+                                       "GraceNotes",    "Ornaments", "Barlines",       "Brackets",
+                                       "ChordNames",    "Hairpins",  "PedalMarks",     "Octaves",
+                                       "Lines",         "Slurs",     "DynamicMarks",   "Lyrics",
+                                       "Meters",        "PageTexts", "RehearsalMarks", "FreeTexts",
+                                       "Symbols" };
+
+std::ptrdiff_t PlaceOf(const CTool& tool)
+{
+    const auto found = std::ranges::find(Order, tool.GetDescription().command);
+    if (found == std::end(Order))
+        throw std::logic_error(tool.GetName() + " has no place in the order of tools.");
+    return found - std::begin(Order);
+}
+
 // Current while nothing is selected that another tool edits. What has no tool of its own can be
 // selected and deleted all the same.
 class CNoObjectSelectedTool : public CTool
@@ -32,7 +50,7 @@ public:
         : CTool(
               { .name = "&Object",
                 .command = "",
-                .palette = CPaletteMgr::MainPalette,
+                .palette = Palette::Main,
                 .picks = { &NE::CTempo::Class, &NE::CFingering::Class, &NE::CSpelling::Class,
                            &NE::CInstrumentSoundChange::Class },
                 .menu = { "SelectMode", "AddMode", "-", "EditSelection", "-", "DeleteSelection" } })
@@ -59,9 +77,8 @@ CToolMgr::CToolMgr(CMainWindow& frame)
 {
     for (const auto& make : Entries())
         m_tools.push_back(make());
-    std::sort(m_tools.begin(), m_tools.end(), [](const auto& a, const auto& b) {
-        return a->GetDescription().place < b->GetDescription().place;
-    });
+    std::sort(m_tools.begin(), m_tools.end(),
+              [](const auto& a, const auto& b) { return PlaceOf(*a) < PlaceOf(*b); });
     m_current = m_standBy.get();
     m_chosen = m_standBy.get();
 }
@@ -72,7 +89,7 @@ CToolMgr::~CToolMgr() = default;
 
 CTool* CToolMgr::FindPageLayoutTool() const
 {
-    const unsigned shown = m_frame.GetPaletteMgr().GetCurrentPalette();
+    const Palette shown = m_frame.GetPaletteMgr().GetCurrentPalette();
     for (const auto& tool : m_tools) {
         if (tool->IsPageLayoutTool() && tool->GetPaletteId() == shown && tool->GetView())
             return tool.get();

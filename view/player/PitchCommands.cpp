@@ -95,7 +95,6 @@ static void SetUpPitchToCommand()
 
 static const CCommands commands = {
     { .name = "EnablePitchToCommand",
-      .id = 42700,
       .text = "Enable &pitch-to-command",
       .letters = "qpc",
       .status = "Let keys of the instrument start and stop the music, or change its tempo",
@@ -107,7 +106,6 @@ static const CCommands commands = {
       .enabled = NotWhilePlaying,
       .checked = [] { return int(Setting::EnablePitchToCommand); } },
     { .name = "SetUpPitchToCommand",
-      .id = 42701,
       .text = "Set up pitch-to-c&ommand...",
       .status = "Choose the key that turns other keys into commands",
       .run = SetUpPitchToCommand,

@@ -11,7 +11,6 @@ namespace {
 
 constexpr int TrillSign = 179;
 constexpr int BracketTopTip = 204, BracketBottomTip = 205;
-constexpr double Pi = 3.14159265358979323846;
 
 struct Point
 {

@@ -1,6 +1,5 @@
 #include "engine/model/parts/StaffArrangement.h"
 
-#include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/EngineHost.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
@@ -525,20 +524,6 @@ int CStaffArrangement::GetFixedStaffHeight() const
     for (const CStaffDescription* staff : m_staves)
         height += staff->IsHidden() ? 0 : staff->GetFixedHeight();
     return height;
-}
-
-int CStaffArrangement::GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool fullNames) const
-{
-    dc.SelectTextFont(song.GetFonts().GetRoleGlobalFontIndex(*this, FontInstrumentNames));
-    int widest = 0;
-    for (const CStaffDescription* staff : m_staves) {
-        if (staff->IsHidden() || staff->IsConductor())
-            continue;
-        const CTrack& track = *staff->GetTrack();
-        const std::string& name = fullNames ? track.GetName() : track.GetShortName();
-        widest = std::max(widest, static_cast<int>(dc.DC->GetTextExtent(name).cx));
-    }
-    return widest;
 }
 
 // ---- Fonts --------------------------------------------------------------------------------------

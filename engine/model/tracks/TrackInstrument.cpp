@@ -9,7 +9,6 @@
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "engine/playback/devices/MidiDeviceConfig.h"
-#include "engine/transcribe/Transcribe.h"
 
 #include <array>
 
