@@ -125,7 +125,7 @@ void SetKeys(CUndoManager* undo, CTrack& track, std::vector<KeyChange> changes)
 
 }
 
-void SetKeySignaturesFromEvents(CSong& song)
+void SetKeySignaturesFromEvents(CSong& song, const CTranscriptionMode& mode)
 {
     CUndoManager* undo = song.GetUndoManager();
     std::vector<std::vector<KeyChange>> own;
@@ -134,7 +134,9 @@ void SetKeySignaturesFromEvents(CSong& song)
     // The conductor's hold for all that have none of their own, else the first that there are.
     const auto common = std::find_if(own.begin(), own.end(), [](auto& c) { return !c.empty(); });
     if (common == own.end()) {
-        DetectKeySignatures(undo, song.GetTracks(), nullptr, false);
+        const CKeyDef key = mode.key ? *mode.key : DetectKey(song.GetTracks(), nullptr);
+        for (CTrack* track : song.GetTracks())
+            track->SetKeySignatureForAllMeasures(undo, key, true, mode.showsKey);
         return;
     }
     const bool onlyCMajor = std::all_of(own.begin(), own.end(), [](const auto& changes) {
@@ -142,7 +144,7 @@ void SetKeySignaturesFromEvents(CSong& song)
                            [](const KeyChange& change) { return change.key == CKeyDef(); });
     });
     if (onlyCMajor && !IsCMajorPlausible(song.GetTracks())) {
-        DetectKeySignatures(undo, song.GetTracks(), nullptr, false);
+        DetectKeySignatures(undo, song.GetTracks(), nullptr, mode.showsKey);
         return;
     }
     auto keys = own.begin();

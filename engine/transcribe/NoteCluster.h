@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/model/values/Location.h"
 #include "engine/model/values/MusicDefinitions.h"
+#include "engine/transcribe/BeatCluster.h"
 #include "engine/transcribe/RhythmStyle.h"
 
 #include <vector>
@@ -13,6 +14,7 @@ class CConductor;
 class CEngraveNote;
 class CEventNoteOn;
 class CTrack;
+class CTrackList;
 
 // Notes that were struck together, as far as the player meant it. Milliseconds tell what belongs
 // together, whatever the tempo; the tick tells where in the measure it was played.
@@ -69,6 +71,11 @@ public:
     void CreateGraceNotes(CUndoManager* undo);
     void CreateTupletZones(CUndoManager* undo);
     void AssignNotatedDurations(CUndoManager* undo);
+
+    // For meter detection (AnalyzeMeters.cpp), where ticks are milliseconds: BuildClusters stands
+    // between these two.
+    void CollectAllNotes(const CTrackList& tracks);
+    std::vector<CBeatCluster> GetBeatClusters() const;
 
     bool IsEmpty() const { return m_clusters.empty(); }
     const std::vector<CPlayedOrnament>& GetOrnaments() const { return m_ornaments; }

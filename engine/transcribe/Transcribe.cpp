@@ -16,6 +16,7 @@
 #include "engine/model/tracks/TrackMarks.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/values/Error.h"
+#include "engine/transcribe/AnalyzeMeters.h"
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/SplitVoices.h"
@@ -257,7 +258,8 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     return !(abort && abort());
 }
 
-bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const ProgressQuery& abort)
+bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const ProgressQuery& abort,
+                    const CTranscriptionMode& mode)
 {
     int done = 0;
     const auto isAborted = [&] {
@@ -265,6 +267,11 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Progr
     };
     CUndoManager* undo = song.GetUndoManager();
     try {
+        if (!mode.metersFromFile) {
+            if (!mode.keepTicks)
+                RetimeEventsToMilliseconds(undo, song);
+            AnalyzeMeters(undo, song);
+        }
         for (CTrack* track : song.GetTracks()) {
             ++done;
             if (track->IsConductor() || track->GetPlaysHidden() || IsWritten(*track))
@@ -277,7 +284,7 @@ bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options, const Progr
         for (CTrack* track : song.GetTracks())
             track->EnsureMeasureCount(undo, song.GetConductor()->GetMeasureCount());
         GroupBeatsByAttacks(song);
-        SetKeySignaturesFromEvents(song);
+        SetKeySignaturesFromEvents(song, mode);
         FormatChordNames(undo, song);
         song.MarkAllMeasuresForRelayout(undo);
         return true;

@@ -1,8 +1,10 @@
 #pragma once
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/transcribe/RhythmStyle.h"
 
 #include <functional>
+#include <optional>
 #include <unordered_set>
 
 class CUndoManager;
@@ -20,10 +22,20 @@ using ProgressQuery = std::function<bool(int percent)>;
 // The last warning's number when the user ended the transcription.
 constexpr int TranscriptionAborted = 10777;
 
+// Where a song's meters and key come from. Opening a file uses the defaults; no command changes them.
+struct CTranscriptionMode
+{
+    bool metersFromFile = true; // false: they are detected in the performance, see AnalyzeMeters.h
+    bool keepTicks =
+        false; // detection takes the ticks as milliseconds and ignores the tempo events
+    std::optional<CKeyDef> key = {}; // for a song without key events; absent: it is detected
+    bool showsKey = false;           // that key is marked as a key change
+};
+
 // Writes a song down that has only been performed: rhythm, voices, clefs and keys of every track that
 // is not written yet. False when it failed or was ended; the last warning says why.
 bool TranscribeSong(CSong& song, const CRhythmStyleOptions& options,
-                    const ProgressQuery& abort = {});
+                    const ProgressQuery& abort = {}, const CTranscriptionMode& mode = {});
 
 // Which notes came from which of two staves. What both play is in both sets.
 struct MergedStaves
@@ -56,7 +68,7 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules =
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);
 // As the song's key events say; without any, or when they cannot be meant, as detected.
-void SetKeySignaturesFromEvents(CSong& song);
+void SetKeySignaturesFromEvents(CSong& song, const CTranscriptionMode& mode);
 // 7/8 and its like have the groups that the notes begin with: 2+2+3 or 3+2+2.
 void GroupBeatsByAttacks(CSong& song);
 

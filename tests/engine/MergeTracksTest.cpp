@@ -115,7 +115,7 @@ TEST(MergeTracks, KeepsOneClefForTwoHands)
 TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
 {
     TwoStaves music("4c' 4d' 2e'", "2e 2f");
-    const CLocation start, half(0, 960), end(1);
+    const CLocation start, half(0, 960);
     for (CTrack* track : { music.track, music.second }) {
         track->MakeMark<CEngraveDynamicMark>(nullptr, start)
             ->SetType(nullptr, track == music.track ? 7 : 4);

@@ -182,6 +182,8 @@ private:
     void SetExact(std::int64_t num, std::int64_t den);
 };
 
+inline constexpr std::int32_t TicksPerQuarterNote = CSlice::Whole / 4;
+
 inline constexpr CSlice SliceZero{};
 inline constexpr CSlice SliceSongEnd{ 0x3FFFFFFF };              // to the end of the song
 inline constexpr CSlice SliceSystemStart = CSlice::BeforeAll(5); // barline at a system's start
