@@ -5,6 +5,9 @@
 #include "engine/layout/System.h"
 #include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/VerticalMeasure.h"
 
 #include <algorithm>
@@ -35,12 +38,7 @@ private:
 
 bool CFindLocationAtPoint::Find()
 {
-    CNearest<CSystem> nearest;
-    for (const auto& candidate : m_page.GetSystems()) {
-        const CRect rect = candidate->GetAbsoluteRect(m_dc);
-        nearest.Offer(candidate.get(), rect.top, rect.bottom, m_point.y);
-    }
-    system = nearest.Get();
+    FindSystem();
     if (!system || m_point.x < system->GetAbsoluteRect(m_dc).left)
         return false;
     FindStaff();
@@ -48,7 +46,20 @@ bool CFindLocationAtPoint::Find()
     if (!staff || !column)
         return false;
     FindPosition();
-    return true;
+    if (findsNote)
+        noteHead =
+            As<CNoteHead>(FindNotationAtAbsPoint(m_page, m_dc, m_point, {}, &CNoteHead::Class));
+    return noteHead || !findsNote;
+}
+
+void CFindLocationAtPoint::FindSystem()
+{
+    CNearest<CSystem> nearest;
+    for (const auto& candidate : m_page.GetSystems()) {
+        const CRect rect = candidate->GetAbsoluteRect(m_dc);
+        nearest.Offer(candidate.get(), rect.top, rect.bottom, m_point.y);
+    }
+    system = givenStaff ? givenStaff->GetSystem() : nearest.Get();
 }
 
 // Outside the nearest staff, and at most this many half spaces away from both together. What is drawn
@@ -90,11 +101,12 @@ void CFindLocationAtPoint::FindStaff()
     const int systemY = system->GetAbsolutePosition().y;
     CNearest<CStaff> nearest;
     for (const auto& candidate : system->GetStaves()) {
-        if (candidate->IsShown() && !candidate->IsConductor())
+        if (candidate->IsShown() && (allowsConductor || !candidate->IsConductor()))
             nearest.Offer(candidate.get(), systemY + candidate->GetTop(),
                           systemY + candidate->GetBottom(m_dc), m_point.y);
     }
-    staff = nearest.Get();
+    const bool takesGiven = givenStaff && (allowsConductor || !givenStaff->IsConductor());
+    staff = takesGiven ? givenStaff : nearest.Get();
     if (!staff)
         return;
     staff = Prefer(*staff);
@@ -102,7 +114,7 @@ void CFindLocationAtPoint::FindStaff()
     track = staff->GetTrack();
     constexpr int HalfSpace = 32;
     const int height = m_point.y - staff->GetAbsolutePosition().y;
-    step = static_cast<int>(std::lround(double(height) / HalfSpace));
+    step = staff->IsConductor() ? 0 : static_cast<int>(std::lround(double(height) / HalfSpace));
 }
 
 void CFindLocationAtPoint::FindMeasure()
@@ -116,14 +128,70 @@ void CFindLocationAtPoint::FindMeasure()
     column = nearest.Get();
 }
 
-void CFindLocationAtPoint::FindPosition()
+CVerticalSlice* CFindLocationAtPoint::FindSlice() const
 {
     CNearest<CVerticalSlice> nearest;
     for (CVerticalSlice* slice : column->GetSlices()) {
         const int x = column->GetLeftX() + slice->x;
-        if (slice->IsRealPosition())
+        if (mode == SliceAtOrLeft && x > m_point.x && nearest.Get())
+            break;
+        if (slice->IsRealPosition() || !realPositionsOnly)
             nearest.Offer(slice, x, x, m_point.x);
     }
-    location = nearest.Get() ? nearest.Get()->GetLocation() : CLocation(column->GetNumber());
+    return nearest.Get();
+}
+
+CSlice CFindLocationAtPoint::FindGridPosition() const
+{
+    const CMeasure& measure = *staff->GetMeasure(column->GetNumber());
+    const int units =
+        measure.XToTick(m_point.x - column->GetLeftX()) - column->GetTickAt(SliceZero);
+    const int unit = std::max(grid, 1);
+    const int last = std::max(0, column->length.ToUnits() - unit);
+    return CSlice(std::min((units + (unit - 1) / 2) / unit * unit, last));
+}
+
+void CFindLocationAtPoint::FindPosition()
+{
+    const CVerticalSlice* slice = FindSlice();
+    location = slice ? slice->GetLocation() : CLocation(column->GetNumber());
+    xOffset = m_point.x - (slice ? column->GetLeftX() + slice->x : column->PositionToX(SliceZero));
+    if (mode != OnGrid)
+        return;
+    const CSlice position = FindGridPosition();
+    const int fromGrid = m_point.x - column->PositionToX(position);
+    if (grid < 1 || !slice || std::abs(fromGrid) <= std::abs(xOffset)) {
+        location.slice = position;
+        xOffset = fromGrid;
+    }
+}
+
+int CFindLocationAtPoint::GetPitch() const
+{
+    constexpr int ConductorPitch = 64;
+    if (noteHead)
+        return noteHead->GetPitch();
+    if (staff->IsConductor())
+        return ConductorPitch;
+    return staff->GetMeasure(location.measure)
+        ->GetPitchAtStaffPosition(location.slice, step, false);
+}
+
+int CFindLocationAtPoint::GetVoice() const
+{
+    if (noteHead)
+        return noteHead->GetVoice();
+    const CMeasure* measure = staff->FindMeasure(location.measure);
+    const CChordCell* cell = measure ? measure->FindChordCell(location.slice) : nullptr;
+    if (!cell || cell->IsEmpty())
+        return CChordCell::AnyVoice;
+    CNearest<const CChord> nearest;
+    for (const CChord* chord : cell->GetChords())
+        if (chord) {
+            const auto extent = chord->GetVerticalExtent(m_dc, {});
+            nearest.Offer(chord, extent.top, extent.bottom,
+                          m_point.y - staff->GetAbsolutePosition().y);
+        }
+    return nearest.Get()->GetVoice();
 }
 }

@@ -1,8 +1,10 @@
+#include "engine/engrave/marks/EngraveAdjustmentBarline.h"
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/engrave/marks/EngraveFingering.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/engrave/marks/EngraveRehearsalMark.h"
@@ -10,8 +12,12 @@
 #include "engine/engrave/marks/EngraveTempo.h"
 #include "engine/layout/Page.h"
 #include "engine/model/EditSong.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
+#include "engine/notation/marks/AdjustmentBarline.h"
 #include "engine/notation/marks/Ending.h"
+#include "engine/notation/marks/TextCell.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -157,4 +163,61 @@ TEST(TextMarks, AreClickedDeletedUndoneAndRedone)
     }
 }
 
+}
+
+TEST(TextMarks, MoveToTheNextFreePosition)
+{
+    Music music("1c | 2f# 2d", CommonTime, 0, 2);
+    music.song.SetUndoEnabled(true);
+    using Change = CEngraveInstrumentSoundChange;
+    auto* change = music.track->MakeMark<Change>(nullptr, CLocation(0));
+    change->SetBankAndProgram(nullptr, 0, 45);
+    change->SetText(nullptr, "pizz.");
+    music.track->MakeMark<Change>(nullptr, CLocation(1, CSlice(960)));
+    const auto move = [&](bool forward) {
+        LayOut(music);
+        auto* shown = static_cast<CTextCell*>(FindShown(music, "Instrument Sound Change"));
+        bool moved = false;
+        EXPECT_FALSE(EditSong(music.song, "Move", [&](CUndoManager* undo) {
+            moved = shown->MoveToNextSlice(undo, forward);
+        }));
+        return moved;
+    };
+    EXPECT_FALSE(move(false));
+    EXPECT_TRUE(move(true));
+    EXPECT_FALSE(move(true)); // the other one stands there
+    EXPECT_FALSE(music.track->FindMark<Change>(CLocation(0)));
+    const Change* moved = music.track->FindMark<Change>(CLocation(1));
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(moved->GetText(), "pizz.");
+    EXPECT_EQ(moved->GetBankAndProgram().program, 45);
+    EXPECT_EQ(moved->GetEvent()->GetTick(), 1920);
+}
+
+TEST(TextMarks, ASpellingTakesTheNameOfItsNote)
+{
+    Music music("1c | 2f# 2d");
+    auto* spelling = music.track->MakeMark<CEngraveSpelling>(nullptr, CLocation(1));
+    LayOut(music);
+    CSpelling shown(*music.score.FindMeasure(music.track, 1), CSlice(), *spelling);
+    shown.SetFromNote(nullptr,
+                      *music.score.FindChord(music.track, 1, CSlice(), 0)->GetFirstNoteHead());
+    EXPECT_EQ(spelling->GetText(), "F#");
+}
+
+TEST(AdjustmentBarlines, MoveIntoAnotherMeasure)
+{
+    Music music("1c | 1d | 1e");
+    CConductor& conductor = *music.song.GetConductor();
+    auto* barline =
+        new CEngraveAdjustmentBarline(nullptr, conductor.GetConductorMeasure(0), CSlice(960));
+    music.song.SetUndoEnabled(true);
+    LayOut(music);
+    CAdjustmentBarline shown(*music.score.GetVerticalMeasure(0), *barline, 1);
+    ASSERT_FALSE(EditSong(music.song, "Move", [&](CUndoManager* undo) {
+        shown.MoveToLocation(undo, CLocation(2, CSlice(480)));
+    }));
+    EXPECT_FALSE(conductor.GetConductorMeasure(0)->GetFirstAdjustmentBarline());
+    EXPECT_EQ(conductor.GetConductorMeasure(2)->GetFirstAdjustmentBarline(), barline);
+    EXPECT_EQ(barline->GetPosition(), CSlice(480));
 }

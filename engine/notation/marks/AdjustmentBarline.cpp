@@ -5,10 +5,13 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/EngineHost.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/ConductorMeasure.h"
 #include "engine/model/parts/SongFont.h"
 #include "engine/notation/Barline.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
+
+#include <algorithm>
 
 namespace NE {
 
@@ -55,6 +58,20 @@ CAdjustmentBarline* CAdjustmentBarline::GetPreviousAdjustment(bool acrossMeasure
     while (column && column->GetAdjustmentBarlines().IsEmpty())
         column = column->GetPreviousVerticalMeasure();
     return column ? column->GetAdjustmentBarlines().Last() : nullptr;
+}
+
+void CAdjustmentBarline::MoveToLocation(CUndoManager* undo, const CLocation& location)
+{
+    CConductor& conductor = *GetScore()->GetConductor();
+    CEngraveAdjustmentBarline& barline = *GetEngraveBarline();
+    const int from = m_measure.GetNumber();
+    // The neighbours show this barline's meter, so they are engraved too.
+    conductor.MarkMeasuresForEngravingInAllTracks(
+        undo, std::max(0, std::min(from, location.measure) - 1),
+        std::min(std::max(from, location.measure) + 1, conductor.GetMeasureCount() - 1));
+    barline.SetPosition(undo, location.slice);
+    if (location.measure != from)
+        barline.SetParent(undo, conductor.GetConductorMeasure(location.measure));
 }
 
 CNotation* CAdjustmentBarline::GetParent() const { return &m_measure; }

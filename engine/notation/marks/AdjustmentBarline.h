@@ -7,7 +7,7 @@ class CEngraveAdjustmentBarline;
 class CVerticalMeasure;
 
 // A barline that shows where a performance has its barlines, while the user fits it to the score.
-// Drawn only while the host shows them.
+// Drawn only while the host shows them. No command makes or moves one.
 class CAdjustmentBarline : public CNotationLinkedToEngrave
 {
     OBJECT_CLASS(CAdjustmentBarline)
@@ -21,6 +21,7 @@ public:
     CLocation GetLocation() const;
     CAdjustmentBarline* GetNextAdjustment(bool acrossMeasures) const;
     CAdjustmentBarline* GetPreviousAdjustment(bool acrossMeasures) const;
+    void MoveToLocation(CUndoManager* undo, const CLocation& location);
 
     int x = 0; // in the measure; set by layout
     const int number;

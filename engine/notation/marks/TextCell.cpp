@@ -2,11 +2,15 @@
 
 #include "engine/engrave/marks/EngraveSpelling.h"
 #include "engine/engrave/marks/EngraveTempo.h"
+#include "engine/engrave/marks/EngraveTextCell.h"
+#include "engine/layout/VerticalSlice.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/parts/SongFont.h"
 #include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 
 #include <cmath>
@@ -164,5 +168,35 @@ void CEngraveSpelling::CreateNotation(CUndoManager*, CScore* score)
 void CEngraveTempo::CreateNotation(CUndoManager*, CScore* score)
 {
     ShowMark<CTempo>(*this, *score);
+}
+
+bool CTextCell::MoveToNextSlice(CUndoManager* undo, bool forward)
+{
+    constexpr bool Real = true, AcrossMeasures = true, Makes = true, CutsNotes = false;
+    const CVerticalMeasure& column = GetVerticalMeasure();
+    const CVerticalSlice* next =
+        forward ? column.FindSliceAfter(GetSlicePosition(), Real, AcrossMeasures)
+                : column.FindSliceBefore(GetSlicePosition(), Real, AcrossMeasures);
+    CEngraveTextCell* mark = GetEngraveText();
+    if (!next || !mark)
+        return false;
+    CTrack& track = *mark->GetTrack();
+    const CTrackMeasureSlice* taken =
+        track.GetSliceAtLocation(next->GetLocation(), nullptr, !Makes);
+    if (taken && taken->FindEngraveOfClass(mark->GetRuntimeClass()))
+        return false;
+    GetScore()->GetSelection().Clear();
+    mark->CloneToSlice(undo, track.GetSliceAtLocation(next->GetLocation(), undo, Makes, CutsNotes));
+    mark->Delete(undo);
+    return true;
+}
+
+void CSpelling::SetFromNote(CUndoManager* undo, const CNoteHead& note)
+{
+    constexpr const char* Signs[] = { "", "#", "##", "", "b", "bb" }; // by AccidentalCode
+    const CNoteHead::Name name = note.GetNoteName();
+    GetEngraveText()->SetText(
+        undo, name.letter +
+                  std::string(Signs[GetAccidentalBaseCode(name.accidental) % std::size(Signs)]));
 }
 }

@@ -8,6 +8,7 @@
 
 namespace NE {
 class CEngraveTextCell;
+class CNoteHead;
 
 // A text at a position of a staff: the base of lyrics, chord names, tempo marks and sound changes.
 // It stands centred under or over its note, at the end of a measure left of the barline.
@@ -19,6 +20,9 @@ public:
     ~CTextCell() override;
 
     CEngraveTextCell* GetEngraveText() const;
+    // Moves the mark to the next or previous position of the score, inside an edit. Returns false when
+    // there is none, or when a mark of the same kind stands there. No command uses this.
+    bool MoveToNextSlice(CUndoManager* undo, bool forward);
 
     std::string GetTypeName() const override { return "Text"; }
     int GetFontRole() const override { return m_fontRole; }
@@ -58,6 +62,9 @@ class CSpelling : public CTextCell
 public:
     CSpelling(CMeasure& measure, const CSlice& position, CEngraveTextCell& engrave);
     ~CSpelling() override;
+
+    // The text becomes the name of that note: "F#". No command uses this.
+    void SetFromNote(CUndoManager* undo, const CNoteHead& note);
 };
 
 // A tempo text, over the highest staff.
