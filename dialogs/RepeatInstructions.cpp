@@ -281,6 +281,7 @@ static void AskForRepeatInstructions(CBVView& view)
     });
     auto* order = new QLabel(QString::fromStdString(DescribePlayOrder(song)));
     order->setWordWrap(true);
+    order->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     form.Widget("Played", order);
     grid->setFocus();
     form.EditLive([&](CUndoManager* undo) {

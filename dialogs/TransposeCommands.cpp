@@ -1,6 +1,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
+#include "grid/GridWnd.h"
 #include "platform/ui/MessageBox.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -28,20 +29,27 @@ static std::optional<bool> AskForAllParts(const CBVView& view, const std::string
     return answer == IDCANCEL ? std::nullopt : std::optional(answer == IDYES);
 }
 
+static std::optional<bool> AskToShowPitches(const CBVView& view, bool transposed)
+{
+    return AskForAllParts(
+        view, transposed ? "Do you wish to show instrument pitch transpositions for all parts?"
+                         : "Do you wish to show concert pitches for all parts?");
+}
+
+static void SetShownPitches(CUndoManager* undo, CBVView& view, bool transposed, bool inAllParts)
+{
+    for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
+        if (inAllParts || part == view.GetStaffArrangement())
+            part->SetShowTransposedPitches(undo, transposed);
+    }
+}
+
 template <bool Transposed>
 static void ShowPitches(CBVView& view)
 {
-    const auto all = AskForAllParts(
-        view, Transposed ? "Do you wish to show instrument pitch transpositions for all parts?"
-                         : "Do you wish to show concert pitches for all parts?");
-    if (all)
+    if (const auto all = AskToShowPitches(view, Transposed))
         view.Edit(Transposed ? "Show Instrument Transposed Pitches" : "Show Concert Pitches",
-                  [&](CUndoManager* undo) {
-                      for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
-                          if (*all || part == view.GetStaffArrangement())
-                              part->SetShowTransposedPitches(undo, Transposed);
-                      }
-                  });
+                  [&](CUndoManager* undo) { SetShownPitches(undo, view, Transposed, *all); });
 }
 
 template <bool Transposed>
@@ -54,10 +62,11 @@ static int ShowsPitches(const CBVView& view)
 // -- What sounds ------------------------------------------------------------------------------
 
 static constexpr int Octave = 12;
-static const CForm::Texts Intervals{ "Minor second",  "Major second",  "Minor third",
-                                     "Major third",   "Fourth",        "Augmented fourth",
-                                     "Fifth",         "Minor sixth",   "Major sixth",
-                                     "Minor seventh", "Major seventh", "Octave" };
+static const CForm::Texts Intervals{
+    "Unison",        "Minor second",     "Major second", "Minor third", "Major third",
+    "Fourth",        "Augmented fourth", "Fifth",        "Minor sixth", "Major sixth",
+    "Minor seventh", "Major seventh",    "Octave"
+};
 
 static bool HasPitches(const NE::CTrack& track) { return !track.IsPercussion(); }
 
@@ -70,12 +79,12 @@ static void TransposePitches(CBVView& view)
     const CRangeSelection::Region region = view.GetRegion().Get();
     std::vector<NE::CTrack*> staves = region ? view.GetRegion().GetTracks() : all;
     enum { Up, Down } direction = Up;
-    int interval = 1, octaves = 0;
+    int interval = 2, octaves = 0; // the interval is in semitones
     int first = region.from.measure, last = song.GetConductor()->GetMeasureCount() - 1;
     if (region)
         last = std::min(last, region.GetLastMeasure());
     const auto semitones = [&] {
-        return (interval + 1 + Octave * octaves) * (direction == Up ? 1 : -1);
+        return (interval + Octave * octaves) * (direction == Up ? 1 : -1);
     };
 
     form.Staves("Staves", staves, HasPitches);
@@ -88,8 +97,7 @@ static void TransposePitches(CBVView& view)
     key.get = [&] { return (semitones() % Octave + Octave) % Octave; };
     key.set = [&](int up) {
         direction = up <= Octave / 2 ? Up : Down;
-        interval = (direction == Up ? up + Octave : Octave - up) - 1;
-        interval %= Octave;
+        interval = direction == Up ? up : Octave - up;
     };
     form.DropDownOf("New key", key, [&] {
         CForm::Texts names;
@@ -104,7 +112,7 @@ static void TransposePitches(CBVView& view)
     });
     form.Gap();
     form.Measures("Measures", first, last);
-    if (!form.Ask())
+    if (!form.Ask() || !semitones())
         return;
     view.Edit("Transpose", [&](CUndoManager* undo) {
         for (NE::CTrack* track : staves)
@@ -147,38 +155,136 @@ static int ProposeTransposition(const NE::CTrack& track)
     return track.GetTransposition();
 }
 
+namespace {
+
+struct CStaffKey
+{
+    NE::CTrack* track;
+    int semitones;
+    bool isUsed;
+};
+
+// A row for each staff. Choosing an instrument also ticks the staff.
+class CInstrumentKeyGrid : public CGridWnd
+{
+public:
+    explicit CInstrumentKeyGrid(std::vector<CStaffKey>& staves);
+
+private:
+    enum Column { Use = 1, Staff, Instrument };
+
+    CGridStyle ReadCellStyle(int row, int col) const override;
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override;
+    void Offer(int semitones, const std::string& name);
+
+    std::vector<CStaffKey>& m_staves;
+    std::vector<int> m_offered; // in semitones
+    CForm::Texts m_names;       // of the offered instruments
+};
+
+CInstrumentKeyGrid::CInstrumentKeyGrid(std::vector<CStaffKey>& staves) : m_staves(staves)
+{
+    constexpr int InstrumentWidth = 380;
+    for (const auto& instrument : Instruments)
+        Offer(instrument.semitones, instrument.name);
+    for (const CStaffKey& staff : staves)
+        Offer(staff.semitones, std::to_string(std::abs(staff.semitones)) + " semitones " +
+                                   (staff.semitones < 0 ? "lower" : "higher"));
+    SetRowCount(int(staves.size()));
+    SetColCount(Instrument);
+    HideCols(0, 0);
+    SetSelectionFlags(0);
+    EnableResizing(false, false);
+    MarkCurrentRow(true);
+    ApplyStyleToRange(CGridCellRange::Cols(Use, Use), { .control = CGridControl::CheckBox });
+    ApplyStyleToRange(CGridCellRange::Cols(Staff, Staff), { .control = CGridControl::Static });
+    ApplyStyleToRange(CGridCellRange::Cols(Instrument, Instrument),
+                      { .control = CGridControl::ComboBox,
+                        .choiceList = [this] { return m_names; },
+                        .keptChoice = CGridChoice::PlaceFrom0 });
+    ResizeColWidthsToFit();
+    SetColWidth(Instrument, Instrument, InstrumentWidth);
+    const auto used = std::find_if(staves.begin(), staves.end(), std::mem_fn(&CStaffKey::isUsed));
+    MoveCurrentCell(used == staves.end() ? 1 : int(used - staves.begin()) + 1, Instrument);
+}
+
+void CInstrumentKeyGrid::Offer(int semitones, const std::string& name)
+{
+    if (std::count(m_offered.begin(), m_offered.end(), semitones))
+        return;
+    m_offered.push_back(semitones);
+    m_names.push_back(name);
+}
+
+CGridStyle CInstrumentKeyGrid::ReadCellStyle(int row, int col) const
+{
+    static constexpr const char* Headings[] = { "", "Use", "Staff", "Instrument in" };
+    if (row == 0)
+        return { .value = Headings[col] };
+    const CStaffKey& staff = m_staves[std::size_t(row - 1)];
+    if (col == Use)
+        return { .value = staff.isUsed ? "1" : "0" };
+    if (col == Staff) {
+        const std::string& name = staff.track->GetName();
+        return { .value = name.empty() ? "Staff " + std::to_string(row) : name };
+    }
+    const auto offered = std::find(m_offered.begin(), m_offered.end(), staff.semitones);
+    return { .value = std::to_string(offered - m_offered.begin()) };
+}
+
+void CInstrumentKeyGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+{
+    CStaffKey& staff = m_staves[std::size_t(row - 1)];
+    staff.isUsed = col == Instrument || style.value == "1";
+    if (col == Instrument)
+        staff.semitones = m_offered.at(std::stoul(style.value.value()));
+}
+
+}
+
+// The selected staves are ticked. Without a selection, those are that a player would read transposed.
+static std::vector<CStaffKey> ProposeStaffKeys(CBVView& view, const CSongForm& form)
+{
+    std::vector<NE::CTrack*> selected;
+    for (const auto& [track, from, to] : CStretchesEdit::Collect(view)) {
+        if (HasPitches(*track))
+            selected.push_back(track);
+    }
+    std::vector<CStaffKey> staves;
+    for (NE::CTrack* track : form.FindStaves(HasPitches)) {
+        const int semitones = ProposeTransposition(*track);
+        staves.push_back({ track, semitones,
+                           selected.empty()
+                               ? semitones != 0
+                               : std::count(selected.begin(), selected.end(), track) > 0 });
+    }
+    return staves;
+}
+
 static void TransposeInstrument(CBVView& view)
 {
-    NE::CSong& song = *view.GetSong();
-    CSongForm form(song, "Transpose Instrument Key");
-    std::vector<NE::CTrack*> staves;
-    for (const auto& [track, from, to] : CStretchesEdit::Collect(view))
-        if (HasPitches(*track) && !std::count(staves.begin(), staves.end(), track))
-            staves.push_back(track);
-    if (staves.empty())
-        staves = { form.FindStaves(HasPitches).front() };
-    int semitones = ProposeTransposition(*staves.front());
-    std::vector<int> values;
-    CForm::Texts names;
-    for (const auto& instrument : Instruments) {
-        values.push_back(instrument.semitones);
-        names.emplace_back(instrument.name);
-    }
-    if (!std::count(values.begin(), values.end(), semitones)) {
-        values.push_back(semitones);
-        names.push_back(std::to_string(std::abs(semitones)) + " semitones " +
-                        (semitones < 0 ? "lower" : "higher"));
-    }
-    form.Staves("Staves", staves, HasPitches);
-    form.DropDown("Instrument in", PlaceIn(values, semitones), names);
+    CSongForm form(*view.GetSong(), "Transpose Instrument Key");
+    std::vector<CStaffKey> staves = ProposeStaffKeys(view, form);
+    auto* grid = new CInstrumentKeyGrid(staves);
+    form.Widget("", grid);
     form.Note(
         [] { return std::string("The music sounds as before; only what is written changes."); });
+    form.Require([grid] { return grid->TransferCurrentCell(); }, ""); // the table says why
+    form.Require(
+        [&] { return std::any_of(staves.begin(), staves.end(), std::mem_fn(&CStaffKey::isUsed)); },
+        "At least one staff must be selected");
+    grid->setFocus();
     if (!form.Ask())
         return;
+    const auto inAllParts = AskToShowPitches(view, true);
+    if (!inAllParts)
+        return;
     view.Edit("Transpose Instrument Key", [&](CUndoManager* undo) {
-        for (NE::CTrack* track : staves)
-            track->SetTransposition(undo, semitones);
-        view.GetStaffArrangement()->SetShowTransposedPitches(undo, true);
+        for (const CStaffKey& staff : staves) {
+            if (staff.isUsed)
+                staff.track->SetTransposition(undo, staff.semitones);
+        }
+        SetShownPitches(undo, view, true, *inAllParts);
     });
 }
 

@@ -161,6 +161,7 @@ public:
             if (!removed[i])
                 kept.push_back(m_things()[i]);
         }
+        selectionModel()->clear(); // else a second click would remove the next rows too
         m_things() = std::move(kept);
         ShowAll();
     }
@@ -169,6 +170,7 @@ protected:
     virtual CGridStyle GetCell(const Thing& thing, int col) const = 0;
     virtual void SetCell(Thing& thing, int col, const std::string& text) = 0;
     virtual Thing MakeNew(const CThings& things) const = 0;
+    const CThings& GetThings() const { return m_things(); }
 
 private:
     CGridStyle ReadCellStyle(int row, int col) const override
@@ -210,14 +212,28 @@ void SetHeadings(CGridWnd& grid, const std::vector<const char*>& headings,
     }
 }
 
-// "38 Snare", as manuals print it: both parts, or nothing when the line is another.
-std::optional<std::pair<std::string, std::string>> ReadNumberedLine(const std::string& line)
+std::optional<int> ReadWholeNumber(const std::string& text, int first, int last)
 {
-    const std::size_t digits = line.find_first_not_of("0123456789");
-    const std::size_t name = line.find_first_not_of(" .:-", digits);
-    if (digits == 0 || digits == std::string::npos || name == std::string::npos || name == digits)
-        return {};
-    return std::pair(line.substr(0, digits), line.substr(name));
+    bool isNumber;
+    const int number = QString::fromStdString(text).toInt(&isNumber);
+    return isNumber && number >= first && number <= last ? std::optional(number) : std::nullopt;
+}
+
+bool HasSound(const std::vector<CSound>& sounds, int number)
+{
+    return std::any_of(sounds.begin(), sounds.end(),
+                       [number](const CSound& sound) { return sound.number == number; });
+}
+
+// The first number after that of the last sound that no sound has.
+std::optional<int> FindFreeNumber(const std::vector<CSound>& sounds)
+{
+    const int next = sounds.empty() ? 0 : sounds.back().number + 1;
+    for (int i = next; i < next + Sounds; ++i) {
+        if (!HasSound(sounds, i % Sounds))
+            return i % Sounds;
+    }
+    return {};
 }
 
 class CSoundGrid : public CListGrid<CSound>
@@ -227,10 +243,6 @@ public:
         : CListGrid(std::move(sounds), std::move(onChange), Name)
     {
         SetHeadings(*this, { "Number", "Name" }, { 80, 300 });
-        ApplyStyleToRange(CGridCellRange::Cols(Number, Number),
-                          { .validMin = 1,
-                            .validMax = Sounds,
-                            .validWarning = "Type the number of the sound, from 1 to 128." });
         ShowAll();
         MoveCurrentCell(1, Number);
     }
@@ -246,18 +258,28 @@ private:
     {
         if (col == Name)
             sound.name = text;
-        else if (!text.empty())
+        else
             sound.number = std::stoi(text) - 1;
     }
     CSound MakeNew(const CThings& sounds) const override
     {
-        return { sounds.empty() ? 0 : std::min(sounds.back().number + 1, Sounds - 1), "" };
+        return { FindFreeNumber(sounds).value(), "" };
     }
-    void OnPasteLine(std::vector<std::string>& texts) override
+    std::optional<std::string> OnValidateCell(int row, int col, const std::string& text) override
     {
-        const auto line = ReadNumberedLine(texts.front());
-        if (line && texts.size() == 1 && GetCurrentCell()->col == Number)
-            texts = { line->first, line->second };
+        const CThings& sounds = GetThings();
+        const bool isNew = row > int(sounds.size());
+        if (isNew && !FindFreeNumber(sounds))
+            return "A bank has no more than 128 sounds.";
+        if (col == Name)
+            return {};
+        const auto number = ReadWholeNumber(text, 1, Sounds);
+        if (!number)
+            return "Type the number of the sound, from 1 to 128.";
+        const bool isOwn = !isNew && sounds[std::size_t(row - 1)].number == *number - 1;
+        if (!isOwn && HasSound(sounds, *number - 1))
+            return "Another sound has this number.";
+        return {};
     }
 };
 
@@ -270,10 +292,6 @@ public:
         SetHeadings(*this, { "Name", "Head", "Plays", "Recorded as" }, { 180, 100, 70, 100 });
         ApplyStyleToRange(CGridCellRange::Cols(Head, Head),
                           { .control = CGridControl::ComboBox, .choiceList = GetHeadNames });
-        ApplyStyleToRange(CGridCellRange::Cols(Plays, Recorded),
-                          { .validMin = 0,
-                            .validMax = Pitches - 1,
-                            .validWarning = "Type the number of the key, from 0 to 127." });
         ShowAll();
         MoveCurrentCell(1, Name);
     }
@@ -305,7 +323,7 @@ private:
         } else if (col == Head) {
             for (const int head : Heads)
                 drum.notehead = text == NE::GetNoteheadName(head) ? head : drum.notehead;
-        } else if (!text.empty()) {
+        } else {
             const int key = std::stoi(text);
             if (col == Recorded || drum.recorded == drum.plays)
                 drum.recorded = key;
@@ -319,12 +337,11 @@ private:
         const int next = drums.empty() ? BassDrum : std::min(drums.back().plays + 1, Pitches - 1);
         return { .name = "", .plays = next, .recorded = next };
     }
-    void OnPasteLine(std::vector<std::string>& texts) override
+    std::optional<std::string> OnValidateCell(int, int col, const std::string& text) override
     {
-        const auto line = ReadNumberedLine(texts.front());
-        if (line && texts.size() == 1 && GetCurrentCell()->col == Name)
-            texts = { line->second, NE::GetNoteheadName(NE::CDrumNote::DefaultNotehead),
-                      line->first };
+        if (col >= Plays && !ReadWholeNumber(text, 0, Pitches - 1))
+            return "Type the number of the key, from 0 to 127.";
+        return {};
     }
 };
 

@@ -50,6 +50,25 @@ static CStaffChoice Read(const NE::CTrack& track, NE::CMidiDeviceConfig& config)
     return choice;
 }
 
+// Drums sound only on a drum channel, and notes only on another one. A staff that is written as at
+// first again gets its first sound back. Returns whether the sound changed.
+static bool FitSoundToForm(CStaffChoice& staff, const CSoundChoice& atFirst)
+{
+    CSoundChoice& sound = staff.sound;
+    if (sound.drums == (staff.form != Pitched))
+        return false;
+    sound.drums = !sound.drums;
+    if (sound.drums == atFirst.drums && sound.device == atFirst.device) {
+        sound = atFirst;
+        return true;
+    }
+    sound.program = 0; // the standard kit, or the piano
+    if (sound.device && sound.channel != CSoundChoice::AutomaticChannel)
+        sound.channel = sound.drums ? sound.device->GetDrumChannel(sound.channel)
+                                    : sound.device->GetNonDrumChannel(sound.channel);
+    return true;
+}
+
 static void Write(CUndoManager* undo, NE::CTrack& track, const CStaffChoice& before,
                   const CStaffChoice& now)
 {
@@ -119,7 +138,8 @@ void SetUpStaff(CBVView& view, NE::CTrack& track)
 
     CSoundChoice heard = before.sound;
     const bool answered = form.EditLive([&](CUndoManager* undo) {
-        choice.sound.drums = choice.form != Pitched;
+        if (FitSoundToForm(choice, before.sound))
+            form.Changed();
         if (std::exchange(heard, choice.sound) != choice.sound)
             ListenTo(config, choice.sound);
         Write(undo, track, before, choice);
@@ -170,6 +190,7 @@ private:
     void NoteSoundNames(std::size_t row);
 
     std::vector<CStaffChoice>& m_staves;
+    const std::vector<CStaffChoice> m_atFirst;
     const std::vector<CSoundPart> m_parts;
     std::vector<CForm::Texts> m_soundNames; // of each staff; they are looked up in long lists
     std::function<void(std::size_t)> m_onChange;
@@ -177,8 +198,8 @@ private:
 
 CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
                        std::function<void(std::size_t)> onChange)
-    : m_staves(staves), m_parts(GetSoundParts(config)), m_soundNames(staves.size()),
-      m_onChange(std::move(onChange))
+    : m_staves(staves), m_atFirst(staves), m_parts(GetSoundParts(config)),
+      m_soundNames(staves.size()), m_onChange(std::move(onChange))
 {
     for (std::size_t row = 0; row < staves.size(); ++row)
         NoteSoundNames(row);
@@ -252,7 +273,7 @@ void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGrid
         staff.shortName = text;
     } else if (col == Drums) {
         staff.form = text == "1" ? DrumsOnFiveLines : Pitched;
-        staff.sound.drums = staff.form != Pitched;
+        FitSoundToForm(staff, m_atFirst[std::size_t(row - 1)].sound);
     } else {
         const CForm::Texts choices = GetChoices(row, col);
         const auto found = std::find(choices.begin(), choices.end(), text);

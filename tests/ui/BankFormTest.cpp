@@ -4,7 +4,6 @@
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 
-#include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
@@ -42,15 +41,15 @@ std::string ListSounds(NE::CMidiBank& bank)
 
 using BankForm = Shell;
 
-TEST_F(BankForm, SoundsAndDrumsAreTypedAndPasted)
+TEST_F(BankForm, SoundsAndDrumsAreTyped)
 {
     NE::CMidiDevice device(nullptr, "Piano", {});
     WhenAsked([](QDialog& dialog) {
         auto& sounds = Field<CGridWnd>(dialog, "Sounds");
         auto& drums = Field<CGridWnd>(dialog, "Drums");
-        QApplication::clipboard()->setText("1 Grand Piano\n2 Organ");
-        sounds.MoveCurrentCell(1, 1);
-        QTest::keyClick(&sounds, Qt::Key_V, Qt::ControlModifier);
+        TypeInto(sounds, "1\tGrand Piano\n");
+        sounds.MoveCurrentCell(2, 2);
+        TypeInto(sounds, "Organ\n");
         sounds.MoveCurrentCell(3, 2);
         TypeInto(sounds, "Harp\n");
         EXPECT_EQ(sounds.GetCellValue(3, 1), "3") << "the next number";
@@ -68,9 +67,14 @@ TEST_F(BankForm, SoundsAndDrumsAreTypedAndPasted)
         auto& sounds = Field<CGridWnd>(dialog, "Sounds");
         sounds.MoveCurrentCell(1, 1);
         Field<QPushButton>(dialog, "Remove sounds").click();
-        TypeInto(sounds, "200\t");
-        EXPECT_TRUE(sounds.viewport()->findChild<QLineEdit*>()) << "refused";
-        sounds.TransferCurrentCell(false);
+        Field<QPushButton>(dialog, "Remove sounds").click(); // nothing is selected any more
+        sounds.MoveCurrentCell(1, 1);
+        for (const char* number : { "200\t", "$7\t", "0,005\t", "1e2\t", ".5\t", "3\t" }) {
+            TypeInto(sounds, number);
+            EXPECT_FALSE(sounds.TransferCurrentCell()) << number << " is refused";
+            sounds.TransferCurrentCell(false);
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
         dialog.accept();
     });
     ASSERT_TRUE(AskForBanks(device));

@@ -34,6 +34,7 @@ TEST_F(StaffSetup, TableChangesTheSongAtOnceAndCancelGivesItBack)
             HandleAllEvents();
             EXPECT_EQ(Staff().GetName(), "Oboe");
             EXPECT_TRUE(Staff().IsPercussion());
+            EXPECT_EQ(grid.GetCellValue(1, 6), "10") << "the channel of drums";
             accept ? dialog.accept() : dialog.reject();
         });
         Type("qssu");
