@@ -1,6 +1,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
+#include "engine/transcribe/Transcribe.h"
 #include "grid/GridWnd.h"
 #include "platform/ui/MessageBox.h"
 #include "view/ScoreEdit.h"
@@ -129,7 +130,7 @@ static constexpr struct
 {
     int semitones;
     const char* name;
-    std::array<int, 4> programs = {}; // their sounds; 0 is a piano
+    std::array<int, 9> programs = {}; // their sounds; 0 is a piano
 } Instruments[] = {
     { 0, "C (sounds as written)" },
     { -2, "B flat: trumpet, clarinet, soprano saxophone", { 56, 59, 64, 71 } },
@@ -137,7 +138,7 @@ static constexpr struct
     { -5, "G: alto flute" },
     { -7, "F: horn, English horn", { 60, 69 } },
     { -9, "E flat: alto saxophone", { 65 } },
-    { -12, "C, an octave lower: guitar, double bass" },
+    { -12, "C, an octave lower: guitar, bass guitar, double bass", { 32, 33, 34, 35, 36, 37, 38, 39, 43 } },
     { -14, "B flat, an octave lower: tenor saxophone, bass clarinet", { 66 } },
     { -21, "E flat, an octave lower: baritone saxophone", { 67 } },
     { 3, "E flat, higher: small clarinet" },
@@ -282,7 +283,7 @@ static void TransposeInstrument(CBVView& view)
     view.Edit("Transpose Instrument Key", [&](CUndoManager* undo) {
         for (const CStaffKey& staff : staves) {
             if (staff.isUsed)
-                staff.track->SetTransposition(undo, staff.semitones);
+                TransposeInstrumentKey(undo, *staff.track, staff.semitones);
         }
         SetShownPitches(undo, view, true, *inAllParts);
     });

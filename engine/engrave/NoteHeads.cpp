@@ -22,6 +22,15 @@ int GetPercussionKind(int value, int head)
     const bool hasOpenForm = head >= 220 && head <= 228 && head % 2 == 0;
     return hasOpenForm ? head - 1 : 220;
 }
+
+// Returns an earlier head of the chord that has the same place and shape, as two snare drums have.
+const CNoteHead* FindTwin(const CChord& chord, const CNoteHead& head)
+{
+    for (const CNoteHead* other = chord.GetFirstNoteHead(); other != &head; other = other->GetNext())
+        if (other->step == head.step && other->GetHeadKind() == head.GetHeadKind())
+            return other;
+    return nullptr;
+}
 }
 
 void ChooseNoteHeads(CMeasure& measure)
@@ -38,16 +47,28 @@ void ChooseNoteHeads(CMeasure& measure)
 }
 
 // Heads a second apart stand on both sides of the stem. In a cluster they take turns, beginning on
-// the normal side; of a lone pair the upper stands right, the lower left.
+// the normal side; of a lone pair the upper stands right, the lower left. Drums that look alike
+// stand on each other, as one head.
 void PlaceNoteHeads(CMeasure& measure)
 {
-    ForEachChord(measure, [](CChord& chord) {
+    const bool drums = measure.GetRow().GetTrack().IsPercussion();
+    ForEachChord(measure, [drums](CChord& chord) {
+        const auto getNextDrawn = [&](const CNoteHead* head) {
+            do
+                head = head->GetNext();
+            while (drums && head && FindTwin(chord, *head));
+            return head;
+        };
         const CNoteHead* previous = nullptr;
         const bool normal = chord.IsStemUp(); // left of a stem that goes up
         bool left = normal;
         for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
-            const CNoteHead* next = head->GetNext();
-            const CNoteHead* third = next ? next->GetNext() : nullptr;
+            if (const CNoteHead* twin = drums ? FindTwin(chord, *head) : nullptr) {
+                head->flipped = twin->flipped;
+                continue;
+            }
+            const CNoteHead* next = getNextDrawn(head);
+            const CNoteHead* third = next ? getNextDrawn(next) : nullptr;
             if (previous && previous->step >= head->step - 1)
                 left = !left;
             else if (!next || next->step > head->step + 1 ||

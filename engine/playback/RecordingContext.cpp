@@ -168,22 +168,30 @@ void CRecordingContext::AddChordName(int tick, std::string text)
     new CEventChordName(nullptr, &ConductorStream(), tick, std::move(text));
 }
 
-void CRecordingContext::AddLyric(int tick, std::string text)
+void CRecordingContext::AddLyric(int tick, std::string text, int verse)
 {
     if (text.empty())
         return;
+    const bool endsWord = text.back() == ' ';
     switch (text.back()) {
     case '\n': text.back() = '/'; break;
     case '\r': text.back() = '\\'; break;
     case ' ': text.pop_back(); break;
     default: text += '-'; break;
     }
+    std::string before;
     if (m_lyric && m_lyric->GetTick() == tick) {
-        if (m_lyric->GetText().size() > LongestLyric)
+        before = m_lyric->GetText();
+        if (before.size() > LongestLyric)
             return;
-        text = m_lyric->GetText() + text;
         m_lyric->Delete(nullptr);
     }
+    if (const auto lines = verse - std::count(before.begin(), before.end(), '\n'); lines > 0)
+        before.append(static_cast<std::size_t>(lines), '\n');
+    else if (!before.empty() && m_lyricEndsWord)
+        before += ' ';
+    text = before + text;
+    m_lyricEndsWord = endsWord;
     m_lyric =
         new CEventLyric(nullptr, &Stream(), tick, std::string(FirstCharacters(text, LongestLyric)));
 }

@@ -37,8 +37,9 @@ public:
     void AddChordName(int tick, std::string text);
 
     // The last character tells how the syllable goes on: a blank ends the word, a line feed the line,
-    // a carriage return the verse; anything else is the middle of a word.
-    void AddLyric(int tick, std::string text);
+    // a carriage return the verse; anything else is the middle of a word. Syllables at one tick
+    // make one lyric, with a line for each verse; they come in the order of their verses.
+    void AddLyric(int tick, std::string text, int verse = 0);
 
     // Releases that still come for notes begun before now are dropped.
     void ClearOpenNotes() { m_open = {}; }
@@ -60,6 +61,7 @@ private:
     // The latest of each kind: what belongs to them comes at the same tick.
     std::array<CEventControlChange*, 128> m_controllers{};
     CEventLyric* m_lyric = nullptr;
+    bool m_lyricEndsWord = false;
 };
 
 }

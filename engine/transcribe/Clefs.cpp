@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
+#include "engine/model/tracks/TrackMidMeasureClef.h"
 
 #include <algorithm>
 #include <cctype>
@@ -58,13 +59,13 @@ struct Stretch
     ReadingCost cost;
 };
 
-// The outer notes that are struck at one place. What is held from before has been read.
+// The outer notes that are struck at one place, as they are written. What is held from before has been read.
 struct Attack
 {
     int position, high, low;
 };
 
-std::vector<Attack> CollectAttacks(const CTrackMeasure* measure)
+std::vector<Attack> CollectAttacks(const CTrackMeasure* measure, int transposition)
 {
     std::vector<Attack> attacks;
     for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
@@ -77,7 +78,7 @@ std::vector<Attack> CollectAttacks(const CTrackMeasure* measure)
             }
         if (top)
             attacks.push_back(
-                { slice->GetPosition().ToUnits(), top->GetPitch(), bottom->GetPitch() });
+                { slice->GetPosition().ToUnits(), top->GetPitch() - transposition, bottom->GetPitch() - transposition });
     }
     return attacks;
 }
@@ -102,13 +103,13 @@ ReadingCost GetReadingCost(const std::vector<Attack>& attacks, int start, int en
 
 // Clefs change at barlines. Only a measure that cannot be read under any single one may change it at
 // a beat.
-std::vector<Stretch> DivideIntoStretches(const CTrack& track)
+std::vector<Stretch> DivideIntoStretches(const CTrack& track, int transposition)
 {
     constexpr int Unreadable = 20 * Line;
     std::vector<Stretch> stretches;
     for (int i = 0; i < track.GetMeasureCount(); ++i) {
         const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        const std::vector<Attack> attacks = CollectAttacks(measure);
+        const std::vector<Attack> attacks = CollectAttacks(measure, transposition);
         const int length = measure ? measure->GetLength().ToUnits() : 0;
         const ReadingCost whole = GetReadingCost(attacks, 0, length);
         if (std::min(whole.treble, whole.bass) < Unreadable) {
@@ -130,13 +131,13 @@ std::vector<Stretch> DivideIntoStretches(const CTrack& track)
 
 // Music of several staves is wide: some of it stands far off the staff under either clef, and no change helps
 // for long. Each measure counts a little for the clef that suits it better.
-std::vector<Stretch> CompareMeasures(const CTrack& track)
+std::vector<Stretch> CompareMeasures(const CTrack& track, int transposition)
 {
     constexpr int Most = 2 * Line;
     std::vector<Stretch> measures;
     for (int i = 0; i < track.GetMeasureCount(); ++i) {
         const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        const auto [treble, bass] = GetReadingCost(CollectAttacks(measure), 0,
+        const auto [treble, bass] = GetReadingCost(CollectAttacks(measure, transposition), 0,
                                                    measure ? measure->GetLength().ToUnits() : 0);
         measures.push_back(
             { i, 0, { std::clamp(treble - bass, 0, Most), std::clamp(bass - treble, 0, Most) } });
@@ -170,7 +171,7 @@ std::vector<ClefCode> ChooseClefs(const std::vector<Stretch>& stretches)
     return clefs;
 }
 
-// The clef that players of some instruments read, whatever they play. Tenors and violas are known by
+// The clef that players of some instruments are used to. Tenors and violas are known by
 // their names too: choirs and strings have one program.
 ClefCode GetInstrumentClef(const CTrack& track)
 {
@@ -196,6 +197,45 @@ ClefCode GetInstrumentClef(const CTrack& track)
     return name.starts_with("tenor") && !wind ? ClefTreble8Down : ClefNone;
 }
 
+// A sound is no proof of the instrument: files play bass lines with a guitar sound. The clef is right
+// where at most a tenth of the chords need more than three ledger lines.
+bool ReadsWellUnder(const CTrack& track, ClefCode clef, int transposition)
+{
+    constexpr int StaffHeight = 13, MostLines = 3; // semitones, ledger lines
+    const int top = GetClefTopLinePitch(clef);
+    int all = 0, far = 0;
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        for (const Attack& attack : CollectAttacks(track.FindTrackMeasure(i), transposition)) {
+            ++all;
+            far += std::max(GetLedgerLines(attack.high - top),
+                            GetLedgerLines(top - StaffHeight - attack.low)) > MostLines;
+        }
+    return far * 10 <= all;
+}
+
+// Returns the clef for all measures of a track, or ClefNone where the notes choose their clefs.
+ClefCode FindFixedClef(const CTrack& track, const ClefRules& rules)
+{
+    // On five lines drums stand where a bass clef has their keys; the sign is that of percussion.
+    if (track.IsPercussion())
+        return track.GetStaffKind() == CTrack::OneLineStaff ? ClefPercussion : ClefBass;
+    if (track.GetClefChoice())
+        return track.GetClefChoice();
+    ClefCode clef = rules.ofInstrument ? GetInstrumentClef(track) : ClefNone;
+    // The transposition takes the place of the 8 at the clef.
+    if (rules.transposition && (clef == ClefTreble8Down || clef == ClefTreble8Up))
+        clef = ClefTreble;
+    return clef && ReadsWellUnder(track, clef, rules.transposition) ? clef : ClefNone;
+}
+
+void DeleteMidMeasureClefs(CUndoManager* undo, CTrack& track)
+{
+    for (int i = 0; i < track.GetMeasureCount(); ++i)
+        if (CTrackMeasure* measure = track.FindTrackMeasure(i))
+            while (auto* clef = measure->FindMidMeasureClef(measure->GetLength(), true))
+                clef->DeletePosition(undo);
+}
+
 // Horn players read the treble clef where it takes them two ledger lines at the most, on average.
 bool IsHornPart(const CTrack& track, const std::vector<Stretch>& stretches)
 {
@@ -213,18 +253,13 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules)
     const int count = track.GetMeasureCount();
     if (count == 0)
         return;
-    // On five lines drums stand where a bass clef has their keys; the sign is that of percussion.
-    if (track.IsPercussion()) {
-        const bool oneLine = track.GetStaffKind() == CTrack::OneLineStaff;
-        track.SetClefForMeasures(undo, 0, count - 1, oneLine ? ClefPercussion : ClefBass);
-        return;
-    }
-    if (const ClefCode clef = rules.ofInstrument ? GetInstrumentClef(track) : ClefNone) {
+    DeleteMidMeasureClefs(undo, track);
+    if (const ClefCode clef = FindFixedClef(track, rules)) {
         track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }
     const std::vector<Stretch> stretches =
-        rules.fewChanges ? CompareMeasures(track) : DivideIntoStretches(track);
+        rules.fewChanges ? CompareMeasures(track, rules.transposition) : DivideIntoStretches(track, rules.transposition);
     if (rules.ofInstrument && IsHornPart(track, stretches)) {
         track.SetClefForMeasures(undo, 0, count - 1, ClefTreble);
         return;
@@ -239,6 +274,14 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules)
         track.SetClefForMeasures(undo, start ? measure + 1 : measure, stretches[end - 1].measure,
                                  clefs[first]);
     }
+}
+
+void TransposeInstrumentKey(CUndoManager* undo, CTrack& track, int semitones)
+{
+    if (semitones == track.GetTransposition())
+        return;
+    track.SetTransposition(undo, semitones);
+    TranscribeClefs(undo, track, { .transposition = semitones });
 }
 
 }

@@ -1,40 +1,21 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/tracks/Track.h"
-#include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
-#include <optional>
 
 // What a program or a quantised recording plays stands exactly on the places of the written notes,
-// whatever the tempo. It is read off them: nothing is tidied up.
+// whatever the tempo. It is read off them. Only the beats that are played loosely are tidied up
+// (LooseBeats.cpp).
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
-
-constexpr int Quarter = 480;
-constexpr int Eighth = 240;
-constexpr int Sixteenth = 120;
-constexpr int ThirtySecond = 60;
-constexpr int FinestGrid = 15;
-
-// Files with another division than ours are rounded.
-constexpr int Rounding = 1;
-
-// A key may be let go so much after the next one is struck: up to half the time between the two.
-constexpr int ShortestSlip = Quarter / 12, LongestSlip = Quarter / 6;
-
-// Attacks that stand so close together are one chord.
-constexpr int ClosestAttacks = 20;
-
-bool IsOn(int tick, int grid, int tolerance = Rounding)
-{
-    return (tick + tolerance) % grid <= 2 * tolerance;
-}
 
 // Four or eight in the time of a dotted beat.
 bool IsOfFourInThree(const std::vector<int>& attacks, std::size_t i, const CMeterDef& meter)
@@ -43,14 +24,6 @@ bool IsOfFourInThree(const std::vector<int>& attacks, std::size_t i, const CMete
     const auto follows = [&](std::size_t a) { return attacks[a + 1] - attacks[a] == step; };
     return meter.denominator == 8 && IsOn(attacks[i], step) &&
            ((i > 0 && follows(i - 1)) || (i + 1 < attacks.size() && follows(i)));
-}
-
-int RoundTo(int tick, int grid) { return (tick + grid / 2) / grid * grid; }
-int RoundUpTo(int tick, int grid) { return (tick + grid - 1) / grid * grid; }
-
-bool IsOnWrittenPlace(int tick)
-{
-    return IsOn(tick, ThirtySecond) || IsOn(tick, Quarter / 12) || IsOn(tick, Quarter / 10);
 }
 
 using Ticks = std::vector<int>;
@@ -143,7 +116,7 @@ private:
             Halve(start, length); // quick notes after a dotted one
         else if (AllOn(start, length, 6) || AllOn(start, length, 12))
             m_tuplets.push_back({ 3, start, length });
-        else if (CountAttacks(start, length) > 1 && AllOn(start, length, 10))
+        else if (CountAttacks(start, length) >= 5 && AllOn(start, length, 10))
             m_tuplets.push_back({ 5, start, length });
         else if (AllOn(start, length, 3, length / 60))
             m_tuplets.push_back({ 3, start, length });
@@ -169,7 +142,7 @@ bool CNoteClusterArray::IsPlayedExactly() const
 {
     constexpr int EnoughPercent = 75;
     const auto exact = std::count_if(m_notes.begin(), m_notes.end(), [](const Note& note) {
-        return IsOnWrittenPlace(note.event->GetTick());
+        return IsOnWrittenPlace(note.struck);
     });
     return exact * 100 >= EnoughPercent * static_cast<std::ptrdiff_t>(m_notes.size());
 }
@@ -194,12 +167,12 @@ void CNoteClusterArray::GatherNotesLetGoTogether()
     constexpr int MostNotes = 64; // to look at
     std::vector<Note*> chord;
     for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
-        const int release = first->event->GetEndTime();
+        const int release = first->release;
         chord = { &*first };
         const auto last = first + std::min<std::ptrdiff_t>(MostNotes, m_notes.end() - first);
         for (auto note = first + 1; note != last && note->tick - chord.back()->tick <= WidestStep;
              ++note)
-            if (std::abs(note->event->GetEndTime() - release) <= Rounding &&
+            if (std::abs(note->release - release) <= Rounding &&
                 note->tick + ThirtySecond <= release)
                 chord.push_back(&*note);
         const int start = first->tick, end = chord.back()->tick;
@@ -235,7 +208,7 @@ void CNoteClusterArray::GatherRolledChords()
         if (strength == 3)
             beat = note->tick;
         else if (strength < 2 && beat >= 0 && beat - note->tick <= Widest &&
-                 note->event->GetEndTime() >= beat + Sixteenth)
+                 note->release >= beat + Sixteenth)
             note->tick = beat;
     }
 }
@@ -245,15 +218,13 @@ void CNoteClusterArray::GatherRolledChords()
 bool CNoteClusterArray::IsSmallNote(int index) const
 {
     constexpr int Longest = 8;
-    const auto getLength = [](const CEventNoteOn& n) { return n.GetEndTime() - n.GetTick(); };
-    const CEventNoteOn& note = *m_notes[index].event;
-    if (m_track->IsPercussion() || getLength(note) > Longest ||
-        m_notes[index].tick != note.GetTick())
+    const Note& note = m_notes[index];
+    if (m_track->IsPercussion() || note.release - note.struck > Longest || note.tick != note.struck)
         return false;
-    const CEventNoteOn* before = index > 0 ? m_notes[index - 1].event : nullptr;
+    const Note* before = index > 0 ? &m_notes[index - 1] : nullptr;
     return !before ||
-           (before->GetTick() < note.GetTick() &&
-            (before->GetEndTime() <= note.GetTick() || getLength(*before) > ThirtySecond));
+           (before->struck < note.struck &&
+            (before->release <= note.struck || before->release - before->struck > ThirtySecond));
 }
 
 // Gathers the notes in clusters and gives each its place.
@@ -278,7 +249,7 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
         const bool together =
             !m_clusters.empty() && note.tick - m_clusters.back().time < ClosestAttacks &&
             !(IsOn(note.tick, FinestGrid) && note.tick > m_clusters.back().time &&
-              (note.writtenEnd || note.event->GetEndTime() - note.tick <= ThirtySecond)) &&
+              (note.writtenEnd || note.release - note.tick <= ThirtySecond)) &&
             !(IsSmallNote(i - 1) && (IsSmallNote(i) || (i > 1 && IsSmallNote(i - 2))));
         if (!together) {
             CNoteCluster cluster;
@@ -294,6 +265,8 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
         FindOrnaments();
     if (options.graceNotes)
         SeparateGraceNotes();
+    TidyLooseBeats();
+    AlignChordReleases();
 
     std::vector<CNoteCluster*> written;
     int measure = -1;
@@ -361,170 +334,6 @@ void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters,
         cluster.SetNotatedLocation(measure, position, meter);
         previous = position;
     }
-}
-
-namespace {
-
-// Where a note ends on paper. Everything is counted from the place that its values are measured from:
-// the start of the measure, or of a tuplet whose members are eighths.
-struct Sound
-{
-    int start, release;
-    int next;   // the next attack, or the measure's end
-    bool exact; // let go on a written place
-    int eighth;
-    int beat; // whose end short notes do not pass
-
-    int GetLength() const { return release - start; }
-};
-
-// A short note with silence after it is struck briefly, and written with the value that fills its
-// place. Exact playing halves it, players let go earlier.
-std::optional<int> FillBriefNote(const Sound& sound)
-{
-    const int length = std::max(sound.GetLength(), FinestGrid) + Rounding;
-    for (int value = sound.eighth; value > length; value /= 2)
-        if (sound.start % value == 0 && sound.start % sound.beat + value <= sound.beat &&
-            value <= (sound.exact ? 2 : 4) * length && sound.start + value <= sound.next)
-            return sound.start + value;
-    return {};
-}
-
-bool IsPlainValue(int length)
-{
-    for (int value = Eighth; value <= 8 * Quarter; value *= 2)
-        if (std::abs(length - value) <= Rounding ||
-            (value >= Quarter && std::abs(length - value * 3 / 2) <= Rounding))
-            return true;
-    return false;
-}
-
-int ChooseEnd(const Sound& sound)
-{
-    if (sound.start >= 0 && sound.GetLength() < sound.eighth - Rounding)
-        if (const auto filled = FillBriefNote(sound))
-            return *filled;
-    if (sound.eighth != Eighth) // in a tuplet
-        return RoundUpTo(sound.release - Rounding, sound.exact ? sound.eighth / 2 : sound.eighth);
-    const int length = sound.GetLength();
-    const bool dottedEighth = std::abs(length - Eighth * 3 / 2) <= Rounding &&
-                              sound.next > sound.start + Quarter + Rounding;
-    if (sound.exact && (length < Eighth || IsPlainValue(length) || dottedEighth))
-        return RoundTo(sound.release,
-                       IsOn(sound.release, ThirtySecond) ? ThirtySecond : FinestGrid);
-
-    // Nobody writes a short rest after a dotted or tied note that was only let go a little early.
-    for (int value = Eighth; value <= Quarter; value *= 2)
-        if (length < value && sound.start + value <= sound.next)
-            return sound.start + value;
-    return RoundUpTo(sound.release - ThirtySecond, length < Quarter ? Sixteenth : Eighth);
-}
-
-}
-
-CLocation CNoteClusterArray::ChooseExactEnd(std::size_t cluster, const Note& note) const
-{
-    const CNoteCluster& own = m_clusters[cluster];
-    if (own.grace) { // up to their main note
-        while (m_clusters[cluster].grace)
-            ++cluster;
-        return m_clusters[cluster].location;
-    }
-    const auto after = std::upper_bound(
-        m_clusters.begin() + static_cast<std::ptrdiff_t>(cluster), m_clusters.end(), own.location,
-        [](const CLocation& location, const CNoteCluster& c) { return location < c.location; });
-    int release = note.writtenEnd ? note.writtenEnd : note.event->GetEndTime();
-
-    // The next notes are struck as this one is let go. Grace notes belong to those that they lead to.
-    auto next = std::lower_bound(after, m_clusters.end(), release - Rounding,
-                                 [](const CNoteCluster& c, int t) { return c.time < t; });
-    if (next != m_clusters.end() && next->grace && next->time <= release + Rounding) {
-        while (next->grace)
-            ++next;
-        release = next->time;
-    }
-    while (next != m_clusters.end() && next->grace)
-        ++next;
-    const int inMeasure =
-        m_conductor.TicksToLocation(release + Rounding).slice.ToUnits() - Rounding;
-    const bool exact = IsOnWrittenPlace(inMeasure);
-    const int length = release - own.time;
-    const int tolerance = std::max(
-        exact ? std::min(FinestGrid, length / 12) : std::min(ThirtySecond, length / 3), Rounding);
-    if (!exact && next != after && !next[-1].grace && release - next[-1].time <= tolerance)
-        return next[-1].location;
-    if (next != after && !after->grace) {
-        // A finger may leave its key a little after the next one is struck, also on a written place. In
-        // three against four another note follows there.
-        const auto hasOtherKey = [&](const CNoteCluster& c) {
-            const auto notes = m_notes.begin() + c.firstNote;
-            return std::any_of(notes, notes + c.noteCount, [&](const Note& other) {
-                return other.event && other.event->GetPitch() != note.event->GetPitch();
-            });
-        };
-        // No long note of another voice ends between sixteenths.
-        const bool slips =
-            length > Quarter && IsOn(release, ThirtySecond) && !IsOn(release, Sixteenth);
-        const bool leadsOn = !slips && next != m_clusters.end() &&
-                             next->time <= release + Rounding && hasOtherKey(*next);
-        const int step = after->time - own.time, overlap = release - after->time;
-        const int half = (step + Rounding) / 2;
-        if (!leadsOn && overlap <= std::clamp(half, ShortestSlip, LongestSlip) + Rounding)
-            return after->location;
-        // No voice begins between sixteenths to last past the next one.
-        if (!own.tupletKind && !IsOn(own.location.slice.ToUnits(), Sixteenth) &&
-            step <= ThirtySecond + Rounding && length <= Sixteenth + Rounding)
-            return after->location;
-        // In a legato run of 32nd notes all slip.
-        const auto allSlipOver = [&](const CNoteCluster& c, int time) {
-            const auto notes = m_notes.begin() + c.firstNote;
-            return time - c.time >= ClosestAttacks &&
-                   std::all_of(notes, notes + c.noteCount, [&](const Note& other) {
-                       const int late = other.event ? other.event->GetEndTime() - time : 0;
-                       return late > Rounding && late <= ThirtySecond + Rounding;
-                   });
-        };
-        const auto follower = std::find_if(after, m_clusters.end(), [&](const CNoteCluster& c) {
-            return c.time >= after->time + ClosestAttacks;
-        });
-        if (step <= ThirtySecond + Rounding && overlap <= ThirtySecond + Rounding &&
-            ((follower != m_clusters.end() && allSlipOver(*after, follower->time)) ||
-             (cluster > 0 && allSlipOver(m_clusters[cluster - 1], own.time))))
-            return after->location;
-    }
-    // Nobody writes a 64th rest either, but for a note as short.
-    const int silence = next == m_clusters.end() ? Quarter : next->time - release;
-    const bool dotted = !own.tupletKind && next != m_clusters.end() &&
-                        std::abs(next->time - own.time - Sixteenth * 3 / 2) <= Rounding;
-    if (silence <= tolerance || (dotted && 2 * silence <= length + Rounding) ||
-        (silence <= ThirtySecond / 2 + Rounding && 2 * silence <= length))
-        return next->location;
-
-    const int measure = m_conductor.TicksToLocation(release + Rounding).measure;
-    if (measure >= m_conductor.GetMeasureCount())
-        return CLocation(m_conductor.GetMeasureCount());
-    const int measureStart = m_conductor.LocationToTicks(CLocation(measure));
-    const CMeterDef& meter = m_conductor.GetConductorMeasure(measure)->GetMeter();
-    const CTrackMeasure* written = m_track->FindTrackMeasure(measure);
-    const CTrackMeasureZone* zone =
-        written ? written->FindZone(CTrackMeasureZone::AnyVoice,
-                                    CSlice(std::max(release - measureStart - Rounding, 0)))
-                : nullptr;
-    const bool inTuplet = zone && zone->IsTuplet();
-    const int from = measureStart + (inTuplet ? zone->GetStart().ToUnits() : 0);
-    const int barline = measureStart + meter.GetMeasureLength();
-    const int group = meter.GetGroupLengthOrQuarter();
-    const bool hasBeats = !inTuplet && group > Eighth && meter.GetMeasureLength() % group == 0;
-    const Sound sound{ m_conductor.LocationToTicks(own.location) - from,
-                       release - from,
-                       (next == m_clusters.end() ? barline : std::min(next->time, barline)) - from,
-                       exact,
-                       inTuplet ? zone->GetTupletDivision() : Eighth,
-                       hasBeats ? group : meter.GetMeasureLength() };
-    int end = std::min(ChooseEnd(sound), sound.next);
-    if (sound.start >= 0)
-        end = std::max(end, sound.start + FinestGrid);
-    return LimitToSong(CLocation(measure, CSlice(std::max(from + end - measureStart, 0)), meter));
 }
 
 }

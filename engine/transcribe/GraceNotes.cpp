@@ -35,7 +35,7 @@ void CNoteClusterArray::SeparateGraceNotes()
         return i + 1 < m_clusters.size() ? m_clusters[i + 1].time - m_clusters[i].time : atEnd;
     };
     const auto isShort = [&](const Note& note, int until) {
-        return !note.inOrnament && note.event->GetEndTime() <= until + 2 * Rounding;
+        return !note.inOrnament && note.release <= until + 2 * Rounding;
     };
     std::vector<CNoteCluster> clusters;
     std::vector<int> sounding; // until when
@@ -45,7 +45,7 @@ void CNoteClusterArray::SeparateGraceNotes()
         if (first > 0) {
             const auto before = m_notes.begin() + m_clusters[first - 1].firstNote;
             for (auto note = before; note != before + m_clusters[first - 1].noteCount; ++note)
-                sounding.push_back(note->event->GetEndTime());
+                sounding.push_back(note->release);
         }
         std::erase_if(sounding, [&](int end) {
             const bool ended = end <= start.time + 2 * Rounding;

@@ -16,12 +16,12 @@
 #include "engine/model/values/Error.h"
 #include "engine/model/values/Utility.h"
 #include "engine/playback/RecordingContext.h"
+#include "engine/transcribe/ImportLyrics.h"
 #include "engine/transcribe/MidiTracks.h"
 #include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <map>
 #include <memory>
 #include <set>
@@ -89,63 +89,15 @@ std::string GetColonField(const std::string& text, int n)
     return text.substr(start, text.find(':', start) - start);
 }
 
-std::string TrimmedRight(const std::string& text)
-{
-    return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
-}
-
 bool HasStart(const MidiEvent::Data& data, std::initializer_list<int> start)
 {
     return data.size() >= start.size() && std::equal(start.begin(), start.end(), data.begin());
 }
 
-// A syllable goes on with the next one, unless a blank or the end of a line is between them. Where a
-// file hardly ever tells, nobody knows, and hyphens would be wrong everywhere; those that it has
-// itself are right.
-void AddLyrics(CRecordingContext& context, const MidiTrack& words)
+std::ptrdiff_t CountLyrics(const MidiTrack& texts)
 {
-    struct Syllable
-    {
-        int tick;
-        std::string text;
-        bool endsWord = false;
-    };
-    std::vector<Syllable> syllables;
-    std::size_t wordEnds = 0;
-    const auto endsLine = [](const std::string& text) {
-        return text.back() == '\n' || text.back() == '\r';
-    };
-    const auto endWord = [&] {
-        if (!syllables.empty() && !syllables.back().endsWord) {
-            syllables.back().endsWord = true;
-            ++wordEnds;
-        }
-    };
-    for (const MidiEvent& word : words) {
-        std::string text = FromBytes(word.GetText());
-        if (!text.empty() && std::strchr(" /\\", text.front()))
-            endWord();
-        text.erase(0, text.find_first_not_of(' '));
-        const std::string trimmed = TrimmedRight(text);
-        const std::size_t lineEnd = text.find_first_of("\r\n", trimmed.size());
-        const std::string end = lineEnd == text.npos ? "" : text.substr(lineEnd, 1);
-        if (!trimmed.empty())
-            syllables.push_back({ word.tick, trimmed + end });
-        else if (!end.empty() && !syllables.empty() && !endsLine(syllables.back().text))
-            syllables.back().text += end;
-        if (trimmed.size() < text.size())
-            endWord();
-    }
-
-    const bool tellsWords = wordEnds * 100 > syllables.size() * 24;
-    endWord();
-    for (Syllable& syllable : syllables) {
-        if (syllable.text.size() > 1 && syllable.text.back() == '-')
-            syllable.text.pop_back();
-        else if (!endsLine(syllable.text) && (syllable.endsWord || !tellsWords))
-            syllable.text += ' ';
-        context.AddLyric(syllable.tick, std::move(syllable.text));
-    }
+    return std::count_if(texts.begin(), texts.end(),
+                         [](const MidiEvent& text) { return text.IsMeta(MidiEvent::Lyric); });
 }
 
 class CImportMidiFile
@@ -167,8 +119,10 @@ private:
     };
 
     void ImportTrack(MidiTrack& track);
+    void ShareOutNameAndWords(std::size_t firstPart);
     void ImportMetaEvent(MidiEvent& event);
     Part& AddPart(int channel);
+    Part& AddLyricsPart();
     Part& PartOfChannel(int channel);
     void NameTrack(const std::string& name);
     void AddLyricOrHeader(MidiEvent& event);
@@ -179,6 +133,7 @@ private:
     void MakeMeasures();
     bool BeginsWithUpbeat() const;
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
+    bool AreTextsWords(const MidiTrack& texts) const;
     void SortOutTexts(Part& part);
     void FinishPart(Part& part);
     void NameAfterSound(CTrack& track) const;
@@ -198,7 +153,7 @@ private:
     std::array<FirstProgram, 16> m_programs; // of each channel, whichever track chooses it
     std::string m_information;
     Part* m_current = nullptr; // null: what comes goes to the conductor
-    Part* m_lyrics = nullptr;  // of a file with one track for all
+    Part* m_first = nullptr;   // takes the name and the words of the file's present track
     bool m_hasKey = false;
 
     std::int64_t m_measuredUpTo = 0;
@@ -214,8 +169,7 @@ CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
 void CImportMidiFile::Import()
 {
     if (m_file.oneTrackForAll) {
-        m_lyrics = &AddPart(InstrumentSettings::AutomaticChannel);
-        m_lyrics->track->SetName(nullptr, "Lyrics");
+        m_first = &AddLyricsPart();
     }
     for (MidiTrack& track : m_file.tracks)
         ImportTrack(track);
@@ -229,8 +183,9 @@ void CImportMidiFile::ImportTrack(MidiTrack& track)
 {
     if (track.empty())
         return;
+    const std::size_t firstPart = m_parts.size();
     if (!m_file.oneTrackForAll) {
-        m_current = &AddPart(InstrumentSettings::AutomaticChannel);
+        m_first = m_current = &AddPart(InstrumentSettings::AutomaticChannel);
         m_channels = {};
     }
     // Keys hold for the staff whose notes they come with, others for all.
@@ -256,6 +211,30 @@ void CImportMidiFile::ImportTrack(MidiTrack& track)
             m_current->context->AddShortMessage(event.tick, event.status, event.data1, event.data2);
         }
     }
+    if (!m_file.oneTrackForAll)
+        ShareOutNameAndWords(firstPart);
+}
+
+// A track of the file that plays on several channels has become several parts. Its name goes to the
+// first one that has notes. Where several have notes, its words get a part of their own, from which
+// transcription hands them to the staff that sings them.
+void CImportMidiFile::ShareOutNameAndWords(std::size_t firstPart)
+{
+    std::vector<Part*> playing;
+    for (std::size_t i = firstPart; i < m_parts.size(); ++i)
+        if (m_parts[i]->track->ContainsNotes())
+            playing.push_back(m_parts[i].get());
+    if (playing.empty())
+        return;
+    Part& named = *playing.front();
+    if (&named != m_first) {
+        named.track->SetName(nullptr, m_first->track->GetName());
+        m_first->track->SetName(nullptr, {});
+        named.texts.swap(m_first->texts);
+    }
+    const bool hasWords = AreTextsWords(named.texts) || CountLyrics(named.texts) > 0;
+    if (playing.size() > 1 && hasWords)
+        AddLyricsPart().texts.swap(named.texts);
 }
 
 void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
@@ -316,6 +295,13 @@ CImportMidiFile::Part& CImportMidiFile::AddPart(int channel)
     return *m_parts.back();
 }
 
+CImportMidiFile::Part& CImportMidiFile::AddLyricsPart()
+{
+    Part& part = AddPart(InstrumentSettings::AutomaticChannel);
+    part.track->SetName(nullptr, "Lyrics");
+    return part;
+}
+
 // The track for what the file's present track, or in format 0 the whole file, plays on a channel. The
 // first channel takes the track that is there; each further one gets its own, or it would sound with
 // the first one's instrument.
@@ -330,20 +316,19 @@ CImportMidiFile::Part& CImportMidiFile::PartOfChannel(int channel)
         part->track->SetMidiChannel(nullptr, channel);
         return *part;
     }
-    const std::string name = m_current && !m_file.oneTrackForAll ? m_current->track->GetName() : "";
     part = &AddPart(channel);
-    part->track->SetName(nullptr, name);
     return *part;
 }
 
 // Of several names the shortest is the one that fits before a staff.
 void CImportMidiFile::NameTrack(const std::string& name)
 {
-    if (!m_current || name.empty())
+    Part* part = m_file.oneTrackForAll ? m_current : m_first;
+    if (!part || name.empty())
         return;
-    const std::string& present = m_current->track->GetName();
+    const std::string& present = part->track->GetName();
     if (TrimmedRight(present).empty() || CharacterCount(name) < CharacterCount(present))
-        m_current->track->SetName(nullptr, name);
+        part->track->SetName(nullptr, name);
 }
 
 void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
@@ -363,8 +348,7 @@ void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
         m_karaoke = true;
     if (m_karaoke && text.starts_with("@"))
         return;
-    if (Part* part = m_lyrics ? m_lyrics : m_current)
-        part->texts.push_back(std::move(event));
+    m_first->texts.push_back(std::move(event));
 }
 
 void CImportMidiFile::AddInformation(const std::string& line)
@@ -389,17 +373,19 @@ static bool AreWords(const MidiTrack& texts)
     return count >= fewestWords && different.size() * 3 > count;
 }
 
+// Some files have the words twice, as lyrics and as texts for older players.
+bool CImportMidiFile::AreTextsWords(const MidiTrack& texts) const
+{
+    const bool twice = CountLyrics(texts) * 3 > std::ssize(texts);
+    return !texts.empty() && !twice && (m_karaoke || AreWords(texts));
+}
+
 // Without notes to sing them on, words at the start are what the file says about itself: they are
 // kept with the song. Remarks stay for when the file is written again.
 void CImportMidiFile::SortOutTexts(Part& part)
 {
     const bool hasNotes = part.track->ContainsNotes();
-    // Some files have the words twice, as lyrics and as texts for older players.
-    const auto lyrics = std::count_if(part.texts.begin(), part.texts.end(), [](const auto& text) {
-        return text.IsMeta(MidiEvent::Lyric);
-    });
-    const bool twice = lyrics * 3 > static_cast<std::ptrdiff_t>(part.texts.size());
-    const bool textsAreWords = !twice && (m_karaoke || AreWords(part.texts));
+    const bool textsAreWords = AreTextsWords(part.texts);
     MidiTrack words;
     for (MidiEvent& text : part.texts) {
         if (text.IsMeta(MidiEvent::Lyric) || textsAreWords)
@@ -413,7 +399,7 @@ void CImportMidiFile::SortOutTexts(Part& part)
         for (const MidiEvent& word : words)
             AddInformation(TrimmedRight(FromBytes(word.GetText())));
     } else {
-        AddLyrics(*part.context, words);
+        ImportLyrics(*part.context, words);
     }
 }
 

@@ -63,8 +63,9 @@ static CKeyDef DetectKey(const CTrackList& tracks, const CTrack* only)
         FifthsOfMajorKey[std::max_element(rates.begin(), rates.end()) - rates.begin()]);
 }
 
-// Many programs know nothing of keys and write C major, whatever the music is in. It is believed
-// unless another key leaves out hardly a quarter of the notes that are foreign to it.
+// Many programs know nothing of keys and write C major, whatever the music is in. Music in C major or A
+// minor has foreign notes too, so C major is believed unless another key fits clearly better. The more
+// of the music is foreign to C, as in a blues or a song that modulates, the less that takes.
 static bool IsCMajorPlausible(const CTrackList& tracks)
 {
     const PitchClasses rates = RateKeys(tracks, nullptr);
@@ -72,7 +73,9 @@ static bool IsCMajorPlausible(const CTrackList& tracks)
     const std::int64_t all = std::accumulate(rates.begin(), rates.end(), std::int64_t{ 0 }) / 7;
     const std::int64_t foreign = all - rates[0];
     const std::int64_t foreignToBest = all - *std::max_element(rates.begin(), rates.end());
-    return foreign * 20 < all || foreignToBest * 4 > foreign;
+    const bool farBetter = foreign * 20 >= all && foreignToBest * 4 <= foreign;
+    const bool better = foreign * 6 >= all && foreignToBest * 10 <= foreign * 9;
+    return !farBetter && !better;
 }
 
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,

@@ -8,6 +8,7 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/SpreadChords.h"
+#include "engine/transcribe/SteadyLag.h"
 
 #include <algorithm>
 #include <array>
@@ -53,18 +54,22 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
     m_notes.clear();
     m_clusters.clear();
     CTempoContext attacks(&m_conductor);
-    const auto spreadChords = FindSpreadChords(track);
+    const int lag = FindSteadyLag(track);
+    const auto spreadChords = FindSpreadChords(track, lag);
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); event;
          event = event->GetNextOf<CEventNoteOn>()) {
         const auto chord = spreadChords.find(event);
-        const int tick = chord == spreadChords.end() ? event->GetTick() : chord->second;
+        const int struck = std::max(event->GetTick() - lag, 0);
+        const int tick = chord == spreadChords.end() ? struck : chord->second;
         m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick), 0 });
+        m_notes.back().struck = struck;
+        m_notes.back().release = struck + event->GetEndTime() - event->GetTick();
     }
     // In their order: going back in time costs a walk along all tempo events.
     std::vector<std::pair<int, Note*>> releases;
     releases.reserve(m_notes.size());
     for (Note& note : m_notes)
-        releases.emplace_back(note.event->GetEndTime(), &note);
+        releases.emplace_back(note.release, &note);
     std::sort(releases.begin(), releases.end(),
               [](const auto& a, const auto& b) { return a.first < b.first; });
     CTempoContext times(&m_conductor);
@@ -108,7 +113,8 @@ void CNoteClusterArray::SplitClusterGroup(int first, int last)
 void CNoteClusterArray::AddCluster(int first, int last)
 {
     const int attack = (m_notes[first].start + m_notes[last].start) / 2;
-    if (!m_clusters.empty() && attack - m_clusters.back().attack < SpreadChordTime) {
+    if (!m_clusters.empty() && attack - m_clusters.back().attack < SpreadChordTime &&
+        m_notes[first].tick - m_notes[first - 1].tick < CRhythmStyleOptions::SeparateAttacks) {
         // A chord that is rolled: what follows within a third of its shortest note belongs to it.
         CNoteCluster& previous = m_clusters.back();
         int earliestEnd = m_notes[last].end;

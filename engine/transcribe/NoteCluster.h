@@ -4,6 +4,7 @@
 #include "engine/transcribe/BeatCluster.h"
 #include "engine/transcribe/RhythmStyle.h"
 
+#include <span>
 #include <vector>
 
 class CUndoManager;
@@ -88,7 +89,16 @@ private:
         int start, end;      // milliseconds
         bool inOrnament = false;
         int writtenEnd = 0; // where it is not let go as it is written
+        int struck = 0, release = 0; // ticks as played, less the track's steady lag
     };
+    std::span<Note> GetNotes(const CNoteCluster& cluster)
+    {
+        return std::span(m_notes).subspan(cluster.firstNote, cluster.noteCount);
+    }
+    std::span<const Note> GetNotes(const CNoteCluster& cluster) const
+    {
+        return std::span(m_notes).subspan(cluster.firstNote, cluster.noteCount);
+    }
 
     // ---- NoteCluster.cpp ------------------------------------------------------------------------
     void AddCluster(int first, int last);
@@ -107,6 +117,12 @@ private:
     void SeparateGraceNotes();
     void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);
     void PlaceGraceNotes();
+
+    // ---- LooseBeats.cpp, ExactEnds.cpp ----------------------------------------------------------
+    class CExactEnd;
+    void TidyLooseBeats();
+    void MoveCluster(CNoteCluster& cluster, int time);
+    void AlignChordReleases();
     CLocation ChooseExactEnd(std::size_t cluster, const Note& note) const;
 
     // ---- QuantizeRhythm.cpp ---------------------------------------------------------------------
@@ -122,6 +138,8 @@ private:
     void Place(const Span& span, int first, int count, const RhythmPattern& pattern);
     std::int64_t GetCost(const Span& span, int first, int count,
                          const RhythmPattern& pattern) const;
+    void KeepAttacksApart();
+    void MoveToFreePlace(std::size_t cluster);
 
     // ---- NotatedDurations.cpp -------------------------------------------------------------------
     struct Tempo

@@ -92,7 +92,6 @@ void CNoteClusterArray::FindOrnaments()
         return found;
     };
     for (std::size_t first = 0; first < m_notes.size(); ++first) {
-        const CEventNoteOn& start = *m_notes[first].event;
         if (used[first] || !isQuick(first))
             continue;
         std::vector<std::size_t> indices{ first };
@@ -108,7 +107,7 @@ void CNoteClusterArray::FindOrnaments()
             used[i] = true;
             chain.push_back(m_notes[i].event);
         }
-        const int inMeasure = m_conductor.TicksToLocation(start.GetTick() + 1).slice.ToUnits();
+        const int inMeasure = m_conductor.TicksToLocation(m_notes[first].struck + 1).slice.ToUnits();
         std::size_t count = 0;
         const int type = ChooseType(chain, count);
         if (type == CEngraveOrnament::NoOrnament ||

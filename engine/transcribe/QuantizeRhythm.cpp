@@ -6,11 +6,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <tuple>
+#include <utility>
 
 namespace NE {
 
 namespace {
 
+constexpr int Sixteenth = 120;
 constexpr int SnapDistance = 32;
 constexpr int ShortestDividedSpan = 30;
 constexpr int PatternLength = 480;
@@ -113,6 +116,63 @@ void CNoteClusterArray::QuantizeRhythm(const CRhythmStyleOptions& options)
             if (span.endCluster != NoCluster)
                 span.searchStart = span.endCluster;
         }
+    }
+    KeepAttacksApart();
+}
+
+// A lone attack between the beats goes to an end of its span, though another attack may stand there
+// already. Of two that were played clearly one after the other, the one farther from the place moves.
+void CNoteClusterArray::KeepAttacksApart()
+{
+    for (std::size_t first = 0, i = 1; i < m_clusters.size(); ++i) {
+        const CNoteCluster &earlier = m_clusters[first], &later = m_clusters[i];
+        if (later.location == earlier.location &&
+            later.time - earlier.time >= CRhythmStyleOptions::SeparateAttacks) {
+            const int place = m_conductor.LocationToTicks(later.location);
+            MoveToFreePlace(place - earlier.time > later.time - place ? first++ : i);
+        }
+        if (m_clusters[first].location != later.location)
+            first = i;
+    }
+}
+
+// Moves a cluster towards where it was played, to the nearest plain place that lies between its
+// neighbours. In a tuplet only the places of the tuplet will do.
+void CNoteClusterArray::MoveToFreePlace(std::size_t index)
+{
+    CNoteCluster& cluster = m_clusters[index];
+    const int shared = m_conductor.LocationToTicks(cluster.location);
+    const bool back = cluster.time < shared;
+    const std::size_t beside = back ? index - 1 : index + 1;
+    const CNoteCluster* neighbour = beside < m_clusters.size() ? &m_clusters[beside] : nullptr;
+    const int measure = m_conductor.TicksToLocation(cluster.time).measure;
+    const int barline = m_conductor.LocationToTicks(CLocation(measure));
+
+    int start = barline, kind = 0, span = 0;
+    for (const CNoteCluster* member : { neighbour, &std::as_const(cluster) }) {
+        if (!member || !member->tupletKind)
+            continue;
+        const int first = m_conductor.LocationToTicks(member->location) -
+                          member->tupletPosition * GetTupletNormalCount(member->tupletKind) /
+                              member->tupletKind;
+        if (cluster.time >= first && cluster.time < first + member->tupletSpan)
+            std::tie(start, kind, span) = std::tuple(first, member->tupletKind, member->tupletSpan);
+    }
+    const int limit = neighbour ? m_conductor.LocationToTicks(neighbour->location)
+                                : back ? -1 : std::numeric_limits<int>::max();
+    const int coarsest = kind ? span / kind : m_options->evensOutSwing ? 2 * Sixteenth : Sixteenth;
+    for (const int step : { coarsest, coarsest / 2, coarsest / 4 }) {
+        int tick = start + (cluster.time - start + step / 2) / step * step;
+        if (tick == shared)
+            tick += back ? -step : step;
+        if (back ? tick <= limit || tick > shared : tick >= limit || tick < shared)
+            continue;
+        const bool inTuplet = kind && tick < start + span;
+        cluster.SetNotatedLocation(measure, tick - barline, m_conductor.GetMeter(measure),
+                                   inTuplet ? kind : 0,
+                                   inTuplet ? kind * (tick - start) / GetTupletNormalCount(kind) : 0,
+                                   inTuplet ? span : 0);
+        return;
     }
 }
 
@@ -248,8 +308,7 @@ std::int64_t CNoteClusterArray::PlaceTwoClusters(const Span& span, int first)
             bestCost = cost;
         }
     }
-    constexpr int sixteenth = 120;
-    if (!best->tupletKind && span.length > sixteenth) {
+    if (!best->tupletKind && span.length > Sixteenth) {
         Span inner = span;
         inner.searchStart = first;
         return SplitSpan(inner);

@@ -52,6 +52,8 @@ public:
     static constexpr int SearchWindow = 78;
     static constexpr int LongestSpanOfOneAttack = 480;
     static constexpr int DenseSpanCost = 400;
+    // Attacks that follow each other after so many ticks are never written as a chord.
+    static constexpr int SeparateAttacks = 100;
 
     // The patterns for that many attacks, 1 to 4.
     std::span<const RhythmPattern> GetPatterns(int attackCount) const

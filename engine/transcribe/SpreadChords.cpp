@@ -114,7 +114,7 @@ Notes FindChord(const Roll& roll, Notes::const_iterator first, Notes::const_iter
 
 }
 
-std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& track)
+std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& track, int lag)
 {
     std::unordered_map<const CEventNoteOn*, int> ticks;
     if (track.IsPercussion())
@@ -135,7 +135,7 @@ std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& trac
                 if (chord.empty())
                     continue;
                 const int tick =
-                    GetStrongestTick(*track.GetConductor(), first->tick, chord.back().tick);
+                    GetStrongestTick(*track.GetConductor(), first->tick - lag, std::max(chord.back().tick - lag, 0));
                 for (const Note& note : chord) {
                     if (note.own)
                         ticks.try_emplace(note.event, tick);

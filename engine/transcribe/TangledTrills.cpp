@@ -71,7 +71,7 @@ void CNoteClusterArray::OrderTangledTrills()
     std::vector<Note*> notes;
     int done = 0; // up to this tick
     for (auto first = m_notes.begin(); first != m_notes.end(); ++first) {
-        const int start = first->event->GetTick();
+        const int start = first->struck;
         const int inMeasure = m_conductor.TicksToLocation(start + 1).slice.ToUnits();
         if (start < done || GetLength(*first->event) > ThirtySecond ||
             inMeasure % Sixteenth > Rounding)
@@ -79,23 +79,23 @@ void CNoteClusterArray::OrderTangledTrills()
         const int value = inMeasure % Eighth > Rounding ? Sixteenth : Eighth;
         notes.clear();
         int end = start, lastOverlap = start;
-        for (auto note = first; note != m_notes.end() && note->event->GetTick() <= end + Rounding;
+        for (auto note = first; note != m_notes.end() && note->struck <= end + Rounding;
              ++note) {
             const CEventNoteOn& event = *note->event;
             if (std::abs(event.GetPitch() - first->event->GetPitch()) > Widest ||
                 GetLength(event) > LongestStroke)
                 continue;
-            if (event.GetTick() < end - Rounding)
-                lastOverlap = event.GetTick();
+            if (note->struck < end - Rounding)
+                lastOverlap = note->struck;
             else if (GetLength(event) > Sixteenth * 3 / 4 &&
-                     (event.GetTick() - start + Rounding) % Sixteenth <= 2 * Rounding)
+                     (note->struck - start + Rounding) % Sixteenth <= 2 * Rounding)
                 break; // the rhythm is plain again
-            end = std::max(end, event.GetEndTime());
+            end = std::max(end, note->release);
             notes.push_back(&*note);
         }
         const int length = ((lastOverlap - start) / value + 1) * value;
         std::erase_if(notes, [&](const Note* note) {
-            return note->event->GetTick() >= start + length - Rounding;
+            return note->struck >= start + length - Rounding;
         });
         WriteTangledTrill(notes, start, length);
         done = lastOverlap;

@@ -47,6 +47,7 @@ struct ClefRules
 {
     bool ofInstrument = true; // as its players read, else as suits the notes
     bool fewChanges = false;  // for music of several staves
+    int transposition = 0;    // semitones from the pitches that are read to those that sound
 };
 struct KnownNotes
 {
@@ -64,6 +65,9 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
 
 // ---- Steps that others use by themselves --------------------------------------------------------
 void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules = {});
+// Writes a track for an instrument that sounds so many semitones above what is written, and chooses
+// the clefs anew for the written pitches.
+void TransposeInstrumentKey(CUndoManager* undo, CTrack& track, int semitones);
 // One key for the whole song, or for one track.
 void DetectKeySignatures(CUndoManager* undo, const CTrackList& tracks, const CTrack* only,
                          bool showsKey);

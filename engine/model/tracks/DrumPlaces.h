@@ -12,7 +12,7 @@ struct CDrumPlace
     int head; // of the music font; 4 an ordinary one
     bool foot = false;
 };
-CDrumPlace GetDrumPlace(int key); // of the standard kit; others stand beside the snare drum
+CDrumPlace GetDrumPlace(int key); // keys outside General MIDI share one place
 std::optional<int> FindDrumAtStep(int step);
 
 // Is the track written so? On one line all drums have the same place.

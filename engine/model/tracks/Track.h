@@ -110,6 +110,10 @@ public:
     void SetStaffKind(CUndoManager* undo, int kind);
     int GetTransposition() const { return m_transposition; } // semitones from written to sounding
     void SetTransposition(CUndoManager* undo, int semitones);
+    // The clef that transcription gives to all measures; ClefNone lets the notes choose. Not saved,
+    // nor undone. No command sets this.
+    ClefCode GetClefChoice() const { return m_clefChoice; }
+    void SetClefChoice(ClefCode clef) { m_clefChoice = clef; }
     bool GetPlaysHidden() const { return m_playsHidden; }
     void SetPlaysHidden(CUndoManager* undo, bool plays);
     bool IsMuted() const { return m_mute; } // the part derives it from its staves
@@ -360,6 +364,7 @@ private:
     bool m_playsHidden = false;
     bool m_mute = false;
     int m_volumePercent = 50;
+    ClefCode m_clefChoice = ClefNone;
     bool m_hiddenInOldFile = false;
     bool m_defaultSettings = true;
     CMidiDevice* m_attachedDevice = nullptr;

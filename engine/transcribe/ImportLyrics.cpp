@@ -1,0 +1,133 @@
+#include "engine/transcribe/ImportLyrics.h"
+
+#include "engine/playback/RecordingContext.h"
+#include "platform/core/Encoding.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <map>
+#include <vector>
+
+namespace NE {
+
+namespace {
+
+constexpr int MostVerses = 4;
+
+struct Syllable
+{
+    int tick;
+    std::string text;
+    int verse = 0;
+    bool endsWord = false;
+};
+using Syllables = std::vector<Syllable>;
+
+// Blanks, line breaks and the number of a verse, as "1.", take no note of their own.
+bool IsSung(const std::string& text)
+{
+    return text.find_first_not_of(" \t\r\n/\\0123456789.") != std::string::npos;
+}
+
+// Notation programs write the verses of a song as several syllables at one tick. Returns how many
+// stand at most ticks.
+int CountVerses(const Syllables& texts)
+{
+    std::map<int, int> sungAt;
+    for (const Syllable& text : texts)
+        if (IsSung(text.text))
+            ++sungAt[text.tick];
+    for (int verses = 2; verses <= MostVerses; ++verses) {
+        const auto ticks = std::count_if(sungAt.begin(), sungAt.end(),
+                                         [&](const auto& at) { return at.second == verses; });
+        if (ticks * 2 > std::ssize(sungAt))
+            return verses;
+    }
+    return 1;
+}
+
+// The number of a verse belongs to the syllable after it, a blank or a line break to the one before.
+void AssignVerses(Syllables& texts, int verses)
+{
+    int sung = 0; // at this tick
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        if (i > 0 && texts[i].tick != texts[i - 1].tick)
+            sung = 0;
+        const bool blank = TrimmedRight(texts[i].text).empty();
+        texts[i].verse = blank && i > 0 ? texts[i - 1].verse : std::min(sung, verses - 1);
+        sung += IsSung(texts[i].text);
+    }
+}
+
+bool EndsLine(const std::string& text) { return text.back() == '\n' || text.back() == '\r'; }
+
+// A syllable goes on with the next one, unless a blank or the end of a line is between them.
+Syllables FindWordEnds(const Syllables& texts, int verse)
+{
+    Syllables syllables;
+    const auto endWord = [&] {
+        if (!syllables.empty())
+            syllables.back().endsWord = true;
+    };
+    for (auto [tick, text, ownVerse, endsWord] : texts) {
+        if (ownVerse != verse)
+            continue;
+        if (!text.empty() && std::strchr(" /\\", text.front()))
+            endWord();
+        text.erase(0, text.find_first_not_of(' '));
+        const std::string trimmed = TrimmedRight(text);
+        const std::size_t lineEnd = text.find_first_of("\r\n", trimmed.size());
+        const std::string end = lineEnd == text.npos ? "" : text.substr(lineEnd, 1);
+        if (!trimmed.empty())
+            syllables.push_back({ tick, trimmed + end, verse });
+        else if (!end.empty() && !syllables.empty() && !EndsLine(syllables.back().text))
+            syllables.back().text += end;
+        if (trimmed.size() < text.size())
+            endWord();
+    }
+    return syllables;
+}
+
+// Puts a blank behind each syllable that ends a word. Where a file hardly ever tells the ends of words,
+// hyphens would be wrong everywhere; those that the file has itself are right.
+void MarkWordEnds(Syllables& syllables)
+{
+    const bool tellsWords =
+        std::ranges::count(syllables, true, &Syllable::endsWord) * 100 > std::ssize(syllables) * 24;
+    for (Syllable& syllable : syllables) {
+        const bool endsWord = syllable.endsWord || !tellsWords || &syllable == &syllables.back();
+        if (syllable.text.size() > 1 && syllable.text.back() == '-')
+            syllable.text.pop_back();
+        else if (endsWord && !EndsLine(syllable.text))
+            syllable.text += ' ';
+    }
+}
+
+}
+
+std::string TrimmedRight(const std::string& text)
+{
+    return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+}
+
+void ImportLyrics(CRecordingContext& context, const MidiTrack& words)
+{
+    Syllables texts;
+    for (const MidiEvent& word : words)
+        texts.push_back({ word.tick, FromBytes(word.GetText()) });
+    const int verses = CountVerses(texts);
+    AssignVerses(texts, verses);
+
+    Syllables all;
+    for (int verse = 0; verse < verses; ++verse) {
+        Syllables syllables = FindWordEnds(texts, verse);
+        MarkWordEnds(syllables);
+        all.insert(all.end(), syllables.begin(), syllables.end());
+    }
+    std::ranges::stable_sort(all, {}, &Syllable::tick);
+    for (Syllable& syllable : all)
+        context.AddLyric(syllable.tick, std::move(syllable.text), syllable.verse);
+}
+
+}
