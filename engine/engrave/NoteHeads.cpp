@@ -26,7 +26,8 @@ int GetPercussionKind(int value, int head)
 // Returns an earlier head of the chord that has the same place and shape, as two snare drums have.
 const CNoteHead* FindTwin(const CChord& chord, const CNoteHead& head)
 {
-    for (const CNoteHead* other = chord.GetFirstNoteHead(); other != &head; other = other->GetNext())
+    for (const CNoteHead* other = chord.GetFirstNoteHead(); other != &head;
+         other = other->GetNext())
         if (other->step == head.step && other->GetHeadKind() == head.GetHeadKind())
             return other;
     return nullptr;

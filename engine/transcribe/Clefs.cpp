@@ -77,8 +77,8 @@ std::vector<Attack> CollectAttacks(const CTrackMeasure* measure, int transpositi
                 bottom = note;
             }
         if (top)
-            attacks.push_back(
-                { slice->GetPosition().ToUnits(), top->GetPitch() - transposition, bottom->GetPitch() - transposition });
+            attacks.push_back({ slice->GetPosition().ToUnits(), top->GetPitch() - transposition,
+                                bottom->GetPitch() - transposition });
     }
     return attacks;
 }
@@ -258,8 +258,9 @@ void TranscribeClefs(CUndoManager* undo, CTrack& track, const ClefRules& rules)
         track.SetClefForMeasures(undo, 0, count - 1, clef);
         return;
     }
-    const std::vector<Stretch> stretches =
-        rules.fewChanges ? CompareMeasures(track, rules.transposition) : DivideIntoStretches(track, rules.transposition);
+    const std::vector<Stretch> stretches = rules.fewChanges
+                                               ? CompareMeasures(track, rules.transposition)
+                                               : DivideIntoStretches(track, rules.transposition);
     if (rules.ofInstrument && IsHornPart(track, stretches)) {
         track.SetClefForMeasures(undo, 0, count - 1, ClefTreble);
         return;

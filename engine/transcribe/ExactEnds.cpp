@@ -97,7 +97,8 @@ public:
     {
         if (IsLetGoJustAfterAttack())
             return m_next[-1].location;
-        if (OverlapsNextAttack() && (SlipsOverNextAttack() || LeadsToNextAttack() || IsInLegatoRun()))
+        if (OverlapsNextAttack() &&
+            (SlipsOverNextAttack() || LeadsToNextAttack() || IsInLegatoRun()))
             return m_after->location;
         if (LeavesTinySilence())
             return m_next->location;
@@ -127,7 +128,7 @@ private:
     const CNoteClusterArray& m_array;
     int m_pitch;
     int m_release;
-    bool m_exact;    // the note is let go on a written place
+    bool m_exact; // the note is let go on a written place
     Cluster m_own;
     Cluster m_after; // the first cluster that is written later than the note
     Cluster m_next;  // the first cluster that is struck when the note has been let go
@@ -151,7 +152,8 @@ void CNoteClusterArray::CExactEnd::FindNextAttack()
 {
     m_next = std::lower_bound(m_after, m_array.m_clusters.end(), m_release - Rounding,
                               [](const CNoteCluster& c, int t) { return c.time < t; });
-    const bool endsAtGraceNotes = HasNext() && m_next->grace && m_next->time <= m_release + Rounding;
+    const bool endsAtGraceNotes =
+        HasNext() && m_next->grace && m_next->time <= m_release + Rounding;
     while (HasNext() && m_next->grace)
         ++m_next;
     if (endsAtGraceNotes)
@@ -227,8 +229,8 @@ bool CNoteClusterArray::CExactEnd::LeavesTinySilence() const
     if (!HasNext())
         return false;
     const int silence = m_next->time - m_release;
-    const bool dotted = !m_own->tupletKind &&
-                        std::abs(m_next->time - m_own->time - Sixteenth * 3 / 2) <= Rounding;
+    const bool dotted =
+        !m_own->tupletKind && std::abs(m_next->time - m_own->time - Sixteenth * 3 / 2) <= Rounding;
     return silence <= GetTolerance() || (dotted && 2 * silence <= GetLength() + Rounding) ||
            (silence <= ThirtySecond / 2 + Rounding && 2 * silence <= GetLength());
 }

@@ -77,7 +77,8 @@ std::vector<Chord> GatherChords(std::vector<CNoteCluster>& clusters, GetRelease 
 class CBeat
 {
 public:
-    CBeat(std::span<Chord> all, std::size_t first, CConductor& conductor) : m_all(all), m_first(first)
+    CBeat(std::span<Chord> all, std::size_t first, CConductor& conductor)
+        : m_all(all), m_first(first)
     {
         const CLocation location = conductor.TicksToLocation(all[first].first + Rounding);
         const CMeterDef& meter = conductor.GetMeter(location.measure);
@@ -117,11 +118,13 @@ public:
         std::optional<int> best;
         int bestCost = 0;
         for (const auto& grid : Grids) {
-            if (m_length % grid.step || !KeepsExactChords(grid.step) || !KeepsChordsApart(grid.step))
+            if (m_length % grid.step || !KeepsExactChords(grid.step) ||
+                !KeepsChordsApart(grid.step))
                 continue;
             int cost = 0;
             for (const Chord& chord : GetChords())
-                cost += grid.weight * std::max(std::abs(GetPlace(chord, grid.step) - chord.GetMiddle()), Leeway);
+                cost += grid.weight *
+                        std::max(std::abs(GetPlace(chord, grid.step) - chord.GetMiddle()), Leeway);
             if (!best || cost < bestCost) {
                 best = grid.step;
                 bestCost = cost;

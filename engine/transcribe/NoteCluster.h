@@ -88,7 +88,7 @@ private:
         int tick;            // of the whole chord when it is rolled
         int start, end;      // milliseconds
         bool inOrnament = false;
-        int writtenEnd = 0; // where it is not let go as it is written
+        int writtenEnd = 0;          // where it is not let go as it is written
         int struck = 0, release = 0; // ticks as played, less the track's steady lag
     };
     std::span<Note> GetNotes(const CNoteCluster& cluster)

@@ -107,7 +107,8 @@ void CNoteClusterArray::FindOrnaments()
             used[i] = true;
             chain.push_back(m_notes[i].event);
         }
-        const int inMeasure = m_conductor.TicksToLocation(m_notes[first].struck + 1).slice.ToUnits();
+        const int inMeasure =
+            m_conductor.TicksToLocation(m_notes[first].struck + 1).slice.ToUnits();
         std::size_t count = 0;
         const int type = ChooseType(chain, count);
         if (type == CEngraveOrnament::NoOrnament ||

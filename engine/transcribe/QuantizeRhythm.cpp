@@ -152,14 +152,15 @@ void CNoteClusterArray::MoveToFreePlace(std::size_t index)
     for (const CNoteCluster* member : { neighbour, &std::as_const(cluster) }) {
         if (!member || !member->tupletKind)
             continue;
-        const int first = m_conductor.LocationToTicks(member->location) -
-                          member->tupletPosition * GetTupletNormalCount(member->tupletKind) /
-                              member->tupletKind;
+        const int first =
+            m_conductor.LocationToTicks(member->location) -
+            member->tupletPosition * GetTupletNormalCount(member->tupletKind) / member->tupletKind;
         if (cluster.time >= first && cluster.time < first + member->tupletSpan)
             std::tie(start, kind, span) = std::tuple(first, member->tupletKind, member->tupletSpan);
     }
     const int limit = neighbour ? m_conductor.LocationToTicks(neighbour->location)
-                                : back ? -1 : std::numeric_limits<int>::max();
+                      : back    ? -1
+                                : std::numeric_limits<int>::max();
     const int coarsest = kind ? span / kind : m_options->evensOutSwing ? 2 * Sixteenth : Sixteenth;
     for (const int step : { coarsest, coarsest / 2, coarsest / 4 }) {
         int tick = start + (cluster.time - start + step / 2) / step * step;
@@ -168,10 +169,9 @@ void CNoteClusterArray::MoveToFreePlace(std::size_t index)
         if (back ? tick <= limit || tick > shared : tick >= limit || tick < shared)
             continue;
         const bool inTuplet = kind && tick < start + span;
-        cluster.SetNotatedLocation(measure, tick - barline, m_conductor.GetMeter(measure),
-                                   inTuplet ? kind : 0,
-                                   inTuplet ? kind * (tick - start) / GetTupletNormalCount(kind) : 0,
-                                   inTuplet ? span : 0);
+        cluster.SetNotatedLocation(
+            measure, tick - barline, m_conductor.GetMeter(measure), inTuplet ? kind : 0,
+            inTuplet ? kind * (tick - start) / GetTupletNormalCount(kind) : 0, inTuplet ? span : 0);
         return;
     }
 }

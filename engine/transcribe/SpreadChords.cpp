@@ -134,8 +134,8 @@ std::unordered_map<const CEventNoteOn*, int> FindSpreadChords(const CTrack& trac
                 const Notes chord = FindChord(roll, first, end);
                 if (chord.empty())
                     continue;
-                const int tick =
-                    GetStrongestTick(*track.GetConductor(), first->tick - lag, std::max(chord.back().tick - lag, 0));
+                const int tick = GetStrongestTick(*track.GetConductor(), first->tick - lag,
+                                                  std::max(chord.back().tick - lag, 0));
                 for (const Note& note : chord) {
                     if (note.own)
                         ticks.try_emplace(note.event, tick);

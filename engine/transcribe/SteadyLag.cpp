@@ -63,7 +63,8 @@ std::int64_t RateLag(const Attacks& attacks, int lag)
     for (const auto& place : UsualPlaces)
         for (int off = -Reach; off <= Reach; ++off) {
             const auto tick = static_cast<std::size_t>(place.position + lag + off + Quarter);
-            rate += std::int64_t{ attacks[tick % Quarter] } * place.weight * (Reach - std::abs(off));
+            rate +=
+                std::int64_t{ attacks[tick % Quarter] } * place.weight * (Reach - std::abs(off));
         }
     return rate;
 }

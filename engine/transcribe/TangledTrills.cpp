@@ -79,8 +79,7 @@ void CNoteClusterArray::OrderTangledTrills()
         const int value = inMeasure % Eighth > Rounding ? Sixteenth : Eighth;
         notes.clear();
         int end = start, lastOverlap = start;
-        for (auto note = first; note != m_notes.end() && note->struck <= end + Rounding;
-             ++note) {
+        for (auto note = first; note != m_notes.end() && note->struck <= end + Rounding; ++note) {
             const CEventNoteOn& event = *note->event;
             if (std::abs(event.GetPitch() - first->event->GetPitch()) > Widest ||
                 GetLength(event) > LongestStroke)
@@ -94,9 +93,8 @@ void CNoteClusterArray::OrderTangledTrills()
             notes.push_back(&*note);
         }
         const int length = ((lastOverlap - start) / value + 1) * value;
-        std::erase_if(notes, [&](const Note* note) {
-            return note->struck >= start + length - Rounding;
-        });
+        std::erase_if(notes,
+                      [&](const Note* note) { return note->struck >= start + length - Rounding; });
         WriteTangledTrill(notes, start, length);
         done = lastOverlap;
     }

@@ -5,6 +5,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/ConductorMeasure.h"
+#include "engine/model/events/MidiFile.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"
@@ -140,25 +141,160 @@ TEST(ImportMidi, KeysReachTheStaffThatTheyAreWrittenFor)
     }
 }
 
-TEST(ImportMidi, InstrumentsHaveTheirClef)
+TEST(ImportMidi, CMajorGivesWayToAKeyThatFitsClearlyBetter)
+{
+    const struct
+    {
+        std::vector<int> pitches;
+        int fifths;
+    } cases[] = {
+        { { 65, 69, 70, 72, 74, 70, 67, 64, 70, 68, 66, 65 }, -1 }, // a blues in F
+        { { 69, 71, 72, 74, 76, 78, 80, 81, 79, 77, 76, 77 }, 0 },  // A minor
+    };
+    for (const auto& c : cases) {
+        std::string notes;
+        for (std::size_t i = 0; i < c.pitches.size(); ++i)
+            notes += std::to_string(c.pitches[i]) + '@' + std::to_string(480 * i) + '-' +
+                     std::to_string(480 * i + 480) + ' ';
+        Performance music({ notes });
+        music.conductor.push_back(MidiKeySignature(0, 0));
+        EXPECT_EQ(Open(music.File())->GetTracks()[1]->GetMeasureStart(0).concertFifths, c.fifths);
+    }
+}
+
+Bytes PlayedBy(int program, const char* name, const char* notes)
+{
+    MidiTrack track = Performance({}).Track(notes);
+    track.insert(track.begin(),
+                 { MidiText(0, MidiEvent::TrackName, name), MidiProgram(0, 0, program) });
+    return WriteMidiTracks({ track });
+}
+
+TEST(ImportMidi, InstrumentsHaveTheirClefWhereTheNotesReadWellUnderIt)
 {
     const struct
     {
         int program;
         const char* name;
         ClefCode clef;
+        const char* notes = FourNotes;
     } cases[] = { { 41, "", ClefAlto },
                   { 24, "", ClefTreble8Down },
-                  { 72, "", ClefTreble8Up },
+                  { 24, "", ClefTreble8Down, "40@0-960 76@960-1920" }, // all of a guitar
+                  { 24, "", ClefBass, "33@0-960 45@960-1920" },
+                  { 72, "", ClefTreble8Up, "84@0-960 91@960-1920" },
                   { 0, "Tenore", ClefTreble8Down },
                   { 66, "Tenor Sax", ClefTreble } };
     for (const auto& c : cases) {
-        MidiTrack track = Performance({}).Track(FourNotes);
-        track.insert(track.begin(),
-                     { MidiText(0, MidiEvent::TrackName, c.name), MidiProgram(0, 0, c.program) });
-        auto song = Open(WriteMidiTracks({ track }));
-        EXPECT_EQ(song->GetTracks().GetLastTrack()->GetMeasureStart(0).clef, c.clef) << c.program;
+        auto song = Open(PlayedBy(c.program, c.name, c.notes));
+        EXPECT_EQ(song->GetTracks()[1]->GetMeasureStart(0).clef, c.clef) << c.program << c.notes;
     }
+}
+
+TEST(ImportMidi, ATransposedInstrumentGetsTheClefsOfItsWrittenPitches)
+{
+    const struct
+    {
+        int program, semitones;
+        const char* notes;
+        ClefCode sounding, written;
+    } cases[] = { { 66, -14, "48@0-960 58@960-1920", ClefBass, ClefTreble },
+                  { 30, -12, "40@0-960 64@960-1920", ClefTreble8Down, ClefTreble },
+                  { 33, -12, "28@0-960 40@960-1920", ClefBass, ClefBass } };
+    for (const auto& c : cases) {
+        auto song = Open(PlayedBy(c.program, "", c.notes));
+        CTrack& track = *song->GetTracks()[1];
+        track.FindTrackMeasure(0)->SetMidMeasureClef(nullptr, CSlice(960), ClefTenor);
+        TransposeInstrumentKey(nullptr, track, c.semitones);
+        EXPECT_EQ(track.GetMeasureStart(0).clef, c.written) << c.program;
+        EXPECT_EQ(track.FindTrackMeasure(0)->GetClefAtEnd(), c.written) << c.program;
+        TransposeInstrumentKey(nullptr, track, 0);
+        EXPECT_EQ(track.GetMeasureStart(0).clef, c.sounding) << c.program;
+    }
+}
+
+TEST(ImportMidi, TheClefChoiceOfATrackHoldsWhateverItPlays)
+{
+    auto song = Open(PlayedBy(24, "", FourNotes));
+    CTrack& track = *song->GetTracks()[1];
+    track.SetClefChoice(ClefTenor);
+    TranscribeClefs(nullptr, track);
+    EXPECT_EQ(track.GetMeasureStart(0).clef, ClefTenor);
+}
+
+TEST(ImportMidi, NameAndWordsOfATrackWithSeveralChannelsStayTogether)
+{
+    Performance bass({});
+    bass.channel = 1;
+    MidiTrack track{ MidiProgram(0, 0, 52), MidiProgram(0, 1, 32),
+                     MidiText(0, MidiEvent::TrackName, "Tune") };
+    for (const MidiTrack& more :
+         { Performance({}).Track(FourNotes), bass.Track("36@0-960 43@960-1920"),
+           Words({ "Hal", "le", "lu ", "ja " }) })
+        track.insert(track.end(), more.begin(), more.end());
+    auto song = Open(WriteMidiTracks({ bass.conductor, track }));
+    ASSERT_EQ(song->GetTracks().Size(), 3);
+    EXPECT_EQ(song->GetTracks()[1]->GetName(), "Tune");
+    EXPECT_EQ(WordsOf(*song->GetTracks()[1]), "Hal-@0 le-@480 lu@960 ja@1440 ");
+    EXPECT_EQ(song->GetTracks()[2]->GetName(), "Acoustic Bass");
+    EXPECT_EQ(WordsOf(*song->GetTracks()[2]), "");
+}
+
+TEST(ImportMidi, SyllablesAtOneTickAreVersesOrKeepTheirBlank)
+{
+    const struct
+    {
+        std::vector<std::vector<std::string>> beats;
+        const char* words;
+    } cases[] = {
+        { { { "1. ", "Go ", "2. ", "Come " }, { "a", "back " }, { "way ", "home " }, { "now " } },
+          "1. Go@0 a-@480 way@960 now@1440 | 2. Come@0 back@480 home@960 " },
+        { { { "Sing " }, { "of ", "a " }, { "sum" }, { "mer " } },
+          "Sing@0 of a@480 sum-@960 mer@1440 " },
+    };
+    for (const auto& c : cases) {
+        MidiTrack track = Performance({}).Track(FourNotes);
+        for (std::size_t beat = 0; beat < c.beats.size(); ++beat)
+            for (const std::string& text : c.beats[beat])
+                track.push_back(MidiText(static_cast<int>(beat) * 480, MidiEvent::Lyric, text));
+        auto song = Open(WriteMidiTracks({ track }));
+        EXPECT_EQ(WordsOf(*song->GetTracks().GetLastTrack()), c.words);
+        EXPECT_EQ(WordsOf(*Open(Save(*song))->GetTracks().GetLastTrack()), c.words);
+    }
+}
+
+class CSysExReader : public CMidiFile
+{
+public:
+    CSysExReader(const Bytes& events, bool joins)
+        : m_file{ 'M', 'T', 'r', 'k', 0, 0, 0, static_cast<std::uint8_t>(events.size()) }
+    {
+        for (const std::uint8_t byte : events)
+            m_file.push_back(byte);
+        m_joinsSysExPackets = joins;
+        ReadTrack();
+    }
+
+    std::vector<Bytes> messages;
+
+private:
+    int ReadByte() override { return m_read < m_file.size() ? m_file[m_read++] : -1; }
+    void OnSysEx(const Data& message) override { messages.push_back(message); }
+
+    Bytes m_file;
+    std::size_t m_read = 0;
+};
+
+TEST(ImportMidi, PacketsOfASysExAreJoinedOnlyOnRequest)
+{
+    using Messages = std::vector<Bytes>;
+    const Bytes inPackets{ 0, 0xF0, 1, 0x43, 0, 0xF7, 1, 0x10, 0, 0xF7, 2, 0x4C, 0xF7 };
+    EXPECT_EQ(CSysExReader(inPackets, true).messages,
+              (Messages{ { 0xF0, 0x43, 0x10, 0x4C, 0xF7 } }));
+    const Bytes cutOff{ 0, 0xF0, 1, 0x43, 0, 0x90, 60, 64 };
+    EXPECT_EQ(CSysExReader(cutOff, false).messages, (Messages{ { 0xF0, 0x43 } }));
+    EXPECT_THROW(CSysExReader(cutOff, true), CNotationException);
+    EXPECT_EQ(GetLastWarning().text, "MIDI file missing continuation of SysEx data");
 }
 
 TEST(ImportMidi, NeighboursAreJoined)

@@ -1,11 +1,13 @@
 #include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/OrnamentNotes.h"
+#include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/DrumPlaces.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
@@ -24,6 +26,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
+#include <sstream>
 
 using namespace NE;
 
@@ -177,6 +181,81 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
     EXPECT_EQ(Transcription(Performance({ waltz }, 3, 16)).Measure(1), "16 r, 8 C5 v");
 }
 
+// Returns the notes of a measure of 2/4 so many times over, all of them later by the lag.
+std::string Repeated(const char* measure, int times, int lag = 0)
+{
+    std::string notes;
+    for (int i = 0; i < times; ++i) {
+        std::istringstream text(measure);
+        int key = 0, attack = 0, release = 0;
+        for (char sign = 0; text >> key >> sign >> attack >> sign >> release;)
+            notes += std::to_string(key) + '@' + std::to_string(960 * (i + 1) + attack + lag) +
+                     '-' + std::to_string(960 * (i + 1) + release + lag) + ' ';
+    }
+    return notes;
+}
+
+TEST(Transcription, ASteadyLagIsNotWritten)
+{
+    for (const char* measure : { "48@0-300 50@320-470 52@480-780 53@800-950",
+                                 "48@0-100 48@120-220 55@360-460 48@480-580 48@600-700",
+                                 "48@9-300 50@312-470 52@475-780 53@810-950" }) {
+        const std::string onTime =
+            Transcription(Performance({ Repeated(measure, 8) }, 2, 4)).Measure(2);
+        for (const int lag : { -40, 50, 60 })
+            EXPECT_EQ(Transcription(Performance({ Repeated(measure, 8, lag) }, 2, 4)).Measure(2),
+                      onTime)
+                << lag << ' ' << measure;
+    }
+}
+
+TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
+{
+    const struct
+    {
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        // a melody that is laid back
+        { "71@3-470 72@535-850 74@860-1000 76@1010-1430", "4 B4 v, 8. C5 v[, 16 D5 v], 4 E5 v" },
+        { "72@3-470 72@535-850 72@860-1000 72@1010-1430", "4 C5 v, 8. C5 v[, 16 C5 v], 4 C5 v" },
+        // sixteenths that ring on
+        { "72@4-1430 76@124-1430", "16 r, 8. E5~ ^, 2 E5 ^ // 2. C5 v" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(Transcription(Performance({ c.notes }, 3, 4)).Measure(0), c.text) << c.notes;
+}
+
+TEST(Transcription, LooseBeatsOfAnExactTrackAreWrittenAsTheyAreMeant)
+{
+    const struct
+    {
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        // late
+        { "72@0-480 74@500-960", "4 C5 v, 4 D5 v" },
+        { "72@20-140 74@140-260 76@260-380 77@380-480 79@480-960",
+          "16 C5 v[, 16 D5 v=, 16 E5 v=, 16 F5 v], 4 G5 v" },
+        // swung on fifths of the beat, but a full quintuplet is one
+        { "72@0-336 74@336-480 76@480-960", "4 C5 v t3, 8 D5 v t3, 4 E5 v" },
+        { "72@0-384 74@384-480 76@480-960", "8. C5 v[, 16 D5 v], 4 E5 v" },
+        { "72@0-96 74@96-192 76@192-288 77@288-384 79@384-480 81@480-960",
+          "16 C5 v[ t5, 16 D5 v= t5, 16 E5 v= t5, 16 F5 v= t5, 16 G5 v] t5, 4 A5 v" },
+        // short gates
+        { "72@0-40 72@120-160 72@240-280 72@360-400 74@480-960",
+          "16 C5 v[, 16 C5 v=, 16 C5 v=, 16 C5 v], 4 D5 v" },
+        { "72@0-200 74@240-440 76@480-960", "8 C5 v[, 8 D5 v], 4 E5 v" },
+        // a strum, and keys that are let go one after the other
+        { "72@0-480 76@28-480 74@480-960", "4 C5 E5 v, 4 D5 v" },
+        { "72@0-240 76@0-256 79@0-284 74@480-960", "8 C5 E5 G5 v, 8 r, 4 D5 v" },
+    };
+    const std::string exact = ' ' + Repeated("72@0-240 74@240-480 76@480-960", 8);
+    for (auto& c : cases)
+        EXPECT_EQ(Transcription(Performance({ c.notes + exact }, 2, 4)).Measure(0), c.text)
+            << c.notes;
+}
+
 // Else every later edit of the measure would be refused.
 TEST(Transcription, GraceNotesFitTheirMeasureBesideTuplets)
 {
@@ -322,6 +401,36 @@ TEST(Transcription, DrumsHaveTheirPlacesInTheKit)
     drums.channel = 9;
     Transcription beat(drums);
     EXPECT_EQ(beat.Measure(0), "8 B3 ^[, 8 B3 ^], 8 E3 B3 ^[, 8 B3 ^] // 4 A2 v, 4 r");
+}
+
+TEST(Transcription, LatinPercussionCanBeToldApart)
+{
+    for (int key = 58; key <= 81; ++key) {
+        const CDrumPlace place = GetDrumPlace(key);
+        EXPECT_NE(place.step, GetDrumPlace(38).step) << key;
+        for (int other = 35; other < key && key != 59; ++other) // 59 is a second ride cymbal
+            EXPECT_FALSE(place.step == GetDrumPlace(other).step &&
+                         place.head == GetDrumPlace(other).head)
+                << key << ' ' << other;
+    }
+}
+
+TEST(Transcription, DrumsThatLookAlikeShareOneHead)
+{
+    Performance drums({ "38@0-60 40@0-60 37@0-60" }, 1, 4);
+    drums.channel = 9;
+    Transcription music(drums);
+    CPicture picture(10, 10);
+    CNotateDC dc(picture.DC(), 90, 64);
+    CScore score(music.song);
+    EngraveSong(score, dc);
+    std::map<int, bool> flipped; // by key
+    ForEachChord(*score.FindMeasure(music.song.GetTracks().GetLastTrack(), 0), [&](CChord& chord) {
+        for (const CNoteHead* head = chord.GetFirstNoteHead(); head; head = head->GetNext())
+            flipped[head->GetPitch()] = head->flipped;
+    });
+    EXPECT_EQ(flipped.at(38), flipped.at(40));
+    EXPECT_NE(flipped.at(38), flipped.at(37));
 }
 
 TEST(Transcription, ADrumFillIsNoTrill)

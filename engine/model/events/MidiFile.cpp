@@ -178,6 +178,7 @@ void CMidiFile::Advance(std::uint32_t delta)
 void CMidiFile::ReadTrackEvents()
 {
     int running = 0;
+    bool sysExPending = false;
     while (m_chunkLeft > 0) {
         std::uint32_t delta;
         try {
@@ -191,6 +192,8 @@ void CMidiFile::ReadTrackEvents()
         Advance(delta);
 
         const std::uint8_t first = ReadCountedByte();
+        if (sysExPending && first != 0xF7)
+            RaiseMidiFileError(909, "MIDI file missing continuation of SysEx data");
         if (first < 0x80 && running == 0)
             RaiseMidiFileError(910, "MIDI file contains unexpected running status");
         const int status = first < 0x80 ? running : first;
@@ -199,10 +202,13 @@ void CMidiFile::ReadTrackEvents()
 
         if (status < 0xF0) {
             ReadChannelMessage(status, first);
-        } else if (status == 0xF0) {
-            m_message.assign(1, 0xF0);
+        } else if (status == 0xF0 || sysExPending) {
+            if (!sysExPending)
+                m_message.assign(1, 0xF0);
             ReadData(ReadVarLen());
-            OnSysEx(m_message);
+            sysExPending = m_joinsSysExPackets && m_message.back() != 0xF7;
+            if (!sysExPending)
+                OnSysEx(m_message);
         } else if (status == 0xF7) {
             m_message.clear();
             ReadData(ReadVarLen());

@@ -103,6 +103,9 @@ protected:
     int GetCurrentTime() const { return m_currentTime; }
 
     int m_division = 480; // of the file being read; the header callback may replace it
+    // A SysEx packet that does not end in F7 waits for the packets that complete it, and a file without
+    // them is refused. Otherwise each packet is reported at once. No command uses this.
+    bool m_joinsSysExPackets = false;
 
 private:
     std::uint8_t ReadCountedByte();
