@@ -5,6 +5,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
@@ -47,8 +48,8 @@ public:
                        .menu = { "ShowOrnaments",
                                  "GraceNote",
                                  "TranscribeGraceNotes",
-                                 "OrnamentToNotes",
-                                 "DeleteSelection",
+                                 "GraceNoteToNormalNote",
+                                 "DeleteGraceNote",
                                  "-",
                                  "GraceRight",
                                  "GraceRightSlur",
@@ -57,13 +58,6 @@ public:
                                  "GraceLeftSlur",
                                  "GraceLeftSlurAccent",
                                  "-",
-                                 ">&Written as",
-                                 "GraceQuarters",
-                                 "GraceEighths",
-                                 "GraceSixteenths",
-                                 "GraceThirtySeconds",
-                                 "GraceSixtyFourths",
-                                 "<",
                                  "GraceSlash",
                                  "NoGraceSlash",
                                  "GraceStemUp",
@@ -166,7 +160,8 @@ std::vector<Group*> GetGroups(CNotesTool& tool)
 struct CPlaceOfGroup
 {
     explicit CPlaceOfGroup(const Group& group)
-        : track(group.GetTrack()), start(group.GetStartLocation()), end(group.GetEndLocation())
+        : track(group.GetTrack()), start(group.GetStartLocation()), end(group.GetEndLocation()),
+          lowerVoice(group.IsInLowerVoice())
     {
     }
     CPlaceOfGroup(NE::CTrack* track, const NE::CLocation& start, const NE::CLocation& end)
@@ -176,6 +171,14 @@ struct CPlaceOfGroup
 
     NE::CTrack* track;
     NE::CLocation start, end;
+    bool lowerVoice = false;
+
+    // Returns the voice in which the group, or a note beside it, is written at the location.
+    int GetVoiceAt(const NE::CLocation& location) const
+    {
+        const NE::CTrackMeasureZone* zone = FindZoneOfVoice(*track, location, lowerVoice);
+        return zone ? zone->GetVoiceKind() : 0;
+    }
 };
 
 // -- Slurs and accents ------------------------------------------------------------------------
@@ -185,12 +188,8 @@ constexpr int MediumAccent = 3;
 NE::CEngraveArticulation* FindAccent(const CPlaceOfGroup& group)
 {
     NE::CTrackMeasureSlice* slice = group.track->FindSlice(group.start);
-    for (int voice : { 0, 1 }) {
-        auto* record = slice ? slice->GetVoice(voice) : nullptr;
-        if (record && record->GetArticulation())
-            return record->GetArticulation();
-    }
-    return nullptr;
+    auto* record = slice ? slice->GetVoice(group.GetVoiceAt(group.start)) : nullptr;
+    return record ? record->GetArticulation() : nullptr;
 }
 
 void SetAccent(CUndoManager* undo, const CPlaceOfGroup& group, bool on)
@@ -202,16 +201,19 @@ void SetAccent(CUndoManager* undo, const CPlaceOfGroup& group, bool on)
         return;
     }
     NE::CTrackMeasureSlice& slice = *group.track->GetSliceAtLocation(group.start, undo, true);
-    const int voice = slice.GetFirstNote() ? slice.GetFirstNote()->GetVoice() : 0;
+    const int voice = group.GetVoiceAt(group.start);
     slice.GetVoice(voice, undo, true)->MakeArticulation(undo)->AddKind(undo, MediumAccent, 1);
 }
 
 NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)
 {
-    return type.onBeat
-               ? group.start
-               : FindPrevAttackInVoice(*group.track, group.start, false,
-                                       NE::CLocation(group.start.measure - 1), NE::AnyVoice);
+    if (type.onBeat)
+        return group.start;
+    const auto findAttack = [&](int voice) {
+        return FindPrevAttackInVoice(*group.track, group.start, false,
+                                     NE::CLocation(group.start.measure - 1), voice);
+    };
+    return std::max(findAttack(0), findAttack(group.lowerVoice ? 2 : 1));
 }
 
 NE::CLocation GetSlurEnd(const CPlaceOfGroup& group, const Type& type)
@@ -247,7 +249,7 @@ void SetSlurs(CNotesTool& tool, const std::string& edit, const std::vector<CPlac
                 if (type.slur)
                     tool.GetView()->GetScore()->AddSlurAt(
                         undo, *group.track, GetSlurStart(group, type), GetSlurEnd(group, type),
-                        NE::SlurSide::Automatic);
+                        group.lowerVoice ? NE::SlurSide::Below : NE::SlurSide::Automatic);
             }
         },
         subject);
@@ -271,12 +273,6 @@ void LetLongNotesWait(CUndoManager* undo, const CPlaceOfGroup& group)
     }
 }
 
-Group* FindGroup(const CPlaceOfGroup& place)
-{
-    return NE::CGraceNoteGroups(*place.track->GetTrackMeasure(place.start.measure))
-        .Find(place.start);
-}
-
 // Which side they take their time from follows from where they stand: on the beat, or before it.
 CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOfGroup group)
 {
@@ -288,11 +284,16 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
         NE::ThrowNotationException();
     if (onBeat)
         LetLongNotesWait(undo, group);
-    if (!CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem, tool.slash))
+    const NE::CTrackMeasureSlice* main = track.FindSlice(group.end);
+    Group* made = main && main->HasNoteInVoice(NE::AnyVoice, true)
+                      ? CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem,
+                                             tool.slash)
+                      : nullptr;
+    if (!made)
         NE::Refuse("There must be a note behind the grace notes.");
     if (tool.flags)
-        FindGroup(group)->SetFlagCount(undo, *tool.flags);
-    return group;
+        made->SetFlagCount(undo, *tool.flags);
+    return CPlaceOfGroup(*made);
 }
 
 // Selected notes that follow each other are one group.
@@ -344,37 +345,6 @@ void ConvertNotes(CNotesTool& tool, const Type& type)
         tool.GetFrame().RefreshTool();
 }
 
-// To the other side of the beat. The note before lasts until the first that follows.
-void MoveAcrossBeat(CUndoManager* undo, Group& group)
-{
-    NE::CTrack& track = *group.GetTrack();
-    const NE::CLocation start = group.GetStartLocation(), main = group.GetEndLocation();
-    std::vector<NE::CEngraveNote*> before;
-    for (int voice : { 0, 1 }) {
-        const NE::CLocation attack =
-            FindPrevAttackInVoice(track, start, false, NE::CLocation(start.measure - 1), voice);
-        const NE::CTrackMeasureSlice* slice = track.FindSlice(attack);
-        for (auto* note = slice ? slice->GetFirstNote() : nullptr; note;
-             note = note->GetNextInSlice()) {
-            if (note->GetVoice() == voice && note->GetNotatedEnd() == start)
-                before.push_back(note);
-        }
-    }
-    if (group.IsOnBeat()) { // what sounds there makes room
-        const NE::CLocation newStart =
-            track.GetConductor()->OffsetLocationByTicks(start, -group.GetSpanTicks());
-        for (NE::CEngraveNote* note : CollectNotesInRange(track, newStart, start)) {
-            if (group.IsInVoiceOf(*note) && note->GetFirstPieceOfEvent()->GetLocation() < newStart)
-                note->SetNotatedEnd(undo, newStart, false);
-        }
-    }
-    group.ConvertType(undo, !group.IsOnBeat());
-    if (group.IsOnBeat()) {
-        for (NE::CEngraveNote* note : before)
-            note->SetNotatedEnd(undo, main, true);
-    }
-}
-
 void ConvertGroups(CNotesTool& tool, const Type& type)
 {
     constexpr char Name[] = "Convert Grace Note Type";
@@ -390,7 +360,7 @@ void ConvertGroups(CNotesTool& tool, const Type& type)
                     const Type now{ group->IsOnBeat() };
                     if (NE::CEngraveSlur* slur = FindSlur(old, now))
                         slur->Delete(undo);
-                    MoveAcrossBeat(undo, *group);
+                    group->ConvertType(undo, type.onBeat);
                 }
                 changed.emplace_back(*group);
                 if (!type.accent || !FindAccent(changed.back()))
@@ -424,6 +394,12 @@ int GetStateOfType(CNotesTool& tool, const Type& type)
         return group->IsOnBeat() == type.onBeat && (FindAccent(place) != nullptr) == type.accent &&
                (FindSlur(place, type) != nullptr) == type.slur;
     });
+}
+
+int IsOnSide(CNotesTool& tool, bool onBeat)
+{
+    return CheckStateOf(GetGroups(tool),
+                        [onBeat](const Group* group) { return group->IsOnBeat() == onBeat; });
 }
 
 // -- Over a stretch ---------------------------------------------------------------------------
@@ -480,21 +456,6 @@ int GetStateOfGroups(CNotesTool& tool, bool next, const std::function<bool(const
     return groups.empty() ? next : CheckStateOf(groups, is);
 }
 
-template <int Flags>
-void SetValue(CNotesTool& tool)
-{
-    GetTool(tool).flags = Flags;
-    EditGroups(tool, "Set Grace Note Duration",
-               [](CUndoManager* undo, Group& group) { group.SetFlagCount(undo, Flags); });
-}
-
-template <int Flags>
-int HasValue(CNotesTool& tool)
-{
-    return GetStateOfGroups(tool, GetTool(tool).flags == Flags,
-                            [](const Group* group) { return group->GetFlagCount() == Flags; });
-}
-
 template <bool On>
 void SetSlash(CNotesTool& tool)
 {
@@ -536,15 +497,18 @@ CCommandRow Row(const char* name, const char* text, const Type& type)
              .checked = [type](CNotesTool& tool) { return GetStateOfType(tool, type); } };
 }
 
-template <int Flags>
-CCommandRow Value(const char* name, const char* text, const char* letters, const char* picture)
+// A note value is only that of the grace notes to come.
+CCommandRow Value(int flags, const char* name, const char* text, const char* letters)
 {
     return { .name = name,
              .text = text,
              .letters = letters,
-             .picture = picture,
-             .run = [](CGraceNoteTool& tool) { SetValue<Flags>(tool); },
-             .checked = [](CGraceNoteTool& tool) { return HasValue<Flags>(tool); } };
+             .run =
+                 [flags](CGraceNoteTool& tool) {
+                     tool.flags = flags;
+                     ShowStatus(NextOnes);
+                 },
+             .checked = [flags](CGraceNoteTool& tool) { return tool.flags == flags; } };
 }
 
 constexpr int Up = 1, Down = 2;
@@ -560,7 +524,7 @@ const CCommands commands = {
     Row("GraceLeftSlurAccent",  "Grace note with slur from acce&nted note at left",       { false, true,  true }),
 
     { .name = "GraceNote",
-      .text = "&Convert short note to grace note",
+      .text = "Convert short note to grace note",
       .letters = "gn",
       .picture = "#215,12,16 -8,16,25,7",
       .tip = "Convert short note to grace note",
@@ -569,11 +533,32 @@ const CCommands commands = {
       .text = "&Transcribe grace notes",
       .letters = "tgn",
       .run = TranscribeStretch },
-    Value<0>("GraceQuarters",      "&Quarters",      "4",  "#213"),
-    Value<1>("GraceEighths",       "&Eighths",       "8",  "#215"),
-    Value<2>("GraceSixteenths",    "&Sixteenths",    "16", "#216"),
-    Value<3>("GraceThirtySeconds", "&Thirty-seconds", "32", ""),
-    Value<4>("GraceSixtyFourths",  "Sixty-&fourths", "64", ""),
+    { .name = "GraceNoteFromLeft",
+      .text = "&Grace note, borrowing time from note on left",
+      .picture = "#213,4,22 #215,18,16 -14,16,29,7",
+      .tip = "Convert to slash grace note",
+      .run = [](CNotesTool& tool) { ChooseType(tool, { .onBeat = false }); },
+      .checked = [](CNotesTool& tool) { return IsOnSide(tool, false); } },
+    { .name = "GraceNoteFromRight",
+      .text = "Grace note, borrowing time from note on r&ight",
+      .picture = "#215,3,16 #213,20,22",
+      .run = [](CNotesTool& tool) { ChooseType(tool, { .onBeat = true }); },
+      .checked = [](CNotesTool& tool) { return IsOnSide(tool, true); } },
+    { .name = "GraceNoteToNormalNote",
+      .text = "&Convert grace note to normal note",
+      .gesture = "Backspace",
+      .run = [](CGraceNoteTool& tool) { tool.GetView()->SendCommand("OrnamentToNotes"); },
+      .enabled = [](CGraceNoteTool& tool) { return !GetGroups(tool).empty(); } },
+    { .name = "DeleteGraceNote",
+      .text = "&Delete grace note",
+      .gesture = "Del",
+      .run = [](CGraceNoteTool& tool) { tool.DeleteSelection(); },
+      .enabled = [](CGraceNoteTool& tool) { return !tool.GetNotes().empty(); } },
+    Value(0, "GraceQuarters",      "Quarters",       "4"),
+    Value(1, "GraceEighths",       "Eighths",        "8"),
+    Value(2, "GraceSixteenths",    "Sixteenths",     "16"),
+    Value(3, "GraceThirtySeconds", "Thirty-seconds", "32"),
+    Value(4, "GraceSixtyFourths",  "Sixty-fourths",  "64"),
     { .name = "GraceTuplet",
       .letters = "00 33 3s 55",
       .run = [](CGraceNoteTool&) {
@@ -608,7 +593,7 @@ const CCommands commands = {
       .run = SetStem<Up>,
       .checked = HasStem<Up> },
     { .name = "GraceStemDown",
-      .text = "Stem &down",
+      .text = "Stem do&wn",
       .letters = "gsd",
       .picture = "#71,11,10 -11.6,8,11.6,26,1.2",
       .tip = "Stem down (gsd)",
@@ -619,7 +604,7 @@ const CCommands commands = {
 
 const CPalette palette(Palette::GraceNotes,
                        { "NoteValues", "-", "ShowOrnaments", "-", "GraceNote", "-",
-                         "OrnamentToNotes", "-", "GraceSlash", "NoGraceSlash", "-",
-                         "GraceStemDefault", "GraceStemUp", "GraceStemDown" });
+                         "OrnamentToNotes", "RemoveOrnament", "-", "GraceSlash", "NoGraceSlash",
+                         "-", "GraceStemDefault", "GraceStemUp", "GraceStemDown" });
 
 }

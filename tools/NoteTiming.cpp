@@ -35,8 +35,9 @@ int GetStep(const Notes& notes)
         if (const auto* ornament =
                 FindEngraveOrnamentAt(*note->GetTrack(), GetWrittenSpan(*note).start, true);
             ornament && ornament->OwnsNote(*note)) {
-            tuplet = FindShortestTupletInRange(*note->GetTrack(), ornament->GetStartLocation(),
-                                               ornament->GetEndLocation());
+            tuplet =
+                FindShortestTupletInRange(*note->GetTrack(), ornament->GetStartLocation(),
+                                          ornament->GetEndLocation(), ornament->IsInLowerVoice());
         }
     }
     if (tuplet)

@@ -375,8 +375,6 @@ CCommandRow Voice(int voice, const char* name, const char* text, const char* let
     return Row(
         name, text, letters, picture,
         [voice](CNotesTool& tool) {
-            if (tool.IsAddMode() && tool.ChooseVoice(voice))
-                return;
             tool.EditNotes("Change Voice", [voice](CUndoManager* undo, const Notes& notes) {
                 SetVoiceOfNotes(undo, notes, voice);
             });

@@ -22,9 +22,6 @@ public:
     bool OnKeyDown(const CKeyMessage& message) override;
     void OnSelectionChanged() override; // lets the notes sound
     void DeleteSelection() override;
-    // In add mode: clicks mean this voice, where there are two; 0: the nearer one. False when that makes
-    // no difference to the tool.
-    virtual bool ChooseVoice(int voice) { return false; }
 
     // The selected notes, each once however it is tied. Thirty buttons ask for them.
     const std::vector<Note*>& GetNotes() const;

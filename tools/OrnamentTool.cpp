@@ -20,7 +20,7 @@
 #include "view/ScoreEdit.h"
 
 #include <algorithm>
-#include <set>
+#include <utility>
 
 // The ornament tool: trills, turns, mordents, arpeggios and tremolos. A plain note gets the sign, and what
 // it then plays is written out behind it; notes that are such an ornament, written out, become one.
@@ -45,8 +45,8 @@ public:
                        .palette = Palette::Ornaments,
                        .picks = { &NE::COrnament::Class },
                        .menu = { "ShowOrnaments",
-                                 "GraceLeft",
-                                 "GraceRight",
+                                 "GraceNoteFromLeft",
+                                 "GraceNoteFromRight",
                                  "-",
                                  "Trill",
                                  "TrillWithLine",
@@ -54,8 +54,6 @@ public:
                                  "MordentDown",
                                  "TurnAtNote",
                                  "TurnAfterNote",
-                                 "ArpeggioUp",
-                                 "ArpeggioDown",
                                  "Tremolo",
                                  "TremoloBetweenChords",
                                  "-",
@@ -71,14 +69,7 @@ public:
                                  "OrnamentAccidentals",
                                  "<",
                                  "-",
-                                 "TranscribeGraceNotes",
-                                 ">&Voice",
-                                 "SingleVoice",
-                                 "UpperVoice",
-                                 "LowerVoice",
-                                 "<",
-                                 "-",
-                                 "DeleteSelection" } })
+                                 "TranscribeGraceNotes" } })
     {
     }
 
@@ -87,12 +78,8 @@ public:
     bool Add(const CPlace& place) override;
     void Deactivate() override;
     void DeleteSelection() override;
-    bool ChooseVoice(int voice) override;
 
     Kind kind{ Ornament::Trill, "Trill (tr)" }; // that a click adds
-
-private:
-    int m_voice = 0; // that a click means
 };
 
 const CToolEntry entry([] { return std::make_unique<COrnamentTool>(); });
@@ -113,7 +100,6 @@ std::vector<const CRuntimeClass*> COrnamentTool::GetSelectableClasses() const
 
 void COrnamentTool::Deactivate()
 {
-    m_voice = 0;
     if (GetToolMgr().selectionMode == CToolMgr::Ornaments)
         GetToolMgr().selectionMode = CToolMgr::Notes;
 }
@@ -136,20 +122,28 @@ std::string WhyNot()
 
 constexpr int Lower = 2;
 
-bool COrnamentTool::ChooseVoice(int voice)
+bool IsOfFamily(const Ornament& ornament, int type)
 {
-    m_voice = voice;
-    ShowStatus(!voice           ? "A click adds the ornament to the nearest note."
-               : voice == Lower ? "Where there are two voices, a click adds to the lower one."
-                                : "Where there are two voices, a click adds to the upper one.");
-    return true;
+    return ornament.IsExactly(NE::GetEngraveOrnamentClass(type));
 }
 
-void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location, int voice,
-           int type)
+// Returns an ornament of the voice that the new one replaces. One of another family is in the way.
+Ornament* FindReplaced(const NE::CTrack& track, const NE::CLocation& start,
+                       const NE::CLocation& end, int voice, int type)
+{
+    Ornament* old = FindOverlappingEngraveOrnament(track, start, end, false, nullptr, voice);
+    if (old && !IsOfFamily(*old, type))
+        NE::ThrowNotationWarning(18888,
+                                 "Cannot add new ornament that overlaps an existing ornament.");
+    return old;
+}
+
+void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location,
+           const NE::CLocation& end, int voice, int type)
 {
     NE::ClearLastWarning();
-    TakeOrnament(undo, track, location, voice); // the one before
+    while (Ornament* old = FindReplaced(track, location, end, voice, type))
+        old->ConvertToNotes(undo);
     if (!MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
             undo, track, location,
             NE::OrnamentRequest{ .type = type, .lowerVoice = voice == Lower }))
@@ -158,16 +152,18 @@ void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location,
 
 bool COrnamentTool::Add(const CPlace& place)
 {
-    const NE::CChord* chord = place.FindChord(m_voice);
+    const NE::CChord* chord = place.FindChord();
     if (!chord || chord->IsRest()) {
         ShowStatus("Click a note that is to have the ornament.");
         return false;
     }
     const NE::CNotationPtr handle(*chord);
     const NE::CLocation location = chord->GetLocation();
+    const NE::CLocation end =
+        place.track.GetConductor()->OffsetLocationByTicks(location, chord->duration);
     const int voice = chord->GetVoice();
     const bool added = Edit(std::string("Add ") + kind.title, [&](CUndoManager* undo) {
-        AddTo(undo, place.track, location, voice, kind.type);
+        AddTo(undo, place.track, location, end, voice, kind.type);
     });
     if (const auto* now = added ? handle.Get<NE::CChord>() : nullptr; now && now->GetOrnament())
         Select({ now->GetOrnament() });
@@ -181,90 +177,50 @@ struct CRun
     NE::CTrack* track;
     NE::CLocation start, end;
     int voice;
-    std::vector<std::set<int>> chords = {}; // their pitches
-    Notes notes = {};
+    int chords = 0;
 };
 
-// Those that begin together, or when they join also those that follow each other.
+// Notes of one voice that begin together, or when they join also those that follow each other.
 std::vector<CRun> FindRuns(Notes notes, bool join)
 {
-    std::stable_sort(notes.begin(), notes.end(), [](const auto* a, const auto* b) {
-        return a->GetTrack() != b->GetTrack() ? std::less<>()(a->GetTrack(), b->GetTrack())
-                                              : GetWrittenSpan(*a).start < GetWrittenSpan(*b).start;
+    const auto getLine = [](const NE::CEngraveNote* note) {
+        return std::pair(note->GetTrack(), note->GetVoice() == Lower);
+    };
+    std::stable_sort(notes.begin(), notes.end(), [&](const auto* a, const auto* b) {
+        return getLine(a) != getLine(b) ? getLine(a) < getLine(b)
+                                        : GetWrittenSpan(*a).start < GetWrittenSpan(*b).start;
     });
     std::vector<CRun> runs;
-    NE::CLocation lastStart;
-    for (NE::CEngraveNote* note : notes) {
+    const NE::CEngraveNote* last = nullptr;
+    for (const NE::CEngraveNote* note : notes) {
         const auto [start, end] = GetWrittenSpan(*note);
-        const bool sameTrack = !runs.empty() && runs.back().track == note->GetTrack();
-        const bool together = sameTrack && start == lastStart;
-        if (!together && !(join && sameTrack && start <= runs.back().end))
+        const bool sameLine = last && getLine(last) == getLine(note);
+        const bool together = sameLine && start == GetWrittenSpan(*last).start;
+        if (!together && !(join && sameLine && start <= runs.back().end))
             runs.push_back({ note->GetTrack(), start, end, note->GetVoice() });
-        CRun& run = runs.back();
-        if (!together)
-            run.chords.emplace_back();
-        run.chords.back().insert(note->GetPitch());
-        run.end = std::max(run.end, end);
-        run.notes.push_back(note);
-        lastStart = start;
+        runs.back().chords += !together;
+        runs.back().end = std::max(runs.back().end, end);
+        last = note;
     }
     return runs;
 }
 
-// Do the notes sound as the ornament, so that it can stand for them? Else it would hide a melody.
-bool IsWrittenOut(const CRun& run, int type)
+// With short notes among them, notes that follow each other are one ornament, written out.
+bool HasShortNote(const Notes& notes)
 {
-    const auto& chords = run.chords;
-    const auto repeatsAfter = [&](std::size_t distance) {
-        for (std::size_t i = distance; i < chords.size(); ++i)
-            if (chords[i] != chords[i - distance])
-                return false;
-        return true;
-    };
-    // One note comes back every second time, with its neighbours in between.
-    const auto turnsAround = [&](std::size_t first) {
-        for (std::size_t i = 0; i < chords.size(); ++i) {
-            const int interval = *chords[i].begin() - *chords[first].begin();
-            if (i % 2 == first ? interval != 0 : !interval || std::abs(interval) > 2)
-                return false;
-        }
-        return true;
-    };
-    switch (type) {
-    case Ornament::ArpeggioUp:
-    case Ornament::ArpeggioDown: return true;
-    case Ornament::SingleTremolo: return repeatsAfter(1);
-    case Ornament::TremoloBetweenChords: return repeatsAfter(2);
-    case Ornament::MordentUp:
-    case Ornament::MordentDown: return chords.size() > 2 && turnsAround(0);
-    default: return chords.size() > 3 && (turnsAround(0) || turnsAround(1));
-    }
-}
-
-// What each ornament is made of: short notes that follow each other may be one, written out.
-std::vector<CRun> FindRuns(const Notes& notes, int type)
-{
-    constexpr int Short = 240;
-    if (std::none_of(notes.begin(), notes.end(),
-                     [](const NE::CEngraveNote* note) { return GetWrittenLength(*note) <= Short; }))
-        return FindRuns(notes, false);
-    std::vector<CRun> runs;
-    for (const CRun& run : FindRuns(notes, true)) {
-        if (IsWrittenOut(run, type))
-            runs.push_back(run);
-        else
-            for (const CRun& part : FindRuns(run.notes, false))
-                runs.push_back(part);
-    }
-    return runs;
+    constexpr int Eighth = 240;
+    return std::any_of(notes.begin(), notes.end(), [](const NE::CEngraveNote* note) {
+        return GetWrittenLength(*note) <= Eighth;
+    });
 }
 
 void MakeOrnament(CUndoManager* undo, const CRun& run, int type, bool ofPair)
 {
-    if (run.chords.size() == 1 || ofPair)
-        return AddTo(undo, *run.track, run.start, run.voice, type);
+    if (run.chords == 1 || ofPair)
+        return AddTo(undo, *run.track, run.start, run.end, run.voice, type);
     NE::ClearLastWarning();
-    RemoveEngraveOrnamentsInRange(*run.track, undo, run.start, run.end, false, false, false);
+    while (Ornament* old = FindReplaced(*run.track, run.start, run.end, run.voice, type))
+        old->Remove(undo, { .restoreNotes = false });
     if (!AddOrnamentOverPerformance(undo, *run.track, run.start, run.end,
                                     { .type = type, .lowerVoice = run.voice == Lower }))
         NE::Refuse(WhyNot());
@@ -273,28 +229,29 @@ void MakeOrnament(CUndoManager* undo, const CRun& run, int type, bool ofPair)
 // As many as can have it; a reason is given when there is none.
 void ConvertNotes(CNotesTool& tool, const Kind& kind)
 {
-    tool.EditNotes(std::string("Convert to ") + kind.title,
-                   [&](CUndoManager* undo, const Notes& notes) {
-                       const std::vector<CRun> runs = FindRuns(notes, kind.type);
-                       const bool ofPair = kind.type == Ornament::TremoloBetweenChords &&
-                                           runs.size() <= 2 && runs.front().chords.size() <= 2;
-                       std::string refusal;
-                       bool any = false;
-                       for (const CRun& run : runs) {
-                           if (ofPair && &run != &runs.front())
-                               break;
-                           try {
-                               NE::CNestedEdit edit(undo, "Ornament");
-                               MakeOrnament(undo, run, kind.type, ofPair);
-                               edit.Commit();
-                               any = true;
-                           } catch (const NE::CNotationException& exception) {
-                               refusal = exception.what();
-                           }
-                       }
-                       if (!any)
-                           NE::Refuse(refusal);
-                   });
+    tool.EditNotes(
+        std::string("Convert to ") + kind.title, [&](CUndoManager* undo, const Notes& notes) {
+            std::vector<CRun> runs = FindRuns(notes, HasShortNote(notes));
+            const bool ofPair = kind.type == Ornament::TremoloBetweenChords && runs.size() <= 2 &&
+                                runs.front().chords <= 2;
+            if (ofPair)
+                runs = { { runs.front().track, runs.front().start,
+                           std::max(runs.front().end, runs.back().end), runs.front().voice } };
+            std::string refusal;
+            bool any = false;
+            for (const CRun& run : runs) {
+                try {
+                    NE::CNestedEdit edit(undo, "Ornament");
+                    MakeOrnament(undo, run, kind.type, ofPair);
+                    edit.Commit();
+                    any = true;
+                } catch (const NE::CNotationException& exception) {
+                    refusal = exception.what();
+                }
+            }
+            if (!any)
+                NE::Refuse(refusal);
+        });
 }
 
 // -- Ornaments that are there -----------------------------------------------------------------
@@ -317,11 +274,10 @@ std::vector<Ornament*> GetOrnaments(CNotesTool& tool)
     return ornaments;
 }
 
-bool IsTrill(int type) { return type == Ornament::Trill || type == Ornament::TrillWithWavyLine; }
-
+// To the other variant of its family.
 void ChangeTo(CUndoManager* undo, Ornament& ornament, int type)
 {
-    if (IsTrill(type) && IsTrill(ornament.GetOrnamentType())) {
+    if (As<NE::CEngraveTrill>(&ornament)) {
         std::vector<Ornament*> all = ornament.CollectTwins();
         all.push_back(&ornament);
         for (Ornament* one : all)
@@ -351,8 +307,30 @@ void Choose(CNotesTool& tool, const Kind& kind)
         return ConvertNotes(tool, kind);
     tool.GetView()->Edit(std::string("Change to ") + kind.title, [&](CUndoManager* undo) {
         for (Ornament* ornament : GetOrnaments(tool))
-            ChangeTo(undo, *ornament, kind.type);
+            if (IsOfFamily(*ornament, kind.type))
+                ChangeTo(undo, *ornament, kind.type);
     });
+}
+
+bool AreOrnamentsShown(const CNotesTool& tool)
+{
+    const NE::CStaffArrangement* part =
+        tool.GetView() ? tool.GetView()->GetStaffArrangement() : nullptr;
+    return part && !part->GetHiddenTypes().ornaments;
+}
+
+// Notes take any ornament; a selected sign can only become the other one of its family.
+bool CanChoose(CNotesTool& tool, int type)
+{
+    if (tool.IsAddMode())
+        return true;
+    if (!AreOrnamentsShown(tool))
+        return false;
+    if (tool.GetSelection().Collect<NE::COrnament>().empty())
+        return !tool.GetNotes().empty();
+    const std::vector<Ornament*> ornaments = GetOrnaments(tool);
+    return std::any_of(ornaments.begin(), ornaments.end(),
+                       [type](const Ornament* one) { return IsOfFamily(*one, type); });
 }
 
 // Those of the selection, and tremolos and grace notes, which have no sign of their own.
@@ -364,7 +342,8 @@ std::vector<Ornament*> GetWrittenOrnaments(CNotesTool& tool)
     for (const NE::CChord* chord : NE::GetSelectedChords(tool.GetSelection())) {
         Ornament* other = chord->graceGroup;
         if (!other && (chord->tremoloStrokes || chord->isTremoloPartner))
-            other = FindEngraveOrnamentAt(*chord->GetTrack(), chord->GetLocation(), false);
+            other = FindEngraveOrnamentAt(*chord->GetTrack(), chord->GetLocation(), false, nullptr,
+                                          chord->GetVoice());
         if (other && !std::count(ornaments.begin(), ornaments.end(), other))
             ornaments.push_back(other);
     }
@@ -408,8 +387,8 @@ std::optional<Ornament::AccidentalOptions> GetShownAccidentals(const Ornament& o
 {
     auto options = ornament.GetAccidentalOptions();
     if (const auto* sign = As<NE::COrnament>(ornament.GetNotation()); sign && options) {
-        options->upper = sign->ToShownAccidental(options->upper, 1);
-        options->lower = sign->ToShownAccidental(options->lower, -1);
+        options->upper = sign->ToShownAccidental(sign->upperAccidental, 1);
+        options->lower = sign->ToShownAccidental(sign->lowerAccidental, -1);
     }
     return options;
 }
@@ -481,6 +460,7 @@ CCommandRow Row(int type, const char* name, const char* title, const char* text,
              .letters = letters,
              .picture = picture,
              .run = [kind](CNotesTool& tool) { Choose(tool, kind); },
+             .enabled = [type](CNotesTool& tool) { return CanChoose(tool, type); },
              .checked = [type](CNotesTool& tool) { return GetState(tool, type); } };
 }
 
@@ -518,7 +498,8 @@ const CCommands commands = {
       .letters = "ac",
       .picture = "#179,9,25 #76,14,10",
       .tip = "Edit accidental for trill, turn, or mordent (ac)",
-      .run = AskForAccidentals },
+      .run = AskForAccidentals,
+      .enabled = AreOrnamentsShown },
     { .name = "OrnamentToNotes",
       .text = "&Convert ornament to written-out performance",
       .gesture = "Backspace",
@@ -531,17 +512,35 @@ const CCommands commands = {
       .gesture = "Del",
       .picture = "@edit-delete",
       .tip = "Remove the ornament symbol, as well as the performance of the ornament (Del)",
-      .run = [](COrnamentTool& tool) { tool.DeleteSelection(); },
-      .enabled = [](COrnamentTool& tool) {
-          return !tool.GetSelection().Collect<NE::COrnament>().empty();
+      .run = [](CNotesTool& tool) { tool.DeleteSelection(); },
+      .enabled = [](CNotesTool& tool) {
+          const auto chords = NE::GetSelectedChords(tool.GetSelection());
+          return !tool.GetSelection().Collect<NE::COrnament>().empty() ||
+                 (!chords.empty() && std::ranges::all_of(chords, &NE::CChord::IsGrace));
       } },
 };
 // clang-format on
 
-const CPalette palette(Palette::Ornaments,
-                       { "NoteValues", "-", "ShowOrnaments", "-", "OrnamentToNotes",
-                         "RemoveOrnament", "-", "Trill", "TrillWithLine", "TurnAtNote",
-                         "TurnAfterNote", "MordentDown", "MordentUp", "ArpeggioUp", "ArpeggioDown",
-                         "Tremolo", "TremoloBetweenChords", "-", "OrnamentAccidentals" });
+const CPalette palette(Palette::Ornaments, { "NoteValues",
+                                             "-",
+                                             "ShowOrnaments",
+                                             "-",
+                                             "OrnamentToNotes",
+                                             "RemoveOrnament",
+                                             "-",
+                                             "GraceNoteFromLeft",
+                                             "GraceNoteFromRight",
+                                             "Trill",
+                                             "TrillWithLine",
+                                             "TurnAtNote",
+                                             "TurnAfterNote",
+                                             "MordentDown",
+                                             "MordentUp",
+                                             "ArpeggioUp",
+                                             "ArpeggioDown",
+                                             "Tremolo",
+                                             "TremoloBetweenChords",
+                                             "-",
+                                             "OrnamentAccidentals" });
 
 }

@@ -217,6 +217,8 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
     if (const auto accidentals = ornament->GetAccidentalOptions()) {
         request.upperAccidental = accidentals->upper;
         request.lowerAccidental = accidentals->lower;
+        request.upperInterval = ornament->GetPlayedInterval(1);
+        request.lowerInterval = ornament->GetPlayedInterval(-1);
     }
     ornament->ConvertToNotes(undo);
     return request;

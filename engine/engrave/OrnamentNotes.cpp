@@ -13,6 +13,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
+#include "engine/model/values/Utility.h"
 
 #include <algorithm>
 
@@ -27,6 +28,48 @@ int ClampOrnamentResolution(int resolution, int limit)
 }
 
 namespace {
+
+struct Neighbour
+{
+    int right, wrong; // pitches
+};
+
+// Of the two pitches next to the principal, the one that the accidental asks for.
+std::optional<Neighbour> ChooseNeighbour(const CKeyDef& key, int principal, int direction,
+                                         int accidental)
+{
+    const auto spell = [&](int pitch, std::optional<AccidentalCode> wanted) {
+        return key.SpellPitch(pitch, direction > 0, true, wanted);
+    };
+    const char letter = spell(principal, {}).letter;
+    const char target = 'A' + (letter - 'A' + 7 + direction) % 7;
+    const int near = principal + direction, far = principal + 2 * direction;
+    if (far < 0 || far > 127)
+        return {};
+    const CKeyDef::Spelling nearSpelling = spell(near, accidental),
+                            farSpelling = spell(far, accidental);
+    const bool nearFits = nearSpelling.letter == target, farFits = farSpelling.letter == target;
+    if (!nearFits && !farFits)
+        return {};
+    if (!farFits || (nearFits && accidental == nearSpelling.accidental))
+        return Neighbour{ near, far };
+    if (accidental == farSpelling.accidental || !nearFits)
+        return Neighbour{ far, near };
+    if (nearSpelling.diatonic)
+        return Neighbour{ near, far };
+    if (farSpelling.diatonic)
+        return Neighbour{ far, near };
+    return {};
+}
+
+// Returns the plain note value for ornament notes of this length, which may be those of a tuplet.
+int GetPlainResolution(int ticks)
+{
+    int resolution = 15;
+    while (resolution < std::min(ticks, 120))
+        resolution *= 2;
+    return resolution;
+}
 
 // One note of the ornament, to be written after others like it.
 struct Source
@@ -47,7 +90,8 @@ public:
     CPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
                  const OrnamentRequest& request)
         : m_undo(undo), m_track(track), m_conductor(*track.GetConductor()), m_start(start),
-          m_type(request.type), m_resolution(std::clamp(request.resolution, 15, 120))
+          m_request(request), m_type(request.type),
+          m_resolution(GetPlainResolution(request.resolution))
     {
         const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
         m_lowerVoice =
@@ -92,10 +136,20 @@ private:
 
     CLocation At(int ticks) const { return m_conductor.OffsetLocationByTicks(m_start, ticks); }
 
-    int Neighbour(int pitch, bool up) const
+    int GetNeighbour(int pitch, bool up) const
     {
+        const int direction = up ? 1 : -1;
+        if (const int interval = up ? m_request.upperInterval : m_request.lowerInterval)
+            return InRange(pitch + direction * interval);
         const CKeyDef key = m_track.GetMeasureStart(m_start.measure).GetConcertKey();
-        return InRange(key.StepDiatonically(pitch, up));
+        const int accidental = up ? m_request.upperAccidental : m_request.lowerAccidental;
+        if (accidental != AccidentalNone)
+            if (const auto neighbour = ChooseNeighbour(key, pitch, direction, accidental))
+                return neighbour->right;
+        const bool turn =
+            m_type == CEngraveOrnament::TurnAtNote || m_type == CEngraveOrnament::TurnAfterNote;
+        // A turn goes a semitone down whatever the key says.
+        return InRange(turn && !up ? pitch - 1 : key.StepDiatonically(pitch, up));
     }
 
     static int InRange(int pitch)
@@ -118,15 +172,21 @@ private:
             ThrowNotationWarning(13245, "The ornament would have too many notes.");
     }
 
-    // In a tuplet the ornament's notes are members of it, and as much shorter.
+    // In a tuplet the ornament's notes are members of it, and as much shorter. They are no
+    // shorter than the finest place of the tuplet, a quarter of a member.
     void RequireUniformTuplets(int warning, const std::string& refusal)
     {
-        const std::optional<int> tuplet = HasUniformTupletsInRange(m_track, m_start, At(m_length));
+        const std::optional<int> tuplet =
+            HasUniformTupletsInRange(m_track, m_start, At(m_length), m_lowerVoice);
         if (!tuplet)
             ThrowNotationWarning(warning, refusal);
         m_tupletKind = *tuplet;
-        if (m_tupletKind)
-            m_resolution = m_resolution * GetTupletNormalCount(m_tupletKind) / m_tupletKind;
+        if (!m_tupletKind)
+            return;
+        m_resolution = m_resolution * GetTupletNormalCount(m_tupletKind) / m_tupletKind;
+        for (int offset = 0; offset < m_length; offset += m_resolution)
+            if (const auto* zone = FindZoneOfVoice(m_track, At(offset), m_lowerVoice))
+                m_resolution = std::max(m_resolution, zone->GetTupletDivision() / 4);
     }
 
     // `gap`: ticks by which the note is released before its written end.
@@ -157,8 +217,11 @@ private:
         const Source source(*m_chord.front());
         SetLength(source.duration, source.duration / 5);
         RequireUniformTuplets(19872, "The trill cannot span across different types of tuplets");
+        if (m_length < 3 * m_resolution)
+            ThrowNotationWarning(17393,
+                                 "This note (excluding tied portion) is too short for a trill.");
         RequireFewNotes(m_length / m_resolution);
-        const int upper = Neighbour(source.pitch, true);
+        const int upper = GetNeighbour(source.pitch, true);
         m_chord.front()->SetNotatedDuration(m_undo, m_resolution, CEngraveNote::Release::Follow);
         for (int i = 1; i < m_length / m_resolution; ++i)
             Add(source, i % 2 ? upper : source.pitch, i * m_resolution, m_resolution);
@@ -173,7 +236,7 @@ private:
         if (m_length / 3 < r)
             ThrowNotationWarning(17392,
                                  "This note (excluding tied portion) is too short for a mordent.");
-        const int neighbour = Neighbour(source.pitch, m_type == CEngraveOrnament::MordentUp);
+        const int neighbour = GetNeighbour(source.pitch, m_type == CEngraveOrnament::MordentUp);
         m_chord.front()->SetNotatedDuration(m_undo, r, CEngraveNote::Release::Follow);
         Add(source, neighbour, r, r);
         Add(source, source.pitch, 2 * r, m_length - 2 * r);
@@ -198,8 +261,8 @@ private:
             ThrowNotationWarning(17398,
                                  "This note (excluding tied portion) is too short for a turn.");
 
-        const int upper = Neighbour(source.pitch, true);
-        const int lower = InRange(source.pitch - 1);
+        const int upper = GetNeighbour(source.pitch, true);
+        const int lower = GetNeighbour(source.pitch, false);
         int offset = atNote ? r : std::min(room - 4 * r, 960);
         if (atNote)
             principal.SetPitch(m_undo, upper);
@@ -338,6 +401,7 @@ private:
     CTrack& m_track;
     const CConductor& m_conductor;
     const CLocation m_start;
+    const OrnamentRequest m_request;
     const int m_type;
     int m_resolution;
     int m_tupletKind = 0;
@@ -349,19 +413,14 @@ private:
 // ---- The ornament over the notes ----------------------------------------------------------------
 
 // Both ends on the plain grid, or both in one tuplet.
-bool IsInOneTuplet(const CTrack& track, const CLocation& start, const CLocation& end)
+bool IsInOneTuplet(const CTrack& track, const CLocation& start, const CLocation& end,
+                   bool lowerVoice)
 {
     if (start.slice.IsOn128thNoteGrid() && end.slice.IsOn128thNoteGrid())
         return true;
-    const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
-    if (!measure || start.measure != end.measure)
-        return false;
-    const CZonesAt first = measure->FindZonesAt(start.slice);
-    const CZonesAt last = measure->FindZonesAt(end.slice.SubtractUnits(1));
-    const auto agree = [](const CTrackMeasureZone* a, const CTrackMeasureZone* b) {
-        return !a || !b || a == b;
-    };
-    return agree(first.both, last.both) && agree(first.upper, last.upper);
+    const CLocation last = track.GetConductor()->OffsetLocationByTicks(end, -1);
+    const CTrackMeasureZone* zone = FindZoneOfVoice(track, start, lowerVoice);
+    return zone && zone == FindZoneOfVoice(track, last, lowerVoice);
 }
 
 void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
@@ -383,10 +442,7 @@ void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
         ornament = new CEngraveTremelo(undo, slice, start, end, type);
     if (request.lowerVoice)
         ornament->SetInLowerVoice(undo, true);
-    // Without accidentals the notes stay as they are played.
-    const bool apply =
-        request.upperAccidental != AccidentalNone || request.lowerAccidental != AccidentalNone;
-    ornament->SetAccidentals(undo, request.upperAccidental, request.lowerAccidental, apply);
+    ornament->SetAccidentals(undo, request.upperAccidental, request.lowerAccidental, false);
 }
 }
 
@@ -401,14 +457,14 @@ bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocati
         SetLastWarning(15645, "Pair of tremelo notes must belong to same measure.");
         return false;
     }
+    if (!IsInOneTuplet(track, start, end, request.lowerVoice)) {
+        SetLastWarning(23194, "Start and end of ornament must be in same tuplet.");
+        return false;
+    }
     for (CLocation piece = start; piece < end;) {
-        if (!IsInOneTuplet(track, piece, end)) {
-            SetLastWarning(23194, "Start and end of ornament must be in same tuplet.");
-            return false;
-        }
         CreateOrnament(undo, track, piece, start, end, request);
         const CLocation next = track.RoundToNotatableEnd(piece, end);
-        piece = next > piece ? next : end;
+        piece = next > piece ? next : CLocation(piece.measure + 1);
     }
     return true;
 }
@@ -435,41 +491,6 @@ bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* caller
 }
 
 // ---- Accidentals in the notes -------------------------------------------------------------------
-namespace {
-
-struct Neighbour
-{
-    int right, wrong; // pitches
-};
-
-// Of the two pitches next to the principal, the one that the accidental asks for.
-std::optional<Neighbour> ChooseNeighbour(const CKeyDef& key, int principal, int direction,
-                                         int accidental)
-{
-    const auto spell = [&](int pitch, std::optional<AccidentalCode> wanted) {
-        return key.SpellPitch(pitch, direction > 0, true, wanted);
-    };
-    const char letter = spell(principal, {}).letter;
-    const char target = 'A' + (letter - 'A' + 7 + direction) % 7;
-    const int near = principal + direction, far = principal + 2 * direction;
-    if (far < 0 || far > 127)
-        return {};
-    const CKeyDef::Spelling nearSpelling = spell(near, accidental),
-                            farSpelling = spell(far, accidental);
-    const bool nearFits = nearSpelling.letter == target, farFits = farSpelling.letter == target;
-    if (!nearFits && !farFits)
-        return {};
-    if (!farFits || (nearFits && accidental == nearSpelling.accidental))
-        return Neighbour{ near, far };
-    if (accidental == farSpelling.accidental || !nearFits)
-        return Neighbour{ far, near };
-    if (nearSpelling.diatonic)
-        return Neighbour{ near, far };
-    if (farSpelling.diatonic)
-        return Neighbour{ far, near };
-    return {};
-}
-}
 
 void CEngraveOrnament::ApplyAccidentals(CUndoManager* undo)
 {
@@ -511,9 +532,37 @@ std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int first, 
 
 namespace {
 
-// Barlines may stand elsewhere now, and with them the tied pieces that an ornament goes along with.
-void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int last)
+// A tremolo between two chords needs whole pairs of strokes, and one note value for each chord.
+bool CanBeTremoloOfTwo(const CTrack& track, const CLocation& start, const CLocation& end,
+                       bool lowerVoice)
 {
+    std::vector<CLocation> strokes;
+    for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
+         slice = track.GetNextSlice(slice))
+        if (slice->HasNoteInVoices(!lowerVoice, !lowerVoice, lowerVoice, true))
+            strokes.push_back(slice->GetLocation());
+    const NoteValue value =
+        DecomposeDuration(track.GetConductor()->GetTicksBetween(start, end) / 2);
+    return strokes.size() >= 4 && strokes.size() % 2 == 0 && strokes.front() == start &&
+           value.plain && !value.tuplet;
+}
+
+void AddTremoloInEachMeasure(CUndoManager* undo, CTrack& track, const CLocation& start,
+                             const CLocation& end, const OrnamentRequest& request)
+{
+    for (CLocation from = start; from < end; from = CLocation(from.measure + 1)) {
+        const CLocation to = std::min(end, CLocation(from.measure + 1));
+        if (CanBeTremoloOfTwo(track, from, to, request.lowerVoice))
+            AddOrnamentOverPerformance(undo, track, from, to, request);
+    }
+}
+
+}
+
+std::optional<CLocation> RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first,
+                                                  int last)
+{
+    std::optional<CLocation> lost;
     std::vector<CEngraveOrnament*> ornaments = CollectOrnaments(track, first, last);
     for (auto next = ornaments.begin(); next != ornaments.end();) {
         CEngraveOrnament* const ornament = *next++;
@@ -523,8 +572,10 @@ void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int 
             ornament->Delete(undo);
             continue;
         }
-        if (As<CEngraveGraceNoteGroup>(ornament))
+        if (As<CEngraveGraceNoteGroup>(ornament)) {
+            ornament->DeleteIfCrossesBarline(undo);
             continue;
+        }
         OrnamentRequest request{ ornament->GetOrnamentType() };
         request.lowerVoice = ornament->IsInLowerVoice();
         if (const auto accidentals = ornament->GetAccidentalOptions()) {
@@ -535,16 +586,13 @@ void RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo, int first, int 
         for (CEngraveOrnament* twin : ornament->CollectTwins()) // they go with it
             std::replace(next, ornaments.end(), twin, static_cast<CEngraveOrnament*>(nullptr));
         ornament->Remove(undo, { .restoreNotes = false });
-        if (AddOrnamentOverPerformance(undo, track, start, end, request))
-            continue;
-        if (GetLastWarning().IsSomething())
-            ThrowNotationException();
-        ThrowNotationWarning(
-            13282, "Cannot tie notes for ornament at " +
-                       track.GetConductor()->FormatLocation(start, "measure %i beat %i tick %i"));
+        if (request.type == CEngraveOrnament::TremoloBetweenChords &&
+            end > CLocation(start.measure + 1))
+            AddTremoloInEachMeasure(undo, track, start, end, request);
+        else if (!AddOrnamentOverPerformance(undo, track, start, end, request))
+            lost = start;
     }
-}
-
+    return lost;
 }
 
 void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,
@@ -566,7 +614,12 @@ void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, con
             ornament->CopyShifted(undo, track, mapped(ornament->GetSlice()->GetLocation()), ticks);
             copied = true;
         }
-    if (copied)
-        RetieOrnamentsInMeasures(track, undo, destination.measure, mapped(to).measure);
+    if (!copied)
+        return;
+    if (const auto lost =
+            RetieOrnamentsInMeasures(track, undo, destination.measure, mapped(to).measure))
+        ThrowNotationWarning(13282,
+                             "Cannot tie notes for ornament at " +
+                                 conductor.FormatLocation(*lost, "measure %i beat %i tick %i"));
 }
 }

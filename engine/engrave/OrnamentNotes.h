@@ -19,6 +19,8 @@ struct OrnamentRequest
     int resolution = 60; // ticks of its shortest notes, at most a sixteenth
     // Of two voices that begin there, the lower one gets it. One that begins alone gets it anyway.
     bool lowerVoice = false;
+    // Semitones from the main note to its neighbours; 0 leaves them to the accidentals and the key.
+    int upperInterval = 0, lowerInterval = 0;
 };
 
 // An ornament is made in two steps: what it plays is written out in notes of the track, and the
@@ -46,6 +48,12 @@ int ClampOrnamentResolution(int resolution, int limit);
 // Each once that begins in these measures, grace notes too; or also the copies that go on there.
 std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int firstMeasure,
                                                 int lastMeasure, bool withCopies = false);
+
+// Barlines may stand elsewhere now: each ornament that begins in these measures gets its copies anew, and
+// a tremolo between two chords is parted at a barline. What no sign can stand for any more is written out.
+// Returns the start of an ornament that could not be made again, if there is one.
+std::optional<CLocation> RetieOrnamentsInMeasures(CTrack& track, CUndoManager* undo,
+                                                  int firstMeasure, int lastMeasure);
 
 // For copies of a range: the ornaments that lie in it go along, over the notes that were copied.
 void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& from,

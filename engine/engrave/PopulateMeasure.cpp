@@ -17,7 +17,6 @@
 #include "engine/notation/marks/Ornament.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
 namespace NE {
@@ -41,7 +40,7 @@ struct Ornament
     CLocation middle = {};                      // where that one is written
     int strokes = 0;                            // of a tremolo
 
-    bool Holds(const CLocation& location) const { return start <= location && location < end; }
+    bool Holds(const CLocation& location) const { return engrave->CoversLocation(location); }
     bool IsTremolo() const { return type >= CEngraveOrnament::SingleTremolo; }
 };
 using Ornaments = std::vector<Ornament>;
@@ -75,14 +74,10 @@ Ornaments FindOrnaments(const CTrackMeasure& source)
     return ornaments;
 }
 
-// A turn begins above its main note and goes below it.
 bool IsPartOf(const Ornament& ornament, const CEngraveNote& note)
 {
-    constexpr int Farthest = 2;
     if (ornament.principal)
-        return ornament.engrave->OwnsNote(note) &&
-               (ornament.type != CEngraveOrnament::TurnAtNote ||
-                std::abs(note.GetPitch() - ornament.principal->GetPitch()) <= Farthest);
+        return ornament.engrave->StandsFor(note);
     return ornament.engrave->IsInVoiceOf(note) &&
            note.GetFirstPieceOfEvent()->GetLocation() >= ornament.start;
 }
@@ -196,11 +191,13 @@ void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
         for (auto* slice = track.GetSliceAtOrAfter(group->GetStartLocation());
              slice && slice->GetLocation() < end; slice = track.GetNextSlice(slice))
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-                if (!note->IsAttack())
+                if (!group->HasGraceNote(*note))
                     continue;
                 const int before = conductor.GetTicksBetween(slice->GetLocation(), end);
-                const int voice =
-                    source.IsVoiceSplitAt(CSlice()) ? std::max(note->GetVoice(), 1) : 0;
+                const int own = note->GetVoice()          ? note->GetVoice()
+                                : group->IsInLowerVoice() ? 2
+                                                          : 1;
+                const int voice = source.IsVoiceSplitAt(CSlice()) ? own : 0;
                 CChord& chord = measure.GetChord(CSlice(0, CSlice::Whole, -before), voice);
                 chord.kind = CChord::TrailingGrace;
                 chord.graceGroup = group;
@@ -212,12 +209,24 @@ void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
     }
 }
 
+// Does the voice strike an ordinary note while the grace notes of the other voice are played?
+bool MovesOnItsOwn(const CEngraveGraceNoteGroup& group, int voice)
+{
+    const CTrack& track = *group.GetTrack();
+    for (auto* slice = track.GetSliceAtOrAfter(group.GetStartLocation());
+         slice && slice->GetLocation() < group.GetEndLocation(); slice = track.GetNextSlice(slice))
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (note->IsAttack() && note->GetVoice() == voice && !group.HasGraceNote(*note))
+                return true;
+    return false;
+}
+
 // A held note sounds on behind the grace notes of its voice. On the beat, a chord at their end is written as
 // if it began with them.
 bool IsHeldBehind(const CEngraveGraceNoteGroup& group, const CEngraveNote& note)
 {
     const CLocation& end = group.GetEndLocation();
-    return !note.IsAttack() && note.GetLocation() < end &&
+    return !note.IsAttack() && note.GetLocation() < end && !MovesOnItsOwn(group, note.GetVoice()) &&
            (FindNextAttackInVoice(*group.GetTrack(), group.GetStartLocation(), true, end,
                                   note.GetVoice()) < end ||
             (group.IsOnBeat() && note.GetNextPiece() && note.GetNextPiece()->GetLocation() == end));
@@ -241,18 +250,19 @@ bool GoesOnUnseen(const CTrackMeasure& source, const CSlice& position, const CEn
     return true;
 }
 
+// Without groups, grace notes are written out as they are played, and every tuplet is seen.
 void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
-               CEngraveNote& note, const CGraceNoteGroups& groups, const Ornaments& ornaments)
+               CEngraveNote& note, const CGraceNoteGroups* groups, const Ornaments& ornaments)
 {
     const ShownNote shown = GetShownNote(note, position, ornaments);
-    if (shown.hidden || GoesOnUnseen(source, position, note))
+    if (shown.hidden || (groups && GoesOnUnseen(source, position, note)))
         return;
-    CEngraveGraceNoteGroup* group = groups.Find(note.GetLocation());
+    CEngraveGraceNoteGroup* group = groups ? groups->Find(note.GetLocation()) : nullptr;
     if (group && IsHeldBehind(*group, note))
         return;
     const bool main = group && note.GetLocation() == group->GetEndLocation();
-    if (!main && !note.IsAttack())
-        group = nullptr; // they are in the other voice
+    if (group && (main ? MovesOnItsOwn(*group, note.GetVoice()) : !group->HasGraceNote(note)))
+        group = nullptr; // the grace notes are in the other voice
     if (group && StandsInNextMeasure(measure, *group, note))
         return;
     int voice = note.GetVoice();
@@ -285,6 +295,22 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
     if (shown.continues)
         if (CNoteHead* before = FindHeadBeforeBarline(measure, *shown.ornament, pitch))
             new CTie(*before, *head);
+}
+
+// The notes that a sign or small notes would stand for have a colour of their own.
+void MarkWrittenOutNotes(CMeasure& measure, const CGraceNoteGroups& groups,
+                         const Ornaments& ornaments)
+{
+    ForEachChord(measure, [&](CChord& chord) {
+        for (CNoteHead* head : CChain(chord.GetFirstNoteHead())) {
+            const CEngraveNote& note = *head->GetEngraveNote();
+            const auto plays = [&](const Ornament& ornament) {
+                return ornament.Holds(note.GetLocation()) && IsPartOf(ornament, note);
+            };
+            if (groups.IsGraceNote(note) || std::any_of(ornaments.begin(), ornaments.end(), plays))
+                head->ModifyStateFlags(CNotation::WrittenOutOrnament, true);
+        }
+    });
 }
 
 // ---- Rests --------------------------------------------------------------------------------------
@@ -356,11 +382,13 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool orname
 {
     const CGraceNoteGroups groups(source);
     const Ornaments ornaments = ornamentsAsSigns ? FindOrnaments(source) : Ornaments();
-    WriteGraceNotesFromBefore(measure, source);
+    if (ornamentsAsSigns)
+        WriteGraceNotesFromBefore(measure, source);
     bool notes = false;
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            WriteNote(measure, source, slice->GetPosition(), *note, groups, ornaments);
+            WriteNote(measure, source, slice->GetPosition(), *note,
+                      ornamentsAsSigns ? &groups : nullptr, ornaments);
             notes = true;
         }
     if (!notes)
@@ -371,6 +399,8 @@ void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool orname
             WriteRestAfter(measure, source, *note, ornaments);
     }
     WriteRestsAtZones(measure, source);
+    if (!ornamentsAsSigns)
+        MarkWrittenOutNotes(measure, groups, FindOrnaments(source));
 }
 
 void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns)

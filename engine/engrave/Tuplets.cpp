@@ -479,47 +479,56 @@ void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& req
 }
 
 // ---- Which tuplets there are --------------------------------------------------------------------
-std::optional<int> HasUniformTupletsInRange(const CTrack& track, const CLocation& from,
-                                            const CLocation& to)
+static std::vector<const CTrackMeasureZone*> CollectZonesOfVoice(const CTrack& track,
+                                                                 const CLocation& from,
+                                                                 const CLocation& to,
+                                                                 bool lowerVoice)
 {
-    std::optional<int> common;
+    const int other = lowerVoice ? CTrackMeasureZone::UpperVoice : CTrackMeasureZone::LowerVoice;
+    std::vector<const CTrackMeasureZone*> zones;
     for (int i = from.measure; i <= to.measure; ++i) {
         const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
-        for (; zone; zone = zone->GetNext()) {
-            const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
-                                  measure->GetLocation(zone->GetEnd()) > from;
-            if (zone->GetVoiceKind() == CTrackMeasureZone::LowerVoice || !overlaps)
-                continue;
-            if (common && *common != zone->GetTupletKind())
-                return {};
-            common = zone->GetTupletKind();
-        }
+        for (auto* zone = measure ? measure->GetFirstZone() : nullptr; zone; zone = zone->GetNext())
+            if (zone->GetVoiceKind() != other && measure->GetLocation(zone->GetStart()) < to &&
+                measure->GetLocation(zone->GetEnd()) > from)
+                zones.push_back(zone);
+    }
+    return zones;
+}
+
+std::optional<int> HasUniformTupletsInRange(const CTrack& track, const CLocation& from,
+                                            const CLocation& to, bool lowerVoice)
+{
+    std::optional<int> common;
+    for (const CTrackMeasureZone* zone : CollectZonesOfVoice(track, from, to, lowerVoice)) {
+        if (common && *common != zone->GetTupletKind())
+            return {};
+        common = zone->GetTupletKind();
     }
     return common.value_or(0);
 }
 
 std::optional<int> FindShortestTupletInRange(const CTrack& track, const CLocation& from,
-                                             const CLocation& to)
+                                             const CLocation& to, bool lowerVoice)
 {
     std::optional<int> shortest;
-    for (int i = from.measure; i <= to.measure; ++i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        const CTrackMeasureZone* zone = measure ? measure->GetFirstZone() : nullptr;
-        for (; zone; zone = zone->GetNext()) {
-            const bool overlaps = measure->GetLocation(zone->GetStart()) < to &&
-                                  measure->GetLocation(zone->GetEnd()) > from;
-            const int length = zone->GetEnd().ToUnits() - zone->GetStart().ToUnits();
-            if (zone->IsTuplet() && overlaps &&
-                zone->GetVoiceKind() != CTrackMeasureZone::LowerVoice)
-                shortest = std::min(shortest.value_or(1920), length);
-        }
-    }
+    for (const CTrackMeasureZone* zone : CollectZonesOfVoice(track, from, to, lowerVoice))
+        if (zone->IsTuplet())
+            shortest = std::min(shortest.value_or(1920),
+                                zone->GetEnd().ToUnits() - zone->GetStart().ToUnits());
     return shortest;
 }
 
 // ---- Tuplets that nothing uses ------------------------------------------------------------------
 namespace {
+
+// The note that is written with the sign needs the tuplet itself.
+bool IsOnNoteOfTuplet(const CEngraveOrnament& ornament)
+{
+    return !As<CEngraveGraceNoteGroup>(&ornament) &&
+           !(ornament.GetStartLocation().slice.IsOn128thNoteGrid() &&
+             ornament.GetEndLocation().slice.IsOn128thNoteGrid());
+}
 
 bool BeginsInVoice(const CEngraveNote& note)
 {
@@ -582,7 +591,7 @@ void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
         if (used || (!beginsInside && (end >= zoneEnd || end <= start)))
             return;
         const CEngraveOrnament* ornament = findOrnament(note.GetLocation());
-        used = !ornament || !ornament->OwnsNote(note);
+        used = !ornament || !ornament->OwnsNote(note) || IsOnNoteOfTuplet(*ornament);
     });
     if (m_idle == used) {
         RecordChange(undo);

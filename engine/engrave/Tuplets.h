@@ -21,9 +21,9 @@ struct TupletRequest
 };
 // The notes of the range are written as one tuplet. Throws when they cannot be.
 void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& request);
-// The tuplet kind that all zones of the range share; none when they differ.
+// The tuplet kind that all zones of the voice share in the range; none when they differ.
 std::optional<int> HasUniformTupletsInRange(const CTrack& track, const CLocation& from,
-                                            const CLocation& to);
+                                            const CLocation& to, bool lowerVoice);
 std::optional<int> FindShortestTupletInRange(const CTrack& track, const CLocation& from,
-                                             const CLocation& to);
+                                             const CLocation& to, bool lowerVoice);
 }

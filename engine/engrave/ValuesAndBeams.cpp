@@ -8,6 +8,7 @@
 #include "engine/notation/Beam.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/NoteHead.h"
+#include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
 #include "engine/notation/VerticalMeasure.h"
@@ -62,7 +63,7 @@ struct Value
     int group;             // of beats
     const CTuplet* tuplet; // or null
 
-    int End() const { return start + chord->duration; }
+    int End() const { return start + chord->duration - chord->leadIn; }
     int Beams() const { return chord->durationClass; }
     bool IsTremolo() const { return chord->ornamentType >= CEngraveOrnament::SingleTremolo; }
     bool IsTremoloOfTwo() const
@@ -128,7 +129,7 @@ const CVoiceValues::TupletPlace& CVoiceValues::FindTuplet(const CChord& chord)
     if (!m_tuplet.Holds(position)) {
         m_tuplet = {};
         const CTrackMeasureZone* zone = m_source.FindZone(m_voice, chord.GetSlice());
-        if (zone && !zone->IsIdle()) {
+        if (zone && !(zone->IsIdle() && m_measure.GetScore()->filter.showsOrnamentsAsSigns)) {
             m_tuplet.start = zone->GetStart().ToUnits();
             m_tuplet.length = zone->GetEnd().ToUnits() - m_tuplet.start;
             m_tuplet.kind = zone->GetTupletKind();

@@ -38,14 +38,25 @@ bool IsStep(int from, int to) { return from != to && std::abs(from - to) <= 2; }
 // Each note follows the one before at once, a step away; only the last may be long.
 using Chain = std::vector<const CEventNoteOn*>;
 
-int ChooseType(const Chain& chain, std::size_t& count)
+// A trill may come to rest on its main note within a beat. Any other long note is the one that the trill
+// leads to, and is written.
+bool IsNoteAfterTrill(const CConductor& conductor, const CEventNoteOn& first,
+                      const CEventNoteOn& last)
+{
+    const CLocation place = conductor.TicksToLocation(last.GetTick() + Rounding);
+    const int beat = conductor.GetMeter(place.measure).GetGroupLengthOrQuarter();
+    return GetLength(last) > 3 * GetLength(first) / 2 && !IsQuick(last) &&
+           (last.GetPitch() != first.GetPitch() || place.slice.ToUnits() % beat <= 2 * Rounding);
+}
+
+int ChooseType(const CConductor& conductor, const Chain& chain, std::size_t& count)
 {
     const auto pitch = [&](std::size_t i) { return chain[i]->GetPitch(); };
     std::size_t alternating = std::min<std::size_t>(chain.size(), 2);
     while (alternating < chain.size() && pitch(alternating) == pitch(alternating - 2))
         ++alternating;
-    count = alternating;
-    if (alternating >= (IsQuick(*chain[0]) ? FewestTrillNotes : FewestSlowerTrillNotes))
+    count = alternating - IsNoteAfterTrill(conductor, *chain[0], *chain[alternating - 1]);
+    if (count >= (IsQuick(*chain[0]) ? FewestTrillNotes : FewestSlowerTrillNotes))
         return CEngraveOrnament::TrillWithWavyLine;
     count = 3;
     if (!IsQuick(*chain[0]))
@@ -110,7 +121,7 @@ void CNoteClusterArray::FindOrnaments()
         const int inMeasure =
             m_conductor.TicksToLocation(m_notes[first].struck + 1).slice.ToUnits();
         std::size_t count = 0;
-        const int type = ChooseType(chain, count);
+        const int type = ChooseType(m_conductor, chain, count);
         if (type == CEngraveOrnament::NoOrnament ||
             inMeasure % (type == CEngraveOrnament::TurnAtNote ? Sixteenth : Eighth) > Rounding)
             continue;

@@ -1,5 +1,6 @@
 #include "engine/engrave/OrnamentNotes.h"
 
+#include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/Page.h"
@@ -14,6 +15,7 @@
 #include "tests/engine/Music.h"
 #include "tests/engine/MusicText.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using namespace NE;
@@ -99,6 +101,11 @@ TEST(Ornaments, AreWrittenAsSigns)
     }
 }
 
+const COrnament& SignAtStart(CScore& score, CTrack* track)
+{
+    return *score.FindChord(track, 0, CSlice(), 0)->GetOrnament();
+}
+
 // Only what the key does not have.
 TEST(Ornaments, TellWhichNeighbourIsPlayed)
 {
@@ -108,9 +115,9 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
         const char* note;
         int fifths, type, neighbour, upper, lower;
     } cases[] = {
-        { "1e", 0, O::MordentUp, 65, None, None },     { "1e", 0, O::MordentUp, 66, Sharp, Sharp },
-        { "1e", 1, O::Trill, 65, Natural, None },      { "1e", 1, O::Trill, 66, None, None },
-        { "1d", 0, O::MordentDown, 61, Sharp, Sharp }, { "1a", 0, O::Trill, 70, Flat, None },
+        { "1e", 0, O::MordentUp, 65, None, None },    { "1e", 0, O::MordentUp, 66, Sharp, None },
+        { "1e", 1, O::Trill, 65, Natural, None },     { "1e", 1, O::Trill, 66, None, None },
+        { "1d", 0, O::MordentDown, 61, None, Sharp }, { "1a", 0, O::Trill, 70, Flat, None },
     };
     for (const auto& c : cases) {
         Music music(c.note, CommonTime, c.fifths);
@@ -124,10 +131,11 @@ TEST(Ornaments, TellWhichNeighbourIsPlayed)
                     music.track->GetSliceAtLocation(CLocation())->GetFirstNote()->GetPitch())
                 note->SetPitch(nullptr, c.neighbour);
         music.Engrave();
-        const auto shown =
-            FindEngraveOrnamentAt(*music.track, CLocation(), true)->GetAccidentalOptions();
-        EXPECT_EQ(shown->upper, c.upper) << c.note << c.neighbour;
-        EXPECT_EQ(shown->lower, c.lower) << c.note << c.neighbour;
+        const COrnament& sign = SignAtStart(music.score, music.track);
+        EXPECT_EQ(int(sign.upperAccidental), c.upper) << c.note << c.neighbour;
+        EXPECT_EQ(int(sign.lowerAccidental), c.lower) << c.note << c.neighbour;
+        EXPECT_EQ(sign.GetEngraveOrnament()->GetAccidentalOptions()->upper, None)
+            << "engraving leaves the song alone";
     }
 
     // They follow the key, and go back with it.
@@ -154,9 +162,7 @@ TEST(Ornaments, NameTheNeighbourAfterTheirNote)
         nullptr, *music.track, CLocation(), { .type = O::Trill }));
     const auto shown = [&] {
         music.Engrave();
-        return FindEngraveOrnamentAt(*music.track, CLocation(), true)
-            ->GetAccidentalOptions()
-            ->upper;
+        return int(SignAtStart(music.score, music.track).upperAccidental);
     };
     EXPECT_EQ(shown(), None);
     music.track->GetSliceAtLocation(CLocation())
@@ -173,9 +179,7 @@ TEST(Ornaments, KeepTheAccidentalThatWasChosen)
     const auto shown = [](CSong& song) {
         CScore score(song);
         EngraveSong(score, score.GetMeasuringDC());
-        return FindEngraveOrnamentAt(*song.GetTracks().GetLastTrack(), CLocation(), true)
-            ->GetAccidentalOptions()
-            ->upper;
+        return int(SignAtStart(score, song.GetTracks().GetLastTrack()).upperAccidental);
     };
     ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
         nullptr, *music.track, CLocation(), { .type = O::Trill }));
@@ -224,7 +228,7 @@ TEST(Ornaments, TellTheNeighbourThatAPartShows)
         const O* trill = FindEngraveOrnamentAt(*music.track, CLocation(), true);
         const auto* sign = static_cast<COrnament*>(trill->GetNotation());
         ASSERT_TRUE(music.score.ShowsTransposedPitches() && sign);
-        EXPECT_EQ(trill->GetAccidentalOptions()->upper, c.sounding);
+        EXPECT_EQ(int(sign->upperAccidental), c.sounding);
         EXPECT_EQ(sign->ToShownAccidental(c.sounding, 1), c.shown);
         EXPECT_EQ(sign->ToSoundingAccidental(c.shown, 1), c.sounding);
     }
@@ -307,6 +311,166 @@ TEST(Ornaments, OfBothVoices)
         music.Engrave();
         EXPECT_EQ(music.Text(0), plain);
     }
+}
+
+// The other voice keeps its notes and its tuplets, and the plain note comes back.
+TEST(Ornaments, ComeAndGoInTupletsAndBesideThem)
+{
+    const struct
+    {
+        const char* notes;
+        int at;
+        bool lower;
+        std::vector<int> types;
+        const char* written; // with a trill
+    } cases[] = {
+        { "1d // 1c", 0, true, { O::TurnAtNote }, "" },
+        { "3(8c'' 8d'' 8e'') 3(8c'' 8d'' 8e'') 2c'' // 2c 2d",
+          0,
+          true,
+          { O::TurnAtNote, O::SingleTremolo, O::Trill },
+          "" },
+        { "2c'' 2d'' // 3(8c 8d 8e) 4c 2d", 160, true, { O::Trill, O::TurnAtNote }, "" },
+        { "3(8c 8d 8e) 2.f",
+          0,
+          false,
+          { O::Trill, O::TurnAtNote, O::MordentUp },
+          "8 C4 ^[ tr t3, 8 D4 ^= t3, 8 E4 ^] t3, 2. F4 ^" },
+        { "2.f 3(8c 8d 8e)", 1760, false, { O::Trill, O::TurnAtNote, O::SingleTremolo }, "" },
+        { "3(4c 4d 4e) 2f", 320, false, { O::Trill, O::MordentDown, O::SingleTremolo }, "" },
+        { "5(16c 16d 16e 16f 16g) 2.f", 96, false, { O::Trill, O::TurnAtNote }, "" },
+    };
+    for (const auto& c : cases)
+        for (const int type : c.types) {
+            SCOPED_TRACE(testing::Message() << c.notes << ", type " << type);
+            Music music(c.notes);
+            music.Engrave();
+            const std::string plain = music.Text(0), notes = MusicReader(music.track).Notes();
+            const CLocation at(0, c.at);
+            ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+                nullptr, *music.track, at, { .type = type, .lowerVoice = c.lower }))
+                << GetLastWarning().text;
+            music.Engrave();
+            if (*c.written && type == O::Trill) {
+                EXPECT_EQ(music.Text(0), c.written);
+            }
+            EXPECT_EQ(std::ranges::count(music.Text(0), ','), std::ranges::count(plain, ','));
+            FindEngraveOrnamentAt(*music.track, at, true)->ConvertToNotes(nullptr);
+            music.Engrave();
+            EXPECT_EQ(MusicReader(music.track).Notes(), notes);
+            EXPECT_EQ(music.Text(0), plain);
+        }
+}
+
+TEST(Ornaments, OnEveryNoteOfATripletLeaveItATriplet)
+{
+    Music music("3(8c 8d 8e) 2.f");
+    EXPECT_FALSE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, {}, { .type = O::TurnAfterNote }));
+    EXPECT_EQ(GetLastWarning().number, 17398);
+    for (const int at : { 0, 160, 320 })
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *music.track, CLocation(0, at), { .type = O::Trill }));
+    music.track->GetTrackMeasure(0)->PutInOrder(nullptr);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "8 C4 ^[ tr t3, 8 D4 ^= tr t3, 8 E4 ^] tr t3, 2. F4 ^");
+}
+
+// As transcription finds them: the tuplets are there for the played notes alone.
+TEST(Ornaments, TakeTheirOwnTupletsAlong)
+{
+    const struct
+    {
+        const char* notes;
+        int type, length;
+        const char* plain;
+    } cases[] = {
+        { "3(16d 16c 16b,) 8c 2.e", O::TurnAtNote, 480, "4 C4 ^, 2. E4 ^" },
+        { "3(8c 16g 16c 16g 16c) 2.e", O::Trill, 480, "4 C4 ^, 2. E4 ^" },
+        { "3(16c 16g 16c 16g 16c 16g) 2.e", O::TremoloBetweenChords, 480,
+          "8 C4 ^[, 8 G4 ^], 2. E4 ^" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes);
+        ASSERT_TRUE(AddOrnamentOverPerformance(nullptr, *music.track, {}, CLocation(0, c.length),
+                                               { .type = c.type }));
+        music.track->GetTrackMeasure(0)->PutInOrder(nullptr);
+        FindEngraveOrnamentAt(*music.track, {}, true)->ConvertToNotes(nullptr);
+        music.track->GetTrackMeasure(0)->PutInOrder(nullptr);
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.plain);
+    }
+}
+
+TEST(Ornaments, KeepTheirPitchesWhenCopiedOrMoved)
+{
+    // The upper neighbour has an accidental, and the lower is a whole tone away in spite of the key.
+    MusicText music("66@0+60 64@60+60 62@120+60 64@180+300");
+    const std::string played = music.Notes();
+    ASSERT_TRUE(AddOrnamentOverPerformance(nullptr, *music.track, {}, CLocation(0, 480),
+                                           { .type = O::TurnAtNote, .upperAccidental = 4 }));
+    RetieOrnamentsInMeasures(*music.track, nullptr, 0, 0);
+    EXPECT_EQ(music.Notes(), played);
+    const auto request = TakeOrnament(nullptr, *music.track, {}, 0);
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(nullptr, *music.track, {},
+                                                                       request.value()));
+    EXPECT_EQ(music.Notes(), played);
+}
+
+TEST(Ornaments, KnowTheirNotesAndTransposeThem)
+{
+    MusicText music("64@1440+960 60@1440+960");
+    const CLocation start(0, 1440);
+    ASSERT_TRUE(Ornament(music, O::MordentUp, 60, start));
+    O& mordent = *FindEngraveOrnamentAt(*music.track, start, true);
+    EXPECT_TRUE(mordent.HasCopyInSpan());
+    mordent.TransposeNotes(nullptr, 64, 67);
+    EXPECT_EQ(music.Notes(), "67@1440+60 60@1440+960 68@1500+60 67@1560+840");
+    EXPECT_TRUE(mordent.IsOrnamentNoteAt(start, 67));
+    EXPECT_FALSE(mordent.IsOrnamentNoteAt(start, 60));
+}
+
+TEST(Ornaments, FollowNewBarlines)
+{
+    const struct
+    {
+        const char* notes;
+        int type;
+        const char *first, *second;
+    } cases[] = {
+        { "2c 2e", O::TremoloBetweenChords, "2. C4 ^[ trem3, 2. E4 ^] trem3",
+          "4 C4 ^[ trem3, 4 E4 ^] trem3, 2 r" },
+        { "1c", O::Trill, "2. C4~ ^ tr", "4 C4 ^, 2 r" },
+    };
+    for (const auto& c : cases) {
+        Music music(c.notes, CommonTime, 0, 3);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(nullptr, *music.track,
+                                                                           {}, { .type = c.type }));
+        const CMeterDef waltz(3, 4);
+        music.song.GetConductor()->Rebar(nullptr, 0, 2, { 4, { waltz, waltz } });
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), c.first);
+        EXPECT_EQ(music.Text(1), c.second);
+    }
+}
+
+TEST(Ornaments, AndGraceNotesAreWrittenOutInColourWhenHidden)
+{
+    Music music("4c 2d 8.e 16f | 1g");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(nullptr, *music.track, {},
+                                                                       { .type = O::MordentUp }));
+    ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 1800), CLocation(1), false,
+                                     CEngraveGraceNoteGroup::AutomaticStem, true));
+    EngraveRequest request;
+    request.filter.showsOrnamentsAsSigns = false;
+    music.Engrave(request);
+    EXPECT_EQ(music.Text(1), "1 G4");
+    std::vector<int> coloured;
+    for (const CChordCell* cell : ChordCells(*music.score.FindMeasure(music.track, 0)))
+        for (const CNoteHead* head : cell->GetNoteHeads())
+            if (head->GetStateFlags() & CNotation::WrittenOutOrnament)
+                coloured.push_back(head->GetPitch());
+    EXPECT_EQ(coloured, (std::vector{ 60, 62, 60, 65 }));
 }
 
 TEST(Ornaments, OverABarlineHaveACopyInEachMeasure)
@@ -392,15 +556,19 @@ TEST(GraceNotes, NeedALongNoteBeside)
     {
         const char* notes;
         int start;
-        bool valid;
-    } cases[] = { { "60@0+480 62@380+100 64@480+480", 380, true },
-                  { "60@0+480 62@280+200 64@480+480", 280, false } };
+        CLocation end;
+        int warning;
+    } cases[] = { { "60@0+480 62@380+100 64@480+480", 380, CLocation(0, 480), 0 },
+                  { "60@0+480 62@280+200 64@480+480", 280, CLocation(0, 480), 13243 },
+                  { "60@0+1680 62@1680+240 64@1:0+480", 1680, CLocation(1), 23121 },
+                  { "60@0+1800 62@1800+120 64@1:0+120 65@1:120+840", 1800, CLocation(1, 120),
+                    23122 } };
     for (auto& c : cases) {
         MusicText music(c.notes);
-        CLocation start(0, c.start), end(0, 480);
-        EXPECT_EQ(ValidateGraceNoteSpan(*music.track, nullptr, false, start, end), c.valid);
+        CLocation start(0, c.start), end = c.end;
+        const bool valid = ValidateGraceNoteSpan(*music.track, nullptr, false, start, end);
+        EXPECT_EQ(valid ? 0 : GetLastWarning().number, c.warning);
     }
-    EXPECT_EQ(GetLastWarning().number, 13243);
 }
 
 TEST(GraceNotes, OfAMeasuresFirstNoteStandBehindTheBarline)
@@ -614,6 +782,36 @@ TEST(GraceNotes, ChangeTheirType)
     EXPECT_EQ(music.Find(65, 0, 1200)->GetAttackTick(), 960);
     EXPECT_EQ(music.Find(62, 0, 960)->GetAttackTick(), 960);
     EXPECT_EQ(group->GetStartLocation(), CLocation(0, 960));
+}
+
+TEST(GraceNotes, ChangeTheirTypeAndGoInTheLowerVoice)
+{
+    Music music("4g'' 2.a'' // 8.c 16b, 4d 2e");
+    auto* group = CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 360), CLocation(0, 480),
+                                       false, CEngraveGraceNoteGroup::AutomaticStem, true);
+    const auto text = [&] {
+        music.Engrave();
+        return music.Text(0);
+    };
+    const std::string before = text();
+    group->ConvertType(nullptr, true);
+    EXPECT_EQ(text(), "4 G6 ^, 2. A6 ^ // 4 C4 v, g8 B3 v, @600 4 D4 v, 2 E4 v");
+    group->ConvertType(nullptr, false);
+    EXPECT_EQ(text(), before);
+    MusicReader(music.track).Find(59, 0, 360)->GetFirstNoteHead()->DeleteModelObject();
+    EXPECT_EQ(text(), "4 G6 ^, 2. A6 ^ // 4 C4 v, 4 D4 v, 2 E4 v");
+}
+
+TEST(GraceNotes, TakeThePlacesOfATripletThatTheyMoveInto)
+{
+    Music music("8..c 32d 3(8e 8f 8g) 2a");
+    auto* group = CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 420), CLocation(0, 480),
+                                       false, CEngraveGraceNoteGroup::AutomaticStem, true);
+    EXPECT_FALSE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(0, 480), CLocation(0, 640),
+                                      true, CEngraveGraceNoteGroup::AutomaticStem, true));
+    group->ConvertType(nullptr, true);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "4 C4 ^, g8 D4 ^, @560 8 E4 ^[ t3, 8 F4 ^= t3, 8 G4 ^] t3, 2 A4 ^");
 }
 
 TEST(GraceNotes, LeaveTheOtherVoiceWhereTheyMoveBeforeTheBeat)

@@ -169,7 +169,7 @@ std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
     return CPlace{ view, point, *under.track, *under.staff, under.location, under.step };
 }
 
-NE::CChord* CPlace::FindChord(int wantedVoice) const
+NE::CChord* CPlace::FindChord() const
 {
     enum Voice { Single, Upper, Lower };
     NE::CScore& score = *view.GetScore();
@@ -182,8 +182,6 @@ NE::CChord* CPlace::FindChord(int wantedVoice) const
     NE::CChord* lower = find(Lower);
     if (!upper || !lower)
         return upper ? upper : lower;
-    if (wantedVoice)
-        return wantedVoice == Upper ? upper : lower;
     NE::CNotateDC& dc = score.GetMeasuringDC();
     const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
     const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);

@@ -161,9 +161,8 @@ struct CPlace
 {
     static std::optional<CPlace> At(CBVView& view, CPoint point); // logical units of the page
 
-    // The notes or the rest there; of two voices the wanted one, or with 0 the nearer. Null when there is
-    // neither.
-    NE::CChord* FindChord(int wantedVoice = 0) const;
+    // The notes or the rest there; of two voices the nearer. Null when there is neither.
+    NE::CChord* FindChord() const;
     NE::CNoteHead* FindNoteHead() const; // under the point, or hardly beside it
     int GetHeight() const;               // of the point, below the staff's top line
     int GetOffset() const;               // to the right of the location

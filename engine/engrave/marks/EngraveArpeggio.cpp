@@ -71,11 +71,13 @@ void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
 void CEngraveArpeggio::ConvertToNotes(CUndoManager* undo)
 {
     const std::vector<CEngraveOrnament*> copies = CollectTwins();
+    std::vector<PlainNote> later;
     for (CEngraveNote* note : GetSpanNotes())
         if (note->GetLocation() == GetStartLocation())
             RestorePrincipal(undo, *note);
         else
-            RestoreNote(undo, *note, GetStartLocation(), GetSpanTicks());
+            later.push_back({ note, GetStartLocation(), GetEndLocation() });
+    RestoreNotes(undo, later);
     for (CEngraveOrnament* copy : copies)
         copy->Delete(undo);
     Delete(undo);

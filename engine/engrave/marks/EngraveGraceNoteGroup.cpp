@@ -8,6 +8,7 @@
 #include "platform/core/Archive.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace NE {
 PERSISTENT_CLASS(CEngraveGraceNoteGroup, CEngraveOrnament, 513)
@@ -39,6 +40,100 @@ void CEngraveGraceNoteGroup::SetSlash(CUndoManager* undo, bool slash)
     RecordChange(undo);
     m_slash = slash;
     MarkSpanForEngraving(undo);
+}
+
+// ---- Its voice ----------------------------------------------------------------------------------
+namespace {
+
+constexpr int Lower = CTrackMeasureZone::LowerVoice;
+
+std::vector<CEngraveNote*> GetAttacks(const CTrackMeasureSlice* slice, bool lowerVoice)
+{
+    std::vector<CEngraveNote*> notes;
+    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
+        if (note->IsAttack() && (note->GetVoice() == Lower) == lowerVoice)
+            notes.push_back(note);
+    return notes;
+}
+
+// Returns the highest note at the start that is over by the end, or else the highest that begins there.
+const CEngraveNote* FindFirstGraceNote(const CTrack& track, const CLocation& start,
+                                       const CLocation& end)
+{
+    const CTrackMeasureSlice* slice = track.FindSlice(start);
+    const CEngraveNote* highest = nullptr;
+    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note;
+         note = note->GetNextInSlice()) {
+        if (note->IsAttack() && note->GetNotatedEnd() <= end)
+            return note;
+        if (note->IsAttack() && !highest)
+            highest = note;
+    }
+    return highest;
+}
+
+// Where the voices part only at the main note, grace notes lead to the voice that is nearer in pitch.
+bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    const CEngraveNote* grace = FindFirstGraceNote(track, start, end);
+    if (!grace || grace->GetVoice())
+        return grace && grace->GetVoice() == Lower;
+    const auto distance = [&](bool lowerVoice) {
+        int nearest = 128;
+        for (const CEngraveNote* note : GetAttacks(track.FindSlice(end), lowerVoice))
+            nearest = std::min(nearest, std::abs(note->GetPitch() - grace->GetPitch()));
+        return nearest;
+    };
+    return distance(true) < distance(false);
+}
+
+// A note of the single voice is in both the upper and the lower voice.
+bool IsInVoice(const CEngraveNote& note, bool lowerVoice)
+{
+    return !note.GetVoice() || (note.GetVoice() == Lower) == lowerVoice;
+}
+
+std::vector<CEngraveNote*> GetAttacksInVoice(const CTrackMeasureSlice* slice, bool lowerVoice)
+{
+    std::vector<CEngraveNote*> notes;
+    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
+        if (note->IsAttack() && IsInVoice(*note, lowerVoice))
+            notes.push_back(note);
+    return notes;
+}
+
+bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocation& to,
+                      bool lowerVoice)
+{
+    for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
+         slice = track.GetNextSlice(slice))
+        if (!GetAttacksInVoice(slice, lowerVoice).empty())
+            return true;
+    return false;
+}
+
+// Writes the note at another start, in the upper or the lower voice where there are two.
+CEngraveNote* MoveInVoice(CUndoManager* undo, CEngraveNote& note, const CLocation& start,
+                          int releaseChange, bool lowerVoice)
+{
+    const CTrackMeasureZone* zone = FindZoneOfVoice(*note.GetTrack(), start, lowerVoice);
+    const int there = zone ? zone->GetVoiceKind() : 0;
+    return note.ReplaceAtNewStart(
+        undo, start, { .releaseChange = releaseChange, .voice = there ? there : note.GetVoice() },
+        false);
+}
+}
+
+bool CEngraveGraceNoteGroup::IsInLowerVoice() const
+{
+    return AreInLowerVoice(*GetTrack(), GetStartLocation(), GetEndLocation());
+}
+
+bool CEngraveGraceNoteGroup::HasGraceNote(const CEngraveNote& note) const
+{
+    const CLocation location = note.GetLocation(), end = GetEndLocation();
+    return note.IsAttack() && GetStartLocation() <= location && location < end &&
+           (note.GetNotatedEnd() <= end || IsInVoice(note, IsInLowerVoice()));
 }
 
 // ---- Its chords ---------------------------------------------------------------------------------
@@ -73,94 +168,119 @@ CEngraveGraceNoteGroup::GetChordRole(const CLocation& location) const
     return location == GetEndLocation() ? Principal : m_onBeat ? LeadingGrace : TrailingGrace;
 }
 
-CEngraveGraceNoteGroup::Position
-CEngraveGraceNoteGroup::GetGraceNotePosition(const CLocation& location) const
-{
-    const CTrack* track = GetTrack();
-    Position position{
-        GetConductor()->ApplyLocationTickOffset(location, false) == GetStartLocation(), false
-    };
-    if (location >= GetEndLocation())
-        return position;
-    const CTrackMeasureSlice* slice = track->GetSliceAtOrAfter(location);
-    while (slice && (slice->GetLocation() <= location || !slice->GetFirstNote()))
-        slice = track->GetNextSlice(slice);
-    position.nextAttackReachesEnd = slice && slice->GetLocation() >= GetEndLocation();
-    return position;
-}
-
 // ---- Changing the type --------------------------------------------------------------------------
+namespace {
+
+// Returns the ticks at which the chords, the main one last, stand on the other side of the beat. They keep
+// their distances as far as the grid there allows: in a tuplet it is a quarter of a member.
+std::vector<int> PlaceAcrossBeat(const CTrack& track, const std::vector<int>& ticks, bool onBeat,
+                                 bool lowerVoice)
+{
+    constexpr int Shortest = 15;
+    const int beat = onBeat ? ticks.back() : ticks.front();
+    const CTrackMeasureZone* zone = FindZoneOfVoice(
+        track, track.GetConductor()->TicksToLocation(onBeat ? beat : beat - 1), lowerVoice);
+    int unit = zone && zone->IsTuplet() ? std::max(zone->GetTupletDivision() / 4, 1) : Shortest;
+    while (unit < Shortest)
+        unit *= 2;
+    std::vector<int> places{ 0 };
+    for (std::size_t i = 1; i < ticks.size(); ++i)
+        places.push_back(places.back() +
+                         std::max((ticks[i] - ticks[i - 1] + unit / 2) / unit, 1) * unit);
+    const int first = onBeat ? beat : beat - places.back();
+    for (int& place : places)
+        place += first;
+    return places;
+}
+}
 
 void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
 {
-    RecordChange(undo);
-    const CLocation start = GetStartLocation(), end = GetEndLocation();
-    const int ticks = GetSpanTicks();
-    m_onBeat = onBeat; // says at which end the group is kept
-    ShiftNotes(undo, onBeat ? ticks : -ticks);
-    if (onBeat)
-        HealNeighbours(undo, start, end);
-    else
-        // The notes before make room. What another voice holds goes on.
-        for (CEngraveNote* note :
-             CollectNotesInRange(*GetTrack(), GetStartLocation(), GetStartLocation()))
-            if (IsInVoiceOf(*note))
-                note->SetNotatedEnd(undo, GetStartLocation(), false);
-}
+    const CConductor& conductor = *GetConductor();
+    const CLocation oldStart = GetStartLocation(), oldEnd = GetEndLocation();
+    const bool lower = IsInLowerVoice();
+    std::vector<std::vector<CEngraveNote*>> chords;
+    std::vector<int> ticks;
+    for (const CTrackMeasureSlice* slice : GetSpanSlices())
+        if (auto notes = GetAttacksInVoice(slice, lower); !notes.empty()) {
+            chords.push_back(std::move(notes));
+            ticks.push_back(conductor.LocationToTicks(slice->GetLocation()));
+        }
+    if (ticks.size() < 2 || ticks.back() != conductor.LocationToTicks(oldEnd))
+        Refuse("There must be a note of the same voice behind the grace notes.");
+    if (!onBeat && oldStart == CLocation())
+        Refuse("There is no time before the first beat that grace notes could borrow.");
+    ticks = PlaceAcrossBeat(*GetTrack(), ticks, onBeat, lower);
+    const CLocation start = conductor.TicksToLocation(ticks.front());
+    const CLocation end = conductor.TicksToLocation(ticks.back());
+    const auto endsTooSoon = [&](const CEngraveNote* main) { return main->GetNotatedEnd() <= end; };
+    if (onBeat ? std::ranges::any_of(chords.back(), endsTooSoon)
+               : HasAttackBetween(*GetTrack(), start, oldStart, lower))
+        Refuse("The note beside the grace notes is too short to lend them its time.");
+    if (!onBeat) // the notes before make room; what the other voice holds goes on
+        for (CEngraveNote* note : CollectNotesInRange(*GetTrack(), start, oldStart))
+            if (IsInVoice(*note, lower) && note->GetFirstPieceOfEvent()->GetLocation() < start)
+                note->SetNotatedEnd(undo, start, false);
 
-void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo, int ticks)
-{
-    const CConductor* conductor = GetConductor();
-    std::vector<CEngraveNote*> notes = GetSpanNotes();
-    if (ticks > 0) // no note may land on one that is still to move
-        std::reverse(notes.begin(), notes.end());
-    const CLocation main = GetEndLocation();
-    for (CEngraveNote* note : notes) {
-        const CLocation from = note->GetLocation();
-        const int attack = note->GetAttackTick();
-        // The main note still ends where it did, before what follows it.
-        CEngraveNote* replaced =
-            note->ReplaceAtNewStart(undo, conductor->OffsetLocationByTicks(from, ticks),
-                                    { .releaseChange = from == main ? 0 : ticks }, false);
-        if (!replaced)
-            ThrowNotationException();
-        replaced->SetAttackTick(undo, std::max(from == main ? attack : attack + ticks, 0));
-    }
-    const CLocation start = conductor->OffsetLocationByTicks(GetStartLocation(), ticks);
-    const CLocation end = conductor->OffsetLocationByTicks(GetEndLocation(), ticks);
-    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(m_onBeat ? start : end, undo, true);
+    RecordChange(undo);
+    m_onBeat = onBeat;
+    ShiftNotes(undo, chords, ticks, lower);
+    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(onBeat ? start : end, undo, true);
     if (slice != GetParent())
         SetParent(undo, slice);
     SetSpan(undo, start, end);
+    if (onBeat)
+        HealNeighbours(undo, oldStart, oldEnd, lower);
+}
+
+// Grace notes are played as much later or earlier as they are written. The main note still ends where it
+// did, and is played as before.
+void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo,
+                                        const std::vector<std::vector<CEngraveNote*>>& chords,
+                                        const std::vector<int>& ticks, bool lowerVoice)
+{
+    const CConductor& conductor = *GetConductor();
+    const std::size_t main = chords.size() - 1;
+    for (std::size_t count = 0; count <= main; ++count) {
+        // No note may land on one that is still to move.
+        const std::size_t i = m_onBeat ? main - count : count;
+        for (CEngraveNote* note : chords[i]) {
+            const int shift = ticks[i] - conductor.LocationToTicks(note->GetLocation());
+            const int attack = std::max(note->GetAttackTick() + shift, 0);
+            const int release = attack + note->GetPerformedDuration();
+            const int endChange =
+                i == main ? 0 : ticks[i + 1] - conductor.LocationToTicks(note->GetNotatedEnd());
+            CEngraveNote* moved = MoveInVoice(undo, *note, conductor.TicksToLocation(ticks[i]),
+                                              endChange, lowerVoice);
+            if (!moved)
+                ThrowNotationException();
+            if (i == main)
+                continue;
+            moved->SetReleaseTick(undo, std::max(release, moved->GetReleaseTick()));
+            moved->SetAttackTick(undo, attack);
+            moved->SetReleaseTick(undo, release);
+        }
+    }
 }
 
 // ---- Keeping it sound ---------------------------------------------------------------------------
-namespace {
-
-bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocation& to)
-{
-    for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
-         slice = track.GetNextSlice(slice))
-        if (slice->HasNoteInVoice(AnyVoice, true))
-            return true;
-    return false;
-}
-}
 
 // What is left of the group closes up, and is beamed as it would be by itself.
 void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 {
     const CLocation from = note.GetFirstPieceOfEvent()->GetLocation();
     const bool hasDefault = m_sizeClass == GetDefaultFlagCount();
+    const bool lower = IsInLowerVoice(), ofGroup = IsInVoice(note, lower);
     note.DeleteNote(undo);
-    if (Revalidate(undo, false))
+    if (RevalidateInVoice(undo, true, lower) || !ofGroup)
         return;
     const CTrack* track = GetTrack();
     const auto* next = track->GetSliceAtOrAfter(from);
-    while (next && !next->HasNoteInVoice(AnyVoice, true))
+    while (next && GetAttacksInVoice(next, lower).empty())
         next = track->GetNextSlice(next);
-    if (const CLocation to = next ? next->GetLocation() : from; to != from) {
-        HealNeighbours(undo, from, to);
+    if (const CLocation to = next ? next->GetLocation() : from;
+        to != from && to <= GetEndLocation()) {
+        HealNeighbours(undo, from, to, lower);
         if (!m_onBeat && from == GetStartLocation())
             SetSpan(undo, to, GetEndLocation());
     }
@@ -175,6 +295,12 @@ bool CEngraveGraceNoteGroup::IsOrphaned() const
 }
 
 bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
+{
+    return RevalidateInVoice(undo, !byRemoval, IsInLowerVoice());
+}
+
+// The voice is given, because the notes that tell it may have gone.
+bool CEngraveGraceNoteGroup::RevalidateInVoice(CUndoManager* undo, bool heal, bool lowerVoice)
 {
     const CLocation start = GetStartLocation();
     const CLocation end = GetEndLocation();
@@ -193,41 +319,28 @@ bool CEngraveGraceNoteGroup::Revalidate(CUndoManager* undo, bool byRemoval)
         track->RoundToNotatableEnd(start, measure->GetLocation(measure->GetLength()));
     if (m_onBeat ? notatable <= end : notatable > end)
         return remove();
-    if (HasAttackBetween(*track, start, end))
+    if (HasAttackBetween(*track, start, end, lowerVoice))
         return DeleteIfCrossesBarline(undo);
-    if (!byRemoval)
-        HealNeighbours(undo, start, end);
+    if (heal)
+        HealNeighbours(undo, start, end, lowerVoice);
     return remove();
 }
 
 // Nothing is played from the one place to the other any more: what follows takes the beat, or the
 // note before lasts until there.
 void CEngraveGraceNoteGroup::HealNeighbours(CUndoManager* undo, const CLocation& from,
-                                            const CLocation& to)
+                                            const CLocation& to, bool lowerVoice)
 {
     CTrack* track = GetTrack();
-    const auto hasNote = [](const CTrackMeasureSlice* s) {
-        return s->HasNoteInVoices(true, true, false, true);
-    };
-    std::vector<CEngraveNote*> notes;
     if (m_onBeat && from == GetStartLocation()) {
-        const CTrackMeasureSlice* next = track->GetSliceAtLocation(to);
-        for (auto* note = next->GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && note->GetVoice() != 2)
-                notes.push_back(note);
-        for (CEngraveNote* note : notes)
-            note->ReplaceAtNewStart(undo, from, {}, false);
+        for (CEngraveNote* note : GetAttacksInVoice(track->FindSlice(to), lowerVoice))
+            MoveInVoice(undo, *note, from, 0, lowerVoice);
         return;
     }
-    auto* before = track->GetSliceAtOrBefore(from);
-    while (before && (before->GetLocation() >= from || !hasNote(before)))
-        before = track->GetPrevSlice(before);
-    for (auto* note = before ? before->GetFirstNote() : nullptr; note;
-         note = note->GetNextInSlice())
-        if (note->GetNotatedEnd() == from)
-            notes.push_back(note);
-    for (CEngraveNote* note : notes)
-        note->SetNotatedEnd(undo, to, true);
+    const CLocation justBefore = GetConductor()->OffsetLocationByTicks(from, -1);
+    for (CEngraveNote* note : CollectNotesInRange(*track, justBefore, from))
+        if (note->GetNotatedEnd() == from && IsInVoice(*note->GetLastPieceOfEvent(), lowerVoice))
+            note->SetNotatedEnd(undo, to, true);
 }
 
 // Grace notes may stand before a barline, with their main note behind it.
@@ -272,7 +385,7 @@ CGraceNoteGroups::CGraceNoteGroups(const CTrackMeasure& measure)
 CEngraveGraceNoteGroup* CGraceNoteGroups::Find(const CLocation& location) const
 {
     for (CEngraveGraceNoteGroup* group : m_groups)
-        if (group->GetStartLocation() <= location && location <= group->GetEndLocation())
+        if (group->CoversLocation(location))
             return group;
     return nullptr;
 }
@@ -301,21 +414,62 @@ CLocation GetShownLocation(const CTrack& track, const CLocation& played)
 
 // ---- Making groups ------------------------------------------------------------------------------
 
-bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,
-                          const CLocation& end, bool onBeat, int stemDirection, bool slash)
+// The main note of one group cannot be a grace note of the next.
+static bool MeetsAnotherGroup(const CTrack& track, const CLocation& start, const CLocation& end)
 {
+    const CRuntimeClass* groups = &CEngraveGraceNoteGroup::Class;
+    return FindOverlappingEngraveOrnament(track, start, end, true, groups) ||
+           FindEngraveOrnamentEndingAt(track, start, groups);
+}
+
+CEngraveGraceNoteGroup* CreateGraceNoteGroup(CTrack& track, CUndoManager* undo,
+                                             const CLocation& start, const CLocation& end,
+                                             bool onBeat, int stemDirection, bool slash)
+{
+    if (MeetsAnotherGroup(track, start, end))
+        return nullptr;
     // A group may not swallow a whole zone.
     const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
     if (measure && start.measure == end.measure) {
         const CZonesAt zones = measure->FindZonesAt(start.slice);
         for (const CTrackMeasureZone* zone : { zones.both, zones.upper, zones.lower })
             if (zone && zone->GetStart() == start.slice && end.slice >= zone->GetEnd())
-                return false;
+                return nullptr;
     }
     CTrackMeasureSlice* slice = track.GetSliceAtLocation(onBeat ? start : end, undo, true);
     auto* group = new CEngraveGraceNoteGroup(undo, slice, start, end, onBeat, stemDirection, slash);
     group->SetDefaultFlagCount(undo);
-    return true;
+    return group;
+}
+
+namespace {
+
+// The note that the grace notes take their time from must be three times as long.
+bool HasLongNoteBeside(const CTrack& track, bool onBeat, const CLocation& start,
+                       const CLocation& end)
+{
+    const bool lower = AreInLowerVoice(track, start, end);
+    const CTrackMeasureSlice* slice =
+        onBeat ? track.GetSliceAtOrAfter(end) : track.GetSliceAtOrBefore(start);
+    if (!onBeat && slice)
+        slice = track.GetPrevSlice(slice);
+    while (slice && GetAttacksInVoice(slice, lower).empty())
+        slice = onBeat ? track.GetNextSlice(slice) : track.GetPrevSlice(slice);
+    int longest = 0;
+    for (const CEngraveNote* note : GetAttacksInVoice(slice, lower))
+        longest = std::max(longest, note->GetNotatedDurationTicks(false));
+    return !slice || longest / 3 >= track.GetConductor()->GetTicksBetween(start, end);
+}
+
+bool HasNoteLongerThanSixteenth(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    constexpr int Sixteenth = 120;
+    for (const CEngraveNote* note : CollectNotesInRange(track, start, end))
+        if (note->GetFirstPieceOfEvent()->GetLocation() >= start && note->GetNotatedEnd() <= end &&
+            note->GetNotatedDurationTicks(false) > Sixteenth)
+            return true;
+    return false;
+}
 }
 
 bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLocation& start,
@@ -333,24 +487,15 @@ bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLoca
         }
     }
 
-    // The note that the grace notes take their time from must be three times as long.
-    const auto hasNote = [](const CTrackMeasureSlice* s) {
-        return s->HasNoteInVoices(true, true, false, true);
-    };
-    CTrackMeasureSlice* slice =
-        onBeat ? track.GetSliceAtOrAfter(end) : track.GetSliceAtOrBefore(start);
-    if (!onBeat && slice)
-        slice = track.GetPrevSlice(slice);
-    while (slice && !hasNote(slice))
-        slice = onBeat ? track.GetNextSlice(slice) : track.GetPrevSlice(slice);
-    if (!slice)
+    const CLocation barline(start.measure + 1);
+    if (onBeat ? end >= barline : end > barline)
+        SetLastWarning(23122, "Grace notes cannot cross a barline.");
+    else if (!HasLongNoteBeside(track, onBeat, start, end))
+        SetLastWarning(13243, "Grace note is too far before anchor note.");
+    else if (HasNoteLongerThanSixteenth(track, start, end))
+        SetLastWarning(23121, "Grace note cannot be longer than a 16th note.");
+    else
         return true;
-    int longest = 0;
-    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-        longest = std::max(longest, note->GetNotatedDurationTicks(false));
-    if (longest / 3 >= track.GetConductor()->GetTicksBetween(start, end))
-        return true;
-    SetLastWarning(13243, "Grace note is too far before anchor note.");
     return false;
 }
 }

@@ -39,17 +39,15 @@ public:
     // How a chord of the group is written: see the chord kinds.
     enum ChordRole { Principal = 2, TrailingGrace = 3, LeadingGrace = 4 };
     ChordRole GetChordRole(const CLocation& location) const;
-    struct Position
-    {
-        bool atStart;
-        bool nextAttackReachesEnd;
-    };
-    Position GetGraceNotePosition(const CLocation& location) const;
 
     // The tool's "Convert Grace Note Type": the notes move, each written anew. The main note still
     // ends where it did, and its performance stays.
     void ConvertType(CUndoManager* undo, bool onBeat);
 
+    // The group is in whichever voice its notes are: transcription parts the voices after the group is made.
+    bool IsInLowerVoice() const override;
+    // Is the note written small? Short notes of the other voice that are played meanwhile are, too.
+    bool HasGraceNote(const CEngraveNote& note) const;
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
     bool HasCopyInSpan() const override { return false; }
@@ -57,14 +55,17 @@ public:
     bool IsOrphaned() const override; // whichever voice has its notes
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
-    bool NeedsLayout() const override { return false; }
 
     void Serialize(CArchive& archive) override;
 
 private:
     int GetDefaultFlagCount() const;
-    void ShiftNotes(CUndoManager* undo, int ticks);
-    void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to);
+    // Each chord, the main one last, goes to its tick.
+    void ShiftNotes(CUndoManager* undo, const std::vector<std::vector<CEngraveNote*>>& chords,
+                    const std::vector<int>& ticks, bool lowerVoice);
+    void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to,
+                        bool lowerVoice);
+    bool RevalidateInVoice(CUndoManager* undo, bool heal, bool lowerVoice);
 
     bool m_onBeat = false;
     bool m_slash = true;
@@ -92,9 +93,12 @@ private:
 // Where the note that is played there is written.
 CLocation GetShownLocation(const CTrack& track, const CLocation& played);
 
-// Makes grace notes of the notes in the range. False when they cannot be.
-bool CreateGraceNoteGroup(CTrack& track, CUndoManager* undo, const CLocation& start,
-                          const CLocation& end, bool onBeat, int stemDirection, bool slash);
+// Makes grace notes of the notes in the range. Returns null when they cannot be.
+CEngraveGraceNoteGroup* CreateGraceNoteGroup(CTrack& track, CUndoManager* undo,
+                                             const CLocation& start, const CLocation& end,
+                                             bool onBeat, int stemDirection, bool slash);
+// Returns whether the user may make grace notes of the range; the last warning says why not. The range
+// grows over a group that it meets, and that group goes.
 bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLocation& start,
                            CLocation& end);
 }

@@ -26,11 +26,6 @@ int CEngraveMordent::GetPrincipalPitch() const
     return note ? note->GetPitch() : 60;
 }
 
-bool CEngraveMordent::AcceptsPitch(int pitch) const
-{
-    return m_type == MordentUp ? IsAtInterval(pitch, 0, 2) : IsAtInterval(pitch, -2, 0);
-}
-
 std::optional<CEngraveOrnament::AccidentalOptions> CEngraveMordent::GetAccidentalOptions() const
 {
     return AccidentalOptions{ m_type != MordentDown, m_type != MordentUp, m_accidental,
@@ -52,6 +47,5 @@ void CEngraveMordent::Serialize(CArchive& ar)
     ar.UInt16(m_type);
     if (m_type != MordentUp && m_type != MordentDown)
         m_type = MordentUp;
-    KeepAccidentalsOf(ar);
 }
 }

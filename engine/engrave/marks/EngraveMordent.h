@@ -16,7 +16,6 @@ public:
     int GetOrnamentType() const override { return m_type; }
     void SetOrnamentType(CUndoManager* undo, int type) override;
     int GetPrincipalPitch() const override;
-    bool AcceptsPitch(int pitch) const override;
     std::optional<AccidentalOptions> GetAccidentalOptions() const override;
     void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) override;
 

@@ -617,7 +617,7 @@ void CEngraveNote::SetSpellingChoice(CUndoManager* undo, int choice, bool allPie
         piece->SetSpellingChoice(undo, choice, false);
         for (auto* ornament = piece->GetSlice()->GetFirstOrnament(); ornament;
              ornament = ornament->GetNext())
-            ornament->SetNeedsLayout(undo); // it names the neighbours after this note
+            ornament->ForgetChosenAccidentals(undo); // it names the neighbours after this note
     }
 }
 

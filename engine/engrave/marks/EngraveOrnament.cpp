@@ -7,6 +7,7 @@
 #include "engine/engrave/marks/EngraveTremelo.h"
 #include "engine/engrave/marks/EngraveTrill.h"
 #include "engine/engrave/marks/EngraveTurn.h"
+#include "engine/engrave/marks/HeadChoices.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
@@ -15,6 +16,7 @@
 #include <algorithm>
 #include <iterator>
 #include <set>
+#include <utility>
 
 namespace NE {
 PERSISTENT_CLASS(CEngraveOrnament, CEngrave, 513)
@@ -30,6 +32,13 @@ const CRuntimeClass& GetEngraveOrnamentClass(int type)
     };
     return type >= 0 && type < static_cast<int>(std::size(classes)) ? *classes[type]
                                                                     : CEngraveOrnament::Class;
+}
+
+CTrackMeasureZone* FindZoneOfVoice(const CTrack& track, const CLocation& location, bool lowerVoice)
+{
+    const CTrackMeasure* measure = track.FindTrackMeasure(location.measure);
+    const CZonesAt zones = measure ? measure->FindZonesAt(location.slice) : CZonesAt();
+    return zones.both ? zones.both : lowerVoice ? zones.lower : zones.upper;
 }
 
 void CEngraveOrnament::JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice)
@@ -66,6 +75,13 @@ void CEngraveOrnament::SetSpan(CUndoManager* undo, const CLocation& start, const
 {
     RecordChange(undo);
     NoteSpan(start, end);
+}
+
+bool CEngraveOrnament::CoversLocation(const CLocation& location) const
+{
+    const CLocation end = GetEndLocation();
+    return GetStartLocation() <= location &&
+           (location < end || (location == end && SpanIncludesEnd()));
 }
 
 void CEngraveOrnament::NoteSpan(const CLocation& start, const CLocation& end)
@@ -228,14 +244,22 @@ bool CEngraveOrnament::IsOrnamentNoteAt(const CLocation& location, int pitch) co
     return location == GetStartLocation() && pitch == GetPrincipalPitch();
 }
 
-CEngraveOrnament::Cover CEngraveOrnament::CoversLocation(const CLocation& location,
-                                                         const CEngraveNote*) const
+bool CEngraveOrnament::StandsFor(const CEngraveNote& note) const
 {
-    if (location == GetStartLocation())
-        return { true, false };
-    // The note goes on there; its sign does not.
-    const bool continued = location.slice.IsZero();
-    return { continued, continued };
+    return OwnsNote(note) && AcceptsPitch(note.GetPitch());
+}
+
+// Where both a semitone and a whole tone are played, the more frequent one counts.
+int CEngraveOrnament::GetPlayedInterval(int direction) const
+{
+    const int principal = GetPrincipalPitch();
+    int semitones = 0, wholeTones = 0;
+    for (const CEngraveNote* note : GetSpanNotes()) {
+        const int interval = OwnsNote(*note) ? (note->GetPitch() - principal) * direction : 0;
+        semitones += interval == 1;
+        wholeTones += interval == 2;
+    }
+    return wholeTones > semitones ? 2 : semitones ? 1 : 0;
 }
 
 std::vector<CEngraveNote*> CEngraveOrnament::GetSpanNotes() const
@@ -246,21 +270,6 @@ std::vector<CEngraveNote*> CEngraveOrnament::GetSpanNotes() const
             if (note->IsAttack() && IsInVoiceOf(*note))
                 notes.push_back(note);
     return notes;
-}
-
-std::optional<int> CEngraveOrnament::GetStartPitch() const
-{
-    const CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(GetStartLocation());
-    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
-        if (IsInVoiceOf(*note))
-            return note->GetPitch();
-    return {};
-}
-
-bool CEngraveOrnament::IsAtInterval(int pitch, int lowest, int highest) const
-{
-    const std::optional<int> start = GetStartPitch();
-    return start && pitch >= *start + lowest && pitch <= *start + highest;
 }
 
 void CEngraveOrnament::TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch)
@@ -278,28 +287,15 @@ void CEngraveOrnament::ChangePitches(CUndoManager* undo, const std::vector<CEngr
             ThrowNotationWarning(13244, "A note of the ornament would be too high or too low.");
     for (CEngraveNote* note : notes)
         note->SetPitch(undo, note->GetPitch() + interval);
-    SetNeedsLayout(undo);
+    ForgetChosenAccidentals(undo);
     MarkSpanForEngraving(undo);
 }
 
-// Where nothing is written, the names of the notes near by may ask for an accidental now.
-bool CEngraveOrnament::NeedsLayout() const
+void CEngraveOrnament::ForgetChosenAccidentals(CUndoManager* undo)
 {
-    const auto shown = GetAccidentalOptions();
-    return m_needsLayout ||
-           (shown && shown->upper == AccidentalNone && shown->lower == AccidentalNone);
-}
-
-void CEngraveOrnament::SetNeedsLayout(CUndoManager* undo)
-{
-    RecordChange(undo);
-    m_needsLayout = true;
-}
-
-void CEngraveOrnament::KeepAccidentalsOf(const CArchive& ar)
-{
-    if (ar.IsLoading())
-        m_needsLayout = false;
+    const auto chosen = GetAccidentalOptions();
+    if (chosen && (chosen->upper != AccidentalNone || chosen->lower != AccidentalNone))
+        SetAccidentals(undo, AccidentalNone, AccidentalNone, false);
 }
 
 // ---- Taking it away -----------------------------------------------------------------------------
@@ -338,33 +334,68 @@ void CEngraveOrnament::DeletePerformance(CUndoManager* undo, const CEngraveNote*
     }
 }
 
-void CEngraveOrnament::RestoreNote(CUndoManager* undo, const CEngraveNote& note,
-                                   const CLocation& at, int ticks)
+namespace {
+
+// A tuplet that only the notes of an ornament needed goes with them.
+void RevertEmptyTuplets(CUndoManager* undo, CTrack& track, const CLocation& start,
+                        const CLocation& end, bool lowerVoice)
 {
-    // A tuplet that only the ornament's notes made goes with them.
-    const CTrackMeasureZone* zone = note.GetZone();
-    const CTrack::NewNote restored{ .start = at,
-                                    .duration = ticks,
-                                    .pitch = note.GetPitch(),
-                                    .velocity = note.GetVelocity(),
-                                    .releaseVelocity = note.GetReleaseVelocity(),
-                                    .voice = note.GetVoice(),
-                                    .tupletKind =
-                                        zone && !zone->IsIdle() ? zone->GetTupletKind() : 0 };
-    CTrack* track = GetTrack();
-    CTrackMeasureSlice* slice = note.GetSlice();
-    const_cast<CEngraveNote&>(note).DeleteNote(undo);
-    if (slice->IsEmpty())
-        slice->DeletePosition(undo);
-    if (!track->FindNoteAt(at, restored.pitch, restored.voice) && !track->AddNote(undo, restored))
-        ThrowNotationException();
+    for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
+         slice = track.GetNextSlice(slice))
+        for (const int voice : { 0, lowerVoice ? 2 : 1 })
+            slice->SetVoiceOccupied(undo, voice, 0);
+    for (CLocation place = start; place < end;) {
+        CTrackMeasureZone* zone = FindZoneOfVoice(track, place, lowerVoice);
+        const CTrackMeasure* measure = track.FindTrackMeasure(place.measure);
+        place = zone && zone->GetEnd() < measure->GetLength() ? measure->GetLocation(zone->GetEnd())
+                                                              : CLocation(place.measure + 1);
+        if (zone && zone->IsTuplet())
+            zone->RevertIfIdle(undo);
+    }
+}
+}
+
+void CEngraveOrnament::RestoreNotes(CUndoManager* undo, const std::vector<PlainNote>& notes)
+{
+    CTrack& track = *GetTrack();
+    const bool lower = IsInLowerVoice();
+    std::vector<std::pair<CTrack::NewNote, HeadChoices>> restored;
+    bool onPlainGrid = true;
+    for (const auto& [played, start, end] : notes) {
+        restored.emplace_back(
+            CTrack::NewNote{ .start = start,
+                             .duration = GetConductor()->GetTicksBetween(start, end),
+                             .pitch = played->GetPitch(),
+                             .velocity = played->GetVelocity(),
+                             .releaseVelocity = played->GetReleaseVelocity() },
+            HeadChoices(*played));
+        onPlainGrid &= start.slice.IsOn128thNoteGrid() && end.slice.IsOn128thNoteGrid();
+        CTrackMeasureSlice* slice = played->GetSlice();
+        played->DeleteNote(undo);
+        if (slice->IsEmpty())
+            slice->DeletePosition(undo);
+    }
+    if (onPlainGrid)
+        RevertEmptyTuplets(undo, track, GetStartLocation(), GetEndLocation(), lower);
+    for (auto& [note, head] : restored) {
+        if (const CTrackMeasureZone* zone = FindZoneOfVoice(track, note.start, lower)) {
+            note.voice = zone->GetVoiceKind();
+            note.tupletKind = zone->GetTupletKind();
+        }
+        if (track.FindNoteAt(note.start, note.pitch, note.voice))
+            continue;
+        CEngraveNote* added = track.AddNote(undo, note);
+        if (!added)
+            ThrowNotationException();
+        head.GiveTo(undo, *added);
+    }
 }
 
 // The principal lasts as long as the ornament did, from its start.
 void CEngraveOrnament::RestorePrincipal(CUndoManager* undo, CEngraveNote& principal)
 {
     if (principal.GetLocation() != GetStartLocation())
-        return RestoreNote(undo, principal, GetStartLocation(), GetSpanTicks());
+        return RestoreNotes(undo, { { &principal, GetStartLocation(), GetEndLocation() } });
     principal.SetNotatedEnd(undo, GetEndLocation(), true);
     principal.SetReleaseTick(undo, GetConductor()->LocationToTicks(GetEndLocation()));
     for (int i = GetStartLocation().measure; i <= GetEndLocation().measure; ++i)
@@ -393,9 +424,7 @@ void CEngraveOrnament::ConvertToNotes(CUndoManager* undo) { Remove(undo, {}); }
 void CEngraveOrnament::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 {
     const CEngraveNote* principal = GetPrincipalNote();
-    // Behind a barline the written note is shown with another one that is played there.
-    if (!principal ||
-        (&note != principal && note.GetLocation().measure == GetStartLocation().measure))
+    if (!principal || !StandsFor(note))
         return note.DeleteNote(undo);
     CTrack* track = GetTrack();
     const CLocation start = GetStartLocation();
@@ -487,9 +516,8 @@ CEngraveOrnament* CTrackMeasure::FindOrnamentAt(const CSlice& position, bool exa
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext())
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
             if (IsOfClass(*ornament, ornamentClass, voice) &&
-                (exactStart
-                     ? ornament->GetStartLocation() == location
-                     : ornament->GetStartLocation() <= location && Reaches(*ornament, location)))
+                (exactStart ? ornament->GetStartLocation() == location
+                            : ornament->CoversLocation(location)))
                 return ornament;
     if (position.IsZero())
         return nullptr;
@@ -527,12 +555,12 @@ CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& lo
 
 CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
                                                  const CLocation& end, bool countTouching,
-                                                 const CRuntimeClass* ornamentClass)
+                                                 const CRuntimeClass* ornamentClass, int voice)
 {
     CEngraveOrnament* found = nullptr;
     ForEachOrnament(track, start.measure, end.measure + 1, [&](CEngraveOrnament& ornament) {
         const CLocation& other = ornament.GetStartLocation();
-        if (!found && IsOfClass(ornament, ornamentClass) &&
+        if (!found && IsOfClass(ornament, ornamentClass, voice) &&
             (end > other || (countTouching && end == other)) &&
             (start < ornament.GetEndLocation() || (countTouching && start == other)))
             found = &ornament;

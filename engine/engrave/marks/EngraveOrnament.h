@@ -8,6 +8,7 @@
 
 namespace NE {
 class CEngraveNote;
+class CTrackMeasureZone;
 
 // Says that a run of performed notes is written as one ornament. The notes stay in the track, as
 // ordinary notes between start (the note with the sign) and end; the ornament decides which of them
@@ -42,7 +43,7 @@ public:
     virtual void SetOrnamentType(CUndoManager* undo, int type) {}
 
     // Where a staff has two voices, an ornament belongs to the upper one, or to the lower.
-    bool IsInLowerVoice() const { return m_voice == LowerVoice; }
+    virtual bool IsInLowerVoice() const { return m_voice == LowerVoice; }
     void SetInLowerVoice(CUndoManager* undo, bool lower);
     bool IsInVoiceOf(const CEngraveNote& note) const;
     bool HasNoteIn(const CTrackMeasureSlice& slice) const; // that begins there, in its voice
@@ -52,6 +53,7 @@ public:
     CLocation GetEndLocation() const { return FromOwnMeasure(m_end); }
     // Does the note at the end belong to it? Grace notes: yes.
     virtual bool SpanIncludesEnd() const { return false; }
+    bool CoversLocation(const CLocation& location) const;
     void SetSpan(CUndoManager* undo, const CLocation& start, const CLocation& end);
     void SetStartLocation(CUndoManager* undo, const CLocation& start)
     {
@@ -71,8 +73,8 @@ public:
     void SetNext(CEngraveOrnament* next) { m_next = next; }
 
     // ---- Copies ---------------------------------------------------------------------------------
-    virtual bool IsAwayFromStart() const; // a copy, not the one at the start
-    virtual bool HasCopyInSpan() const;
+    virtual bool IsAwayFromStart() const;                 // a copy, not the one at the start
+    virtual bool HasCopyInSpan() const;                   // No command uses this.
     std::vector<CEngraveOrnament*> CollectCopies() const; // those after the start
     // A copy on another track, moved by ticks.
     CEngraveOrnament* CopyShifted(CUndoManager* undo, CTrack& track, const CLocation& owner,
@@ -91,14 +93,14 @@ public:
     bool OwnsNote(const CEngraveNote& note) const;
     // Would a note of that pitch be part of the ornament?
     virtual bool AcceptsPitch(int pitch) const { return true; }
+    // Is the note hidden behind the sign of a trill, turn or mordent, or is it the note with the sign?
+    bool StandsFor(const CEngraveNote& note) const;
+    // Returns how many semitones from the main note the neighbour above (1) or below (-1) is played, 1 or
+    // 2. Returns 0 when no such neighbour is played.
+    int GetPlayedInterval(int direction) const;
+    // No command uses this. Is a head of that pitch written for the ornament at the location?
     virtual bool IsOrnamentNoteAt(const CLocation& location, int pitch) const;
-    struct Cover
-    {
-        bool covers;
-        bool continues; // the sign stands elsewhere
-    };
-    virtual Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const;
-    // Notes of one pitch get another, and the ornament moves along.
+    // No command uses this. Notes of one pitch get another, and the ornament moves along.
     virtual void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch);
 
     // ---- Taking it away -------------------------------------------------------------------------
@@ -126,14 +128,13 @@ public:
         bool hasUpper = true, hasLower = true;
         int upper = 16, lower = 16; // accidental codes; 16 is none
     };
+    // Returns the accidentals that the user chose. Those that the sign shows are COrnament's.
     virtual std::optional<AccidentalOptions> GetAccidentalOptions() const { return {}; }
     // With apply, the notes follow the accidentals.
     virtual void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) {}
     void ApplyAccidentals(CUndoManager* undo);
-    // The next engraving chooses the accidentals.
-    virtual bool NeedsLayout() const;
-    void SetNeedsLayout(CUndoManager* undo);
-    void SetLaidOut() { m_needsLayout = false; }
+    // The sign shows again what its notes need: the key or the name of the main note has changed.
+    void ForgetChosenAccidentals(CUndoManager* undo);
 
     // All other objects of this ornament, the one at the start too.
     std::vector<CEngraveOrnament*> CollectTwins() const;
@@ -149,22 +150,20 @@ protected:
     }
     // For constructors of the kinds: the slice takes the ornament, and its span is engraved anew.
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
-    // For kinds with accidentals, when they have been read: those of a file stay, also such as the key
-    // has anyway.
-    void KeepAccidentalsOf(const CArchive& archive);
     virtual bool DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                        const CEngraveNote* principal);
     void DeletePerformance(CUndoManager* undo, const CEngraveNote* principal);
     void RestorePrincipal(CUndoManager* undo, CEngraveNote& principal);
-    // Writes a note anew, in place of the written-out ones: at the location, for as many ticks.
-    void RestoreNote(CUndoManager* undo, const CEngraveNote& note, const CLocation& at, int ticks);
+    struct PlainNote
+    {
+        CEngraveNote* played; // gives the plain note its pitch, voice and head
+        CLocation start, end;
+    };
+    // Deletes the played notes and writes the plain ones in their place.
+    void RestoreNotes(CUndoManager* undo, const std::vector<PlainNote>& notes);
     void ChangePitches(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int interval);
     // The notes of its voice that begin in the span.
     std::vector<CEngraveNote*> GetSpanNotes() const;
-    // The pitch of the highest note of its voice at the start.
-    std::optional<int> GetStartPitch() const;
-    // Is the pitch so many semitones from the one at the start?
-    bool IsAtInterval(int pitch, int lowest, int highest) const;
     // The slices of the span in order of time, the end's too where it belongs to it.
     std::vector<CTrackMeasureSlice*> GetSpanSlices() const;
 
@@ -181,13 +180,15 @@ private:
     CEngraveOrnament* m_next = nullptr;
     std::uint16_t m_voice = OtherVoices;
     CLocation m_start, m_end; // from the own measure, once it stands in one
-    bool m_needsLayout = true;
 
-    UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end, m_needsLayout)
+    UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end)
 };
 
 // The class whose objects have the type: CEngraveTrill::Class for Trill.
 const CRuntimeClass& GetEngraveOrnamentClass(int type);
+
+// Returns the zone in which the lower or the upper voice is written at the location; null without one.
+CTrackMeasureZone* FindZoneOfVoice(const CTrack& track, const CLocation& location, bool lowerVoice);
 
 // ---- The ornaments of a track -------------------------------------------------------------------
 // Null when there is none. Without a class, any ornament counts; with a voice, only its own.
@@ -197,7 +198,8 @@ CEngraveOrnament* FindEngraveOrnamentAt(const CTrack& track, const CLocation& lo
                                         int voice = AnyVoice);
 CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLocation& start,
                                                  const CLocation& end, bool countTouching,
-                                                 const CRuntimeClass* ornamentClass = nullptr);
+                                                 const CRuntimeClass* ornamentClass = nullptr,
+                                                 int voice = AnyVoice);
 CEngraveOrnament* FindEngraveOrnamentStartingAt(const CTrack& track, const CLocation& location,
                                                 const CRuntimeClass* ornamentClass);
 CEngraveOrnament* FindEngraveOrnamentEndingAt(const CTrack& track, const CLocation& location,

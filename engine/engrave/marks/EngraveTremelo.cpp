@@ -24,24 +24,6 @@ void CEngraveTremelo::SetOrnamentType(CUndoManager* undo, int type)
     m_type = type;
 }
 
-// The second chord of two has the sign as well. Where one tremolo follows another on the same note,
-// the two are tied.
-CEngraveOrnament::Cover CEngraveTremelo::CoversLocation(const CLocation& location,
-                                                        const CEngraveNote* note) const
-{
-    if (location != GetStartLocation()) {
-        const CTrackMeasureSlice* second =
-            m_type == TremoloBetweenChords ? FindSecondChordSlice() : nullptr;
-        return { second && second->GetLocation() == location, false };
-    }
-    const CTrack* track = GetTrack();
-    const CEngraveOrnament* before =
-        FindEngraveOrnamentEndingAt(*track, location, &CEngraveTremelo::Class);
-    return { true, before && note &&
-                       track->FindNoteAt(before->GetStartLocation(), note->GetPitch(),
-                                         note->GetVoice()) };
-}
-
 bool CEngraveTremelo::SplitAt(CUndoManager* undo, const CLocation& location)
 {
     CTrack* track = GetTrack();
@@ -81,21 +63,19 @@ void CEngraveTremelo::ConvertToNotes(CUndoManager* undo)
     const CTrackMeasureSlice* second =
         m_type == TremoloBetweenChords ? FindSecondChordSlice() : nullptr;
     const CLocation secondAt = second ? second->GetLocation() : GetStartLocation();
-    const CLocation middle = GetMidpointLocation();
-    const int ticks = GetSpanTicks() / (second ? 2 : 1);
+    const CLocation middle = second ? GetMidpointLocation() : GetEndLocation();
     const std::vector<CEngraveOrnament*> copies = CollectTwins();
-    std::vector<CEngraveNote*> chords; // the notes that stay, in another length
+    std::vector<PlainNote> chords;
     for (CEngraveNote* note : GetSpanNotes()) {
         const CLocation location = note->GetLocation();
-        if (location == GetStartLocation() || location == secondAt)
-            chords.push_back(note);
+        if (location == GetStartLocation())
+            chords.push_back({ note, location, middle });
+        else if (location == secondAt)
+            chords.push_back({ note, middle, GetEndLocation() });
         else
             note->DeleteNote(undo);
     }
-    std::reverse(chords.begin(), chords.end()); // the second makes room for the first
-    for (CEngraveNote* note : chords)
-        RestoreNote(undo, *note,
-                    note->GetLocation() == GetStartLocation() ? GetStartLocation() : middle, ticks);
+    RestoreNotes(undo, chords);
     for (CEngraveOrnament* copy : copies)
         copy->Delete(undo);
     Delete(undo);
@@ -142,7 +122,7 @@ int CEngraveTremelo::GetStrokeCount() const
         if (!HasNoteIn(*slice))
             continue;
         const CTrackMeasureZone* zone =
-            slice->GetTrackMeasure()->FindZone(AnyVoice, slice->GetPosition());
+            FindZoneOfVoice(*GetTrack(), slice->GetLocation(), IsInLowerVoice());
         const int tuplet = zone ? zone->GetTupletKind() : 0;
         strokes += tuplet == 3 ? 10 : tuplet == 5 ? 12 : 15;
     }

@@ -15,7 +15,6 @@ public:
 
     int GetOrnamentType() const override { return m_type; }
     void SetOrnamentType(CUndoManager* undo, int type) override;
-    Cover CoversLocation(const CLocation& location, const CEngraveNote* note) const override;
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     bool IsOrnamentNoteAt(const CLocation& location, int pitch) const override;
     void TransposeNotes(CUndoManager* undo, int fromPitch, int toPitch) override;

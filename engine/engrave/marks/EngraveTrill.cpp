@@ -41,8 +41,6 @@ int CEngraveTrill::GetPrincipalPitch() const
     return note ? note->GetPitch() : 60;
 }
 
-bool CEngraveTrill::AcceptsPitch(int pitch) const { return IsAtInterval(pitch, 0, 2); }
-
 std::optional<CEngraveOrnament::AccidentalOptions> CEngraveTrill::GetAccidentalOptions() const
 {
     return AccidentalOptions{ true, false, m_accidental, 16 };
@@ -61,6 +59,5 @@ void CEngraveTrill::Serialize(CArchive& ar)
     CEngraveOrnament::Serialize(ar);
     ar.UInt16(m_accidental);
     ar.UInt8(m_wavyLine);
-    KeepAccidentalsOf(ar);
 }
 }

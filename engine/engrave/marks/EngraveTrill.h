@@ -17,7 +17,6 @@ public:
     void SetWavyLine(CUndoManager* undo, bool on);
     bool SplitAt(CUndoManager* undo, const CLocation& location) override;
     int GetPrincipalPitch() const override;
-    bool AcceptsPitch(int pitch) const override;
     std::optional<AccidentalOptions> GetAccidentalOptions() const override;
     void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) override;
 

@@ -4,6 +4,8 @@
 #include "engine/model/conductor/Conductor.h"
 #include "platform/core/Archive.h"
 
+#include <cstdlib>
+
 namespace NE {
 PERSISTENT_CLASS(CEngraveTurn, CEngraveOrnament, 513)
 
@@ -26,13 +28,17 @@ int CEngraveTurn::GetPrincipalPitch() const
     return note ? note->GetPitch() : 60;
 }
 
-bool CEngraveTurn::AcceptsPitch(int pitch) const { return IsAtInterval(pitch, -2, 2); }
+// A turn at the note may begin under a higher note of its chord, which is no part of the turn.
+bool CEngraveTurn::AcceptsPitch(int pitch) const
+{
+    return m_type != TurnAtNote || std::abs(pitch - GetPrincipalPitch()) <= 2;
+}
 
 // A turn at the note opens with the upper neighbour: that one goes too.
 bool CEngraveTurn::DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                          const CEngraveNote* principal)
 {
-    if (m_type == TurnAtNote && principal && note.IsAttack() &&
+    if (m_type == TurnAtNote && principal && note.IsAttack() && IsInVoiceOf(note) &&
         note.GetLocation() == GetStartLocation()) {
         const int interval = note.GetPitch() - principal->GetPitch();
         if (interval == 1 || interval == 2) {
@@ -65,6 +71,5 @@ void CEngraveTurn::Serialize(CArchive& ar)
     ar.UInt16(m_type);
     if (m_type != TurnAtNote && m_type != TurnAfterNote)
         m_type = TurnAtNote;
-    KeepAccidentalsOf(ar);
 }
 }

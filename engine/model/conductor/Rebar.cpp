@@ -1,3 +1,4 @@
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveBarline.h"
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
@@ -146,6 +147,7 @@ private:
     void ReplaceMeasures(int newLast);
     std::vector<CMeasureStart> FindStarts(int newLast) const;
     void DropZones();
+    void RetieOrnaments(int newLast);
 
     CUndoManager* const m_undo;
     CTrack& m_track;
@@ -359,6 +361,17 @@ void CLiftedMusic::DropZones()
     }
 }
 
+// An ornament that began before the range may go on over the new barlines.
+void CLiftedMusic::RetieOrnaments(int newLast)
+{
+    if (m_ornaments.empty())
+        return;
+    int first = m_first;
+    for (const Ornament& each : m_ornaments)
+        first = std::min(first, LocationOf(each.start).measure);
+    RetieOrnamentsInMeasures(m_track, m_undo, first, newLast + 1);
+}
+
 void CLiftedMusic::Drop(int newLast)
 {
     ReplaceMeasures(newLast);
@@ -416,6 +429,8 @@ void CLiftedMusic::Drop(int newLast)
         each.group->SetChords(m_undo, moved(each.group->GetFirstChord(), each.first),
                               moved(each.group->GetSecondChord(), each.second));
     }
+
+    RetieOrnaments(newLast);
 
     // Tied pieces belong at the new barlines, and no longer at the old ones. All these measures are marked anyway.
     const CUndoManager::CSilence silence(m_undo);

@@ -405,7 +405,7 @@ void CTrackMeasure::MarkOrnamentsForKeyChange(CUndoManager* undo)
 {
     for (auto* slice = m_mayHaveOrnaments ? m_firstSlice : nullptr; slice; slice = slice->GetNext())
         for (auto* ornament = slice->GetFirstOrnament(); ornament; ornament = ornament->GetNext())
-            ornament->SetNeedsLayout(undo);
+            ornament->ForgetChosenAccidentals(undo);
 }
 
 // ---- Marks --------------------------------------------------------------------------------------

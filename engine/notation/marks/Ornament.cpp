@@ -212,9 +212,9 @@ void COrnament::DrawOver(CNotateDC& dc, int y, int length) const
     const bool hasUpper = accidentals && !drums && accidentals->hasUpper;
     const bool hasLower = accidentals && !drums && accidentals->hasLower;
     const auto upper =
-        static_cast<AccidentalCode>(hasUpper ? ToShownAccidental(accidentals->upper, 1) : 16);
+        static_cast<AccidentalCode>(hasUpper ? ToShownAccidental(upperAccidental, 1) : 16);
     const auto lower =
-        static_cast<AccidentalCode>(hasLower ? ToShownAccidental(accidentals->lower, -1) : 16);
+        static_cast<AccidentalCode>(hasLower ? ToShownAccidental(lowerAccidental, -1) : 16);
     if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
         DrawTrill(dc, y, length, upper);
     else

@@ -22,6 +22,8 @@ public:
     CEngraveOrnament* GetEngraveOrnament() const;
     bool IsContinuation() const; // of a trill, behind a barline
 
+    // What engraving found the sign to need, or the user chose.
+    AccidentalCode upperAccidental = AccidentalNone, lowerAccidental = AccidentalNone;
     // The accidentals are kept as they sound. Those of a transposed part, of the note above (1) or below
     // (-1) the main note:
     int ToShownAccidental(int sounding, int direction) const;
