@@ -5,6 +5,7 @@
 #include "engine/engrave/marks/HeadChoices.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
 #include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackMarks.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
@@ -317,10 +318,13 @@ CEngraveNote* CEngraveNote::WriteAt(CUndoManager* undo, const CLocation& start,
     const HeadChoices head(*this);
     const bool asPerformed = m_asPerformed && options.release != Release::Follow;
     const std::vector<CScore*> shownIn = GetScoresShowing(*this);
+    const auto unwritten = GetEventNoteOn()->CopyUnwrittenNotes(undo, track->GetEventStream(),
+                                                                *note.attackTick - GetAttackTick());
     DeleteNote(undo);
     CEngraveNote* added = track->AddNote(undo, note);
     if (!added)
         return nullptr;
+    added->GetEventNoteOn()->Adopt(undo, unwritten);
     added->SetAsPerformedFlag(undo, asPerformed);
     head.GiveTo(undo, *added);
     for (CScore* score : shownIn)

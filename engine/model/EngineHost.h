@@ -2,6 +2,8 @@
 #include <string>
 
 namespace NE {
+class CEvent;
+class CNotation;
 class CStaffArrangement;
 
 // What the engine asks of the program that it works in. The program derives from this and installs its
@@ -24,6 +26,11 @@ public:
     virtual bool ShowsAdjustmentBarlines() const { return false; }
     // The verse that the lyric tool is editing; -1 when it is not.
     virtual int GetEditedLyricVerse() const { return -1; }
+
+    // No command uses these two. An event is reported when it is made or deleted, also by undo and redo.
+    // A new event is reported from its constructor, so the host may only note its address and tick.
+    virtual void NotifyEventChanged(const CEvent&, bool /*exists*/) {}
+    virtual void NotifySelectionChanged(const CNotation&, bool /*selected*/) {}
 };
 
 CEngineHost& GetEngineHost();

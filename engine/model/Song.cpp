@@ -11,6 +11,7 @@
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/NamedSysEx.h"
 #include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/Utility.h"
@@ -631,6 +632,8 @@ void CSong::FinishLoading()
 {
     for (CTrack* track : *m_tracks)
         track->FinishLoading(m_fileVersion);
+    for (CTrack* track : *m_tracks)
+        MendLoadedNotes(*track);
     for (CStaffArrangement* part : m_arrangements) {
         for (CStaffDescription* staff : part->GetStaves())
             staff->FinishLoading(m_fileVersion);

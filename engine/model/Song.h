@@ -231,6 +231,12 @@ public:
     void HideStavesOfEmptyTracks(CUndoManager* undo);
     void SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
                                     bool showsKey);
+    // The same, but not in the conductor and on staves of one drum. No command uses this.
+    void ApplyKeySignature(CUndoManager* undo, const CKeyDef& key, int first, int last,
+                           bool showsKey);
+    void SetShowConcertPitchInAllArrangements(CUndoManager* undo, bool concert);
+    // Each part has its own sizes; this sets those of all parts. No command uses this.
+    void SetSongStaffSizes(CUndoManager* undo, CStaffArrangement::StaffSizes sizes);
     // Drums stay as they are.
     void TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
     // Puts measures of another song in the place of the conductor's measures first to last.

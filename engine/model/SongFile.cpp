@@ -6,12 +6,14 @@
 #include "engine/model/events/EventPassThrough.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/NamedSysEx.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 #include "platform/core/File.h"
 
+#include <filesystem>
 #include <utility>
 
 namespace NE {
@@ -42,6 +44,7 @@ constexpr SongAddition Additions[] = {
     // name          what is kept
     { "LongEvents", SerializeLongEvents },
     { "Marks", SerializeAddedMarks },
+    { "NoteOwners", SerializeNoteOwners },
 };
 
 // The first addition, from when they had no length. Nothing else may take its form.
@@ -234,9 +237,28 @@ std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
     return ar.Take();
 }
 
+// Returns a name that no file has yet: "Waltz (unreadable).qsf", "Waltz (unreadable 2).qsf".
+static std::string ChoosePathBeside(const std::string& path)
+{
+    const std::string stem = std::filesystem::path(path).replace_extension().string();
+    std::string beside = stem + " (unreadable).qsf";
+    for (int number = 2; GetFileStamp(beside); ++number)
+        beside = stem + " (unreadable " + std::to_string(number) + ").qsf";
+    return beside;
+}
+
 bool SaveSongFile(CSong& song, const std::string& path, std::string& error)
 try {
     const std::vector<std::uint8_t> bytes = SongToBytes(song);
+    if (std::string reason; !LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
+        const std::string beside = ChoosePathBeside(path);
+        WriteFile(beside, bytes.data(), bytes.size());
+        error = "The saved song would not open again. " + reason +
+                "\nNo file has been replaced. The song as it is now has been kept in " + beside +
+                ", which a later version of the program may open. Please undo the last changes and "
+                "save again, or save the song as a MIDI file.";
+        return false;
+    }
     WriteFile(path, bytes.data(), bytes.size());
     return true;
 } catch (const CFileException& failure) {

@@ -34,5 +34,7 @@ SongPtr LoadSongFromMemory(const void* data, std::size_t size, CSongHost host, C
 
 // The bytes of the song's file; an older version only for tests.
 std::vector<std::uint8_t> SongToBytes(CSong& song, int version = CSong::FileVersion);
+// The bytes are read back first. When they do not load, the old file stays, the bytes go into a file
+// beside it, and the error says so.
 bool SaveSongFile(CSong& song, const std::string& path, std::string& error);
 }

@@ -127,17 +127,41 @@ void CSong::HideStavesOfEmptyTracks(CUndoManager* undo)
     }
 }
 
+void CSong::SetShowConcertPitchInAllArrangements(CUndoManager* undo, bool concert)
+{
+    for (CStaffArrangement* part : m_arrangements)
+        part->SetShowTransposedPitches(undo, !concert);
+    MarkAllMeasuresForEngraving(undo);
+}
+
+void CSong::SetSongStaffSizes(CUndoManager* undo, CStaffArrangement::StaffSizes sizes)
+{
+    for (CStaffArrangement* part : m_arrangements)
+        part->SetStaffSizes(undo, sizes);
+    MarkAllMeasuresForRelayout(undo);
+}
+
 // ---- Keys ---------------------------------------------------------------------------------------
+
+static bool IsOnPercussionStaff(const CTrack& track)
+{
+    return track.IsPercussion() && track.GetStaffKind() == CTrack::OneLineStaff;
+}
 
 void CSong::SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
                                        bool showsKey)
 {
-    for (CTrack* track : *m_tracks) {
-        const bool onPercussionStaff =
-            track->IsPercussion() && track->GetStaffKind() == CTrack::OneLineStaff;
+    for (CTrack* track : *m_tracks)
         track->SetKeySignatureForMeasures(undo, first, last, key, true,
-                                          showsKey && !onPercussionStaff);
-    }
+                                          showsKey && !IsOnPercussionStaff(*track));
+}
+
+void CSong::ApplyKeySignature(CUndoManager* undo, const CKeyDef& key, int first, int last,
+                              bool showsKey)
+{
+    for (CTrack* track : *m_tracks)
+        if (!track->IsConductor() && !IsOnPercussionStaff(*track))
+            track->SetKeySignatureForMeasures(undo, first, last, key, true, showsKey);
 }
 
 void CSong::TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure)
@@ -201,6 +225,9 @@ try {
     CConductor& conductor = *GetConductor();
     CConductor& played = *source.GetConductor();
     PrepareForCopies();
+    m_texts = source.m_texts;
+    importedTexts = source.importedTexts;
+    importedKey = source.importedKey;
     std::vector<TrackPair> pairs;
     for (CStaffDescription* staff : source.m_arrangement->GetStaves()) {
         CTrack* const track = staff->GetTrack();

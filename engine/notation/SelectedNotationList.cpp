@@ -1,5 +1,6 @@
 #include "engine/notation/SelectedNotationList.h"
 
+#include "engine/model/EngineHost.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
@@ -34,6 +35,12 @@ void CSelectedNotationList::MarkChanged()
     m_revision = ++last;
 }
 
+static void Report(const CNotationPtr& handle, bool selected)
+{
+    if (const CNotation* object = handle.GetNotation())
+        GetEngineHost().NotifySelectionChanged(*object, selected);
+}
+
 bool CSelectedNotationList::Add(CNotation& object) { return Add(CNotationPtr(object)); }
 
 bool CSelectedNotationList::Add(const CNotationPtr& handle)
@@ -47,6 +54,7 @@ bool CSelectedNotationList::Add(const CNotationPtr& handle)
     m_ticks.push_back(0);
     NoteTick(m_ticks.size() - 1);
     Show(handle, true);
+    Report(handle, true);
     return true;
 }
 
@@ -60,6 +68,7 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
     // What is deselected one by one was mostly selected last.
     auto found = std::find(m_handles.rbegin(), m_handles.rend(), handle);
     Show(*found, false);
+    Report(*found, false);
     const auto place = std::next(found).base();
     m_engraves.erase(m_engraves.begin() + (place - m_handles.begin()));
     m_ticks.erase(m_ticks.begin() + (place - m_handles.begin()));
@@ -71,6 +80,8 @@ void CSelectedNotationList::Clear()
 {
     MarkChanged();
     HideHighlights();
+    for (const CNotationPtr& handle : m_handles)
+        Report(handle, false);
     m_handles.clear();
     m_engraves.clear();
     m_ticks.clear();

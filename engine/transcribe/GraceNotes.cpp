@@ -158,7 +158,7 @@ void CNoteClusterArray::PlaceGraceNotes()
             if (last.tupletKind && lastTick + GetRestOfTuplet(last) >= tick)
                 useTuplet(last);
             if (count > MostGraceNotes)
-                step = std::clamp(room / count, 1, step);
+                step = std::min(std::max(room / count / FinestGrid, 1) * FinestGrid, step);
         }
         for (; main > before; --main) {
             tick = std::max(tick - step, 0);

@@ -158,9 +158,35 @@ void CNoteClusterArray::SetClusterTimes()
     }
 }
 
+// The steps that follow rely on this. Grace notes may have been given more room than the note before
+// them leaves, and the last notes may have been taken for the downbeat after the end of the song.
+void CNoteClusterArray::KeepPlacesInOrderAndInSong()
+{
+    constexpr int Sixteenth = 120;
+    const CLocation end(m_conductor.GetMeasureCount());
+    const CNoteCluster* before = nullptr;
+    for (CNoteCluster& cluster : m_clusters) {
+        const CLocation wanted = cluster.location;
+        if (wanted >= end)
+            cluster.location =
+                before && before->tupletKind && before->location.measure + 1 == end.measure
+                    ? before->location
+                    : m_conductor.TicksToLocation(
+                          std::max(m_conductor.GetEndTick() - Sixteenth, 0));
+        if (before)
+            cluster.location = std::max(cluster.location, before->location);
+        if (cluster.location != wanted) {
+            cluster.grace = false;
+            cluster.tupletKind = 0;
+        }
+        before = &cluster;
+    }
+}
+
 void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
 {
-    ChooseWrittenStrokes();
+    KeepPlacesInOrderAndInSong();
+    ChooseWrittenStrokes(undo);
     for (const CNoteCluster& cluster : m_clusters) {
         for (int i = cluster.firstNote; i < cluster.firstNote + cluster.noteCount; ++i) {
             if (!m_notes[i].event)
@@ -175,8 +201,8 @@ void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
 }
 
 // One place has one note of a pitch. Of several strokes, as in a flam, the one nearest to the place
-// is written, as long as the longest; the others are only played.
-void CNoteClusterArray::ChooseWrittenStrokes()
+// is written, as long as the longest; the others are only played, and it owns them.
+void CNoteClusterArray::ChooseWrittenStrokes(CUndoManager* undo)
 {
     struct Stroke
     {
@@ -194,6 +220,7 @@ void CNoteClusterArray::ChooseWrittenStrokes()
                 if (stroke.distance >= before.distance)
                     std::swap(stroke, before);
                 stroke.note->end = std::max(stroke.note->end, before.note->end);
+                before.note->event->SetOwner(undo, stroke.note->event);
                 before.note->event = nullptr;
             }
             before = stroke;

@@ -104,7 +104,8 @@ private:
     void AddCluster(int first, int last);
     void SplitClusterGroup(int first, int last);
     void ComputeClusterGaps();
-    void ChooseWrittenStrokes();
+    void KeepPlacesInOrderAndInSong();
+    void ChooseWrittenStrokes(CUndoManager* undo);
 
     // ---- ExactRhythm.cpp, TangledTrills.cpp, PlayedOrnaments.cpp, GraceNotes.cpp -----------------
     int GetPlaceStrength(int tick) const;

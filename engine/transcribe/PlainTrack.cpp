@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <utility>
 
 namespace NE {
 namespace {
@@ -49,13 +50,19 @@ CTrack::NewNote Describe(const CEngraveNote& note)
     return described;
 }
 
-CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
+CEventNoteOn* FindPlayedNote(const CTrack& track, int tick, int pitch)
 {
     for (auto* event = track.GetEventStream()->FindAt(tick); event && event->GetTick() == tick;
          event = event->GetNext())
-        if (const auto* on = As<CEventNoteOn>(event); on && on->GetPitch() == pitch)
-            return on->GetEngraveNote();
+        if (auto* on = As<CEventNoteOn>(event); on && on->GetPitch() == pitch)
+            return on;
     return nullptr;
+}
+
+CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
+{
+    const CEventNoteOn* played = FindPlayedNote(track, tick, pitch);
+    return played ? played->GetEngraveNote() : nullptr;
 }
 
 // A recording may have more notes than are written. All that is near tells what they are.
@@ -215,43 +222,60 @@ static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>&
 {
     CTrack& track = *plain.front()->GetTrack();
     CAtomicEdit edit(undo, "Keep Ornament");
-    for (CEngraveNote* note : plain)
+    std::vector<CEventNoteOn*> strokes; // that fell on the places of the plain notes
+    for (CEngraveNote* note : plain) {
+        for (CEventNoteOn* stroke : note->GetEventNoteOn()->GetUnwrittenNotes()) {
+            stroke->SetOwner(edit.Undo(), nullptr);
+            strokes.push_back(stroke);
+        }
         note->DeleteNote(edit.Undo());
-    for (const CTrack::NewNote& note : notes)
-        if (!track.AddNote(edit.Undo(), note))
+    }
+    for (const CTrack::NewNote& note : notes) {
+        const CEngraveNote* added = track.AddNote(edit.Undo(), note);
+        if (!added)
             return false;
+        added->GetEventNoteOn()->Adopt(edit.Undo(), std::exchange(strokes, {}));
+    }
     edit.Commit();
     return true;
 }
 
-// Where there is no room for its notes the plain ones stand alone, and sound as before.
-static void PlayUnwritten(CUndoManager* undo, std::vector<CEngraveNote*> plain,
+// Where there is no room for the notes of an ornament, the plain notes are written alone and own the
+// others, so that all sounds as before.
+static void PlayUnwritten(CUndoManager* undo, const std::vector<CEventNoteOn*>& plain,
                           const std::vector<CTrack::NewNote>& notes)
 {
     CTrack& track = *plain.front()->GetTrack();
+    std::vector<CEventNoteOn*> waiting = plain; // for their first stroke
     for (const CTrack::NewNote& note : notes) {
-        const auto written = std::find_if(plain.begin(), plain.end(), [&](const auto* other) {
+        const auto same = std::find_if(plain.begin(), plain.end(), [&](const auto* other) {
             return other->GetPitch() == note.pitch;
         });
-        if (written == plain.end()) {
-            track.AddNoteEvents(undo, note.pitch, *note.attackTick, note.velocity,
-                                *note.releaseTick, note.releaseVelocity);
-            continue;
+        CEventNoteOn* const event = same == plain.end() ? plain.front() : *same;
+        if (same != plain.end() && std::erase(waiting, event)) {
+            event->SetStartTime(undo, *note.attackTick, true);
+            event->SetNoteOffTime(undo, *note.releaseTick);
+            event->SetVelocity(undo, note.velocity);
+            event->GetWrittenNote()->SetAsPerformedFlag(undo, true);
+        } else if (!FindPlayedNote(track, *note.attackTick, note.pitch)) { // by a merged staff
+            track
+                .AddNoteEvents(undo, note.pitch, *note.attackTick, note.velocity, *note.releaseTick,
+                               note.releaseVelocity)
+                ->SetOwner(undo, event->GetWrittenNote()->GetEventNoteOn());
         }
-        (*written)->SetAttackTick(undo, *note.attackTick);
-        (*written)->SetReleaseTick(undo, *note.releaseTick);
-        (*written)->SetAsPerformedFlag(undo, true);
-        plain.erase(written);
     }
 }
 
 void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
 {
     constexpr int SamePlace = 60; // ticks
+    std::vector<CEventNoteOn*> events;
     std::vector<CEngraveNote*> plain;
     for (const Played& played : ornament.plain)
-        if (CEngraveNote* note = FindNote(track, played.tick, played.pitch))
-            plain.push_back(note);
+        if (CEventNoteOn* event = FindPlayedNote(track, played.tick, played.pitch)) {
+            events.push_back(event);
+            plain.push_back(event->GetWrittenNote());
+        }
     if (plain.empty())
         return;
     const CConductor& conductor = *track.GetConductor();
@@ -277,11 +301,11 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
             note.voice = voice.value_or(0);
             notes.push_back(note);
         }
-    if (notes.size() == 1) // of a rolled chord: it is as late as it was
-        return plain.front()->SetAttackTick(m_undo, *notes.front().attackTick);
-
-    if (!voice || !WriteInPlaceOf(m_undo, plain, notes))
-        return PlayUnwritten(m_undo, plain, notes);
+    // One note of a rolled chord is no ornament, and a second stroke has no place of its own.
+    const auto isStroke = [](const CEventNoteOn* event) { return event->GetOwner(); };
+    if (notes.size() == 1 || std::any_of(events.begin(), events.end(), isStroke) || !voice ||
+        !WriteInPlaceOf(m_undo, plain, notes))
+        return PlayUnwritten(m_undo, events, notes);
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == Lower;
     AddOrnamentOverPerformance(m_undo, track, from, to, request);
@@ -294,12 +318,16 @@ void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
     if (!first || !main || first->GetLocation() >= main->GetLocation())
         return;
     const CLocation start = first->GetLocation(), end = main->GetLocation();
-    if (FindOverlappingEngraveOrnament(track, start, end, false, &CEngraveGraceNoteGroup::Class) ||
+    // Only grace notes that lead to a downbeat may stand before its barline.
+    const bool fits =
+        start.measure == end.measure || (!group.onBeat && end == CLocation(start.measure + 1));
+    if (!fits ||
+        FindOverlappingEngraveOrnament(track, start, end, true, &CEngraveGraceNoteGroup::Class) ||
         !CreateGraceNoteGroup(track, m_undo, start, end, group.onBeat, group.stemDirection,
                               group.slash))
         return;
-    CGraceNoteGroups(*track.GetTrackMeasure(start.measure))
-        .Find(start)
+    track.FindSlice(group.onBeat ? start : end)
+        ->FindGraceNoteGroup()
         ->SetFlagCount(m_undo, group.flags);
 }
 

@@ -358,6 +358,9 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
         splitter.Run(abort);
         std::unordered_set<const CEvent*> right = splitter.GetNotesOfRightHand();
         KeepGraceNotesTogether(*plain, right);
+        const auto isOfRightHand = [&](const CEventNoteOn& note) {
+            return right.contains(note.GetOwner() ? note.GetOwner() : &note);
+        };
 
         CTrack* rightHand = AddHand(undo, track, &track, "RH");
         CTrack* leftHand = AddHand(undo, track, rightHand, "LH");
@@ -368,7 +371,8 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             // What both play together tells the rhythm better than either alone.
             std::unordered_set<const CEvent*> ofOtherHand;
             for (const auto& [event, copy] : copies)
-                if (event->IsNoteOn() && right.contains(event) != (hand == rightHand))
+                if (const auto* note = As<CEventNoteOn>(event);
+                    note && isOfRightHand(*note) != (hand == rightHand))
                     ofOtherHand.insert(copy);
             if (!TranscribeTrack(undo, options, *hand, abort, { .dropped = ofOtherHand }))
                 ThrowNotationWarning(SplittingAborted, "Hand splitting aborted at user request");

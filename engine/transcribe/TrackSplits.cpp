@@ -95,8 +95,10 @@ void CombineVoices(CUndoManager* undo, CTrack& track)
         if (!measure)
             continue;
         try {
-            CNestedEdit edit(undo, "nested SplitMelodyAndNonMelody");
-            measure->CombineVoicesInRange(undo, CSlice(), measure->GetLength(), true, true);
+            CAtomicEdit edit(undo, "nested SplitMelodyAndNonMelody");
+            measure->CombineVoicesInRange(edit.Undo(), CSlice(), measure->GetLength(), true, true);
+            measure->PutInOrder(edit.Undo());
+            measure->ValidateNotes();
             edit.Commit();
         } catch (const CNotationException&) {
         }
@@ -200,6 +202,26 @@ static MergedStaves FindStaves(const EventCopyMap& copies, const CTrack& first,
     return staves;
 }
 
+using Releases = std::map<std::pair<int, int>, int>; // by attack and pitch
+
+static Releases GetReleases(const CTrack& track)
+{
+    Releases releases;
+    for (const auto* on = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+         on = on->GetNextOf<CEventNoteOn>())
+        releases[{ on->GetTick(), on->GetPitch() }] = on->GetEndTime();
+    return releases;
+}
+
+static void RestoreReleases(CUndoManager* undo, const CTrack& track, const Releases& releases)
+{
+    for (auto* on = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+         on = on->GetNextOf<CEventNoteOn>())
+        if (const auto found = releases.find({ on->GetTick(), on->GetPitch() });
+            found != releases.end() && found->second != on->GetEndTime())
+            on->SetNoteOffTime(undo, found->second);
+}
+
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks)
 {
@@ -219,15 +241,20 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
                         tracks.begin(), tracks.end(),
                         [&](auto* track) { return getClef(track) == getClef(tracks.front()); }),
                     .fewChanges = true };
+    // The plain note of an ornament must not change how the other notes of its pitch are played, so
+    // notes are parted for the transcription, and for good only when the ornaments are back.
+    const Releases releases = GetReleases(merged);
     merged.GetEventStream()->PartOverlappingNotes(undo);
     // Transcription makes lyrics of them again, as they are.
     for (const auto& [tick, text] : CollectLyrics(tracks))
         new CEventLyric(undo, merged.GetEventStream(), tick, text);
     TranscribeTrack(undo, options, merged, {}, known);
+    RestoreReleases(undo, merged, releases);
     for (const CPlainTrack& each : plain) {
         each.GiveOrnamentsTo(merged);
         each.Delete();
     }
+    merged.GetEventStream()->PartOverlappingNotes(undo);
     CopyMarks(undo, tracks, merged, [](const CEngrave& mark, const CLocation&) {
         // The others play elsewhere, and the words have been put together.
         return !As<CEngraveOctave>(&mark) && !As<CEngraveLyric>(&mark);
@@ -382,11 +409,7 @@ std::optional<TrackPair> SplitDrumTrack(CTrack& drums, CUndoManager* undo,
                 track = addTrack(on->GetPitch());
             changed.push_back(track);
         }
-        CEventStream* stream = track->GetEventStream();
-        auto* copy = static_cast<CEventNoteOn*>(on->CopyTo(undo, stream, 0));
-        if (on->GetNoteOff())
-            copy->LinkNoteOff(
-                static_cast<CEventNoteOff*>(on->GetNoteOff()->CopyTo(undo, stream, 0)));
+        on->CopyWithRelease(undo, track->GetEventStream(), 0);
     }
     for (CTrack* track : changed)
         TranscribeTrack(undo, options, *track);

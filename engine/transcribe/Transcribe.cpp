@@ -9,6 +9,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackList.h"
@@ -17,6 +18,7 @@
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/AnalyzeMeters.h"
+#include "engine/transcribe/MendMeasures.h"
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/SplitVoices.h"
@@ -177,6 +179,28 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
     return { exact, clusters.GetOrnaments() };
 }
 
+// Of the strokes of a written note some may be dropped and others kept. Then the written note stays, and
+// is played as one of those that are kept.
+void DropStrokes(CUndoManager* undo, CEventNoteOn& written,
+                 const std::unordered_set<const CEvent*>& dropped)
+{
+    CEventNoteOn* kept = nullptr;
+    for (CEventNoteOn* stroke : written.GetUnwrittenNotes()) {
+        if (dropped.contains(stroke))
+            stroke->Delete(undo);
+        else
+            kept = stroke;
+    }
+    if (!dropped.contains(&written))
+        return;
+    if (!kept)
+        return written.Delete(undo);
+    written.SetStartTime(undo, kept->GetTick(), true);
+    written.SetNoteOffTime(undo, kept->GetEndTime());
+    written.SetVelocity(undo, kept->GetVelocity());
+    kept->Delete(undo);
+}
+
 void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const CEvent*>& dropped,
                std::vector<CPlayedOrnament>& ornaments)
 {
@@ -184,8 +208,7 @@ void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const
         return dropped.contains(ornament.first) || dropped.contains(ornament.last);
     });
     for (CEngraveNote* note : CollectNotesInRange(track, CLocation(), track.GetEndLocation()))
-        if (dropped.contains(note->GetEventNoteOn()))
-            note->DeleteNote(undo);
+        DropStrokes(undo, *note->GetEventNoteOn(), dropped);
     for (CEngraveOrnament* group : CollectOrnaments(track, 0, track.GetMeasureCount()))
         group->Revalidate(undo, false); // grace notes
 }
@@ -201,6 +224,14 @@ void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackM
     measure.PruneVoiceEngravesInRange(undo, CSlice(), measure.GetLength());
     measure.EnsureZones(undo);
     measure.FitAllNotesToTuplets(undo);
+}
+
+// Notes that are struck together keep the order that they have in their stream.
+void CopyNotesInOrder(CUndoManager* undo, std::vector<CEventNoteOn*> notes, CTrack& track)
+{
+    std::sort(notes.begin(), notes.end(), [](auto* a, auto* b) { return a->IsBefore(*b); });
+    for (const CEventNoteOn* note : notes)
+        note->CopyWithRelease(undo, track.GetEventStream(), 0);
 }
 
 // Many files have the words in tracks of their own. They belong under the notes that sing them.
@@ -255,6 +286,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m, known.staves); });
     CreatePlayedOrnaments(undo, track, ornaments);
     CreatePlayedTremolos(undo, track, options);
+    MendMeasures(undo, track);
     return !(abort && abort());
 }
 
@@ -312,8 +344,9 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
                                                                 : options.graceNotes;
     });
     const int start = conductor.LocationToTicks(from);
-    scratch->GetEventStream()->CopyEventsInRange(undo, *plain->GetEventStream(), false, start,
+    scratch->GetEventStream()->CopyEventsInRange(undo, *plain->GetEventStream(), true, start,
                                                  conductor.LocationToTicks(to), start);
+    CopyNotesInOrder(undo, WithUnwrittenNotes(CollectNoteEvents(*plain, from, to)), *scratch);
     if (!TranscribeTrack(undo, options, *scratch, abort))
         ThrowNotationWarning(10780, "Re-Transcription aborted at user request");
 

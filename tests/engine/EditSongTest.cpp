@@ -48,7 +48,7 @@ TEST(EditSong, TakesBackWhatTheSongRefusesAndSaysWhy)
               Lengthen(undo, NoteAt(m, 2), 960);
               ENGINE_FAIL("Source");
           },
-          "This could not be done with this music." },
+          "Command is unexpectedly complex (Source:" },
         { "a step that failed without a word",
           [](Music& m, CUndoManager* undo) {
               m.song.SetTitle(undo, "New");

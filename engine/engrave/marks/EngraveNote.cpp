@@ -86,6 +86,7 @@ void CEngraveNote::AttachToEvent(CUndoManager* undo, CEventOneToManyEngrave* eve
         next = next->GetNextPiece();
     }
     LinkBetween(undo, event, previous, next);
+    GetEventNoteOn()->SetOwner(undo, nullptr);
     FollowSpellingOfPreviousPiece(undo);
 }
 
@@ -137,6 +138,9 @@ void CEngraveNote::SetPitch(CUndoManager* undo, int pitch)
     if (event.GetPitch() == pitch)
         return;
     PrepareToModify(undo);
+    for (CEventNoteOn* unwritten : event.GetUnwrittenNotes())
+        unwritten->SetPitch(undo,
+                            std::clamp(unwritten->GetPitch() + pitch - event.GetPitch(), 0, 127));
     event.SetPitch(undo, pitch);
     for (CEngraveNote* piece = GetFirstPieceOfEvent(); piece; piece = piece->GetNextPiece()) {
         piece->GetTrackMeasure()->SetChangedFlags();
@@ -507,6 +511,7 @@ void CEngraveNote::TieToPreviousNote(CUndoManager* undo, CEngraveNote* before, b
     CEventNoteOn* later = GetEventNoteOn();
     const int release = later->GetEndTime();
     MovePiecesTo(undo, earlier, before);
+    earlier->Adopt(undo, later->GetUnwrittenNotes());
     later->Delete(undo);
     earlier->SetNoteOffTime(undo, release);
     for (CEngraveNote* piece = before; piece; piece = piece->GetPreviousPiece()) {
@@ -515,17 +520,25 @@ void CEngraveNote::TieToPreviousNote(CUndoManager* undo, CEngraveNote* before, b
     }
 }
 
-// The event for the part of this note that is cut off. It takes over the release; what stays gets
-// an earlier one.
+// Returns the event for the part of this note that is cut off. That part takes over the release, and
+// the part that stays gets an earlier one. Where the key was let go before the cut, the part that
+// stays sounds as before, and the other one as it is written.
 CEventNoteOn* CEngraveNote::CreateLaterNote(CUndoManager* undo, int attackTick,
                                             int releaseTickBefore)
 {
     CEventNoteOn& event = GetRequiredEvent();
     auto* later = new CEventNoteOn(undo, event.GetStream(), nullptr, event.GetTrack(),
                                    event.GetPitch(), attackTick, event.GetVelocity());
-    new CEventNoteOff(undo, later, event.GetStream(), event.GetEndTime(), SearchFromLast,
+    const bool soundsOn = event.GetEndTime() > attackTick;
+    const int release =
+        soundsOn ? event.GetEndTime() : GetConductor()->LocationToTicks(GetNotatedEnd());
+    new CEventNoteOff(undo, later, event.GetStream(), release, SearchFromLast,
                       event.GetReleaseVelocity());
-    event.SetNoteOffTime(undo, releaseTickBefore);
+    if (releaseTickBefore < event.GetEndTime())
+        event.SetNoteOffTime(undo, releaseTickBefore);
+    for (CEventNoteOn* unwritten : event.GetUnwrittenNotes())
+        if (unwritten->GetTick() >= attackTick)
+            unwritten->SetOwner(undo, later);
     return later;
 }
 
@@ -573,6 +586,7 @@ void CEngraveNote::AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* followi
     RecordChange(undo);
     const CLocation end = following->GetNotatedEnd();
     SetReleaseTick(undo, following->GetReleaseTick());
+    GetRequiredEvent().Adopt(undo, following->GetRequiredEvent().GetUnwrittenNotes());
     following->DeleteNote(undo);
     SetNotatedEnd(undo, end, false);
 }
@@ -694,15 +708,24 @@ void CEngraveNote::CheckLoaded()
     NoteEnd(m_end);
 }
 
-// Pieces follow each other in time, so no chain can bite its tail.
+// Each piece names the one before it and the first names none, so no chain is a loop.
 void CEngraveNote::CheckLoadedPieces(const CEventNoteOn& event)
 {
     const CEngraveNote* before = nullptr;
     for (const CEngraveNote* piece = event.GetEngraveNote(); piece; piece = piece->GetNextPiece()) {
         RequireLoaded(piece->m_event == &event && piece->m_previousPiece == before &&
-                      As<CTrackMeasure>(piece->m_parent ? piece->m_parent->GetParent() : nullptr) &&
-                      (!before || before->GetLocation() < piece->GetLocation()));
+                      As<CTrackMeasure>(piece->m_parent ? piece->m_parent->GetParent() : nullptr));
         before = piece;
+    }
+}
+
+void CEngraveNote::DeletePiecesOutOfOrder(CUndoManager* undo)
+{
+    for (CEngraveNote* piece = this; CEngraveNote* next = piece->GetNextPiece();) {
+        if (next->GetLocation() > piece->GetLocation())
+            piece = next;
+        else
+            next->Delete(undo);
     }
 }
 

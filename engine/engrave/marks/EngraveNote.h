@@ -171,6 +171,8 @@ public:
     // After loading: they throw when event, note and pieces do not know each other.
     void CheckLoaded();
     static void CheckLoadedPieces(const CEventNoteOn& event);
+    // Earlier versions of the program saved notes with pieces that do not follow each other in time.
+    void DeletePiecesOutOfOrder(CUndoManager* undo);
     void OnUndoableDelete(CUndoManager* undo) override;
 
 private:

@@ -128,7 +128,7 @@ int CEngraveTremelo::GetStrokeCount() const
     }
     if (strokes == 0)
         return 1;
-    const int length = GetSpanTicks() * 15 * 3 / 2 / strokes;
+    const auto length = static_cast<int>(std::int64_t{ GetSpanTicks() } * 15 * 3 / 2 / strokes);
     return 5 - std::bit_width(unsigned(std::max(length / 15, 1))) + 1;
 }
 

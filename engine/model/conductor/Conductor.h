@@ -194,7 +194,6 @@ public:
 
 private:
     int LimitIndex(int index) const;
-    void DeleteOverriddenTempos(CUndoManager* undo, int tick);
     int GetFirstMeasureNumber() const;
     void UpdateConductorMeasures(CUndoManager* undo, int first, int last,
                                  const std::vector<Bar>& bars);

@@ -7,7 +7,6 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventPassThrough.h"
 #include "engine/model/events/EventStream.h"
-#include "engine/model/events/EventTempo.h"
 #include "engine/model/tracks/TieReConnect.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
@@ -116,15 +115,20 @@ void CConductor::InsertMeasures(CUndoManager* undo, const Insertion& what, CList
     BuildBranchInstructions(undo);
 }
 
-// Of several tempos at one tick the last one holds.
-void CConductor::DeleteOverriddenTempos(CUndoManager* undo, int tick)
+// When none of the measures that were shown is left, the whole song is shown.
+static void FitViewRangeToDeletion(CUndoManager* undo, CSong& song, int index, int count,
+                                   int oldCount)
 {
-    CEventTempo* former = nullptr;
-    for (CEventTempo* event : std::vector<CEventTempo*>(GetTempoEvents())) {
-        if (former && event->GetTick() == tick)
-            former->Delete(undo);
-        former = event->GetTick() == tick ? event : nullptr;
+    const auto [first, last] = song.GetViewRange();
+    if (index <= first && std::min(last, oldCount - 1) < index + count) {
+        song.SetViewRangeStart(undo, 0);
+        song.SetViewRangeEnd(undo, CSong::ToTheEnd);
+        return;
     }
+    if (index < first)
+        song.SetViewRangeStart(undo, index);
+    if (last != CSong::ToTheEnd && last >= index)
+        song.SetViewRangeEnd(undo, std::max(last - count, std::max(index - 1, 0)));
 }
 
 void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool deleteMusic)
@@ -157,18 +161,12 @@ void CConductor::DeleteMeasures(CUndoManager* undo, int index, int count, bool d
         track->DeleteMusicOfMeasures(undo, index, count, firstTick, endTick);
     GetConductorMeasures().DeleteMeasures(undo, index, count, true);
     ShiftMeasureIndices(undo, index, -count);
-    DeleteOverriddenTempos(undo, firstTick);
     graceNotes.PutBack();
 
     if (hadFinalBarline)
         MoveFinalBarlineToEnd(undo, false, false);
-    if (CSong* song = GetSong()) {
-        const auto [first, last] = song->GetViewRange();
-        if (index < first)
-            song->SetViewRangeStart(undo, index);
-        if (last != CSong::ToTheEnd && last >= index)
-            song->SetViewRangeEnd(undo, std::max(last - count, std::max(index - 1, 0)));
-    }
+    if (CSong* song = GetSong())
+        FitViewRangeToDeletion(undo, *song, index, count, oldCount);
     BuildBranchInstructions(undo);
 }
 
@@ -323,7 +321,7 @@ void CConductor::Transpose(CUndoManager* undo, int semitones, int firstMeasure, 
     const int end = LocationToTicks(CLocation(lastMeasure + 1));
     for (CEvent* event = GetEventStream()->FindAt(LocationToTicks(CLocation(firstMeasure)));
          event && event->GetTick() < end; event = event->GetNext())
-        if (auto* chord = As<CEventPassThrough>(event))
+        if (auto* chord = As<CEventPassThrough>(event); chord && chord->IsXFChord())
             chord->TransposeXFChordRoot(undo, semitones,
                                         GetKeySignature(TicksToLocation(event->GetTick()).measure));
 

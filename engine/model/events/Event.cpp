@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/EditSong.h"
+#include "engine/model/EngineHost.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
@@ -11,6 +12,8 @@
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
+#include <algorithm>
+
 namespace NE {
 
 PERSISTENT_CLASS(CEvent, CUndoObj, 513)
@@ -18,18 +21,30 @@ PERSISTENT_CLASS(CEventOneToManyEngrave, CEvent, 513)
 
 namespace {
 constexpr char Source[] = "Event";
+
+// A MIDI file has 28 bits for the time from one event to the next.
+int LimitLoadedTick(int tick) { return std::clamp(tick, 0, (1 << 28) - 1); }
 }
 
 void CEvent::Serialize(CArchive& ar)
 {
     ar.Ref(m_stream);
     ar.Int32(m_tick);
+    if (ar.IsLoading())
+        m_tick = LimitLoadedTick(m_tick);
 }
 
 void CEvent::Insert(CUndoManager* undo, CEventStream* stream, InsertHint hint)
 {
     if (stream)
         stream->InsertEvent(undo, this, hint);
+    GetEngineHost().NotifyEventChanged(*this, true);
+}
+
+void CEvent::OnUndoStateChange(UndoneTo state)
+{
+    if (state != UndoneTo::Changed)
+        GetEngineHost().NotifyEventChanged(*this, state == UndoneTo::Exists);
 }
 
 CTrack* CEvent::GetTrack() const { return m_stream ? m_stream->GetTrack() : nullptr; }
@@ -100,6 +115,7 @@ void CEvent::Delete(CUndoManager* undo)
 {
     if (m_stream)
         m_stream->RemoveEvent(undo, this);
+    GetEngineHost().NotifyEventChanged(*this, false);
     DeleteUndoable(undo);
 }
 
@@ -107,6 +123,7 @@ void CEvent::DeleteWithoutUnlink(CUndoManager* undo)
 {
     RecordChange(undo);
     m_stream = nullptr;
+    GetEngineHost().NotifyEventChanged(*this, false);
     DeleteUndoable(undo);
 }
 
@@ -193,7 +210,7 @@ void CEventOneToManyEngrave::Serialize(CArchive& ar)
     ar.Int32(tick); // stored twice; this one counts
     ar.Ref(m_firstEngrave);
     if (ar.IsLoading())
-        SetTime(nullptr, tick, false);
+        SetTime(nullptr, LimitLoadedTick(tick), false);
 }
 
 void CEventOneToManyEngrave::Delete(CUndoManager* undo)

@@ -81,6 +81,7 @@ public:
     virtual void DeleteWithoutUnlink(CUndoManager* undo);
     // Leaves the engraved objects that show the event without it.
     virtual void DetachEngraves(CUndoManager*) {}
+    void OnUndoStateChange(UndoneTo state) override;
     virtual void ResetValue(CUndoManager*) {}
 
     virtual int GetTime() const { return m_tick; } // when it sounds

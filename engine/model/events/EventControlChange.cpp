@@ -37,18 +37,21 @@ void CEventControlChange::Serialize(CArchive& ar)
 {
     CEventContinuous::Serialize(ar);
     ar.UInt8(m_controller);
-    if (ar.From(448)) {
-        ar.UInt16(m_value);
-        return;
-    }
-    // Older files hold the high part alone.
-    const int shift = HasLowPart(m_controller) ? 7 : 0;
-    int value = m_value >> shift;
-    ar.UInt8(value);
-    if (ar.Before(440))
-        ar.Skip(1);
     if (ar.IsLoading())
-        m_value = static_cast<std::uint16_t>(value << shift);
+        m_controller &= 127;
+    const int shift = HasLowPart(m_controller) ? 7 : 0;
+    int value = m_value;
+    if (ar.From(448)) {
+        ar.UInt16(value);
+    } else { // older files hold the high part alone
+        value >>= shift;
+        ar.UInt8(value);
+        value <<= shift;
+        if (ar.Before(440))
+            ar.Skip(1);
+    }
+    if (ar.IsLoading())
+        m_value = static_cast<std::uint16_t>(value & 0x3FFF);
 }
 
 CEvent* CEventControlChange::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const

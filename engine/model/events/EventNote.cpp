@@ -13,6 +13,8 @@
 #include "engine/model/values/Utility.h"
 #include "platform/core/Archive.h"
 
+#include <algorithm>
+
 namespace NE {
 
 PERSISTENT_CLASS(CEventNoteOn, CEventOneToManyEngrave, 513)
@@ -103,6 +105,8 @@ void CEventNoteOn::SetReleaseVelocity(CUndoManager* undo, int velocity)
 
 void CEventNoteOn::SetStartTime(CUndoManager* undo, int tick, bool reorder)
 {
+    if (m_noteOff && tick >= m_noteOff->GetTick() && tick != GetTick())
+        m_noteOff->SetTime(undo, tick + std::max(GetDuration(), 1), reorder);
     if (reorder)
         MoveTo(undo, tick);
     else
@@ -120,7 +124,7 @@ int CEventNoteOn::GetNoteOffTime() const
 void CEventNoteOn::SetNoteOffTime(CUndoManager* undo, int tick, bool reorder)
 {
     ENGINE_ASSERT(m_noteOff, Source);
-    m_noteOff->SetTime(undo, tick, reorder);
+    m_noteOff->SetTime(undo, std::max(tick, GetTick() + 1), reorder);
 }
 
 int CEventNoteOn::GetDuration() const { return GetNoteOffTime() - GetTick(); }
@@ -142,8 +146,59 @@ CEngraveNote* CEventNoteOn::GetEngraveNote() const
 
 int CEventNoteOn::GetVoice() const
 {
-    const CEngraveNote* note = GetEngraveNote();
+    const CEngraveNote* note = GetWrittenNote();
     return note ? note->GetVoice() : 0;
+}
+
+void CEventNoteOn::LeaveOwner(CUndoManager* undo)
+{
+    if (!m_owner)
+        return;
+    CEventNoteOn* before = m_owner;
+    CEventNoteOn** link = &m_owner->m_firstUnwritten;
+    for (; *link != this; link = &before->m_nextUnwritten)
+        before = *link;
+    before->RecordChange(undo);
+    RecordChange(undo);
+    *link = m_nextUnwritten;
+    m_owner = m_nextUnwritten = nullptr;
+}
+
+void CEventNoteOn::SetOwner(CUndoManager* undo, CEventNoteOn* owner)
+{
+    LeaveOwner(undo);
+    if (!owner)
+        return;
+    owner->LeaveOwner(undo);
+    owner->Adopt(undo, GetUnwrittenNotes());
+    RecordChange(undo);
+    owner->RecordChange(undo);
+    m_owner = owner;
+    m_nextUnwritten = owner->m_firstUnwritten;
+    owner->m_firstUnwritten = this;
+}
+
+std::vector<CEventNoteOn*> CEventNoteOn::GetUnwrittenNotes() const
+{
+    std::vector<CEventNoteOn*> notes;
+    for (CEventNoteOn* note = m_firstUnwritten; note; note = note->m_nextUnwritten)
+        notes.push_back(note);
+    return notes;
+}
+
+std::vector<CEventNoteOn*> CEventNoteOn::CopyUnwrittenNotes(CUndoManager* undo,
+                                                            CEventStream* stream, int offset) const
+{
+    std::vector<CEventNoteOn*> notes = GetUnwrittenNotes();
+    for (CEventNoteOn*& note : notes)
+        note = note->CopyWithRelease(undo, stream, offset);
+    return notes;
+}
+
+void CEventNoteOn::Adopt(CUndoManager* undo, const std::vector<CEventNoteOn*>& unwritten)
+{
+    for (CEventNoteOn* note : unwritten)
+        note->SetOwner(undo, this);
 }
 
 CWorkNote& CEventNoteOn::GetWorkNote()
@@ -173,8 +228,9 @@ bool CEventNoteOn::IsDuplicateOf(const CEvent& other) const
 CEvent* CEventNoteOn::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const
 {
     CTrack* track = stream->GetTrack();
-    auto* copy =
-        new CEventNoteOn(undo, stream, nullptr, track, m_pitch, GetTick() + offset, m_velocity);
+    // A note that is played a little before its place cannot be played before the song.
+    const int tick = std::max(GetTick() + offset, 0);
+    auto* copy = new CEventNoteOn(undo, stream, nullptr, track, m_pitch, tick, m_velocity);
     // A staff of one line shows, and keeps, all its sounds at one pitch.
     const bool onePitch = track && track->IsPercussion() &&
                           track->GetStaffKind() == CTrack::OneLineStaff &&
@@ -185,8 +241,21 @@ CEvent* CEventNoteOn::CopyTo(CUndoManager* undo, CEventStream* stream, int offse
     return copy;
 }
 
+CEventNoteOn* CEventNoteOn::CopyWithRelease(CUndoManager* undo, CEventStream* stream,
+                                            int offset) const
+{
+    auto* copy = static_cast<CEventNoteOn*>(CopyTo(undo, stream, offset));
+    if (m_noteOff)
+        new CEventNoteOff(undo, copy, stream, GetEndTime() + offset, SearchFromLast,
+                          GetReleaseVelocity());
+    return copy;
+}
+
 void CEventNoteOn::Delete(CUndoManager* undo)
 {
+    LeaveOwner(undo);
+    while (m_firstUnwritten)
+        m_firstUnwritten->Delete(undo);
     if (CEventNoteOff* off = m_noteOff) {
         RecordChange(undo);
         m_noteOff = nullptr;
@@ -323,7 +392,8 @@ bool CEventNoteOn::EditListCell(CSong& song, CUndoManager* undo, int column, Num
 // ---- The release --------------------------------------------------------------------------------
 CEventNoteOff::CEventNoteOff(CUndoManager* undo, CEventNoteOn* noteOn, CEventStream* stream,
                              int tick, InsertHint hint, int releaseVelocity)
-    : CEvent(undo, tick), m_noteOn(noteOn), m_velocity(static_cast<std::uint8_t>(releaseVelocity))
+    : CEvent(undo, noteOn && tick < noteOn->GetTick() ? noteOn->GetTick() + 1 : tick),
+      m_noteOn(noteOn), m_velocity(static_cast<std::uint8_t>(releaseVelocity))
 {
     if (noteOn) {
         noteOn->RecordChange(undo);

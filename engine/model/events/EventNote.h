@@ -2,6 +2,7 @@
 #include "engine/model/events/Event.h"
 
 #include <memory>
+#include <vector>
 
 namespace NE {
 class CEngraveNote;
@@ -19,10 +20,17 @@ struct CWorkNote
 //
 //     auto* on = new CEventNoteOn(undo, stream, nullptr, track, 60, 480, 80);
 //     new CEventNoteOff(undo, on, stream, 960);
+//
+// The release never lies before the attack: the setters of both times see to that.
+//
+// Some notes are played but not written: the second stroke of a key at one place, or the notes of an
+// ornament for which the staff has no room. Such a note has a written note as its owner, and is
+// transposed, moved, copied and deleted with the owner.
 class CEventNoteOn : public CEventOneToManyEngrave
 {
     OBJECT_CLASS(CEventNoteOn)
-    UNDO_STATE(CEventNoteOn, CEventOneToManyEngrave, m_track, m_noteOff, m_pitch, m_velocity)
+    UNDO_STATE(CEventNoteOn, CEventOneToManyEngrave, m_track, m_noteOff, m_owner, m_firstUnwritten,
+               m_nextUnwritten, m_pitch, m_velocity)
 
 public:
     static constexpr int DefaultReleaseVelocity = 64;
@@ -41,6 +49,7 @@ public:
     void SetReleaseVelocity(CUndoManager* undo, int velocity);
 
     int GetStartTime() const { return GetTick(); }
+    // An attack that reaches the release takes the release along, so that the note keeps its length.
     void SetStartTime(CUndoManager* undo, int tick, bool reorder);
     int GetEndTime() const; // one tick after the attack when there is no release
     int GetNoteOffTime() const;
@@ -53,7 +62,19 @@ public:
     void LinkNoteOff(CEventNoteOff* noteOff);
     void SetNoteOff(CEventNoteOff* noteOff) { m_noteOff = noteOff; }
     CEngraveNote* GetEngraveNote() const; // the first piece
-    int GetVoice() const;                 // of the first piece; 0 without one
+    int GetVoice() const;                 // of the written note; 0 without one
+
+    // ---- Notes that are played but not written --------------------------------------------------
+    CEventNoteOn* GetOwner() const { return m_owner; } // null for a written note
+    // The notes that this note owns go to the new owner as well.
+    void SetOwner(CUndoManager* undo, CEventNoteOn* owner);
+    // Returns the note's own first piece, or that of its owner; null when there is neither.
+    CEngraveNote* GetWrittenNote() const { return (m_owner ? m_owner : this)->GetEngraveNote(); }
+    std::vector<CEventNoteOn*> GetUnwrittenNotes() const;
+    // The copies have no owner until a note adopts them.
+    std::vector<CEventNoteOn*> CopyUnwrittenNotes(CUndoManager* undo, CEventStream* stream,
+                                                  int offset) const;
+    void Adopt(CUndoManager* undo, const std::vector<CEventNoteOn*>& unwritten);
 
     // Made at first use, never saved.
     CWorkNote& GetWorkNote();
@@ -64,7 +85,9 @@ public:
     void SetWorkEnd(int time) { GetWorkNote().end = time; }
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;
-    void Delete(CUndoManager* undo) override; // with its release and its engraved pieces
+    CEventNoteOn* CopyWithRelease(CUndoManager* undo, CEventStream* stream, int offset) const;
+    // With its release, its engraved pieces and the notes that it owns.
+    void Delete(CUndoManager* undo) override;
     void DeleteWithoutUnlink(CUndoManager* undo) override;
     CTrack* GetTrack() const override { return m_track; }
     CNotation* GetNotation() const override;
@@ -84,9 +107,13 @@ public:
 private:
     friend class CEventNoteOff;
     void ScheduleHighlights(CTrack* track, int offset, CPlaybackSchedule& schedule);
+    void LeaveOwner(CUndoManager* undo);
 
     CTrack* m_track = nullptr;
     CEventNoteOff* m_noteOff = nullptr;
+    CEventNoteOn* m_owner = nullptr;
+    CEventNoteOn* m_firstUnwritten = nullptr;
+    CEventNoteOn* m_nextUnwritten = nullptr; // of the same owner
     std::unique_ptr<CWorkNote> m_workNote;
     std::uint8_t m_pitch = 0;
     std::uint8_t m_velocity = 0;

@@ -126,7 +126,7 @@ void CEventPassThrough::WriteToMidiFile(CMidiFile& file, int)
 
 bool CEventPassThrough::IsXFChord() const
 {
-    return m_data.size() == XFChordLength &&
+    return m_type == SequencerSpecific && m_data.size() == XFChordLength &&
            std::equal(std::begin(XFChord), std::end(XFChord), m_data.begin());
 }
 

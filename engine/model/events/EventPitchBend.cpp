@@ -30,6 +30,10 @@ void CEventPitchBend::Serialize(CArchive& ar)
     ar.UInt8(m_high);
     if (ar.Before(440))
         ar.Skip(1);
+    if (ar.IsLoading()) {
+        m_low &= 127;
+        m_high &= 127;
+    }
 }
 
 CEvent* CEventPitchBend::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const

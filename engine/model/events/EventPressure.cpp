@@ -34,6 +34,10 @@ void CEventPressure::Serialize(CArchive& ar)
     ar.Int32(m_kind);
     ar.UInt8(m_pitch);
     ar.UInt8(m_pressure);
+    if (ar.IsLoading()) {
+        m_pitch &= 127;
+        m_pressure &= 127;
+    }
 }
 
 CEvent* CEventPressure::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const

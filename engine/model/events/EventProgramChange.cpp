@@ -20,6 +20,8 @@ void CEventProgramChange::Serialize(CArchive& ar)
 {
     CEvent::Serialize(ar);
     ar.UInt8(m_program);
+    if (ar.IsLoading())
+        m_program &= 127;
 }
 
 CEvent* CEventProgramChange::CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const

@@ -110,7 +110,7 @@ public:
     void SetControllerInRange(CUndoManager* undo, int controller, int value, int startTick,
                               int endTick, int margin);
     void MoveStateEventsToStart(CUndoManager* undo, int tick);
-    void MoveStartStateEventsTo(CUndoManager* undo, int tick);
+    void MoveStartStateEventsTo(CUndoManager* undo, int tick); // No command uses this.
 
     // ---- Clean-ups ------------------------------------------------------------------------------
     // Without a filter everything but notes and continuous events goes.

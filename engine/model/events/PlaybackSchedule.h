@@ -31,6 +31,6 @@ protected:
 
 constexpr std::uint32_t ShortMessage(int status, int data1, int data2 = 0)
 {
-    return static_cast<std::uint32_t>(status | data1 << 8 | data2 << 16);
+    return static_cast<std::uint32_t>(status | (data1 & 127) << 8 | (data2 & 127) << 16);
 }
 }

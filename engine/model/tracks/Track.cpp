@@ -9,6 +9,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/StartControllers.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
@@ -424,10 +425,12 @@ void CTrack::PutChangesInOrder(CUndoManager* undo)
 void CTrack::ValidateChangedMeasures()
 {
     const CMeasureMarks& changed = m_measures->Changed();
-    for (int i = changed.FindFrom(0); i >= 0; i = changed.FindFrom(i + 1))
+    for (int i = changed.FindFrom(0); i >= 0; i = changed.FindFrom(i + 1)) {
         // A blank measure is still to blame when a note should have gone on into it.
         if (FindTrackMeasure(i) || FindTrackMeasure(i - 1))
             m_measures->GetAt(i)->ValidateNotes();
+        ValidatePlayedNotes(*this, i);
+    }
 }
 
 int CTrack::ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocation& from,

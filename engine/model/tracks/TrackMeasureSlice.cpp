@@ -459,7 +459,7 @@ void CTrackMeasureSlice::RestartContinuedNotes(CUndoManager* undo, NotePairs* pa
         if (note->IsAttack())
             continue;
         if (pairs)
-            pairs->emplace_back(note->GetPreviousPiece(), note);
+            pairs->push_back({ note->GetPreviousPiece(), note, note->GetReleaseTick() });
         if (ties)
             ties->AddEntry(tick, track, note->GetVoice(), note->GetPitch());
         note->SplitEventBeforePiece(undo, tick, tick);
@@ -642,7 +642,8 @@ std::string LyricToCopy(const CEngraveLyric& lyric, const CTrackMeasureSlice::Co
     return text;
 }
 
-// The note-on in the other stream, made with its note-off when the copy of the events left it out.
+// Returns the note-on in the other stream, which gets the unwritten notes of the source. It is made with
+// its note-off when the copy of the events left it out.
 CEventNoteOn* CopyNoteEvents(CUndoManager* undo, CEventNoteOn& source, CEventStream* stream,
                              int tickOffset, EventCopyMap& copies)
 {
@@ -660,7 +661,11 @@ CEventNoteOn* CopyNoteEvents(CUndoManager* undo, CEventNoteOn& source, CEventStr
         noteOn->RecordChange(undo);
         noteOff->RecordChange(undo);
         noteOn->LinkNoteOff(noteOff);
+        if (noteOn->GetDuration() < 0) // the attack stopped at the start of the song
+            noteOn->SetNoteOffTime(undo, noteOn->GetTick());
     }
+    if (noteOn->GetUnwrittenNotes().empty())
+        noteOn->Adopt(undo, source.CopyUnwrittenNotes(undo, stream, tickOffset));
     return noteOn;
 }
 

@@ -24,7 +24,12 @@ class CTrackMeasureZone;
 inline constexpr int AnyVoice = 3; // in look-ups; voices are 0 single, 1 upper, 2 lower
 
 // A piece of a note and the piece that went on from it, before the note was cut between them.
-using NotePairs = std::vector<std::pair<CEngraveNote*, CEngraveNote*>>;
+struct NotePair
+{
+    CEngraveNote *earlier, *later;
+    int releaseTick; // of the note before it was cut
+};
+using NotePairs = std::vector<NotePair>;
 using EventCopyMap = std::unordered_map<const CEvent*, CEvent*>;
 
 // One instant of a track's measure with all that is written there: notes from the highest down,

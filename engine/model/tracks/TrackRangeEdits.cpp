@@ -1,11 +1,16 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventContinuous.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventSysEx.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/TieReConnect.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
@@ -49,9 +54,11 @@ void CTrack::SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePai
 
 void CTrack::JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs)
 {
-    for (const auto& [earlier, later] : pairs) {
-        earlier->SetNotatedEnd(undo, later->GetLocation(), false);
-        later->TieToPreviousNote(undo, earlier, false);
+    // From the last cut back: a note that was cut twice gets the release that it had before both.
+    for (auto pair = pairs.rbegin(); pair != pairs.rend(); ++pair) {
+        pair->earlier->SetNotatedEnd(undo, pair->later->GetLocation(), false);
+        pair->later->TieToPreviousNote(undo, pair->earlier, false);
+        pair->later->SetReleaseTick(undo, pair->releaseTick);
     }
 }
 
@@ -65,25 +72,6 @@ void DeleteSpansStartingIn(CUndoManager* undo, const CTrack& track, const CLocat
     for (auto* span : GetSpansStartingIn(track, from.measure, to.measure))
         if (span->GetStartLocation() >= from && span->GetStartLocation() < to)
             span->Delete(undo);
-}
-
-// The notes of a range. What is written decides where a note belongs, not whether it was played a
-// little before or after the barline; notes that are not written count by their attack.
-std::vector<CEventNoteOn*> CollectNoteEvents(const CTrack& track, const CLocation& from,
-                                             const CLocation& to)
-{
-    std::vector<CEventNoteOn*> notes;
-    for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
-         slice = track.GetNextSlice(slice))
-        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack())
-                notes.push_back(note->GetEventNoteOn());
-    const int endTick = track.GetConductor()->LocationToTicks(to);
-    for (auto* event = track.GetEventStream()->FindAt(track.GetConductor()->LocationToTicks(from));
-         event && event->GetTick() < endTick; event = event->GetNext())
-        if (auto* note = As<CEventNoteOn>(event); note && !note->GetFirstEngrave())
-            notes.push_back(note);
-    return notes;
 }
 
 // Notes from before the range end with it at the latest.
@@ -171,15 +159,15 @@ std::vector<MeasurePiece> PlanMeasureCopies(const CConductor& sourceConductor,
     return pieces;
 }
 
-// Notes of the copied events that found no place in the notation, where the source had one for
-// them.
+// Deletes the copied notes that found no place in the notation, where the source had one for them.
+// Notes that are only played have been copied again, with their owners.
 void DeleteUnwrittenCopies(CUndoManager* undo, const EventCopyMap& copies)
 {
     std::vector<CEvent*> unwritten;
     for (const auto& [source, copy] : copies) {
         const auto* written = As<CEventNoteOn>(source);
         const auto* note = As<CEventNoteOn>(copy);
-        if (written && note && written->GetFirstEngrave() && !note->GetFirstEngrave())
+        if (written && note && written->GetWrittenNote() && !note->GetFirstEngrave())
             unwritten.push_back(copy);
     }
     for (CEvent* event : unwritten)
@@ -364,18 +352,69 @@ void CTrack::DeleteMeasures(CUndoManager* undo, int index, int count)
     ShiftMeasureIndices(undo, index, -count);
 }
 
-// The measures with their events; what follows takes their place.
+namespace {
+
+std::vector<CEvent*> GetStateEvents(const CEventStream& stream, int firstTick, int endTick)
+{
+    std::vector<CEvent*> events;
+    for (CEvent* event = stream.FindAt(firstTick); event && event->GetTick() < endTick;
+         event = event->GetNext())
+        if (event->IsStateEvent())
+            events.push_back(event);
+    return events;
+}
+
+// Markers and the like belong to their place. Those at the start of the song speak of all of it.
+bool HoldsForLaterMusic(const CEvent& event)
+{
+    return event.GetTick() == 0 || As<CEventContinuous>(&event) || As<CEventSysEx>(&event) ||
+           As<CEventInstrumentSoundChange>(&event);
+}
+
+// Deletes the events of the range, but for notes. The last value of each setting stays, at the first
+// tick, unless the music that follows sets its own at once.
+void DeleteEventsButLastSettings(CUndoManager* undo, CEventStream& stream, int firstTick,
+                                 int endTick)
+{
+    const std::vector<CEvent*> following = GetStateEvents(stream, endTick, endTick + 1);
+    for (CEvent* event : GetStateEvents(stream, firstTick, endTick))
+        if (!HoldsForLaterMusic(*event) ||
+            std::any_of(following.begin(), following.end(),
+                        [&](const CEvent* later) { return later->Supersedes(*event); }))
+            event->Delete(undo);
+    stream.DeleteEventsInRange(undo, firstTick, endTick, true);
+}
+
+// A change of sound would be deleted with the measure that shows it, so its sign moves on.
+void MoveSoundChangeSigns(CUndoManager* undo, CTrack& track, int tick, const CLocation& next)
+{
+    for (const CEvent* event : GetStateEvents(*track.GetEventStream(), tick, tick + 1)) {
+        const auto* change = As<CEventInstrumentSoundChange>(event);
+        if (auto* sign = change ? change->GetEngrave() : nullptr;
+            sign && sign->GetLocation() < next)
+            sign->SetParent(undo, track.GetSliceAtLocation(next, undo, true, false));
+    }
+}
+
+}
+
+// The measures with their events; what follows takes their place, and sounds with the tempo, sound and
+// controller values that it had.
 void CTrack::DeleteMusicOfMeasures(CUndoManager* undo, int index, int count, int firstTick,
                                    int endTick)
 {
-    if (index == 0)
-        m_stream->MoveStartStateEventsTo(undo, endTick);
     const int next = index + count;
+    const bool musicFollows = next < GetMeasureCount();
     SplitNotesAt(undo, CLocation(index));
     SplitNotesAt(undo, CLocation(next));
     for (CEventNoteOn* note : CollectNoteEvents(*this, CLocation(index), CLocation(next)))
         note->Delete(undo);
-    m_stream->DeleteEventsInRange(undo, firstTick, endTick, false);
+    if (musicFollows || index == 0)
+        DeleteEventsButLastSettings(undo, *m_stream, firstTick, endTick);
+    else
+        m_stream->DeleteEventsInRange(undo, firstTick, endTick, false);
+    if (musicFollows)
+        MoveSoundChangeSigns(undo, *this, firstTick, CLocation(next));
     ShiftMusicFrom(undo, next, firstTick - endTick);
     if (!IsConductor())
         DeleteMeasures(undo, index, count);
@@ -400,7 +439,7 @@ void CTrack::ShiftNoteEventsInRange(CUndoManager* undo, const CLocation& from, c
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
             if (note->IsAttack())
                 notes.push_back(note->GetEventNoteOn());
-    for (CEventNoteOn* note : notes) {
+    for (CEventNoteOn* note : WithUnwrittenNotes(notes)) {
         if (note->GetNoteOff())
             note->GetNoteOff()->MoveTo(undo, note->GetNoteOff()->GetTick() + delta);
         note->MoveTo(undo, note->GetTick() + delta);
@@ -427,7 +466,7 @@ void CTrack::ShiftMusicFrom(CUndoManager* undo, int measure, int delta)
             note = off->GetNoteOn(); // a long one
         if (!note)
             continue;
-        const CEngraveNote* written = note->GetEngraveNote();
+        const CEngraveNote* written = note->GetWrittenNote();
         const bool moves =
             written ? written->GetLocation().measure >= measure : note->GetTick() >= tick;
         const int shift = moves ? delta : 0;
@@ -448,18 +487,17 @@ void CTrack::ShiftMusicFrom(CUndoManager* undo, int measure, int delta)
 void CTrack::Transpose(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure)
 {
     lastMeasure = std::min(lastMeasure, GetMeasureCount() - 1);
-    std::vector<CEngraveNote*> notes;
-    for (int i = firstMeasure; i <= lastMeasure && !IsConductor(); ++i)
-        if (const CTrackMeasure* measure = FindTrackMeasure(i))
-            for (auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
-                for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-                    if (note->IsAttack())
-                        notes.push_back(note);
-    for (const CEngraveNote* note : notes)
+    const auto notes =
+        CollectNoteEvents(*this, CLocation(firstMeasure), CLocation(lastMeasure + 1));
+    for (const CEventNoteOn* note : WithUnwrittenNotes(notes))
         if (const int pitch = note->GetPitch() + semitones; pitch < 0 || pitch > 127)
             ThrowNotationWarning(11060, "Notes would leave the range of MIDI pitches.");
-    for (CEngraveNote* note : notes)
-        note->SetPitch(undo, note->GetPitch() + semitones);
+    for (CEventNoteOn* note : notes) {
+        if (CEngraveNote* written = note->GetEngraveNote())
+            written->SetPitch(undo, note->GetPitch() + semitones);
+        else
+            note->SetPitch(undo, note->GetPitch() + semitones);
+    }
 
     ChangeKeys(undo, firstMeasure, lastMeasure, [&](CMeasureStart& start) {
         CKeyDef key = start.GetConcertKey();

@@ -28,11 +28,7 @@ static constexpr std::string_view Unforeseen = "Command is unexpectedly complex 
 
 static std::string ReasonOf(const CWarning& warning)
 {
-    if (warning.text.empty())
-        return "This cannot be done here.";
-    // The place in the code stays with the last warning, for developers.
-    return warning.text.starts_with(Unforeseen) ? "This could not be done with this music."
-                                                : warning.text;
+    return warning.text.empty() ? "This cannot be done here." : warning.text;
 }
 
 CNotationException::CNotationException() : m_reason(ReasonOf(GetLastWarning())) {}
