@@ -77,12 +77,13 @@ int ChooseEnd(const Sound& sound)
 }
 
 // Sequencers cut their notes to any length. Where a note and the next attack both stand on sixteenths,
-// the note ends on a sixteenth too.
+// or on the members of a tuplet, the note ends on such a place too.
 int AvoidTinyRest(const Sound& sound, int end)
 {
-    const int sixteenth = sound.eighth / 2;
-    const bool amongSixteenths = sound.start % sixteenth == 0 && IsOn(sound.next, sixteenth);
-    return amongSixteenths ? RoundUpTo(end, sixteenth) : end;
+    for (const int grid : { sound.eighth == Eighth ? Sixteenth : sound.eighth, sound.eighth / 2 })
+        if (sound.start % grid == 0 && IsOn(sound.next, grid))
+            return RoundUpTo(end, grid);
+    return end;
 }
 
 }
@@ -254,11 +255,12 @@ CLocation CNoteClusterArray::CExactEnd::ChooseBeforeSilence() const
     const int barline = measureStart + meter.GetMeasureLength();
     const int group = meter.GetGroupLengthOrQuarter();
     const bool hasBeats = !inTuplet && group > Eighth && meter.GetMeasureLength() % group == 0;
+    const int eighth = inTuplet ? zone->GetTupletDivision() : Eighth;
     const Sound sound{ conductor.LocationToTicks(m_own->location) - from,
                        m_release - from,
                        (HasNext() ? std::min(m_next->time, barline) : barline) - from,
-                       m_exact && (inTuplet || IsOn(m_release - from, FinestGrid)),
-                       inTuplet ? zone->GetTupletDivision() : Eighth,
+                       m_exact && IsOn(m_release - from, inTuplet ? std::max(eighth / 4, 1) : FinestGrid),
+                       eighth,
                        hasBeats ? group : meter.GetMeasureLength() };
     int end = std::min(AvoidTinyRest(sound, ChooseEnd(sound)), sound.next);
     if (sound.start >= 0)
@@ -284,7 +286,7 @@ void CNoteClusterArray::AlignChordReleases()
     std::vector<Note*> notes;
     for (std::size_t i = 0; i < m_clusters.size(); ++i) {
         for (Note& note : GetNotes(m_clusters[i]))
-            if (!note.inOrnament && note.release - m_clusters[i].time > ThirtySecond + Rounding)
+            if (!note.inOrnament && !m_clusters[i].grace)
                 notes.push_back(&note);
         if (i + 1 < m_clusters.size() && m_clusters[i + 1].time == m_clusters[i].time)
             continue;

@@ -222,12 +222,15 @@ void CNoteClusterArray::TidyLooseBeats()
     }
 }
 
-// A late note is as long as it would have been on time, unless the note is let go on time.
+// A note keeps its length, unless it is let go on time. A long note that comes early is not made to
+// last further into the next one.
 void CNoteClusterArray::MoveCluster(CNoteCluster& cluster, int time)
 {
-    for (Note& note : GetNotes(cluster))
-        if (GetPlaceStrength(note.release) < 2 || note.release <= time)
+    for (Note& note : GetNotes(cluster)) {
+        const bool isShort = note.release < time + Sixteenth;
+        if (isShort || (time < cluster.time && GetPlaceStrength(note.release) < 2))
             note.release += time - cluster.time;
+    }
     cluster.time = time;
 }
 

@@ -246,8 +246,10 @@ TEST(Transcription, LooseBeatsOfAnExactTrackAreWrittenAsTheyAreMeant)
         { "72@0-40 72@120-160 72@240-280 72@360-400 74@480-960",
           "16 C5 v[, 16 C5 v=, 16 C5 v=, 16 C5 v], 4 D5 v" },
         { "72@0-200 74@240-440 76@480-960", "8 C5 v[, 8 D5 v], 4 E5 v" },
+        { "72@0-200 74@320-470 76@480-960", "4 C5 v t3, 8 D5 v t3, 4 E5 v" },
         // a strum, and keys that are let go one after the other
         { "72@0-480 76@28-480 74@480-960", "4 C5 E5 v, 4 D5 v" },
+        { "72@0-40 76@0-80 74@480-960", "8 C5 E5 v, 8 r, 4 D5 v" },
         { "72@0-240 76@0-256 79@0-284 74@480-960", "8 C5 E5 G5 v, 8 r, 4 D5 v" },
     };
     const std::string exact = ' ' + Repeated("72@0-240 74@240-480 76@480-960", 8);
