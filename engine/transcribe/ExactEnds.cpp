@@ -259,7 +259,8 @@ CLocation CNoteClusterArray::CExactEnd::ChooseBeforeSilence() const
     const Sound sound{ conductor.LocationToTicks(m_own->location) - from,
                        m_release - from,
                        (HasNext() ? std::min(m_next->time, barline) : barline) - from,
-                       m_exact && IsOn(m_release - from, inTuplet ? std::max(eighth / 4, 1) : FinestGrid),
+                       m_exact &&
+                           IsOn(m_release - from, inTuplet ? std::max(eighth / 4, 1) : FinestGrid),
                        eighth,
                        hasBeats ? group : meter.GetMeasureLength() };
     int end = std::min(AvoidTinyRest(sound, ChooseEnd(sound)), sound.next);

@@ -208,6 +208,7 @@ public:
     void FindChordsOfAnyLength();
     bool BeginsWithUpbeat() const;
     void MergeNeighbours();
+    void KeepLeastLength();
     void WriteNames();
 
 private:
@@ -232,6 +233,7 @@ private:
     void PlaceChord(int chord, int tick, int earliest);
     bool IsFilledBy(int chord, int from, int to) const;
     int GetTempo(int measure);
+    int GetSpanLength(int measure) const;
     CKeyDef GetKey(int measure) const
     {
         return m_keyTrack ? m_keyTrack->GetMeasureStart(measure).GetConcertKey() : CKeyDef();
@@ -392,6 +394,13 @@ int CChordRecognizer::GetTempo(int measure)
                : 60;
 }
 
+int CChordRecognizer::GetSpanLength(int measure) const
+{
+    if (m_spanLength > 0)
+        return m_spanLength;
+    return m_conductor.GetMeter(measure).denominator == 8 ? 240 : 480;
+}
+
 // In slow music a strong attack inside a beat may bring a new chord.
 std::optional<CChordRecognizer::Change> CChordRecognizer::FindChangePoint(int from, int to,
                                                                           int tempo) const
@@ -426,8 +435,9 @@ void CChordRecognizer::FindChords()
         const int end = m_conductor.LocationToTicks(CLocation(measure + 1));
         const int tempo = GetTempo(measure);
         m_key = GetKey(measure).GetTonicPitchClass();
-        for (int from = start; from < end; from += m_spanLength) {
-            const int to = std::min(from + m_spanLength, end);
+        const int span = GetSpanLength(measure);
+        for (int from = start; from < end; from += span) {
+            const int to = std::min(from + span, end);
             m_spans.push_back(from);
             const std::optional<Change> change = FindChangePoint(from, to, tempo);
             DecideChord(from, change ? change->tick : to, start);
@@ -620,6 +630,37 @@ void CChordRecognizer::MergeNeighbours()
     }
 }
 
+// Changes inside a span and short spans before a barline make chords shorter than the user has asked
+// for. A short chord in such a place gets no name, and a change that comes too soon waits for the next
+// span. However short a measure is, it may have a name of its own.
+void CChordRecognizer::KeepLeastLength()
+{
+    const auto getPosition = [&](int tick) {
+        return m_conductor.TicksToLocation(tick).slice.ToUnits();
+    };
+    for (auto name = m_names.begin(); name != m_names.end() && std::next(name) != m_names.end();) {
+        const auto next = std::next(name);
+        const int position = getPosition(name->first);
+        const bool beforeBarline = getPosition(next->first) == 0;
+        if (next->second == name->second) {
+            m_names.erase(next);
+        } else if (next->first - name->first >= m_spanLength || (position == 0 && beforeBarline)) {
+            name = next;
+        } else if (position % m_spanLength || beforeBarline) {
+            name = m_names.erase(name);
+        } else {
+            const int measure = m_conductor.TicksToLocation(name->first).measure;
+            const int barline = m_conductor.LocationToTicks(CLocation(measure + 1));
+            const int later = std::min(name->first + m_spanLength, barline);
+            const int chord = next->second;
+            const auto following = m_names.erase(next);
+            if (following == m_names.end() ? later < barline || measure < m_last
+                                           : later < following->first)
+                m_names[later] = chord;
+        }
+    }
+}
+
 // ---- Of any length ------------------------------------------------------------------------------
 
 // One or two notes before the first barline, which have no chord yet.
@@ -724,11 +765,13 @@ void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRec
         return;
     score.DropLayout();
     CChordRecognizer recognizer(score, style, range);
-    if (range.spanLength > 0) {
+    if (range.spanLength == 0 && range.followsHarmony) {
+        recognizer.FindChordsOfAnyLength();
+    } else {
         recognizer.FindChords();
         recognizer.MergeNeighbours();
-    } else {
-        recognizer.FindChordsOfAnyLength();
+        if (range.spanLength > 0)
+            recognizer.KeepLeastLength();
     }
     recognizer.WriteNames();
     score.GetSelection().Clear();

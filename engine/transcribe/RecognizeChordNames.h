@@ -17,7 +17,10 @@ struct ChordRecognition
     int firstMeasure = 0;
     int lastMeasure = -1;             // -1: the song's last
     std::vector<CTrack*> tracks = {}; // that have the harmonies; none: all that the score shows
-    int spanLength = 0; // ticks after which a chord may change; 0: wherever the harmony does
+    int spanLength = 0;               // ticks that a chord lasts at least; 0: any length
+    // Chords of any length are heard over whole stretches of the music. When this is off they are heard
+    // beat by beat, which mistakes the notes of a broken chord for chords. No command turns this off.
+    bool followsHarmony = true;
 };
 void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRecognition& range);
 

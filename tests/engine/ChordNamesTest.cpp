@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/layout/Staff.h"
+#include "engine/model/events/EventTempo.h"
 #include "engine/model/values/ChordStyle.h"
 #include "engine/notation/marks/ChordName.h"
 #include "engine/transcribe/FormatChordNames.h"
@@ -126,6 +127,39 @@ TEST(ChordNames, StandWhereTheHarmonyChanges)
         music.Engrave();
         RecognizeChordNames(music.score, {}, {});
         EXPECT_EQ(NamesInMeasures(music), c.names) << c.notes;
+    }
+}
+
+TEST(ChordNames, LastAsLongAsTheUserAsks)
+{
+    const struct
+    {
+        const char* notes;
+        int spanLength;
+        const char* names;
+        CMeterDef meter = CommonTime;
+    } cases[] = {
+        { "8c,+e+g 4.ab,+c+eb 2d,+f#+a", 0, "C@0 Ab@240 D@960" },
+        { "8c,+e+g 4.ab,+c+eb 2d,+f#+a", 480, "C@0 Ab@480 D@960" },
+        { "4.c,+e+g 8ab,+c+eb 2d,+f#+a", 480, "C@0 D@960" },
+        { "4.c,+e+g 4.ab,+c+eb 4d,+f#+a", 480, "C@0 Ab@720 D@1440" },
+        { "2c,+e+g 4ab,+c+eb | 2.d,+f#+a", 480, "C@0 Ab@960 D@0", CMeterDef(3, 4) },
+        { "2c,+e+g 4ab,+c+eb | 2.d,+f#+a", 960, "C@0 D@0", CMeterDef(3, 4) },
+    };
+    for (auto& c : cases) {
+        Music music(c.notes, c.meter, 0);
+        CConductor& conductor = *music.song.GetConductor();
+        new CEventTempo(nullptr, conductor.GetEventStream(), 0,
+                        1000000); // slow enough to change within a beat
+        music.Engrave();
+        RecognizeChordNames(music.score, {},
+                            { .spanLength = c.spanLength, .followsHarmony = false });
+        std::string names;
+        for (auto* slice = conductor.GetFirstSlice(); slice; slice = conductor.GetNextSlice(slice))
+            if (const auto* name = slice->FindMark<CEngraveChordName>())
+                names += (names.empty() ? "" : " ") + name->GetText() + '@' +
+                         std::to_string(slice->GetPosition().ToUnits());
+        EXPECT_EQ(names, c.names) << c.notes << ' ' << c.spanLength;
     }
 }
 
