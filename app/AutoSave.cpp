@@ -18,7 +18,8 @@
 using namespace std::chrono_literals;
 
 static const QString CopyEnd = "-Recover.qsf";
-static const QString MarkEnd = ".unsaved"; // behind the copy's whole name
+// Marks are empty files with these ends behind the copy's whole name.
+static const QString MarkEnd = ".unsaved", DeclinedEnd = ".declined";
 
 static void OpenRecoverFolder(CBVApp& app) { app.OpenFileFrom(app.GetRecoverFolder()); }
 
@@ -52,6 +53,19 @@ static const CCommands commands = {
 };
 
 // ---------------------------------------------------------------------------------------------
+
+static void MarkAsUnsaved(const std::string& copy)
+{
+    QFile(QString::fromStdString(copy) + MarkEnd).open(QIODevice::WriteOnly);
+    QFile::remove(QString::fromStdString(copy) + DeclinedEnd);
+}
+
+// Returns whether a copy of that name may hold work that is in no other file.
+static bool IsTaken(const QString& copy)
+{
+    return QFile::exists(copy + MarkEnd) ||
+           (QFile::exists(copy + DeclinedEnd) && QFile::exists(copy));
+}
 
 CAutoSave::CAutoSave(std::string folder) : m_folder(std::move(folder))
 {
@@ -115,6 +129,27 @@ void CAutoSave::TakeResult(CBVDoc& song, CCopy& copy)
     ShowRefusal("WARNING: Auto-save of " + song.GetTitle() + " failed: " + failure);
 }
 
+void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
+{
+    copy.isDue = false;
+    ShowStatus("Auto-save " + song.GetTitle() + " ...");
+    if (copy.path.empty())
+        copy.path = ChoosePath(song);
+    QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
+    MarkAsUnsaved(copy.path);
+    copy.writing = std::async(std::launch::async,
+                              [path = copy.path, bytes = NE::SongToBytes(*song.GetSong())] {
+                                  try {
+                                      WriteFile(path, bytes.data(), bytes.size());
+                                      return std::string();
+                                  } catch (const CFileException& failure) {
+                                      return failure.reason;
+                                  }
+                              });
+    song.GetSong()->SetModifiedSinceAutoSave(false);
+    RestoreStatusPrompt();
+}
+
 bool CAutoSave::DoPendingAutoSave()
 {
     bool isBusy = false;
@@ -131,24 +166,7 @@ bool CAutoSave::DoPendingAutoSave()
         isBusy = true;
         if (!IsPause() || song->GetUndoManager().IsOpen())
             continue;
-        copy.isDue = false;
-        ShowStatus("Auto-save " + song->GetTitle() + " ...");
-        if (copy.path.empty())
-            copy.path = ChoosePath(*song);
-        QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
-        QFile mark(QString::fromStdString(copy.path) + MarkEnd);
-        mark.open(QIODevice::WriteOnly);
-        copy.writing = std::async(std::launch::async,
-                                  [path = copy.path, bytes = NE::SongToBytes(*song->GetSong())] {
-                                      try {
-                                          WriteFile(path, bytes.data(), bytes.size());
-                                          return std::string();
-                                      } catch (const CFileException& failure) {
-                                          return failure.reason;
-                                      }
-                                  });
-        song->GetSong()->SetModifiedSinceAutoSave(false);
-        RestoreStatusPrompt();
+        StartWriting(*song, copy);
         return true;
     }
     if (!isBusy) {
@@ -156,6 +174,21 @@ bool CAutoSave::DoPendingAutoSave()
         qApp->removeEventFilter(this);
     }
     return false;
+}
+
+void CAutoSave::WriteAllCopiesNow()
+{
+    for (CBVView* view = nullptr; (view = GetApp()->GetNextScoreView(view));) {
+        auto& song = static_cast<CBVDoc&>(*view->GetSongDocument());
+        const bool isBeingOpened = !view->GetScore();
+        if (isBeingOpened || !song.IsModified() || song.GetUndoManager().IsOpen())
+            continue;
+        CCopy& copy = m_copies[&song];
+        if (copy.writing.valid())
+            TakeResult(song, copy);
+        StartWriting(song, copy);
+        TakeResult(song, copy);
+    }
 }
 
 void CAutoSave::WaitUntilWritten()
@@ -182,7 +215,7 @@ std::string CAutoSave::ChoosePath(const CBVDoc& song) const
     name = name.left(Longest).remove(start).simplified();
     name = QString::fromStdString(m_folder) + "/" + (name.isEmpty() ? "Song" : name);
     QString path = name + CopyEnd;
-    for (int number = 2; QFile::exists(path + MarkEnd); ++number)
+    for (int number = 2; IsTaken(path); ++number)
         path = name + " " + QString::number(number) + CopyEnd;
     return path.toStdString();
 }
@@ -218,8 +251,7 @@ void CAutoSave::Adopt(CBVDoc& song, const std::string& path)
     if (std::any_of(m_copies.begin(), m_copies.end(), isIts))
         return; // the song that it belongs to is open as well
     m_copies[&song].path = path;
-    QFile mark(QString::fromStdString(path) + MarkEnd);
-    mark.open(QIODevice::WriteOnly);
+    MarkAsUnsaved(path);
 }
 
 void CAutoSave::OfferLostSongs()
@@ -247,6 +279,6 @@ void CAutoSave::OfferLostSongs()
         // One that opens is adopted by its song; the others stay in the folder, without being
         // offered again.
         if (!opens || !GetApp()->OpenDocumentFile(copy.toStdString()))
-            QFile::remove(copy + MarkEnd);
+            QFile::rename(copy + MarkEnd, copy + DeclinedEnd);
     }
 }

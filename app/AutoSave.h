@@ -13,7 +13,8 @@ class CBVDoc;
 // the copy before it stays until the new one is complete.
 //
 // Beside a copy whose changes are in no other file lies a mark. It goes when the song is saved or
-// closed, so the marks that the program finds when it starts belong to songs that it lost.
+// closed, so the marks that the program finds when it starts belong to songs that it lost. A
+// lost song that the user does not open gets another mark, which keeps later copies off its name.
 class CAutoSave : public QObject
 {
 public:
@@ -28,6 +29,9 @@ public:
     // Copies one song that is due. False when there is none, or now is no good moment.
     bool DoPendingAutoSave();
     void WaitUntilWritten();
+    // Copies every song with changes, also when auto-save is off, and returns when the copies are on
+    // the disk. A song in the middle of an edit keeps its last copy.
+    void WriteAllCopiesNow();
 
     // The song's changes are saved, or given up.
     void Forget(CBVDoc& song);
@@ -48,6 +52,7 @@ private:
     bool eventFilter(QObject* object, QEvent* event) override;
     bool IsPause() const;
     std::string ChoosePath(const CBVDoc& song) const;
+    void StartWriting(CBVDoc& song, CCopy& copy);
     void TakeResult(CBVDoc& song, CCopy& copy);
 
     const std::string m_folder;

@@ -5,9 +5,12 @@
 #include "app/ChildFrame.h"
 #include "app/ErrorReport.h"
 #include "app/FileKind.h"
+#include "app/GettingStartedDlg.h"
 #include "app/Help.h"
+#include "app/HtmlView.h"
 #include "app/MainFrame.h"
 #include "app/MidiDoc.h"
+#include "app/SessionEnd.h"
 #include "app/SplashWnd.h"
 #include "app/web/Browser.h"
 #include "engine/layout/drawing/NotateDC.h"
@@ -26,6 +29,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QStandardPaths>
 
 #include <fstream>
@@ -62,7 +66,7 @@ bool CBVApp::InitInstance()
     if (info.m_shellCommand == CCommandLineInfo::ShowUsage) {
         std::cout
             << "solvio [FILE]...                       opens songs and MIDI files\n"
-               "solvio -reporterrors                   tells how to report the last crash\n"
+               "solvio -reporterrors                   writes a report if the program crashes\n"
                "solvio -p FILE                         prints it on the usual printer\n"
                "solvio -pt FILE PRINTER DRIVER PORT    prints it on that printer; the driver\n"
                "                                       can be \"\", the port is not needed\n"
@@ -85,10 +89,13 @@ bool CBVApp::InitInstance()
         return false; // the running one has taken them over
     }
 
+    StoreFirstSettings();
+    StoreMissingFonts();
     QApplication::setStyle(new CStyle);
     m_colours = std::make_unique<CDesktopColours>();
     QApplication::setWindowIcon(QIcon(":/res/icons/128.png"));
     NE::InstallCrashReporter(DataFolder());
+    NE::SetReportErrorsFlag(info.m_reportErrors);
     LoadRecentFiles();
     auto songs = CDocTemplate::Of<CBVDoc, CChildFrame, CBVView>(129);
     songs->SetFileTest([](const auto& path) { return GetFileKind(path) == FileKind::Song; });
@@ -99,6 +106,7 @@ bool CBVApp::InitInstance()
         kind->SetFileTest([](const auto& path) { return GetFileKind(path) == FileKind::Midi; });
         AddDocTemplate(std::move(kind));
     }
+    AddPageWindow();
     AddWebWindows();
 
     InstallHelp();
@@ -108,20 +116,26 @@ bool CBVApp::InitInstance()
         return false;
     m_frame->show();
     m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder());
+    m_sessionEnd = std::make_unique<CSessionEnd>();
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
     // A file that cannot be shown leaves the window open, with the reason in it.
     Guard(Event, [&] { ProcessShellCommand(info); });
-    if (!Setting::DisplayFirstTip) // newcomers are welcomed by the start page
-        ShowSplash(3500);
     Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
-    OfferErrorReport(info.m_reportErrors);
+    OfferErrorReport();
     m_exitStatus = 0;
     return true;
 }
 
+void CBVApp::OnStartupComplete()
+{
+    ShowGettingStarted();
+    ShowSplash(3500);
+}
+
 int CBVApp::ExitInstance()
 {
+    m_sessionEnd.reset();
     // Views and documents go while all that they use is there.
     if (m_player)
         m_player->Stop();
@@ -192,6 +206,18 @@ void CBVApp::AddDocTemplate(std::unique_ptr<CDocTemplate> made)
     CWinApp::AddDocTemplate(std::move(made));
 }
 
+// Returns whether more is to be done. A failure here belongs to no command of the user's.
+static bool CatchUpOnLayout(CBVView& view)
+{
+    try {
+        return view.CatchUpOnLayout();
+    } catch (const NE::CNotationException&) {
+        view.StopRepagination();
+        ShowStatus("Error repaginating score.");
+        return false;
+    }
+}
+
 bool CBVApp::OnIdle(int count)
 {
     if (CWinApp::OnIdle(count))
@@ -208,7 +234,7 @@ bool CBVApp::OnIdle(int count)
     for (CBVView* view = nullptr; (view = GetNextScoreView(view));) {
         if (CUndoManager* undo = view->GetSong() ? view->GetSong()->GetUndoManager() : nullptr)
             undo->FreeDiscarded();
-        more |= view->CatchUpOnLayout();
+        more |= CatchUpOnLayout(*view);
     }
     if (!more && !IsPlaying()) {
         GetPlayer().Save(); // also makes it ready before the user wants to hear something
@@ -364,12 +390,6 @@ NE::CMidiDeviceConfig* CBVApp::GetCurrentMidiDeviceConfig() const
 
 bool NotWhilePlaying() { return !GetApp()->IsPlaying(); }
 
-std::unique_ptr<NE::CNotateDC> CBVApp::CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
-                                                      int zoom, CPoint origin)
-{
-    return std::make_unique<NE::CNotateDC>(std::move(dc), musicFontSize, zoom, origin);
-}
-
 // -- Folders and settings ---------------------------------------------------------------------
 
 static std::string FolderOr(const CTextSetting& chosen, const QString& usual)
@@ -418,59 +438,52 @@ static const char* const s_defaultFonts[CBVApp::FontRoles] = {
 };
 // clang-format on
 
-static std::optional<NE::CFontDescription> FontFrom(const std::string& entry)
+static const char FontSection[] = "FontsPointSizeIn10ths", OlderFontSection[] = "Fonts";
+
+// An entry that cannot be read gives a plain font.
+static NE::CFontDescription FontFrom(const std::string& entry, int tenthsPerUnit)
 {
-    QStringList fields = QString::fromStdString(entry).split(',');
-    if (fields.size() != 4)
-        return std::nullopt;
+    static const QRegularExpression form(R"(^([^,]*), *(\d{1,4}), *(-?\d+), *(-?\d+))");
+    const auto fields = form.match(QString::fromStdString(entry));
+    if (!fields.hasMatch())
+        return FontFrom("Times New Roman,90,0,0", 1);
     NE::CFontDescription font;
-    font.face = fields[0] == "default" ? "" : fields[0].toStdString();
-    font.size = fields[1].toInt();
-    font.weight = fields[2].toInt() ? 700 : 400;
-    font.italic = fields[3].toInt();
+    font.face = fields.captured(1) == "default" ? "" : fields.captured(1).toStdString();
+    font.size = fields.captured(2).toInt() * tenthsPerUnit;
+    font.weight = fields.captured(3).toInt() ? 700 : 400;
+    font.italic = fields.captured(4).toInt();
     return font;
 }
 
-// Calls work with the setting that holds the role's font.
-template <class Work>
-static auto WithFontSetting(int role, Work work)
-{
-    std::string key = "Type" + std::to_string(role);
-    return work(CTextSetting{ "FontsPointSizeIn10ths", key.c_str(), s_defaultFonts[role] });
-}
+static std::string FontKey(int role) { return "Type" + std::to_string(role); }
 
 void CBVApp::LoadFonts()
 {
     for (int role = 0; role < FontRoles; ++role) {
-        auto font =
-            FontFrom(WithFontSetting(role, [](const CTextSetting& entry) { return entry.Get(); }));
-        m_fonts[role] = font ? *font : *FontFrom(s_defaultFonts[role]);
+        const std::string key = FontKey(role);
+        const CTextSetting entry{ FontSection, key.c_str(), s_defaultFonts[role] };
+        const CTextSetting older{ OlderFontSection, key.c_str(), "" };
+        m_fonts[role] = entry.IsStored() || !older.IsStored()
+                            ? FontFrom(entry, 1)
+                            : FontFrom(older, Setting::PointSizesAreIn10ths ? 1 : 10);
+    }
+}
+
+void CBVApp::StoreMissingFonts()
+{
+    for (int role = 0; role < FontRoles; ++role) {
+        if (!CTextSetting{ FontSection, FontKey(role).c_str(), "" }.IsStored())
+            SetFontDescription(role, m_fonts[role]);
     }
 }
 
 void CBVApp::SetFontDescription(int role, const NE::CFontDescription& font)
 {
     m_fonts.at(role) = font;
-    std::string text = (font.face.empty() ? "default" : font.face) + "," +
-                       std::to_string(font.size) + (font.IsBold() ? ",1" : ",0") +
-                       (font.italic ? ",1" : ",0");
-    WithFontSetting(role, [&](const CTextSetting& entry) { entry.Set(text); });
-}
-
-NE::CPickupBeatsOptions::Values CBVApp::GetPickupOptions() const
-{
-    NE::CPickupBeatsOptions::Values values;
-    auto take = [](auto& value, int setting) { value = std::decay_t<decltype(value)>(setting); };
-    take(values.additionalPickupBeats, Setting::CountPartialStartMeasure);
-    take(values.countInMeasures, Setting::FullMeasures);
-    take(values.fullMeasures, Setting::AdditionalPickupBeats);
-    take(values.countHangoverBeats, Setting::CountHangoverBeats);
-    take(values.hangoverMeasures, Setting::AdditionalHangoverMeasures);
-    take(values.evenWithoutMetronome,
-         Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome);
-    take(values.forPlaybackToo, Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording);
-    take(values.practiceCountInMeasures, Setting::PickupMeasureCountForPractice);
-    return values;
+    const std::string text = (font.face.empty() ? "default" : font.face) + "," +
+                             std::to_string(font.size) + (font.IsBold() ? ",1" : ",0") +
+                             (font.italic ? ",1" : ",0");
+    CTextSetting{ FontSection, FontKey(role).c_str(), "" }.Store(text);
 }
 
 void CBVApp::SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const

@@ -1,9 +1,7 @@
 #pragma once
 #include "app/Instance.h"
 #include "engine/model/EngineHost.h"
-#include "engine/model/conductor/PickupBeatsOptions.h"
 #include "engine/model/parts/FontDescription.h"
-#include "platform/graphics/Geometry.h"
 #include "platform/ui/WinApp.h"
 #include "view/Program.h"
 
@@ -11,13 +9,12 @@
 
 class CAutoSave;
 class CDesktopColours;
-class CDC;
 class CMainFrame;
+class CSessionEnd;
 struct CTextSetting;
 
 namespace NE {
 class CMidiDeviceConfig;
-class CNotateDC;
 class CScore;
 class CSong;
 class CStaffArrangement;
@@ -31,6 +28,7 @@ public:
     ~CBVApp() override;
 
     bool InitInstance() override;
+    void OnStartupComplete() override;
     int ExitInstance() override;
     bool OnIdle(int count) override;
     void BeforeInput() override;
@@ -55,12 +53,6 @@ public:
     bool IsPlaying() const override;
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
 
-    // ---- Drawing --------------------------------------------------------------------------------
-    // Contexts live in scopes of their own, so that an exception releases them: nobody keeps a
-    // list.
-    static std::unique_ptr<NE::CNotateDC> CreateNotateDC(std::unique_ptr<CDC> dc, int musicFontSize,
-                                                         int zoom, CPoint origin = {});
-
     // ---- Folders --------------------------------------------------------------------------------
     std::string GetSongsFolder() const;
     std::string GetTemplatesFolder() const override;
@@ -77,9 +69,10 @@ public:
         return m_fonts.at(role);
     }
     void SetFontDescription(int role, const NE::CFontDescription& font) override;
-    NE::CPickupBeatsOptions::Values GetPickupOptions() const;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
+
+    bool reportsErrors = false; // as Ctrl+F7 has left it, until the program ends
 
     void AddToRecentFileList(const std::string& name) override;
     void AddDocTemplate(std::unique_ptr<CDocTemplate> made) override;
@@ -95,6 +88,7 @@ private:
     bool ShowsAdjustmentBarlines() const override;
 
     void LoadFonts();
+    void StoreMissingFonts();
     void CheckLowMemory();
 
     std::array<NE::CFontDescription, FontRoles> m_fonts;
@@ -103,6 +97,7 @@ private:
     std::unique_ptr<CPlayer> m_player;
     std::unique_ptr<CDesktopColours> m_colours;
     std::unique_ptr<CAutoSave> m_autoSave;
+    std::unique_ptr<CSessionEnd> m_sessionEnd;
     int m_exitStatus = 1;      // until all that was asked for is done
     bool m_isPrinting = false; // without a window
 };

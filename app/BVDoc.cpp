@@ -19,6 +19,7 @@
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
+#include "settings/Settings.h"
 #include "settings/SongDefaults.h"
 #include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
@@ -133,7 +134,6 @@ void CBVDoc::ApplySongDefaults()
     NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     for (int role = 0; role < CBVApp::FontRoles; ++role)
         song.GetFonts().SetRoleFont(nullptr, part, role, GetApp()->GetFontDescription(role));
-    song.GetPickupBeatsOptions().SetOptions(nullptr, GetApp()->GetPickupOptions());
     ApplyDefaults(song, isImportedFromMidi);
 }
 
@@ -147,7 +147,7 @@ bool CBVDoc::OnNewDocument()
     m_song->GetTracks().AddTrack(nullptr);
     m_song->GetConductor()->AppendMeasures(nullptr, Measures, true, &NE::CommonTime);
     m_song->SyncWithTracks(nullptr);
-    NE::AddDefaultPageTexts(*m_song);
+    NE::AddDefaultPageTexts(*m_song, IsFirstPageTopChosen());
     m_song->SetUndoEnabled(true);
     SetModifiedFlag(false);
     return true;
@@ -264,9 +264,16 @@ bool CBVDoc::IsExport(const std::string& path) const { return IsMidiFileName(pat
 
 // -- Files ------------------------------------------------------------------------------------
 
+void CBVDoc::ShowOpening(const std::string& status)
+{
+    ShowStatus(status);
+    if (CMainFrame* frame = GetApp()->GetMainFrame())
+        frame->GetStatusBar()->ClearPagePane();
+}
+
 bool CBVDoc::OnOpenDocument(const std::string& path)
 {
-    ShowStatus("Opening Note file . . .");
+    ShowOpening("Opening Note file . . .");
     std::string error;
     m_knownFile = GetFileStamp(path);
     m_song = NE::LoadSongFile(path, GetSongHost(), &m_undo, error);
@@ -295,6 +302,8 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
 
 bool CBVDoc::DoFileSave()
 {
+    if (IsExport(GetPathName()))
+        return DoSave({}); // a song file with the name of a MIDI file must not become one unasked
     const QFileInfo file(QString::fromStdString(GetPathName()));
     const std::string name = file.fileName().toStdString();
     const std::optional<CFileStamp> there = GetFileStamp(GetPathName());
@@ -366,7 +375,7 @@ bool CBVDoc::OnSaveDocument(const std::string& path)
     if (!saved) {
         ReportSaveLoadException(path, std::runtime_error(error), true, 61698);
         ShowStatus(isExport ? "WARNING: Could not save MIDI file"
-                            : "WARNING: Could not save Note file");
+                            : "WARNING: Could not save Kantrel file");
         return false;
     }
     if (!isExport) {
@@ -462,6 +471,7 @@ void CBVDoc::ReportSaveLoadException(const std::string& path, const std::excepti
         return;
     }
     const QFileInfo file(QString::fromStdString(path));
+    const bool exists = GetFileStamp(FindOnDisk(path)).has_value();
     const auto* failure = dynamic_cast<const CFileException*>(&exception);
     std::string reason = failure ? failure->reason : exception.what();
     if (!saving && isOfMusic)
@@ -470,18 +480,18 @@ void CBVDoc::ReportSaveLoadException(const std::string& path, const std::excepti
     if (saving)
         text = IsExport(path) ? "Cannot save file %1"
                               : "File %1 could not be saved as Note (.qsf) file.";
-    else if (!file.exists())
+    else if (!exists)
         text = "File %1 cannot be found.";
-    else if (!file.isReadable())
+    else if (file.exists() && !file.isReadable())
         text = "File %1 cannot be read.";
     if (reason == NE::MadeByNewerProgram)
         text += "\n\nIf this file was saved by another user of a more recent\nversion of Brevanto, "
                 "then you should check for the availability\nof a free update of Solvio which will "
-                "read newer\nNote (.qsf) files.  You can do this using the 'Check for\nLatest "
+                "read newer\nKantrel (.qsf) files.  You can do this using the 'Check for\nLatest "
                 "Software Update' option in the Help menu.";
     const bool isLong = path.size() > 80;
     text = text.arg(isLong ? file.fileName() : QString::fromStdString(path));
-    if (!reason.empty() && reason != NE::MadeByNewerProgram && (saving || file.exists()))
+    if (!reason.empty() && reason != NE::MadeByNewerProgram && (saving || exists))
         text += "\n\n" + QString::fromStdString(reason);
     AfxMessageBox(text.toStdString());
 }

@@ -50,7 +50,7 @@ public:
     void ClearUndoHistory(); // asks first
     void SaveAsTemplate();   // for all MIDI files that are opened later
 
-    bool isMidiDocument = false; // opened by one of the MIDI templates
+    bool isMidiDocument = false; // Opened by one of the MIDI templates. No command uses this.
     bool isImportedFromMidi = false;
     bool isRedoing = false;
 
@@ -60,6 +60,7 @@ protected:
     // turns.
     void MakeSong();
     void ApplySongDefaults();
+    static void ShowOpening(const std::string& status);
     // The file of the document's path as it last read or wrote it; none when it never did. Another
     // one that stands there is not replaced unasked.
     std::optional<CFileStamp> m_knownFile;

@@ -17,15 +17,24 @@
 #include <QStandardPaths>
 #include <QTreeView>
 
-static const char OpenFilter[] =
-    "Note (*.qsf), MIDI (*.mid), or Karaoke (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar "
-    "*.KAR "
-    "*.qsf *.QSF)"
-    ";;MIDI file (*.mid *.MID *.midi *.MIDI *.rmi *.RMI);;Note file (*.qsf *.QSF);;Karaoke file "
-    "(*.kar *.KAR)"
-    ";;All Files (*)";
-static const char SaveFilter[] =
-    "Note File (*.qsf);;MIDI File (*.mid);;Karaoke File (*.kar);;All Files (*)";
+// The dialog shows each filter without its last brackets, which hold the patterns.
+static const QStringList Filters[] = {
+    // Open
+    { "Kantrel (*.qsf), MIDI (*.mid), or (*.kar) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar "
+      "*.KAR *.qsf *.QSF)",
+      "MIDI file (*.mid) (*.mid *.MID *.midi *.MIDI *.rmi *.RMI)",
+      "Note file (*.qsf) (*.qsf *.QSF)", "Karaoke file (*.kar) (*.kar *.KAR)",
+      "All Files (*.*) (*)" },
+    // Save
+    { "Note File (*.qsf) (*.qsf)", "MIDI File (*.mid) (*.mid)", "Karaoke File (*.kar) (*.kar)",
+      "All Files (*.*) (*)" },
+    // Download
+    { "MIDI (*.mid), (*.kar) or Kantrel (.qsf) file (*.mid *.MID *.midi *.MIDI *.rmi *.RMI *.kar "
+      "*.KAR *.qsf *.QSF)",
+      "Karaoke file (*.kar) (*.kar *.KAR)", "Kantrel file (*.qsf) (*.qsf *.QSF)" },
+    // Unpack
+    { "ZIP (*.zip) file (*.zip *.ZIP)" },
+};
 
 void CBVDocManager::OnFileNew()
 {
@@ -34,11 +43,6 @@ void CBVDocManager::OnFileNew()
     if (frame->MDIGetActive() && std::exchange(m_isFirstNew, false))
         frame->MDIMaximize(frame->MDIGetActive());
 }
-
-static const char DownloadFilter[] = "MIDI (*.mid), (*.kar) or Note (.qsf) file (*.mid *.MID "
-                                     "*.midi *.MIDI *.rmi *.RMI *.kar *.KAR "
-                                     "*.qsf *.QSF)"
-                                     ";;All Files (*)";
 
 static const char* ExtensionOf(const QString& filter)
 {
@@ -64,12 +68,11 @@ static QList<QUrl> UsualPlaces()
 
 // The chosen path, as it will be written; empty when the user cancelled. Without an extension for new
 // names, it is that of the chosen kind.
-static std::string AskForPath(QFileDialog& dialog, const std::string& extension)
+static std::string AskForPath(QFileDialog& dialog, bool willBeWritten, const std::string& extension)
 {
-    const bool open = dialog.acceptMode() == QFileDialog::AcceptOpen;
     while (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty()) {
         const std::string chosen = dialog.selectedFiles()[0].toStdString();
-        if (open)
+        if (!willBeWritten)
             return chosen;
         const std::string path =
             extension.empty() ? WithExtension(chosen, ExtensionOf(dialog.selectedNameFilter()))
@@ -95,6 +98,13 @@ bool CBVDocManager::DoPromptFileName(std::string& name, const std::string& title
     return AskForFile(name, title, open ? Open : Save);
 }
 
+std::string CBVDocManager::AskWhereToUnpack(std::string name)
+{
+    if (name.empty())
+        name = "Songs.zip";
+    return AskForFile(name, "Save As", Unpack) ? m_folder : "";
+}
+
 bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purpose purpose)
 {
     const bool open = purpose == Open;
@@ -107,10 +117,7 @@ bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purp
     dialog.setOption(QFileDialog::HideNameFilterDetails);
     dialog.setAcceptMode(open ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
     dialog.setFileMode(open ? QFileDialog::ExistingFile : QFileDialog::AnyFile);
-    dialog.setNameFilters(QString(open              ? OpenFilter
-                                  : purpose == Save ? SaveFilter
-                                                    : DownloadFilter)
-                              .split(";;"));
+    dialog.setNameFilters(Filters[purpose]);
     dialog.setSidebarUrls(UsualPlaces());
     dialog.resize(QSize(820, 560).boundedTo(app.GetMainFrame()->screen()->availableSize()));
     dialog.findChild<QSplitter*>()->setSizes({ 150, 650 });
@@ -151,8 +158,8 @@ bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purp
     QObject::connect(&asDefault, &QCheckBox::clicked, &dialog, [&] { isClicked = true; });
     follow(dialog.directory().absolutePath());
 
-    const std::string path =
-        AskForPath(dialog, purpose == Download ? proposal.suffix().toStdString() : "");
+    const std::string path = AskForPath(dialog, purpose == Save || purpose == Download,
+                                        purpose == Download ? proposal.suffix().toStdString() : "");
     const bool chosen = !path.empty();
     if (chosen) {
         name = path;

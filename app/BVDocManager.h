@@ -19,6 +19,9 @@ public:
                           CDocTemplate* kind) override;
     // Where to put a file from the web. It is written as it comes, so there is less to choose.
     bool AskWhereToSaveDownload(std::string& name) { return AskForFile(name, "Save As", Download); }
+    // Asks where an archive of that name goes, and returns the folder; empty when cancelled. Only the
+    // files in the archive stay there.
+    std::string AskWhereToUnpack(std::string name);
     // What was ticked in the last save dialog, for the one save that follows it.
     CSaveOptions TakeSaveOptions() { return std::exchange(m_saveOptions, {}); }
     void SetSaveOptions(const CSaveOptions& options) { m_saveOptions = options; }
@@ -27,7 +30,7 @@ public:
     void SetNextFolder(const std::string& folder) { m_folder = folder; }
 
 private:
-    enum Purpose { Open, Save, Download };
+    enum Purpose { Open, Save, Download, Unpack };
     bool AskForFile(std::string& name, const std::string& title, Purpose purpose);
 
     CSaveOptions m_saveOptions;

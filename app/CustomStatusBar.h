@@ -20,7 +20,7 @@ public:
     void HoldText(const std::string& text);
     void SetPrompt(const std::string& text); // what RestorePrompt shows again
     void RestorePrompt();
-    void ClearText();
+    void ClearText(); // No command uses this.
     void SetRoutineText(const std::string& text) override;
     // Nothing but the idle text shows.
     bool IsIdle() const;

@@ -1,30 +1,28 @@
 #include "app/ErrorReport.h"
 
+#include "app/BVApp.h"
 #include "app/HtmlView.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/MessageBox.h"
-#include "settings/Settings.h"
 
 #include <cstdio>
-#include <filesystem>
 
 std::string GetErrorReportPath() { return DataFolder() + "/ErrorReport.txt"; }
 
-void OfferErrorReport(bool isAskedFor)
+void OfferErrorReport()
 {
     const std::string fresh = DataFolder() + "/CrashReport.txt";
-    const bool isNew = !std::rename(fresh.c_str(), GetErrorReportPath().c_str());
-    if ((isNew && Setting::ReportErrors) ||
-        (isAskedFor && std::filesystem::exists(GetErrorReportPath())))
+    if (std::rename(fresh.c_str(), GetErrorReportPath().c_str()) == 0)
         ShowAnnouncement("error");
 }
 
-static void ToggleErrorReporting()
+static void ToggleErrorReporting(CBVApp& app)
 {
-    Setting::ReportErrors.Set(!Setting::ReportErrors);
+    app.reportsErrors = !app.reportsErrors;
+    NE::SetReportErrorsFlag(app.reportsErrors);
     AfxMessageBox(
-        Setting::ReportErrors
+        app.reportsErrors
             ? "Ctrl + F7 has turned on the Automated Send Error Report to Developer "
               "option.\n\nPLEASE NOTE: If you have recently encountered a program error, it is too "
               "late to send us an automated report for that error. In that case, please try to "

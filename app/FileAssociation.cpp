@@ -106,7 +106,7 @@ void AssociateWithMidiFiles()
     });
     form.Check("Associate Solvio with MIDI (.mid) Files", midi);
     form.Check("Associate Solvio with Karaoke (.kar) Files", karaoke);
-    form.Check("Associate Solvio with Note (.qsf) Files", song);
+    form.Check("Associate Solvio with Brevanto (.qsf) Files", song);
     if (!form.Ask())
         return;
     const bool known = !(midi || karaoke || song) || MakeKnownToDesktop();

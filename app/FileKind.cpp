@@ -1,5 +1,7 @@
 #include "app/FileKind.h"
 
+#include "platform/core/File.h"
+
 #include <algorithm>
 #include <fstream>
 #include <string_view>
@@ -27,7 +29,7 @@ FileKind GetFileKindOfStart(std::string_view bytes)
 FileKind GetFileKind(const std::string& path)
 {
     char start[16] = {};
-    std::ifstream(path, std::ios::binary).read(start, sizeof start);
+    std::ifstream(FindOnDisk(path), std::ios::binary).read(start, sizeof start);
     const FileKind kind = GetFileKindOfStart({ start, sizeof start });
     if (kind != FileKind::Unknown)
         return kind;

@@ -6,7 +6,7 @@
 #include "app/MainFrame.h"
 #include "app/PictureLabel.h"
 #include "platform/ui/Command.h"
-#include "settings/Settings.h"
+#include "settings/Style.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -20,6 +20,7 @@
 static constexpr int PageWidth = 720;
 static constexpr int LongestList = 5;
 static constexpr int MusicHeight = 190;
+static constexpr QColor LightYellow(255, 255, 224);
 
 // -- Links ------------------------------------------------------------------------------------
 
@@ -109,37 +110,6 @@ CFrontPanelWnd::CFrontPanelWnd(QWidget* parent) : QScrollArea(parent)
     m_layout->setColumnStretch(2, 1);
 }
 
-// New users are asked here, where nothing else has to wait for the answer.
-QLayout* CFrontPanelWnd::OfferTutorial()
-{
-    auto* offer = new QVBoxLayout;
-    offer->addWidget(Heading("Welcome to Brevanto Solvio"));
-    auto* advice =
-        new QLabel("It is recommended that you follow at least the first few minutes of the "
-                   "Solvio tutorial.");
-    advice->setWordWrap(true);
-    offer->setSpacing(8);
-    offer->addWidget(advice);
-    const auto add = [&](const char* text, std::function<void()> work) {
-        auto* button = new QPushButton(text);
-        button->setMinimumSize(button->sizeHint());
-        offer->addWidget(button, 0, Qt::AlignLeft);
-        // The page is built anew only when its button has done its work.
-        connect(button, &QPushButton::clicked, this, work, Qt::QueuedConnection);
-    };
-    const auto skip = [this] {
-        m_tipSkipped = true;
-        LoadPage();
-    };
-    add("Show tutorial", [] { Run("QuickStartTutorial"); });
-    add("Skip tutorial, but ask me again later", skip);
-    add("Skip tutorial, and please do not ask me again", [skip] {
-        Setting::DisplayFirstTip.Set(false);
-        skip();
-    });
-    return offer;
-}
-
 void CFrontPanelWnd::LoadPage()
 {
     delete m_page;
@@ -173,13 +143,14 @@ void CFrontPanelWnd::LoadPage()
     first->addStretch();
     songs->addLayout(first);
 
-    if (Setting::DisplayFirstTip && !m_tipSkipped)
-        songs->addLayout(OfferTutorial());
-
     const auto& files = GetApp()->GetRecentFiles();
     const std::size_t shown = std::min<std::size_t>(files.size(), LongestList);
-    if (shown)
-        songs->addWidget(Heading("Recent songs"));
+    if (shown) {
+        auto* otherwise = new QLabel("-- OR --");
+        otherwise->setContentsMargins(0, 18, 0, 0);
+        songs->addWidget(otherwise);
+        songs->addWidget(Heading("Select one of the following recently opened files:"));
+    }
     for (std::size_t i = 0; i < shown; ++i) {
         const QFileInfo file(QString::fromStdString(files[i]));
         const std::string name = WithoutKnownExtension(file.fileName().toStdString());
@@ -227,6 +198,8 @@ void CFrontPanelWnd::resizeEvent(QResizeEvent* event)
 void CFrontPanelWnd::paintEvent(QPaintEvent*)
 {
     QPainter painter(viewport());
+    if (!IsDark(palette())) // the texts and pictures of a dark desktop are light
+        painter.fillRect(viewport()->rect(), LightYellow);
     if (m_layout->rowMinimumHeight(0) == MusicHeight && !verticalScrollBar()->value())
         DrawBackgroundMusic(painter, palette(), { 40, 70 }, 13, width());
 }

@@ -13,12 +13,10 @@ public:
     void LoadPage();
 
 private:
-    QLayout* OfferTutorial();
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void FitPage();
 
     QWidget* m_page = nullptr;
     QGridLayout* m_layout;
-    bool m_tipSkipped = false; // until the program starts again
 };

@@ -14,8 +14,6 @@
 #include "settings/Settings.h"
 
 #include <QLabel>
-#include <QMdiArea>
-#include <QPointer>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QVBoxLayout>
@@ -35,7 +33,7 @@ static const struct CAnnouncementLink
     { "Brevanto KnowledgeBase", "KnowledgeBase", "@edit-find" },
     { "Support Via Email", "SupportViaEmail", "@mail-message-new" },
     { "Report a Program Error", "ProgramError", "@tools-report-bug" },
-    { "How to Send Automated Error Report", "ToggleErrorReporting", "@tools-report-bug" },
+    { "How to Send Automated Error Report", "UsersGuide", "@tools-report-bug" },
     { "Visit Our Web Site", "VisitWebSite", "@globe" },
     { "Web Site FAQ", "KnowledgeBase", "@edit-find" },
     { "Survey", "Survey", "@globe" },
@@ -109,7 +107,8 @@ public:
         all->setBackgroundRole(QPalette::Base);
         auto* centred = new QHBoxLayout(all);
         auto* column = new QWidget;
-        column->setMaximumWidth(PageWidth);
+        if (name != "browser") // the choice of the browser fills the window
+            column->setMaximumWidth(PageWidth);
         centred->addStretch();
         centred->addWidget(column, PageWidth);
         centred->addStretch();
@@ -143,7 +142,7 @@ public:
         layout->addWidget(Button("Return"), 0, Qt::AlignLeft);
         layout->addStretch();
         setWidget(all);
-        GetParentFrame()->GetWidget()->setWindowTitle(page.title);
+        GetDocument()->SetTitle(page.title.toStdString());
     }
 
 private:
@@ -172,21 +171,16 @@ private:
 
 }
 
+void AddPageWindow()
+{
+    GetApp()->AddDocTemplate(CDocTemplate::Of<CWindowDoc, CChildFrame, CBVHtmlView>(PageWindow));
+}
+
 void ShowAnnouncement(const std::string& name)
 {
-    static QPointer<CBVHtmlView> view;
-    CMainFrame& frame = *GetApp()->GetMainFrame();
-    if (!view) {
-        auto* child = new CChildFrame;
-        view = new CBVHtmlView;
-        child->setWidget(view);
-        frame.GetClient()->addSubWindow(child);
-        child->SetActiveView(view);
-    }
-    view->BuildPage(name);
-    auto* child = static_cast<QMdiSubWindow*>(view->GetParentFrame()->GetWidget());
-    child->showMaximized();
-    frame.GetClient()->setActiveSubWindow(child);
+    auto& view = static_cast<CBVHtmlView&>(*ShowWebWindow(PageWindow));
+    view.BuildPage(name);
+    view.GetParentFrame()->GetWidget()->showMaximized();
 }
 
 // -- Commands ---------------------------------------------------------------------------------

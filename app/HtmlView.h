@@ -10,3 +10,5 @@
 //
 //     ShowAnnouncement("support");
 void ShowAnnouncement(const std::string& name);
+
+void AddPageWindow(); // makes this kind of window known

@@ -1,10 +1,10 @@
 #include "app/Instance.h"
 
+#include "platform/core/File.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/WinApp.h"
 
 #include <QCryptographicHash>
-#include <QFileInfo>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QLockFile>
@@ -39,7 +39,7 @@ bool CInstance::Claim(const std::vector<std::string>& files)
     if (running.waitForConnected(PatienceMs)) {
         QByteArray request;
         for (const std::string& file : files)
-            request += QFileInfo(QString::fromStdString(file)).absoluteFilePath().toUtf8() + '\n';
+            request += QByteArray::fromStdString(AbsolutePath(file)) + '\n';
         running.write(request.isEmpty() ? "\n" : request);
         // It may be reading a large file. When it ends without an answer, its place is free.
         while (running.state() == QLocalSocket::ConnectedState) {

@@ -17,6 +17,7 @@
 #include "tools/frame/PaletteMgr.h"
 #include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
+#include "view/PlayedNotes.h"
 
 #include <QApplication>
 #include <QMdiArea>
@@ -39,6 +40,16 @@ static const CCommands commands = {
       .status = "Show and make active the next opened song or window",
       .run = [](CMainFrame& frame) { frame.MDINext(); },
       .enabled = NeedsWindow },
+    { .name = "ShowNextWindow", // the same, as the browser's menus call it
+      .text = "Show &next song or window",
+      .gesture = "Ctrl + F6",
+      .status = "Show and make active the next opened song or window",
+      .run = [](CMainFrame& frame) { frame.MDINext(); } },
+    { .name = "Cascade",
+      .text = "&Cascade",
+      .status = "Show all windows one behind the other",
+      .run = [](CMainFrame& frame) { frame.GetClient()->cascadeSubWindows(); },
+      .enabled = NeedsWindow },
     // "Horizontally" is how the windows stand: one beside the other.
     { .name = "TileHorizontally",
       .text = "Tile &horizontally",
@@ -55,15 +66,6 @@ static const CCommands commands = {
       .status = "Let this song fill the window",
       .run = [](CMainFrame& frame) { frame.MDIMaximize(frame.MDIGetActive()); },
       .enabled = NeedsWindow },
-    { .name = "FullScreen",
-      .text = "&Full screen",
-      .keys = "F11",
-      .status = "Let the program fill the screen, as on a music stand; F11 goes back",
-      .run =
-          [](CMainFrame& frame) {
-              frame.setWindowState(frame.windowState() ^ Qt::WindowFullScreen);
-          },
-      .checked = [](CMainFrame& frame) { return frame.isFullScreen(); } },
     { .name = "ShowMainToolbar",
       .text = "Show main &toolbar",
       .letters = "qstb",
@@ -105,6 +107,9 @@ static const CCommands commands = {
           },
       .enabled = [](CMainFrame& frame) { return frame.GetActiveScoreView() && NotWhilePlaying(); },
       .checked = &CMainFrame::IsShowingKaraokeLineBreaks },
+    // No menu or button leads to this hint.
+    { .name = "HowToAddObject",
+      .run = [] { AfxMessageBox("Click in score to add object", MB_ICONINFORMATION); } },
     // Nothing answers these letters, so that the last of them does not reach the current tool.
     { .name = "NoCommand", .letters = "qstr", .run = [] {} },
 };
@@ -149,7 +154,7 @@ bool CMainFrame::OnCreate()
     addToolBar(docks.at(Setting::MainPalette), &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
     GetApp()->RestoreWindowPlacement(*this, Setting::WindowPos);
-    setWindowState(windowState() & ~Qt::WindowFullScreen); // only as long as the user wants it
+    setWindowState(windowState() & ~Qt::WindowFullScreen); // no command would lead back
     OnActivateChild(nullptr);
     return true;
 }
@@ -183,6 +188,14 @@ int CMainFrame::CountScoreViews() const
 CCustomStatusBar* CMainFrame::GetStatusBar() const
 {
     return static_cast<CCustomStatusBar*>(CMDIFrameWnd::GetStatusBar());
+}
+
+// While numbers of notes are shown, those of the selected notes stand in the place of the usual prompt.
+std::string CMainFrame::GetIdleMessage() const
+{
+    CBVView* view = GetActiveScoreView();
+    const std::string numbers = view ? CPlayedNotes::DescribeSelection(*view) : "";
+    return numbers.empty() ? CMDIFrameWnd::GetIdleMessage() : numbers;
 }
 
 void CMainFrame::ShowLastWarning(unsigned text)
@@ -534,7 +547,7 @@ void CMainFrame::OnActivateChild(CMDIChildWnd* child)
     m_toolOfMenu = nullptr;
     RefreshTool();
     for (QAction* action : menuBar()->actions())
-        action->setVisible(HideWhatNobodyAnswers(*action->menu()));
+        action->setVisible(!action->menu() || HideWhatNobodyAnswers(*action->menu()));
 }
 
 void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)

@@ -20,13 +20,14 @@ public:
     void OnInitMenuPopup(QMenu* menu, int index) override;
     void OnActivateChild(CMDIChildWnd* child) override;
     void OnIdleUpdateCmdUI() override;
+    std::string GetIdleMessage() const override;
     bool PreTranslateMessage(const CKeyMessage& message) override;
     bool TranslateAccelerator(const CKeyMessage& key) override;
     bool OnCmdMsg(const CCommand& command) override;
 
     CBVDoc* GetActiveSongDocument() const;
     CBVView* GetActiveScoreView() const;
-    int CountScoreViews() const;
+    int CountScoreViews() const; // No command uses this.
     CCustomStatusBar* GetStatusBar() const;
 
     // ---- The tools ------------------------------------------------------------------------------

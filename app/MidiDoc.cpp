@@ -43,7 +43,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
         return false;
     }
     CWaitCursor wait;
-    ShowStatus("Opening MIDI file . . .");
+    ShowOpening("Opening MIDI file . . .");
     isImportedFromMidi = true;
     MakeSong();
     NE::CSong& song = *GetSong();
@@ -88,7 +88,15 @@ void CMidiDoc::AddPageTexts()
             return;
         }
     }
-    NE::AddDefaultPageTexts(*GetSong());
+    NE::AddDefaultPageTexts(*GetSong(), IsFirstPageTopChosen());
+}
+
+static void ReportDownloadNotMidi(const std::string& path, const std::string& reason)
+{
+    AfxMessageBox("File " + path +
+                  " was downloaded, but it is not a correctly formatted MIDI file.  Brevanto "
+                  "therefore cannot convert this file to music notation." +
+                  (reason.empty() ? "" : "\n\n" + reason));
 }
 
 void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool isWebPage) const
@@ -101,7 +109,12 @@ void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool 
     if (warning.IsSomething())
         text += " (error " + std::to_string(warning.number) + ")";
     ShowStatus(text);
-    if (isWebPage)
+    if (s_isDownloaded && isWebPage)
+        AfxMessageBox("This MIDI file cannot be downloaded, perhaps because of access restrictions "
+                      "at the web site.");
+    else if (s_isDownloaded)
+        ReportDownloadNotMidi(path, warning.text);
+    else if (isWebPage)
         AfxMessageBox("File " + path +
                       " is a web page, not a MIDI file, perhaps because of access "
                       "restrictions at the web site that it comes from.");
@@ -124,5 +137,6 @@ void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)
 
 bool CMidiDoc::IsOpenAs(const std::string& path) const
 {
-    return path == m_midiPath || CBVDoc::IsOpenAs(path);
+    // A song file of the same name holds other work until this document has been saved there.
+    return m_midiPath.empty() ? CBVDoc::IsOpenAs(path) : path == m_midiPath;
 }

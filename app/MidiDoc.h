@@ -13,9 +13,12 @@ public:
     void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
     bool IsOpenAs(const std::string& path) const override;
 
+    // Set while a file from the web is opened: a failure is then told as that of the download.
+    static inline bool s_isDownloaded = false;
+
 private:
     void AddPageTexts();
     void ReportOpenError(const std::string& path, bool transcribing, bool isWebPage = false) const;
 
-    std::string m_midiPath;
+    std::string m_midiPath; // empty once the song has been saved
 };

@@ -11,7 +11,7 @@
 #include "platform/core/Folders.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
-#include "settings/Settings.h"
+#include "settings/SongDefaults.h"
 #include "view/RangeSelection.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -265,16 +265,11 @@ static void AskForChordNameStyles(CBVView& view)
     form.DropDown("Half-diminished", options.halfDiminished, { "m7b5", "circle with a stroke" });
     form.DropDown("Augmented", options.augmented, { "aug", "+" });
     form.DropDown("Major seventh", options.majorSeventh, { "maj7", "ma7" });
-    if (!form.EditLive([&](CUndoManager* undo) {
+    if (form.EditLive([&](CUndoManager* undo) {
             song.SetChordNameDisplayOptions(undo, options);
             FormatChordNames(undo, song);
         }))
-        return;
-    Setting::DisplayDim.Set(options.diminished);
-    Setting::DisplayDim7.Set(options.diminishedSeventh);
-    Setting::DisplayHalfDim.Set(options.halfDiminished);
-    Setting::DisplayAug.Set(options.augmented);
-    Setting::DisplayMaj7.Set(options.majorSeventh);
+        KeepAsDefault(SongDefault::ChordNameStyles, song);
 }
 
 // ---------------------------------------------------------------------------------------------

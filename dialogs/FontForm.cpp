@@ -129,19 +129,18 @@ struct CRole
 };
 
 constexpr CRole Roles[] = {
-    { NE::FontDefault, "All texts that have no font of their own" },
+    { NE::FontDefault, "Default Font" },
+    { NE::FontMusic, "Music Symbols" },
     { NE::FontLyrics, "Lyrics" },
-    { NE::FontChordNames, "Chord names" },
-    { NE::FontFreeText, "Free texts" },
-    { NE::FontPageText, "Page titles, headers and footers" },
-    { NE::FontRehearsalMarks, "Rehearsal marks" },
-    { NE::FontTempo, "Tempo marks" },
-    { NE::FontInstrumentNames, "Instrument names" },
-    { NE::FontMeasureNumbers, "Measure numbers" },
-    { NE::FontEndingNumbers, "Numbers of endings" },
-    { NE::FontSpellings, "Names of notes" },
-    { NE::FontOctaveLines, "Octave lines" },
-    { NE::FontSoundChanges, "Sound changes" },
+    { NE::FontRehearsalMarks, "Rehearsal Marks" },
+    { NE::FontMeasureNumbers, "Measure Numbers" },
+    { NE::FontEndingNumbers, "Ending Numbers" },
+    { NE::FontInstrumentNames, "Instrument Names" },
+    { NE::FontPageText, "Page Text" },
+    { NE::FontFreeText, "Free Text (Annotations)" },
+    { NE::FontChordNames, "Chord Names" },
+    { NE::FontOctaveLines, "8va and 8va bassa" },
+    { NE::FontSoundChanges, "Instrument Sound Change" },
 };
 
 // What the dialog works on: the fonts as drawn, and whether each is that of all texts.
@@ -158,14 +157,44 @@ struct CRoleFonts
         for (std::size_t i = 0; i < std::size(Roles); ++i) {
             const int role = Roles[i].role;
             NE::CFontDescription own = fonts.GetRoleFontDescription(part, role);
+            if (role == NE::FontMusic)
+                own = { .size = own.size }; // the only thing that can be chosen for music symbols
             const bool isDefault = role != NE::FontDefault && own == NE::CFontDescription();
             own.InheritUnsetFields(fonts.GetDefaultFontDescription(part));
             all[i] = { own, isDefault };
         }
     }
+    void Apply(CUndoManager* undo, NE::CSongFontManager& fonts, NE::CStaffArrangement& part,
+               std::size_t place) const
+    {
+        const int role = Roles[place].role;
+        NE::CFontDescription font = all[place].isDefault ? NE::CFontDescription() : all[place].font;
+        if (role == NE::FontMusic) {
+            const auto size = font.size;
+            font = fonts.GetRoleFontDescription(part, role);
+            font.size = size;
+        }
+        fonts.SetRoleFont(undo, part, role, font);
+    }
+
     std::array<One, std::size(Roles)> all;
 };
 
+}
+
+// Only what the user changed is kept: the sizes may be those that make a large score fit its page.
+static void KeepForNewSongs(const CRoleFonts& fonts, const CRoleFonts& before, NE::CSong& song)
+{
+    for (std::size_t i = 0; i < std::size(Roles); ++i) {
+        if (fonts.all[i] == before.all[i])
+            continue;
+        const int role = Roles[i].role;
+        NE::CFontDescription font =
+            song.GetFonts().GetRoleFontDescription(*song.GetCurrentStaffArrangement(), role);
+        if (!fonts.all[i].isDefault && fonts.all[i].font.size == before.all[i].font.size)
+            font.size = GetProgram()->GetFontDescription(role).size;
+        GetProgram()->SetFontDescription(role, font);
+    }
 }
 
 static void AskForTextFonts(CBVView& view)
@@ -174,7 +203,7 @@ static void AskForTextFonts(CBVView& view)
     NE::CStaffArrangement& part = *view.GetStaffArrangement();
     CRoleFonts fonts(song.GetFonts(), part);
     const CRoleFonts before = fonts;
-    int shown = 1;
+    int shown = 2; // the lyrics
     const auto current = [&]() -> CRoleFonts::One& { return fonts.all[std::size_t(shown)]; };
 
     CForm::Texts names;
@@ -187,14 +216,14 @@ static void AskForTextFonts(CBVView& view)
     isDefault.set = [&](bool on) { current().isDefault = on; };
     isDefault.restore = [&] { fonts = before; };
     isDefault.isChanged = [&] { return fonts.all != before.all; };
-    form.Check("As all texts", isDefault).EnabledIf([&] { return shown != 0; });
+    form.Check("As default font", isDefault).EnabledIf([&] { return shown != 0; });
     NE::CFontDescription inherited;
     AddFontFields(
         form,
         [&]() -> NE::CFontDescription& {
             return current().isDefault ? (inherited = fonts.all[0].font) : current().font;
         },
-        [&] { return !current().isDefault; },
+        [&] { return !current().isDefault && Roles[shown].role != NE::FontMusic; },
         // The size of the default font is that of the music, which has its own dialog.
         [&] { return shown != 0 && !current().isDefault; });
     const bool answered = form.EditLive([&](CUndoManager* undo) {
@@ -202,15 +231,11 @@ static void AskForTextFonts(CBVView& view)
             return;
         for (std::size_t i = 0; i < std::size(Roles); ++i)
             if (fonts.all[i] != before.all[i])
-                song.GetFonts().SetRoleFont(undo, part, Roles[i].role,
-                                            fonts.all[i].isDefault ? NE::CFontDescription()
-                                                                   : fonts.all[i].font);
+                fonts.Apply(undo, song.GetFonts(), part, i);
         song.MarkAllMeasuresForEngraving(undo);
     });
-    if (!answered || fonts.all == before.all)
-        return;
-    for (int role = 0; role < NE::FontRoleCount; ++role)
-        GetProgram()->SetFontDescription(role, song.GetFonts().GetRoleFontDescription(part, role));
+    if (answered)
+        KeepForNewSongs(fonts, before, song);
 }
 
 static const CCommands commands = {

@@ -1,6 +1,7 @@
 #include "view/ScoreEdit.h"
 
 #include "dialogs/PageSetup.h"
+#include "dialogs/PartCommands.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/model/Song.h"
@@ -94,6 +95,7 @@ static void AskForTitle(CBVView& view)
         { "Music by", NE::SongText::MusicAuthor },
         { "Arranged by", NE::SongText::Arranger },
         { "Words by", NE::SongText::Lyricist },
+        { "Copyist", NE::SongText::Copyist },
         { "Copyright", NE::SongText::Copyright },
         { "Other information", NE::SongText::OtherInformation },
     };
@@ -151,6 +153,14 @@ static void AskForPage(CBVView& view)
         view.SetPageView(true); // where its result shows
 }
 
+static void SetUpPrinting()
+{
+    if (CBVView* view = GetProgram()->GetActiveScoreView())
+        AskForPaper(*view->GetSong());
+    else
+        AskForPrinter();
+}
+
 static void Print(CBVView& view)
 {
     view.isPrinting = true;
@@ -158,23 +168,29 @@ static void Print(CBVView& view)
     view.isPrinting = false;
 }
 
-static void AskForPartsAndPrint(CBVView& view)
+static std::vector<NE::CStaffArrangement*> GetNamedParts(CBVView& view)
 {
     std::vector<NE::CStaffArrangement*> parts;
-    CForm::Texts names;
     for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
-        if (part->GetName().empty())
-            continue;
-        parts.push_back(part);
-        names.push_back(part->GetName());
+        if (!part->GetName().empty())
+            parts.push_back(part);
     }
+    return parts;
+}
+
+static void AskForPartsAndPrint(CBVView& view)
+{
+    const std::vector<NE::CStaffArrangement*> parts = GetNamedParts(view);
+    CForm::Texts names;
+    for (const NE::CStaffArrangement* part : parts)
+        names.push_back(part->GetName());
     std::vector<NE::CStaffArrangement*> chosen = parts;
     CForm form("Print Parts");
     form.Several("Parts", ChosenFrom(parts, chosen), names);
     if (!form.Ask() || chosen.empty())
         return;
     view.isPrinting = true;
-    PrintParts(*view.GetSong(), chosen, &view);
+    PrintParts(*view.GetSong(), chosen, &view, [&] { AskAboutNewStaves(view); });
     view.isPrinting = false;
 }
 
@@ -219,9 +235,9 @@ static const CCommands commands = {
     { .name = "PrintSetup",
       .text = "P&rint setup...",
       .letters = "qps",
-      .status = "Choose paper, orientation and margins",
-      .run = [](CBVView& view) { AskForPaper(*view.GetSong()); },
-      .enabled = NeedsPages },
+      .status = "Choose the printer, paper and orientation",
+      .run = SetUpPrinting,
+      .enabled = NotWhilePlaying },
     { .name = "Print",
       .text = "&Print...",
       .keys = "Ctrl+P",
@@ -232,8 +248,5 @@ static const CCommands commands = {
       .text = "Print parts...",
       .status = "Print several parts one after the other",
       .run = AskForPartsAndPrint,
-      .enabled =
-          [](CBVView& view) {
-              return NeedsPages(view) && view.GetSong()->GetStaffArrangements().Size() > 1;
-          } },
+      .enabled = [](CBVView& view) { return NeedsPages(view) && !GetNamedParts(view).empty(); } },
 };

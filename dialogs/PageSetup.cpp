@@ -3,15 +3,25 @@
 #include "engine/model/Song.h"
 #include "engine/model/parts/PaperSize.h"
 #include "settings/Settings.h"
+#include "view/ChosenPrinter.h"
 #include "view/SongForm.h"
 
 #include <QPainter>
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
 
 constexpr double ThousandthsOfCentimetre = 2540; // in an inch
+constexpr double WidestMargin = 200;             // millimetres
+
+// Returns a length as a part can keep it, no wider than the widest margin.
+std::int16_t ToMargin(double thousandths, bool inches)
+{
+    const double widest = WidestMargin * 100 * (inches ? 1000 / ThousandthsOfCentimetre : 1);
+    return std::int16_t(std::lround(std::clamp(thousandths, 0.0, widest)));
+}
 
 // What the dialog shows. Lengths are as the part has them: in thousandths of an inch or a centimetre.
 struct CSheet
@@ -31,7 +41,7 @@ struct CSheet
             inches ? 1000 / ThousandthsOfCentimetre : ThousandthsOfCentimetre / 1000;
         for (std::int16_t* length : { &page.left, &page.right, &page.top, &page.bottom,
                                       &page.topOfFirstPage, &page.gutter })
-            *length = std::int16_t(std::lround(*length * factor));
+            *length = ToMargin(*length * factor, inches);
         page.inInches = inches;
     }
     double ToMillimetres(int length) const { return length * (page.inInches ? 0.0254 : 0.01); }
@@ -45,6 +55,18 @@ struct CSheet
         return QRectF(QPointF(), GetSize())
             .adjusted(ToMillimetres(page.left + page.gutter), ToMillimetres(page.top),
                       -ToMillimetres(page.right), -ToMillimetres(page.bottom));
+    }
+    bool HasOtherPaper() const
+    {
+        return paper != part.GetPaperSize() ||
+               isLandscape != (part.GetOrientation() == NE::Landscape);
+    }
+    bool HasRoom() const
+    {
+        constexpr double Least = 40; // millimetres
+        const double lowerOnFirstPage =
+            std::max(0.0, ToMillimetres(page.topOfFirstPage - page.top));
+        return GetMusic().width() >= Least && GetMusic().height() - lowerOnFirstPage >= Least;
     }
 
     const NE::CStaffArrangement& part;
@@ -65,7 +87,7 @@ CFormVariable<double> InUnits(CSheet& sheet, std::int16_t NE::CPageSetup::*lengt
     const auto perUnit = [&sheet] { return sheet.page.inInches ? 1000.0 : 100.0; };
     shown.get = [&sheet, length, perUnit] { return sheet.page.*length / perUnit(); };
     shown.set = [&sheet, length, perUnit](double units) {
-        sheet.page.*length = std::int16_t(std::lround(units * perUnit()));
+        sheet.page.*length = ToMargin(units * perUnit(), sheet.page.inInches);
     };
     return shown;
 }
@@ -92,6 +114,12 @@ void DrawSheet(QPainter& painter, const QRect& room, const CSheet& sheet)
             painter.drawLine(QPointF(music.left(), y), QPointF(music.right(), y));
         }
     }
+}
+
+void AddPrinter(CForm& form, std::string& printer)
+{
+    const std::vector<std::string> names = GetPrinterNames();
+    form.DropDown("Printer", PlaceIn(names, printer), names);
 }
 
 void AddPaper(CForm& form, CSheet& sheet)
@@ -122,18 +150,32 @@ void KeepForNewSongs(const CSheet& sheet)
 
 }
 
-bool AskForPaper(NE::CSong& song)
+void AskForPaper(NE::CSong& song)
 {
     CSheet sheet(song);
+    std::string printer = GetChosenPrinter();
     CSongForm form(song, "Paper Size and Orientation");
+    AddPrinter(form, printer);
     AddPaper(form, sheet);
-    return form.Edit([&](CUndoManager* undo) { SetPaper(undo, song, sheet); });
+    if (form.Edit([&](CUndoManager* undo) {
+            if (sheet.HasOtherPaper())
+                SetPaper(undo, song, sheet);
+        }))
+        ChoosePrinter(printer);
+}
+
+void AskForPrinter()
+{
+    std::string printer = GetChosenPrinter();
+    CForm form("Print Setup");
+    AddPrinter(form, printer);
+    form.Note([] { return "Each song has its own paper and orientation."; });
+    if (form.Ask())
+        ChoosePrinter(printer);
 }
 
 bool AskForPageSetup(NE::CSong& song)
 {
-    constexpr double WidestMargin = 200; // millimetres; also more inches than any sheet has
-    constexpr double LeastRoom = 40;
     const CNumberRange margin{ 0, WidestMargin, "", 2 };
     CSheet sheet(song);
     CSongForm form(song, "Page Setup");
@@ -153,13 +195,11 @@ bool AskForPageSetup(NE::CSong& song)
         .Tip("More room at the side where the sheets are bound");
     form.Gap();
     form.Number("Number of the first page", sheet.firstPageNumber, { 1, 9999 });
+    form.Check("Odd-numbered pages on the left", sheet.page.gutterSide)
+        .Tip("Decides on which side the gutter is, and which pages show the texts for left pages");
     if (song.GetStaffArrangements().Size() > 1)
         form.Check("For all parts", sheet.forAllParts);
-    form.Require(
-        [&] {
-            return sheet.GetMusic().width() >= LeastRoom && sheet.GetMusic().height() >= LeastRoom;
-        },
-        "These margins leave no room for the music.");
+    form.Require([&] { return sheet.HasRoom(); }, "These margins leave no room for the music.");
     if (!form.Edit([&](CUndoManager* undo) {
             SetPaper(undo, song, sheet);
             song.GetStaffArrangements().SetPageSetup(

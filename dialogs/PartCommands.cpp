@@ -1,3 +1,5 @@
+#include "dialogs/PartCommands.h"
+
 #include "engine/layout/NewSongPages.h"
 #include "engine/model/Song.h"
 #include "engine/model/SongFile.h"
@@ -93,6 +95,13 @@ static void ChooseStaves(CBVView& view)
         });
 }
 
+void AskAboutNewStaves(CBVView& view)
+{
+    Part& shown = *view.GetStaffArrangement();
+    if (!FindNewStaves(shown).empty() && shown.CheckNewStaves())
+        ChooseStaves(view);
+}
+
 static void ShowAllStaves(CScoreEdit& edit)
 {
     NE::CListStaffArrangement& parts = edit.song.GetStaffArrangements();
@@ -153,9 +162,7 @@ static void SelectPart(CBVView& view)
         CScoreEdit edit(view, undo);
         chosen ? Show(view, undo, *chosen) : ShowAllStaves(edit);
     });
-    Part& shown = *view.GetStaffArrangement();
-    if (!FindNewStaves(shown).empty() && shown.CheckNewStaves())
-        ChooseStaves(view);
+    AskAboutNewStaves(view);
 }
 
 static void DeletePart(CBVView& view)

@@ -10,6 +10,7 @@
 #include "engine/notation/Score.h"
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
+#include "settings/SongDefaults.h"
 #include "setup/SoundFields.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
@@ -190,10 +191,7 @@ static void AskForPickup(CBVView& view)
     form.Edit([&](CUndoManager* undo) {
         pickup.forPlaybackToo = !recordingOnly;
         song.GetPickupBeatsOptions().SetOptions(undo, pickup);
-        Setting::FullMeasures.Set(pickup.countInMeasures);
-        Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome.Set(
-            pickup.evenWithoutMetronome);
-        Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording.Set(pickup.forPlaybackToo);
+        KeepAsDefault(SongDefault::PickupBeats, song);
     });
 }
 
@@ -274,8 +272,10 @@ static void SetUpMetronome()
     const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(*config);
     CMetronome metronome = config->GetMetronome();
     bool hears = Setting::HearMetronomeDuringPlayback;
+    bool hearsWhileRecording = Setting::HearMetronomeDuringRecording;
     CForm form("Metronome");
     form.Check("Hear the metronome while the song plays", hears);
+    form.Check("Hear the metronome while recording", hearsWhileRecording);
     form.Check("The computer clicks itself", metronome.useBeep);
     const auto usesDevice = [&] { return !metronome.useBeep; };
     form.DropDown("Instrument", PlaceIn(devices, metronome.device), GetDeviceNames(devices))
@@ -295,6 +295,7 @@ static void SetUpMetronome()
         if (metronome != config->GetMetronome())
             config->SetMetronome(metronome);
         Player().SetMetronome(hears);
+        Setting::HearMetronomeDuringRecording.Set(hearsWhileRecording);
     };
     form.OnChange(apply);
     form.Ask();

@@ -258,7 +258,7 @@ static void AskForFontSizeAndSpacing(CBVView& view)
     int staves = before.staff * 100 / Usual.staff;
     int systems = before.system * 100 / Usual.system;
     const double sizeBefore = size;
-    const int stavesBefore = staves, systemsBefore = systems;
+    const int spacingBefore = spacing, stavesBefore = staves, systemsBefore = systems;
 
     CSongForm form(song, "Font Size and Spacing");
     form.Number("Size of the music", size, { 4, 72, "points", 1 });
@@ -290,10 +290,14 @@ static void AskForFontSizeAndSpacing(CBVView& view)
         view.PostCommand("TextFonts");
     if (!answered || !form.IsChanged())
         return;
-    KeepAsDefault(SongDefault::Spacing, song);
-    KeepAsDefault(SongDefault::StaffDistances, song);
-    GetProgram()->SetFontDescription(NE::FontDefault,
-                                     song.GetFonts().GetDefaultFontDescription(part));
+    // What the user left alone may have been chosen by the program, for this song only.
+    if (spacing != spacingBefore)
+        KeepAsDefault(SongDefault::Spacing, song);
+    if (staves != stavesBefore || systems != systemsBefore)
+        KeepAsDefault(SongDefault::StaffDistances, song);
+    if (size != sizeBefore)
+        GetProgram()->SetFontDescription(NE::FontDefault,
+                                         song.GetFonts().GetDefaultFontDescription(part));
 }
 
 // Small sizes go by one point, large ones by two.

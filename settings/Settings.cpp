@@ -4,6 +4,8 @@
 
 #include <QLocale>
 
+#include <cstdint>
+
 static CSettings& Stored()
 {
     static CSettings settings;
@@ -15,8 +17,12 @@ int CIntSetting::Get() const { return Clamp(Stored().GetInt(section, key, absent
 void CIntSetting::Set(int value) const
 {
     if (value != Get())
-        Stored().SetInt(section, key, Clamp(value));
+        Store(value);
 }
+
+void CIntSetting::Store(int value) const { Stored().SetInt(section, key, Clamp(value)); }
+
+bool CIntSetting::IsStored() const { return Stored().Find(section, key).has_value(); }
 
 bool CBoolSetting::Get() const { return Stored().GetInt(section, key, absent) != 0; }
 
@@ -31,8 +37,12 @@ std::string CTextSetting::Get() const { return Stored().GetText(section, key, ab
 void CTextSetting::Set(const std::string& value) const
 {
     if (value != Get())
-        Stored().SetText(section, key, value);
+        Store(value);
 }
+
+void CTextSetting::Store(const std::string& value) const { Stored().SetText(section, key, value); }
+
+bool CTextSetting::IsStored() const { return Stored().Find(section, key).has_value(); }
 
 static const char PageSection[] = "PageSetupOptions";
 static const char UnitsKey[] = "100th1000thInchesElseMillimeters";
@@ -43,10 +53,25 @@ bool UsesInches()
     return Stored().GetInt(PageSection, UnitsKey, regional);
 }
 
+bool IsFirstPageTopChosen() { return Stored().Find(PageSection, "FirstPageTopMargin").has_value(); }
+
+void StoreFirstSettings()
+{
+    const CIntSetting& lowMemory = Setting::LowMemoryPercentage2;
+    if (!lowMemory.IsStored() || lowMemory == 0)
+        lowMemory.Store(lowMemory.absent);
+    if (!Stored().Find(PageSection, UnitsKey))
+        Stored().SetInt(PageSection, UnitsKey, UsesInches());
+}
+
 CPageSetupOptions GetPageSetupOptions()
 {
     auto get = [](const char* key, int absent) {
         return Stored().GetInt(PageSection, key, absent);
+    };
+    auto getMargin = [&](const char* key, int absent) {
+        const int length = get(key, absent);
+        return length >= 0 && length <= std::numeric_limits<std::int16_t>::max() ? length : absent;
     };
     CPageSetupOptions page;
     page.inches = UsesInches();
@@ -54,12 +79,12 @@ CPageSetupOptions GetPageSetupOptions()
     int topMargin = page.inches ? 500 : 2000;
     page.paperSize = get("DevModePaperSize", page.inches ? 1 : 9);
     page.portrait = get("PortraitOrientation", 1);
-    page.left = get("LeftMargin", margin);
-    page.right = get("RightMargin", margin);
-    page.top = get("TopMargin", topMargin);
-    page.bottom = get("BottomMargin", margin);
-    page.firstPageTop = get("FirstPageTopMargin", topMargin);
-    page.gutter = get("Gutter", 0);
+    page.left = getMargin("LeftMargin", margin);
+    page.right = getMargin("RightMargin", margin);
+    page.top = getMargin("TopMargin", topMargin);
+    page.bottom = getMargin("BottomMargin", margin);
+    page.firstPageTop = getMargin("FirstPageTopMargin", topMargin);
+    page.gutter = getMargin("Gutter", 0);
     page.oddPagesOnLeft = get("OddNumberPagesOnLeft", 1);
     return page;
 }

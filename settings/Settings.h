@@ -22,6 +22,8 @@ struct CIntSetting
 
     int Get() const;
     void Set(int value) const;
+    void Store(int value) const; // writes it in any case
+    bool IsStored() const;
     int Clamp(int value) const { return std::clamp(value, least, greatest); }
     operator int() const { return Get(); }
 };
@@ -45,6 +47,8 @@ struct CTextSetting
 
     std::string Get() const;
     void Set(const std::string& value) const;
+    void Store(const std::string& value) const; // writes it in any case
+    bool IsStored() const;
     operator std::string() const { return Get(); }
 };
 
@@ -63,9 +67,9 @@ SWITCH("SetupOptions", PlaySelectedNotes, true)
 SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
 SWITCH("SetupOptions", ShowMidiDisplayButtons, true)
 SWITCH("SetupOptions", DragNotePitches, false)
-SWITCH("SetupOptions", DisplayFirstTip, true) // offers the tutorial
-SWITCH("SetupOptions", ReportErrors, false)   // after a crash, tells how to send the report
-NUMBER("SetupOptions", LowMemoryPercentage2, 95, 1, 100)
+SWITCH("SetupOptions", DisplayFirstTip, true)            // offers the tutorial
+NUMBER("SetupOptions", LowMemoryPercentage2, 95, 0, 100) // 0 is replaced by 95 at the start
+SWITCH("SetupOptions", PointSizesAreIn10ths, false)      // also in the older section "Fonts"
 SWITCH("ShowHide", PlayToolBar, true)
 SWITCH("ShowHide", StatusBar, true)
 SWITCH("ShowHide", DetailPalette, true)
@@ -83,6 +87,8 @@ NUMBER("SetupOptions", ShowInstNamePrintSecondSystem, 1, 0, 2)
 NUMBER("SetupOptions", StretchPercentage, 100, 25, 300)
 NUMBER("SetupOptions", MinVertSpacingBetweenStaves, 64, 0, 4800)
 NUMBER("SetupOptions", MaxVertSpacingBetweenStaves, 96, 0, 9600)
+NUMBER("SetupOptions", TempoGraphMin, 20, 1, 999)
+NUMBER("SetupOptions", TempoGraphMax, 240, 2, 1000)
 NUMBER("Practice", DefaultPageTurnAnticipation, 0, 0, 7680)
 
 // Transcription
@@ -129,11 +135,11 @@ TEXT("Synthesizer", AudioDriver, "") // as the system calls it, or "file"; empty
 TEXT("Synthesizer", AudioFile, "")   // that "file" writes
 
 // Chord names
-NUMBER("ChordNames", DisplayDim, 0)
-NUMBER("ChordNames", DisplayDim7, 0)
-NUMBER("ChordNames", DisplayHalfDim, 0)
-NUMBER("ChordNames", DisplayAug, 0)
-NUMBER("ChordNames", DisplayMaj7, 0)
+NUMBER("ChordNames", DisplayDim, 0, 0, 1)
+NUMBER("ChordNames", DisplayDim7, 0, 0, 2)
+NUMBER("ChordNames", DisplayHalfDim, 0, 0, 1)
+NUMBER("ChordNames", DisplayAug, 0, 0, 1)
+NUMBER("ChordNames", DisplayMaj7, 0, 0, 1)
 
 // Files
 TEXT("Songs", Directory, "")
@@ -180,3 +186,8 @@ CPageSetupOptions GetPageSetupOptions();
 void SetPageSetupOptions(const CPageSetupOptions& options);
 // Inches where the user's region measures so, unless chosen otherwise.
 bool UsesInches();
+// Returns whether the user has chosen how far the music begins below the top of the first page.
+bool IsFirstPageTopChosen();
+
+// At the start: writes down the values that stay as the first run found them.
+void StoreFirstSettings();

@@ -1,7 +1,11 @@
 #include "settings/SongDefaults.h"
 
 #include "engine/model/Song.h"
+#include "engine/model/conductor/PickupBeatsOptions.h"
 #include "settings/Settings.h"
+
+#include <string>
+#include <type_traits>
 
 using NE::CSong;
 using NE::CStaffArrangement;
@@ -13,6 +17,49 @@ struct CSongDefaultRow
     void (*apply)(CSong& song, CStaffArrangement& part);
     void (*keep)(const CSong& song, const CStaffArrangement& part);
 };
+
+// Calls work with each of the values and the setting that keeps it.
+template <class Styles, class Work>
+static void ForEachChordStyle(Styles& styles, Work work)
+{
+    work(styles.diminished, Setting::DisplayDim);
+    work(styles.diminishedSeventh, Setting::DisplayDim7);
+    work(styles.halfDiminished, Setting::DisplayHalfDim);
+    work(styles.augmented, Setting::DisplayAug);
+    work(styles.majorSeventh, Setting::DisplayMaj7);
+}
+
+template <class Values, class Work>
+static void ForEachPickupValue(Values& values, Work work)
+{
+    work(values.additionalPickupBeats, Setting::CountPartialStartMeasure);
+    work(values.countInMeasures, Setting::FullMeasures);
+    work(values.fullMeasures, Setting::AdditionalPickupBeats);
+    work(values.countHangoverBeats, Setting::CountHangoverBeats);
+    work(values.hangoverMeasures, Setting::AdditionalHangoverMeasures);
+    work(values.evenWithoutMetronome,
+         Setting::PlayPickupBeatsBeforePlaybackOrRecordingEvenIfNoMetronome);
+    work(values.forPlaybackToo, Setting::PickupRecordingOnlyOrElseBothPlaybackAndRecording);
+    work(values.practiceCountInMeasures, Setting::PickupMeasureCountForPractice);
+}
+
+static constexpr auto Read = [](auto& value, const auto& setting) {
+    value = static_cast<std::remove_reference_t<decltype(value)>>(setting.Get());
+};
+static constexpr auto Write = [](const auto& value, const auto& setting) { setting.Set(value); };
+
+// Calls work with each class of durations and its setting, whose key is the class's length in ticks.
+template <class Work>
+static void ForEachDurationClass(Work work)
+{
+    constexpr int Lengths[] = { 30, 40, 60, 80, 120, 160, 240, 320, 480, 640, 960, 1280, 1920 };
+    const NE::CNoteDurationAdjustmentTable usual;
+    for (int i = 0; i < usual.Classes; ++i) {
+        const std::string key = "t" + std::to_string(Lengths[i]);
+        work(i, CIntSetting{ "DurationAdjustment", key.c_str(), usual.GetAdjustment(i),
+                             1 - Lengths[i], Lengths[i] });
+    }
+}
 
 // clang-format off
 static constexpr CSongDefaultRow rows[] = {
@@ -59,6 +106,43 @@ static constexpr CSongDefaultRow rows[] = {
           Setting::ShowInstNameWindowSecondSystem.Set(names.options[1]);
           Setting::ShowInstNamePrintFirstSystem.Set(names.options[2]);
           Setting::ShowInstNamePrintSecondSystem.Set(names.options[3]);
+      } },
+    { SongDefault::ChordNameStyles, false,
+      [](CSong& song, CStaffArrangement&) {
+          NE::CChordNameDisplayOptions styles;
+          ForEachChordStyle(styles, Read);
+          song.SetChordNameDisplayOptions(nullptr, styles);
+      },
+      [](const CSong& song, const CStaffArrangement&) { ForEachChordStyle(song.GetChordNameDisplayOptions(), Write); } },
+    { SongDefault::PickupBeats, false,
+      [](CSong& song, CStaffArrangement&) {
+          NE::CPickupBeatsOptions::Values values;
+          ForEachPickupValue(values, Read);
+          song.GetPickupBeatsOptions().SetOptions(nullptr, values);
+      },
+      [](const CSong& song, const CStaffArrangement&) {
+          const NE::CPickupBeatsOptions::Values values = song.GetPickupBeatsOptions().Get();
+          ForEachPickupValue(values, Write);
+      } },
+    { SongDefault::TempoGraph, false,
+      [](CSong& song, CStaffArrangement&) {
+          const int least = Setting::TempoGraphMin;
+          song.SetTempoGraphRange(nullptr, least, std::max(least + 1, Setting::TempoGraphMax.Get()));
+      },
+      [](const CSong& song, const CStaffArrangement&) {
+          Setting::TempoGraphMin.Set(song.GetTempoGraphRange().first);
+          Setting::TempoGraphMax.Set(song.GetTempoGraphRange().last);
+      } },
+    { SongDefault::DurationAdjustments, false,
+      [](CSong& song, CStaffArrangement&) {
+          NE::CNoteDurationAdjustmentTable table;
+          ForEachDurationClass([&](int i, const CIntSetting& setting) { table.SetAdjustment(i, setting); });
+          song.SetNoteDurationAdjustmentTable(table);
+      },
+      [](const CSong& song, const CStaffArrangement&) {
+          ForEachDurationClass([&](int i, const CIntSetting& setting) {
+              setting.Set(song.GetNoteDurationAdjustmentTable().GetAdjustment(i));
+          });
       } },
 };
 // clang-format on

@@ -18,7 +18,11 @@ enum class SongDefault {
     CollapsedRests,
     EmptyStaves,
     MeasureNumbers,
-    InstrumentNames
+    InstrumentNames,
+    ChordNameStyles,
+    PickupBeats,
+    TempoGraph,
+    DurationAdjustments
 };
 
 // Some are only for songs that come from a MIDI file.

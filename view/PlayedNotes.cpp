@@ -165,14 +165,25 @@ private:
 
 }
 
+static std::string Describe(const Notes& notes, CPlayedNotes::Numbers which)
+{
+    if (notes.empty() || which == CPlayedNotes::NoNumbers)
+        return {};
+    if (which == CPlayedNotes::Timing)
+        return DescribeTiming(notes);
+    const CLoudness loudness(notes);
+    return Print("Loudness Avg: %i (Hi/Lo: %i/%i)  Cresc: %i  Contrast: %i  for %i notes",
+                 loudness.average, loudness.highest, loudness.lowest, loudness.GetCrescendo(),
+                 loudness.GetContrast(), int(notes.size()));
+}
+
 void CPlayedNotes::ShowNumbers(const Notes& notes, Numbers which)
 {
-    if (notes.empty() || which == NoNumbers)
-        return;
-    if (which == Timing)
-        return ShowStatus(DescribeTiming(notes));
-    const CLoudness loudness(notes);
-    ShowStatus(Print("Loudness Avg: %i (Hi/Lo: %i/%i)  Cresc: %i  Contrast: %i  for %i notes",
-                     loudness.average, loudness.highest, loudness.lowest, loudness.GetCrescendo(),
-                     loudness.GetContrast(), int(notes.size())));
+    if (const std::string line = Describe(notes, which); !line.empty())
+        ShowStatus(line);
+}
+
+std::string CPlayedNotes::DescribeSelection(CBVView& view)
+{
+    return GetNumbers() == NoNumbers ? "" : Describe(GetSelectedNotes(view), GetNumbers());
 }

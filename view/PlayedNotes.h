@@ -1,5 +1,8 @@
 #pragma once
+#include <string>
 #include <vector>
+
+class CBVView;
 
 namespace NE {
 class CEngraveNote;
@@ -17,6 +20,8 @@ public:
     static bool IsPianoRollShown();
     static void ShowPianoRoll(bool show); // from the next painting on
     static void ShowNumbers(const std::vector<NE::CEngraveNote*>& notes, Numbers which);
+    // Returns the numbers of the selected notes as a line; empty when none are shown.
+    static std::string DescribeSelection(CBVView& view);
 
     static void SetUp(NE::CNotateDC& dc); // for drawing a page
     static void HideAll();                // as when the program starts

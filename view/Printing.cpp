@@ -12,6 +12,7 @@
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Wnd.h"
+#include "view/ChosenPrinter.h"
 #include "view/Program.h"
 
 #include <QComboBox>
@@ -23,6 +24,7 @@
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
+#include <QPushButton>
 
 #include <algorithm>
 #include <optional>
@@ -71,7 +73,16 @@ void SetSheet(QPrinter& printer, const NE::CStaffArrangement& part)
     printer.setFullPage(true); // the score has its own margins
 }
 
-bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>& pages)
+// Returns by how much the part's sheet is enlarged or reduced to fill the printer's paper.
+double ScaleToFit(const QPrinter& printer, const NE::CStaffArrangement& part)
+{
+    const CSize sheet = NE::GetSheetSize(part);
+    const QSizeF paper = printer.pageLayout().fullRect(QPageLayout::Millimeter).size();
+    return MillimetreTenths * std::min(paper.width() / sheet.cx, paper.height() / sheet.cy);
+}
+
+bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>& pages,
+                double scale = 1)
 {
     QPainter painter;
     if (pages.empty() || !painter.begin(&printer))
@@ -80,8 +91,8 @@ bool PrintPages(CPrintedScore& score, QPrinter& printer, const std::vector<int>&
     for (std::size_t i = 0; i < pages.size() && good; ++i) {
         if (i > 0)
             good = printer.newPage();
-        NE::CNotateDC dc(PaintingDC(painter, printer.resolution(), true), score.GetMusicFontSize(),
-                         FullSize);
+        NE::CNotateDC dc(PaintingDC(painter, qRound(printer.resolution() * scale), true),
+                         score.GetMusicFontSize(), FullSize);
         score.Draw(pages[i], dc);
     }
     return painter.end() && good && printer.printerState() != QPrinter::Error &&
@@ -137,13 +148,22 @@ static void PutInPlaceOf(QWidget* old, QWidget* replacement)
     old->setFixedSize(0, 0);
 }
 
-// Asks for printer, pages and copies. None: cancelled.
-static std::optional<Sides> AskForPages(QPrinter& printer, const CPrintedScore& score,
-                                        QWidget* parent)
+// The answers to the dialog, which serve all parts.
+struct CPrintJob
+{
+    CPrintJob() { UseChosenPrinter(printer); }
+
+    QPrinter printer{ QPrinter::HighResolution };
+    Sides sides = Sides::All;
+    bool hasOwnPaper = false; // chosen under "Properties"; else each part has its own
+};
+
+// Asks for printer, pages and copies. Returns false when cancelled.
+static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* parent)
 {
     const int first = score.GetFirstNumber();
     const int last = first + score.GetPageCount() - 1;
-    QPrintDialog dialog(&printer, parent);
+    QPrintDialog dialog(&job.printer, parent);
     dialog.setMinMax(first, last);
     dialog.setFromTo(first, last);
     dialog.setPrintRange(QAbstractPrintDialog::AllPages);
@@ -152,10 +172,21 @@ static std::optional<Sides> AskForPages(QPrinter& printer, const CPrintedScore& 
     sides->addItems({ "All", "Odd-numbered pages only", "Even-numbers pages only" });
     // In place of the toolkit's own choice, which does nothing in files.
     PutInPlaceOf(dialog.findChild<QComboBox*>("pageSetCombo"), sides);
-    PutInPlaceOf(dialog.findChild<QLabel*>("pageSetLabel"), new QLabel("Odd or even:"));
+    PutInPlaceOf(dialog.findChild<QLabel*>("pageSetLabel"),
+                 new QLabel("Print odd or even numbered pages"));
+    // By itself the dialog puts in the printer's usual paper, which is nobody's choice.
+    if (auto* properties = dialog.findChild<QPushButton*>("properties")) {
+        QObject::connect(properties, &QPushButton::clicked, &dialog, [&] {
+            for (const QDialog* inner : dialog.findChildren<QDialog*>())
+                job.hasOwnPaper |= inner->inherits("QPrintPropertiesDialog") &&
+                                   inner->result() == QDialog::Accepted;
+        });
+    }
     if (dialog.exec() != QDialog::Accepted)
-        return std::nullopt;
-    return Sides(sides->currentIndex());
+        return false;
+    job.sides = Sides(sides->currentIndex());
+    RememberPrinter(job.printer);
+    return true;
 }
 
 static void TellWhatWasPrinted(const QPrinter& printer, std::size_t pages)
@@ -167,15 +198,6 @@ static void TellWhatWasPrinted(const QPrinter& printer, std::size_t pages)
                    printer.printerName().toStdString());
 }
 
-// The answers to the dialog, which serve all parts.
-struct CPrintJob
-{
-    QPrinter printer{ QPrinter::HighResolution };
-    std::optional<Sides> sides;
-    QString file; // that the user named, if it is one
-    bool isOfParts = false;
-};
-
 // A file for each part: "Quartet.pdf" gives "Quartet Viola.pdf" and so on.
 static QString NameFileOfPart(const QString& file, const NE::CStaffArrangement& part)
 {
@@ -185,27 +207,42 @@ static QString NameFileOfPart(const QString& file, const NE::CStaffArrangement& 
                                name.suffix());
 }
 
-// False when cancelled or failed.
-static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job, QWidget* parent)
+// The print dialog has only asked about the name that the user typed.
+static bool MayReplaceFilesOfParts(const QString& file,
+                                   const std::vector<NE::CStaffArrangement*>& parts)
+{
+    std::string existing;
+    for (const NE::CStaffArrangement* part : parts) {
+        if (const QFileInfo own(NameFileOfPart(file, *part)); own.exists())
+            existing += "\n    " + own.fileName().toStdString();
+    }
+    return existing.empty() ||
+           AfxMessageBox("These files already exist:\n" + existing +
+                             "\n\nDo you want to replace them?",
+                         MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES;
+}
+
+// Prints the current part, once the caller has had its say on the score's pages. Returns false when
+// cancelled or failed.
+static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job,
+                             const std::function<bool(const CPrintedScore&)>& prepare)
 {
     std::optional<CWaitCursor> wait(std::in_place);
     const NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
-    SetSheet(job.printer, part);
+    if (!job.hasOwnPaper)
+        SetSheet(job.printer, part); // for the dialog to show
     job.printer.setDocName(QString::fromStdString(song.GetDisplayTitle()));
     CPrintedScore score(song);
-    if (!job.sides) {
-        wait.reset();
-        job.sides = AskForPages(job.printer, score, parent);
-        if (!job.sides)
-            return false;
-        SetSheet(job.printer, part); // the dialog has put in the printer's usual paper
-        job.file = job.printer.outputFileName();
-        wait.emplace();
-    }
-    if (job.isOfParts && !job.file.isEmpty())
-        job.printer.setOutputFileName(NameFileOfPart(job.file, part));
-    const auto pages = ChosenPages(job.printer, score, *job.sides);
-    if (PrintPages(score, job.printer, pages)) {
+    wait.reset();
+    if (!prepare(score))
+        return false;
+
+    wait.emplace();
+    if (!job.hasOwnPaper)
+        SetSheet(job.printer, part);
+    const double scale = job.hasOwnPaper ? ScaleToFit(job.printer, part) : 1;
+    const auto pages = ChosenPages(job.printer, score, job.sides);
+    if (PrintPages(score, job.printer, pages, scale)) {
         TellWhatWasPrinted(job.printer, pages.size());
         return true;
     }
@@ -217,20 +254,37 @@ static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job, QWidget* parent)
 void PrintWithDialog(NE::CSong& song, QWidget* parent)
 {
     CPrintJob job;
-    PrintCurrentPart(song, job, parent);
+    PrintCurrentPart(song, job,
+                     [&](const CPrintedScore& score) { return AskForPages(job, score, parent); });
 }
 
-void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent)
+void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent,
+                const std::function<void()>& beforeEachPart)
 {
     CPrintJob job;
+    QString file; // that the user named, if each part gets one of its own
+    const auto ask = [&](const CPrintedScore& score) {
+        if (!AskForPages(job, score, parent))
+            return false;
+        file = parts.size() > 1 ? job.printer.outputFileName() : "";
+        return file.isEmpty() || MayReplaceFilesOfParts(file, parts);
+    };
     const NE::CScratchEdit edit(song, "Print Parts", NE::CScratchEdit::SeenByViews);
-    job.isOfParts = parts.size() > 1;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        song.SetCurrentStaffArrangement(edit.GetUndoManager(), parts[i]);
-        if (i > 0)
-            job.printer.setPrintRange(QPrinter::AllPages);
-        if (!PrintCurrentPart(song, job, parent))
-            break;
+    for (NE::CStaffArrangement* part : parts) {
+        song.SetCurrentStaffArrangement(edit.GetUndoManager(), part);
+        beforeEachPart();
+        ShowStatus("Printing " + part->GetName() + "...");
+        const bool isPrinted = PrintCurrentPart(song, job, [&](const CPrintedScore& score) {
+            if (part != parts.front())
+                job.printer.setPrintRange(QPrinter::AllPages);
+            else if (!ask(score))
+                return false;
+            if (!file.isEmpty())
+                job.printer.setOutputFileName(NameFileOfPart(file, *part));
+            return true;
+        });
+        if (!isPrinted)
+            return RestoreStatusPrompt();
     }
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,8 +15,10 @@ class CStaffArrangement;
 
 // Asks for printer, pages and copies first.
 void PrintWithDialog(NE::CSong& song, QWidget* parent);
-// One after the other; asks once.
-void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent);
+// One after the other; asks once. The last argument is called when a part has become the current one; what
+// it changes holds for the printing only.
+void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent,
+                const std::function<void()>& beforeEachPart);
 // Without asking. No name: the system's own printer. The printer "PDF" writes the file.
 bool PrintSong(NE::CSong& song, const std::string& printer, const std::string& file,
                std::string& error);

@@ -26,6 +26,7 @@ static const CCommands commands = {
       .picture = "@globe",
       .status = "Find music on the web; a click on a MIDI file opens it as a score",
       .run = BrowseForMidiFiles },
+    { .name = "Browse", .text = "&Browse", .run = BrowseForMidiFiles },
     { .name = "EditBookmarks",
       .text = "&Edit bookmarks...",
       .status = "Put bookmarks in order",
@@ -36,9 +37,10 @@ static const CCommands commands = {
 
 void AddWebWindows()
 {
-    GetApp()->AddDocTemplate(CDocTemplate::Of<CDocument, CChildFrame, CWebSiteView>(BrowserWindow));
     GetApp()->AddDocTemplate(
-        CDocTemplate::Of<CDocument, CChildFrame, CBookmarksView>(BookmarksWindow));
+        CDocTemplate::Of<CWindowDoc, CChildFrame, CWebSiteView>(BrowserWindow));
+    GetApp()->AddDocTemplate(
+        CDocTemplate::Of<CWindowDoc, CChildFrame, CBookmarksView>(BookmarksWindow));
 }
 
 static CDocTemplate& GetKind(WebWindow kind)
@@ -83,29 +85,32 @@ static bool IsBuiltInBrowserUsed()
     return Setting::UseInternalBrowser && CWebControl::IsAvailable();
 }
 
-static CWebSiteView& ShowBrowser()
+static CWebSiteView& ShowBrowser(const std::string& title)
 {
-    return *static_cast<CWebSiteView*>(ShowWebWindow(BrowserWindow));
+    auto& view = static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+    view.GetDocument()->SetTitle(title);
+    return view;
 }
 
-bool BrowseUrl(const std::string& address)
+bool BrowseUrl(const std::string& address, const std::string& windowTitle)
 {
     if (address.empty())
         ShowHelp("web");
     else if (!IsBuiltInBrowserUsed())
         return OpenInSystemBrowser(QUrl(QString::fromStdString(EnsureUrlScheme(address))));
     else
-        ShowBrowser().NavigateToURL(address);
+        ShowBrowser(windowTitle).NavigateToURL(address);
     return true;
 }
 
 static void BrowseForMidiFiles()
 {
+    constexpr char Title[] = "Browse the Internet";
     std::string address = Setting::InitialWebPage;
     if (address.empty())
         address = Setting::MidiFilesURL;
     if (address.empty() && IsBuiltInBrowserUsed())
-        ShowBrowser(); // an address can be typed there
+        ShowBrowser(Title); // an address can be typed there
     else
-        BrowseUrl(address);
+        BrowseUrl(address, Title);
 }

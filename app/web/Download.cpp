@@ -3,14 +3,17 @@
 #include "app/FileKind.h"
 #include "platform/core/Encoding.h"
 #include "platform/ui/Progress.h"
+#include "platform/ui/WebControl.h"
 
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QSaveFile>
 #include <QTimer>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -20,6 +23,54 @@ static constexpr int StartSize = 16;
 static constexpr auto Patience = 30s;
 static constexpr char OnlyPart[] = "Only a part of the file has arrived. Please try again.";
 static constexpr char ProgressText[] = "Downloading MIDI file...";
+
+using Clock = std::chrono::steady_clock;
+
+static void CheckSize(std::int64_t size, std::int64_t largest)
+{
+    if (size > largest)
+        throw CWebError{ "The file is not downloaded, because it is larger than " +
+                         std::to_string(largest >> 20) + " MB." };
+}
+
+// Throws when the user has stopped the download, or nothing has come for too long.
+static void CheckProgress(CProgress& progress, qint64 received, qint64 size,
+                          Clock::time_point lastArrival)
+{
+    if (progress.IsStoppedAt(size > 0 ? int(std::min<qint64>(99, received * 100 / size)) : 0))
+        throw CWebError{};
+    if (Clock::now() - lastArrival > Patience)
+        throw CWebError{ "The web site does not send the file." };
+}
+
+// Returns the address of the complete file on the disk.
+static QUrl WaitFor(const CWebTransfer& transfer)
+{
+    const bool isArchive = transfer.GetName().endsWith(".zip", Qt::CaseInsensitive);
+    const std::string folder = QFileInfo(transfer.GetPath()).path().toStdString();
+    CProgress progress(ProgressText);
+    QEventLoop loop;
+    auto lastArrival = Clock::now();
+    for (qint64 received = 0; !transfer.IsFinished();) {
+        if (std::exchange(received, transfer.GetReceived()) != transfer.GetReceived())
+            lastArrival = Clock::now();
+        CheckSize(std::max(received, transfer.GetSize()),
+                  isArchive ? CDownload::LargestArchive : CDownload::LargestSong);
+        CheckDiskSpace(folder, 0);
+        CheckProgress(progress, received, transfer.GetSize(), lastArrival);
+        QTimer::singleShot(20ms, &loop, &QEventLoop::quit);
+        loop.exec(QEventLoop::ExcludeUserInputEvents); // the rest of the program waits
+    }
+    if (const QString failure = transfer.GetFailure(); !failure.isEmpty())
+        throw CWebError{ failure.toStdString() };
+    return QUrl::fromLocalFile(transfer.GetPath());
+}
+
+CDownload::CDownload(QNetworkAccessManager& network, const CWebTransfer& transfer)
+    : CDownload(network, QNetworkRequest(WaitFor(transfer)))
+{
+    m_givenName = transfer.GetName().toStdString();
+}
 
 CDownload::CDownload(QNetworkAccessManager& network, QNetworkRequest request)
     : m_reply([&] {
@@ -49,8 +100,7 @@ void CDownload::CheckForError() const
     if (m_reply->error() == QNetworkReply::RemoteHostClosedError)
         throw CWebError{ OnlyPart };
     if (m_reply->error() != QNetworkReply::NoError)
-        throw CWebError{ "The file could not be downloaded.\n\n" +
-                         m_reply->errorString().toStdString() };
+        throw CWebError{ m_reply->errorString().toStdString() };
 }
 
 CDownload::~CDownload()
@@ -62,7 +112,7 @@ CDownload::~CDownload()
 // Comes back as soon as something has happened.
 void CDownload::WaitForMore(CProgress& progress)
 {
-    const auto begin = std::chrono::steady_clock::now();
+    const auto begin = Clock::now();
     const qint64 before = m_reply->bytesAvailable();
     const qint64 size = m_reply->header(QNetworkRequest::ContentLengthHeader).toLongLong();
     QEventLoop loop;
@@ -73,10 +123,7 @@ void CDownload::WaitForMore(CProgress& progress)
     tick.start(50ms);
     while (!m_reply->isFinished() && m_reply->bytesAvailable() == before) {
         loop.exec(QEventLoop::ExcludeUserInputEvents); // the rest of the program waits
-        if (progress.IsStoppedAt(size > 0 ? int(std::min<qint64>(99, m_taken * 100 / size)) : 0))
-            throw CWebError{};
-        if (std::chrono::steady_clock::now() - begin > Patience)
-            throw CWebError{ "The web site does not send the file." };
+        CheckProgress(progress, m_taken, size, begin);
     }
 }
 
@@ -93,6 +140,8 @@ bool CDownload::IsWebPage() const
 
 std::string CDownload::GetFileName() const
 {
+    if (!m_givenName.empty())
+        return MakeFileName(m_givenName);
     const QString disposition =
         QString::fromStdString(FromBytes(m_reply->rawHeader("Content-Disposition").toStdString()));
     const auto textAfter = [&](const char* mark) {
@@ -121,16 +170,12 @@ void CDownload::WriteTo(QFileDevice& file, std::int64_t largest)
 {
     const std::string folder = QFileInfo(file.fileName()).absolutePath().toStdString();
     const qint64 size = m_reply->header(QNetworkRequest::ContentLengthHeader).toLongLong();
-    const std::string tooLarge = "The file is not downloaded, because it is larger than " +
-                                 std::to_string(largest >> 20) + " MB.";
-    if (size > largest)
-        throw CWebError{ tooLarge };
+    CheckSize(size, largest);
     CProgress progress(ProgressText);
     while (true) {
         const QByteArray block = m_reply->read(BlockSize);
         m_taken += block.size();
-        if (m_taken > largest)
-            throw CWebError{ tooLarge };
+        CheckSize(m_taken, largest);
         CheckDiskSpace(folder, block.size());
         if (file.write(block) != block.size())
             throw CWebError{ "The file cannot be saved.\n\n" + file.errorString().toStdString() };

@@ -6,6 +6,7 @@
 #include <string_view>
 
 class CProgress;
+class CWebTransfer;
 class QFileDevice;
 
 // What the user is told when something from the web cannot be had. Without a text there is nothing to say: the
@@ -14,6 +15,7 @@ class CWebError
 {
 public:
     std::string text;
+    std::string heading = {}; // stands above the text; empty: that the download failed
 };
 
 // A file on its way from the web. It comes little faster than it is taken, so that one without end fills neither
@@ -30,6 +32,8 @@ public:
 
     // Returns when the first bytes are here.
     CDownload(QNetworkAccessManager& network, QNetworkRequest request);
+    // Returns when the engine has fetched all of the file, within the same limits.
+    CDownload(QNetworkAccessManager& network, const CWebTransfer& transfer);
     ~CDownload();
 
     // What it begins with tells what it is; web sites are often wrong about that.
@@ -47,6 +51,7 @@ private:
     void CheckForError() const;
 
     const std::unique_ptr<QNetworkReply> m_reply;
+    std::string m_givenName; // by the engine
     std::int64_t m_taken = 0;
 };
 

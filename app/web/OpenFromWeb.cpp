@@ -4,22 +4,30 @@
 #include "app/BVDocManager.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
+#include "app/MidiDoc.h"
 #include "app/web/Download.h"
 #include "app/web/ZipArchive.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Progress.h"
+#include "platform/ui/WebControl.h"
 
-#include <QFileDialog>
+#include <QFileInfo>
+#include <QScopedValueRollback>
 #include <QTemporaryFile>
 
 #include <algorithm>
 
+static bool IsArchiveName(const QString& name)
+{
+    return name.endsWith(".zip", Qt::CaseInsensitive);
+}
+
 bool LeadsToMusic(const QUrl& address)
 {
     // With a question the end of the address tells nothing about what comes.
-    return !address.hasQuery() && (HasKnownExtension(address.path().toStdString()) ||
-                                   address.path().endsWith(".zip", Qt::CaseInsensitive));
+    return !address.hasQuery() &&
+           (HasKnownExtension(address.path().toStdString()) || IsArchiveName(address.path()));
 }
 
 // -- Where to ---------------------------------------------------------------------------------
@@ -59,21 +67,17 @@ static std::string AskForPath(std::string name)
     return "";
 }
 
-static std::string AskForFolder()
-{
-    const std::string folder =
-        QFileDialog::getExistingDirectory(GetApp()->GetMainFrame(), "Folder for the MIDI Files",
-                                          QString::fromStdString(Documents().GetFolder()))
-            .toStdString();
-    if (!folder.empty())
-        Documents().SetNextFolder(folder);
-    return folder;
-}
-
 // -- Opening ----------------------------------------------------------------------------------
 
+// The document tells the user when the file holds no music.
+static void OpenDownloaded(const std::string& path)
+{
+    const QScopedValueRollback downloaded(CMidiDoc::s_isDownloaded, true);
+    GetApp()->OpenDocumentFile(path);
+}
+
 static void OpenOneOf(const std::string& folder, const std::vector<std::string>& paths,
-                      const std::string& failure)
+                      const CWebError& failure)
 {
     int chosen = 0;
     std::vector<std::string> names;
@@ -82,20 +86,20 @@ static void OpenOneOf(const std::string& folder, const std::vector<std::string>&
     form.Note([&] {
         return "Multiple MIDI files have been unzipped into the directory listed below:\n" + folder;
     });
-    if (!failure.empty())
-        form.Note([&] { return "Not all of them: " + failure; });
+    if (!failure.text.empty())
+        form.Note([&] { return "Not all of them: " + failure.text; });
     form.Note([] {
         return "Select one of the MIDI files to open now.  You can open other MIDI files later "
                "from the same directory.";
     });
     form.List("MIDI files", chosen, names);
     if (form.Ask())
-        GetApp()->OpenDocumentFile(paths.at(std::size_t(chosen)));
+        OpenDownloaded(paths.at(std::size_t(chosen)));
 }
 
 // A damaged file does not keep the others back; the first failure is told.
 static std::vector<std::string> UnpackAll(CZipArchive& archive, const std::string& folder,
-                                          std::string& failure)
+                                          CWebError& failure)
 {
     std::vector<std::string> paths;
     CProgress progress("Unpacking MIDI files...");
@@ -111,7 +115,8 @@ static std::vector<std::string> UnpackAll(CZipArchive& archive, const std::strin
             archive.Unpack(entry, path);
             paths.push_back(path);
         } catch (const CWebError& error) {
-            failure = failure.empty() ? error.text : failure;
+            if (failure.text.empty())
+                failure = error;
         }
     }
     return paths;
@@ -125,23 +130,18 @@ static void OpenArchive(CDownload& download)
     download.WriteTo(file, CDownload::LargestArchive);
     file.close();
     CZipArchive archive(file.fileName().toStdString());
-    if (archive.GetEntries().size() == 1) {
-        const std::string path = AskForPath(archive.GetEntries()[0].name);
-        if (path.empty())
-            return;
-        archive.Unpack(archive.GetEntries()[0], path);
-        GetApp()->OpenDocumentFile(path);
-        return;
-    }
-    const std::string folder = AskForFolder();
+    const std::string folder = Documents().AskWhereToUnpack(download.GetFileName());
     if (folder.empty())
         return;
-    std::string failure;
+    CWebError failure;
     const auto paths = UnpackAll(archive, folder, failure);
     if (paths.empty())
-        throw CWebError{ failure };
+        throw failure;
     RestoreStatusPrompt();
-    OpenOneOf(folder, paths, failure);
+    if (archive.GetEntries().size() == 1)
+        OpenDownloaded(paths[0]);
+    else
+        OpenOneOf(folder, paths, failure);
 }
 
 static void OpenFile(CDownload& download)
@@ -160,24 +160,60 @@ static void OpenFile(CDownload& download)
     if (path.empty())
         return;
     download.SaveAs(path);
-    GetApp()->OpenDocumentFile(path); // which tells if it is none
+    OpenDownloaded(path);
 }
 
-bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request, bool canBePage)
+// -- Fetching ---------------------------------------------------------------------------------
+
+namespace {
+
+struct CDownloadTexts
 {
+    const char *status, *notOpened, *failed;
+};
+
+constexpr CDownloadTexts OfFile = { "Downloading MIDI file...",
+                                    "Cannot open MIDI file at Internet site",
+                                    "Cannot download MIDI file" };
+constexpr CDownloadTexts OfArchive = { "Downloading MIDI zip file...",
+                                       "Cannot open MIDI zip file at Internet site",
+                                       "This .ZIP file could not be downloaded or unzipped." };
+
+}
+
+// The source is a request, or a transfer of the engine. Returns false for a web page, if it can be one.
+template <class Source>
+static bool Fetch(QNetworkAccessManager& network, const Source& source, const QString& name,
+                  bool canBePage)
+{
+    const CDownloadTexts& texts = IsArchiveName(name) ? OfArchive : OfFile;
+    const char* heading = texts.notOpened;
     bool isFile = true;
     try {
-        ShowStatus("Downloading MIDI file...");
-        CDownload download(network, request);
+        ShowStatus(texts.status);
+        CDownload download(network, source);
+        const bool isArchive = download.GetStart().starts_with("PK");
+        heading = (isArchive ? OfArchive : OfFile).failed;
         isFile = !canBePage || !download.IsWebPage();
-        if (download.GetStart().starts_with("PK"))
+        if (isArchive)
             OpenArchive(download);
         else if (isFile)
             OpenFile(download);
     } catch (const CWebError& error) {
         if (!error.text.empty())
-            AfxMessageBox(error.text, MB_ICONEXCLAMATION);
+            AfxMessageBox((error.heading.empty() ? heading : error.heading) + "\n\n" + error.text,
+                          MB_ICONEXCLAMATION);
     }
     RestoreStatusPrompt();
     return isFile;
+}
+
+bool OpenFromWeb(QNetworkAccessManager& network, const QNetworkRequest& request)
+{
+    return Fetch(network, request, request.url().path(), true);
+}
+
+void OpenFromWeb(QNetworkAccessManager& network, const CWebTransfer& transfer)
+{
+    Fetch(network, transfer, transfer.GetName(), false);
 }

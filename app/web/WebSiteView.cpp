@@ -11,6 +11,7 @@
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
+#include "view/ChosenPrinter.h"
 #include "view/CommandPicture.h"
 
 #include <QApplication>
@@ -20,11 +21,19 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMdiArea>
 #include <QMenu>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QScopeGuard>
 #include <QTimer>
 #include <QToolButton>
 
+#include <chrono>
+#include <utility>
+
 static constexpr int LongestHistory = 100;
+static constexpr std::chrono::seconds TimeToAskAfterLoading{ 2 };
 
 static const CCommands commands = {
     { .name = "Print", .run = &CWebSiteView::Print },
@@ -54,10 +63,24 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
 {
     m_control = CWebControl::Create({
         .beforeNavigate = [this](const QUrl& address) { return OnBeforeNavigate(address); },
-        .fileOffered = [this](const QUrl& address) { Download(address, false); },
+        .fileOffered =
+            [this](std::shared_ptr<CWebTransfer> transfer) {
+                Download([this, transfer] { OpenFromWeb(m_control->GetNetwork(), *transfer); });
+            },
+        .mayOpenDialog = [this] { return std::exchange(m_allowed.dialog, false); },
+        .printRequested =
+            [this] {
+                if (std::exchange(m_allowed.dialog, false))
+                    Print();
+            },
+        .loaded = [this] { m_allowedEnd.start(); },
         .navigated = [this] { OnNavigated(); },
         .statusText = ShowStatusOfPage,
     });
+    m_allowedEnd.setSingleShot(true);
+    m_allowedEnd.setInterval(TimeToAskAfterLoading);
+    connect(&m_allowedEnd, &QTimer::timeout, this, [this] { m_allowed = {}; });
+
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -104,8 +127,32 @@ void CWebSiteView::OnInitialUpdate()
 {
     OnNavigated();
     ShowStartPage();
-    static_cast<CMDIChildWnd*>(GetParentFrame())->showMaximized();
+    auto* frame = static_cast<CMDIChildWnd*>(GetParentFrame());
+    frame->showMaximized();
     setFocusProxy(m_control->GetWidget());
+    connect(frame->mdiArea(), &QMdiArea::subWindowActivated, this,
+            [this, frame](QMdiSubWindow* inFront) {
+                if (inFront && inFront != frame)
+                    m_allowed = {};
+            });
+}
+
+void CWebSiteView::Print()
+{
+    if (m_control->IsPrinting())
+        return;
+    auto printer = std::make_unique<QPrinter>();
+    UseChosenPrinter(*printer);
+    if (QPrintDialog(printer.get(), this).exec() != QDialog::Accepted)
+        return;
+    RememberPrinter(*printer);
+    m_control->Print(std::move(printer));
+}
+
+void CWebSiteView::GrantOneRequest()
+{
+    m_allowed = { .file = true, .dialog = true };
+    m_allowedEnd.stop();
 }
 
 // What can press a link or a button of a page.
@@ -121,7 +168,7 @@ bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
 {
     auto* widget = qobject_cast<QWidget*>(object);
     if (widget && IsClick(*event) && m_control->GetWidget()->isAncestorOf(widget))
-        m_mayDownload = true;
+        GrantOneRequest();
     // What is typed or pasted takes the place of the whole address.
     if (object == m_address && event->type() == QEvent::FocusIn)
         QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
@@ -139,9 +186,9 @@ void CWebSiteView::NavigateToURL(const std::string& address)
     const QString whole = QString::fromStdString(EnsureUrlScheme(address));
     m_address->setEditText(whole);
     setFocus();
-    m_mayDownload = true;
+    GrantOneRequest();
     if (LeadsToMusic(QUrl(whole)))
-        Download(QUrl(whole), true); // the page stays
+        DownloadAddress(QUrl(whole)); // the page stays
     else
         m_control->Navigate(QUrl(whole));
 }
@@ -162,34 +209,36 @@ bool CWebSiteView::OnBeforeNavigate(const QUrl& address)
 {
     if (!LeadsToMusic(address) || address == std::exchange(m_shownAsPage, {}))
         return true;
-    Download(address, true);
+    DownloadAddress(address);
     return false;
 }
 
-// The engine waits for an answer, so the file is fetched afterwards.
-void CWebSiteView::Download(const QUrl& address, bool canBePage)
+void CWebSiteView::DownloadAddress(const QUrl& address)
 {
-    if (m_isDownloading || !std::exchange(m_mayDownload, false))
-        return;
-    m_isDownloading = true;
-    QTimer::singleShot(0, this, [this, address, canBePage] {
-        const bool isFile =
-            OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address), canBePage);
-        m_isDownloading = false;
-        if (isFile) {
-            m_address->setEditText(m_control->GetAddress().toDisplayString());
+    Download([this, address] {
+        if (OpenFromWeb(m_control->GetNetwork(), m_control->MakeRequest(address)))
             return;
-        }
-        m_mayDownload = true; // the engine may find that it is a file nevertheless
+        m_allowed.file = true; // the engine may find that it is a file nevertheless
         m_shownAsPage = address;
         m_control->Navigate(address);
     });
 }
 
+// The engine waits for an answer, so the file is fetched afterwards.
+void CWebSiteView::Download(std::function<void()> fetch)
+{
+    if (m_isDownloading || !std::exchange(m_allowed.file, false))
+        return;
+    m_isDownloading = true;
+    QTimer::singleShot(0, this, [this, fetch = std::move(fetch)] {
+        const auto done = qScopeGuard([this] { m_isDownloading = false; });
+        fetch();
+        m_address->setEditText(m_control->GetAddress().toDisplayString());
+    });
+}
+
 void CWebSiteView::OnNavigated()
 {
-    const QString title = m_control->GetTitle();
-    GetDocument()->SetTitle(title.isEmpty() ? "Browse the Internet" : title.toStdString());
     const QUrl page = m_control->GetAddress();
     if (page == m_page)
         return; // something may be typed above it
@@ -211,7 +260,7 @@ void CWebSiteView::SaveBookmark(CBookmarkFolder& folder)
         AfxMessageBox("There is no current web page to save in bookmark folder.");
         return;
     }
-    std::string title = m_control->GetTitle().toStdString();
+    std::string title = GetPageTitle();
     if (title.empty())
         title = address;
     if (!AskForBookmark("Save Bookmark", folder, address, title))

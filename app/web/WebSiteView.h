@@ -2,6 +2,7 @@
 #include "platform/ui/View.h"
 #include "platform/ui/WebControl.h"
 
+#include <QTimer>
 #include <QUrl>
 #include <QWidget>
 
@@ -20,7 +21,8 @@ public:
     void OnInitialUpdate() override;
 
     void NavigateToURL(const std::string& address);
-    void Print() { m_control->Print(); }
+    std::string GetPageTitle() const { return m_control->GetTitle().toStdString(); }
+    void Print();
     void SaveBookmark(CBookmarkFolder& folder);
     void SetInitialWebPage();
 
@@ -28,7 +30,9 @@ private:
     void ShowStartPage(); // a page of our own, for those who have not chosen one yet
     bool OnBeforeNavigate(const QUrl& address);
     void OnNavigated();
-    void Download(const QUrl& address, bool canBePage);
+    void DownloadAddress(const QUrl& address);
+    void Download(std::function<void()> fetch);
+    void GrantOneRequest();
     bool eventFilter(QObject* object, QEvent* event) override;
 
     std::unique_ptr<CWebControl> m_control;
@@ -37,8 +41,16 @@ private:
     QUrl m_page;        // that shows; empty for one of our own
     QUrl m_shownAsPage; // a link to music that led to a page
 
-    // Pages can ask for files without end. Each click in them gives one, and one at a time.
-    bool m_mayDownload = false, m_isDownloading = false;
+    // Pages can ask for files and dialogs without end. A click in the page, or an address that the user
+    // gives, allows one of each. That ends soon after the next page has arrived, and when another window
+    // comes to the front.
+    struct CAllowed
+    {
+        bool file = false, dialog = false;
+    };
+    CAllowed m_allowed;
+    QTimer m_allowedEnd;
+    bool m_isDownloading = false;
 };
 
 // The menu "Bookmarks" of that window: each page a click away, in menus as the folders are.

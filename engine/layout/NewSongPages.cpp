@@ -226,7 +226,7 @@ private:
 };
 }
 
-void AddDefaultPageTexts(CSong& song)
+void AddDefaultPageTexts(CSong& song, bool keepsMargins)
 {
     CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     CPageSetup page = part.GetPageSetup();
@@ -234,7 +234,8 @@ void AddDefaultPageTexts(CSong& song)
         page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 1350);
     else
         page.topOfFirstPage = std::max<std::int16_t>(page.topOfFirstPage, 3430);
-    part.SetPageSetup(song.GetUndoManager(), page);
+    if (!keepsMargins)
+        part.SetPageSetup(song.GetUndoManager(), page);
 
     CPageTextMaker texts(song);
     texts.Title();

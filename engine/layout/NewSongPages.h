@@ -19,8 +19,9 @@ void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize);
 // Joins the staves for the hands of a keyboard player with a brace, and those of neighbours in the
 // orchestra or the choir with a bracket.
 void JoinStaves(CSong& song);
-// Title, author, copyright and page numbers.
-void AddDefaultPageTexts(CSong& song);
+// Title, author, copyright and page numbers. The first page gets a top margin that has room for the title,
+// unless the margins are to be kept.
+void AddDefaultPageTexts(CSong& song, bool keepsMargins = false);
 // The same as the template has them, with its margins: the places and fonts are the template's, the
 // author and the copyright are the song's own.
 void AddPageTextsLike(CSong& song, const CSong& source);

@@ -26,6 +26,7 @@ namespace {
 // All that a signal handler needs is ready before: it may not allocate.
 char s_reportPath[4096];
 char s_reportHead[512];
+std::atomic<bool> s_reportsErrors;
 
 void WriteText(int file, const char* text)
 {
@@ -35,7 +36,7 @@ void WriteText(int file, const char* text)
 
 void ReportCrash(int signal)
 {
-    const int file = open(s_reportPath, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    const int file = s_reportsErrors ? open(s_reportPath, O_WRONLY | O_CREAT | O_TRUNC, 0600) : -1;
     if (file >= 0) {
         const char number[] = { static_cast<char>('0' + signal / 10),
                                 static_cast<char>('0' + signal % 10), '\n', 0 };
@@ -50,6 +51,8 @@ void ReportCrash(int signal)
 }
 
 }
+
+void SetReportErrorsFlag(bool on) { s_reportsErrors = on; }
 
 void InstallCrashReporter(const std::string& folder)
 {

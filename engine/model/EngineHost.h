@@ -36,7 +36,9 @@ public:
 CEngineHost& GetEngineHost();
 void SetEngineHost(CEngineHost* host); // null: none; set while no engine work runs
 
-// Crashes (memory faults and their like) leave a report file, and the program ends: nothing can be
-// trusted after them. The folder must exist.
+// Crashes (memory faults and their like) end the program: nothing can be trusted after them. While
+// errors are reported, which at first they are not, they leave a report file in that folder, which must
+// exist.
 void InstallCrashReporter(const std::string& folder);
+void SetReportErrorsFlag(bool on);
 }

@@ -214,6 +214,11 @@ public:
     {
         return m_durations;
     }
+    // For a new song: the table is not part of what undo restores.
+    void SetNoteDurationAdjustmentTable(const CNoteDurationAdjustmentTable& table)
+    {
+        m_durations = table;
+    }
     CEventListFilter eventListFilter;
 
     // ---- The whole song -------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "platform/core/File.h"
 
+#include "platform/core/Encoding.h"
 #include "platform/core/Folders.h"
 
 #include <fcntl.h>
@@ -122,9 +123,39 @@ std::string Resolved(const std::string& path)
 
 } // namespace
 
+std::string PathFromBytes(const std::string& bytes)
+{
+    if (IsUtf8(bytes))
+        return bytes;
+    std::filesystem::path path;
+    for (const std::filesystem::path& name : std::filesystem::path(bytes))
+        path /= FromBytes(name.string());
+    return path.string();
+}
+
+std::string FindOnDisk(const std::string& path)
+{
+    const auto exists = [](const std::filesystem::path& file) {
+        return access(file.c_str(), F_OK) == 0;
+    };
+    if (exists(path))
+        return path;
+    std::filesystem::path found;
+    for (const std::filesystem::path& name : std::filesystem::path(path))
+        found /= exists(found / name) ? name.string() : ToBytes(name.string());
+    return exists(found) ? found.string() : path;
+}
+
+std::string AbsolutePath(const std::string& path)
+{
+    std::error_code noCurrentFolder;
+    const auto whole = std::filesystem::current_path(noCurrentFolder) / path;
+    return PathFromBytes(whole.lexically_normal().string());
+}
+
 std::vector<std::uint8_t> ReadFile(const std::string& path)
 {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    const Descriptor file(open(FindOnDisk(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     struct stat status;
     if (file.number < 0 || fstat(file.number, &status) != 0)
         Fail(path);
@@ -145,12 +176,23 @@ std::vector<std::uint8_t> ReadFile(const std::string& path)
     return data;
 }
 
+// Throws AccessDenied where the user may not give a file to the old one's owner and group.
+static void TakeOverRights(int file, const struct stat& old, const std::string& target)
+{
+    struct stat fresh;
+    const bool differs =
+        fstat(file, &fresh) == 0 && (fresh.st_uid != old.st_uid || fresh.st_gid != old.st_gid);
+    if (differs && fchown(file, old.st_uid, old.st_gid) != 0)
+        Fail(target, EPERM);
+    fchmod(file, old.st_mode & 07777);
+}
+
 static void WriteBeside(const std::string& target, const struct stat* old, const void* data,
                         std::size_t size, WriteSpeed speed)
 {
     CFreshFile fresh(target);
     if (old)
-        fchmod(fresh.file.number, old->st_mode & 07777);
+        TakeOverRights(fresh.file.number, *old, target);
     WriteAll(fresh.file.number, data, size, target);
     if (speed == WriteSpeed::Safe && fsync(fresh.file.number) != 0)
         Fail(target);

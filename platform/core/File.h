@@ -20,9 +20,16 @@ public:
     const std::string reason; // without the path: "No space left on device"
 };
 
+// Paths are UTF-8 like all texts. A name on the disk that is not, as old archives leave them, is taken
+// to be in the Western code page; FindOnDisk returns the bytes of such a file's path again, and any
+// other path as it is. ReadFile finds these files by itself.
+std::string PathFromBytes(const std::string& bytes);
+std::string FindOnDisk(const std::string& path);
+std::string AbsolutePath(const std::string& path);
+
 // Whole files. Writing goes beside the old file, which is replaced only when the new one is
-// complete: after a failure the old one is as it was. Where the folder takes no second file, the old
-// one is written over; until that is done, a copy of it lies in the program's data folder.
+// complete: after a failure the old one is as it was. Where the folder takes no second file, or a
+// new file could not have the same owner and group, the old one is written over; until that is done, a copy of it lies in the program's data folder.
 std::vector<std::uint8_t> ReadFile(const std::string& path);
 enum class WriteSpeed {
     Safe, // returns when the bytes are on the disk: for what the user has made

@@ -101,11 +101,14 @@ std::string CIniFile::GetText(std::string_view section, std::string_view key,
 int CIniFile::GetInt(std::string_view section, std::string_view key, int absent)
 {
     const auto text = Find(section, key);
-    if (!text)
-        return absent;
-    const char* first = text->data() + (text->starts_with('+') ? 1 : 0);
+    return text ? ToInt(*text) : absent;
+}
+
+int CIniFile::ToInt(std::string_view text)
+{
+    const char* first = text.data() + (text.starts_with('+') ? 1 : 0);
     long long value = 0;
-    std::from_chars(first, text->data() + text->size(), value);
+    std::from_chars(first, text.data() + text.size(), value);
     return static_cast<int>(value);
 }
 

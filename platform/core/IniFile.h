@@ -27,6 +27,7 @@ public:
                         std::string_view absent = {});
     // Digits up to the first other character.
     int GetInt(std::string_view section, std::string_view key, int absent = 0);
+    static int ToInt(std::string_view text);
 
     // Changes are in the file at once; it is not touched when it holds the value already. False when
     // it could not be written.

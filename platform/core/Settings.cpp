@@ -37,26 +37,36 @@ static std::string Decoded(std::string_view encoded)
 
 CSettings::CSettings() : m_file(ConfigFolder() + "/settings.ini") {}
 
+std::optional<std::string> CSettings::Find(std::string_view section, std::string_view key)
+{
+    const std::lock_guard lock(m_lock);
+    const auto kept = m_unwritten.find({ std::string(section), std::string(key) });
+    if (kept != m_unwritten.end())
+        return kept->second;
+    const auto value = m_file.Find(section, key);
+    return value ? std::optional(Decoded(*value)) : std::nullopt;
+}
+
 int CSettings::GetInt(std::string_view section, std::string_view key, int absent)
 {
-    return m_file.GetInt(section, key, absent);
+    const auto text = Find(section, key);
+    return text ? CIniFile::ToInt(*text) : absent;
 }
 
 std::string CSettings::GetText(std::string_view section, std::string_view key,
                                std::string_view absent)
 {
-    const auto value = m_file.Find(section, key);
-    return value ? Decoded(*value) : std::string(absent);
+    return Find(section, key).value_or(std::string(absent));
 }
 
 void CSettings::SetInt(std::string_view section, std::string_view key, int value)
 {
-    m_file.SetInt(section, key, value);
+    SetText(section, key, std::to_string(value));
 }
 
 void CSettings::SetText(std::string_view section, std::string_view key, std::string_view value)
 {
-    m_file.SetText(section, key, Encoded(value));
+    SetTexts(section, { { std::string(key), std::string(value) } });
 }
 
 void CSettings::SetTexts(std::string_view section, const CIniFile::Values& values)
@@ -64,5 +74,12 @@ void CSettings::SetTexts(std::string_view section, const CIniFile::Values& value
     CIniFile::Values encoded;
     for (const auto& [key, value] : values)
         encoded.emplace_back(key, Encoded(value));
-    m_file.SetTexts(section, encoded);
+    const std::lock_guard lock(m_lock);
+    const bool isWritten = m_file.SetTexts(section, encoded);
+    for (const auto& [key, value] : values) {
+        if (isWritten)
+            m_unwritten.erase({ std::string(section), key });
+        else
+            m_unwritten[{ std::string(section), key }] = value;
+    }
 }

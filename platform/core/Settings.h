@@ -1,14 +1,18 @@
 #pragma once
 #include "platform/core/IniFile.h"
 
+#include <map>
+
 // What the user has chosen, by section and key: numbers and texts of any content. Absent values
 // give the default that the caller names; nothing is written by reading. It lives in the user's
-// configuration folder (see Folders.h), and a change is in the file at once.
+// configuration folder (see Folders.h), and a change is in the file at once. Where the file cannot
+// be written, the change holds for as long as this object lives.
 class CSettings
 {
 public:
     CSettings();
 
+    std::optional<std::string> Find(std::string_view section, std::string_view key);
     int GetInt(std::string_view section, std::string_view key, int absent);
     std::string GetText(std::string_view section, std::string_view key, std::string_view absent);
 
@@ -19,4 +23,6 @@ public:
 
 private:
     CIniFile m_file;
+    std::mutex m_lock;
+    std::map<std::pair<std::string, std::string>, std::string> m_unwritten; // by section and key
 };

@@ -1,5 +1,6 @@
 #include "platform/ui/DocTemplate.h"
 
+#include "platform/core/File.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/Frame.h"
 #include "platform/ui/Resources.h"
@@ -115,7 +116,7 @@ static void BringToFront(CDocument& document)
 
 CDocument* CDocManager::OpenDocumentFile(const std::string& name)
 {
-    std::string path = QFileInfo(ToQt(name)).absoluteFilePath().toStdString();
+    std::string path = AbsolutePath(name);
     CDocTemplate* best = nullptr;
     CDocTemplate::Match bestMatch = CDocTemplate::Foreign;
     for (auto& candidate : m_templates) {

@@ -140,7 +140,7 @@ bool CDocument::SaveModified()
                            ? m_title
                            : QFileInfo(QString::fromStdString(m_path)).fileName().toStdString();
     switch (AfxMessageBox("Save changes to " + name + "?", MB_YESNOCANCEL | MB_ICONEXCLAMATION)) {
-    case IDYES: return DoFileSave();
+    case IDYES: return DoFileSave() && SaveModified(); // an export leaves the changes unsaved
     case IDNO: return true;
     default: return false;
     }

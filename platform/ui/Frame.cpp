@@ -255,15 +255,18 @@ void CMDIFrameWnd::ShowMenuBar(unsigned resource)
     if (menus.isEmpty()) {
         const CResourceLine* lines = FindResource("menu", resource);
         for (const CResourceLine& line : lines ? lines->lines : std::vector<CResourceLine>()) {
+            if (const CCommandRow* row = line.lines.empty() ? FindCommand(line.text) : nullptr) {
+                menus.append(NewAction(row->id, this));
+                continue;
+            }
             auto* menu = new QMenu(ToQt(line.text), this);
             Fill(*this, *menu, line);
             FollowMenu(menu);
-            menus.append(menu);
+            menus.append(menu->menuAction());
         }
     }
     menuBar()->clear();
-    for (QMenu* menu : menus)
-        menuBar()->addMenu(menu);
+    menuBar()->addActions(menus);
 }
 
 bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)

@@ -120,5 +120,5 @@ private:
     unsigned m_menuBar = 0;
     QMdiArea* m_client;
     CStatusBar* m_statusBar = nullptr;
-    std::map<unsigned, QList<QMenu*>> m_menus; // of the menu bars shown so far
+    std::map<unsigned, QList<QAction*>> m_menus; // of the menu bars shown so far
 };

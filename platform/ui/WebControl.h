@@ -6,8 +6,24 @@
 #include <memory>
 
 class QNetworkAccessManager;
+class QPrinter;
 class QUrl;
 class QWidget;
+
+// A file that the engine is fetching into a temporary folder. The transfer and the file end with this
+// object.
+class CWebTransfer
+{
+public:
+    virtual ~CWebTransfer() = default;
+
+    virtual QString GetName() const = 0; // as the web site calls it
+    virtual QString GetPath() const = 0; // where it lies when it is complete
+    virtual qint64 GetSize() const = 0;  // as announced; below 0 when unknown
+    virtual qint64 GetReceived() const = 0;
+    virtual bool IsFinished() const = 0;
+    virtual QString GetFailure() const = 0; // once it is finished; empty: the file is complete
+};
 
 // A window that shows pages of the web. The engine behind it is large, so it lies in a module of its own,
 // which is loaded when a first page is wanted. The program starts as fast without it, and does not need it.
@@ -25,8 +41,13 @@ public:
         // The page, or a frame in it, wants to go there. False: it stays.
         std::function<bool(const QUrl& address)> beforeNavigate;
         // What came from there is no page but a file.
-        std::function<void(const QUrl& address)> fileOffered;
-        // The page changed, or its title did.
+        std::function<void(std::shared_ptr<CWebTransfer>)> fileOffered;
+        // The page wants to show a message or ask a question. False: it gets no dialog.
+        std::function<bool()> mayOpenDialog;
+        std::function<void()> printRequested;
+        // A page has arrived, with all that is in it.
+        std::function<void()> loaded;
+        // Another page shows.
         std::function<void()> navigated;
         std::function<void(const QString& text)> statusText;
     };
@@ -42,7 +63,8 @@ public:
     virtual void GoBack() = 0;
     virtual void GoForward() = 0;
     virtual void Stop() = 0;
-    virtual void Print() = 0;
+    virtual bool IsPrinting() const = 0;
+    virtual void Print(std::unique_ptr<QPrinter> printer) = 0;
 
     // Of the page that shows; empty when there is none.
     virtual QUrl GetAddress() const = 0;

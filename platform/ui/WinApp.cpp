@@ -1,5 +1,6 @@
 #include "platform/ui/WinApp.h"
 
+#include "platform/core/File.h"
 #include "platform/core/Messages.h"
 #include "platform/core/Settings.h"
 #include "platform/ui/Command.h"
@@ -23,6 +24,7 @@
 
 static CWinApp* s_app;
 static CIdleWork* s_idle;
+static QStringList s_arguments; // the toolkit's own list loses the bytes that are not UTF-8
 
 // -- The way of every event -------------------------------------------------------------------
 
@@ -42,6 +44,8 @@ CGuiApplication::CGuiApplication(int& argc, char** argv) : QApplication(argc, ar
 {
     // Numbers in files have a point, whatever the user's language.
     std::setlocale(LC_NUMERIC, "C");
+    for (int i = 0; i < argc; ++i)
+        s_arguments += QString::fromStdString(PathFromBytes(argv[i]));
     s_idle = new CIdleWork;
     SetMessageWaker(
         [] { QMetaObject::invokeMethod(qApp, DispatchPostedMessages, Qt::QueuedConnection); });
@@ -164,7 +168,7 @@ void CCommandLineInfo::ParseParam(const std::string& text, bool isFlag, bool)
 
 void CWinApp::ParseCommandLine(CCommandLineInfo& info) const
 {
-    QStringList arguments = QCoreApplication::arguments();
+    const QStringList& arguments = s_arguments;
     for (qsizetype i = 1; i < arguments.size(); ++i) {
         QString argument = arguments[i];
         // Paths begin with "/" here.
@@ -245,6 +249,8 @@ int CWinApp::Run()
     bool good = Guard(Event, [&] { started = InitInstance(); });
     if (started && good) {
         const QScopedValueRollback running(m_isRunning, true);
+        QMetaObject::invokeMethod(
+            qApp, [this] { OnStartupComplete(); }, Qt::QueuedConnection);
         QApplication::exec();
     }
     return ExitInstance();
@@ -326,8 +332,7 @@ void CWinApp::OnAppExit()
 
 void CWinApp::AddToRecentFileList(const std::string& name)
 {
-    const std::string path =
-        QFileInfo(QString::fromStdString(name)).absoluteFilePath().toStdString();
+    const std::string path = AbsolutePath(name);
     std::erase(m_recentFiles, path);
     m_recentFiles.insert(m_recentFiles.begin(), path);
     if (m_recentFiles.size() > MostRecentFiles)

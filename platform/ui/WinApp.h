@@ -51,6 +51,8 @@ public:
     // Makes Run return, whatever other windows are open: the main frame has been closed.
     void EndRun();
     virtual bool InitInstance();
+    // The first thing inside the event loop, once the main window stands.
+    virtual void OnStartupComplete() {}
     virtual int ExitInstance();
 
     void ParseCommandLine(CCommandLineInfo& info) const;

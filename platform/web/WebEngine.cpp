@@ -3,9 +3,10 @@
 #include <QNetworkAccessManager>
 #include <QNetworkCookieJar>
 #include <QOpenGLContext>
-#include <QPrintDialog>
+#include <QPointer>
 #include <QPrinter>
 #include <QQuickWindow>
+#include <QTemporaryDir>
 #include <QWebEngineCookieStore>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineNewWindowRequest>
@@ -18,17 +19,70 @@ Q_GUI_EXPORT void qt_gl_set_global_share_context(QOpenGLContext* context);
 
 namespace {
 
-// Links of other kinds start some program of the system with what the page wants it to do. Only a letter may be
-// written that way, and not one that takes the user's files along.
+// These are what the engine shows by itself, the last three being its own pages. Links of other kinds would
+// start some program of the system with what the page wants it to do.
 bool IsSafe(const QUrl& address)
 {
-    static const QStringList pages = { "http", "https", "ftp", "file",       "data",
-                                       "blob", "about", "qrc", "view-source" };
-    const QString scheme = address.scheme();
-    if (scheme == "mailto")
-        return !address.query(QUrl::FullyDecoded).contains("attach", Qt::CaseInsensitive);
-    return pages.contains(scheme) || scheme.startsWith("chrome"); // which has the engine's own
+    static const QStringList pages = { "http",
+                                       "https",
+                                       "file",
+                                       "data",
+                                       "blob",
+                                       "about",
+                                       "qrc",
+                                       "view-source",
+                                       "chrome",
+                                       "chrome-error",
+                                       "chrome-extension" };
+    return pages.contains(address.scheme());
 }
+
+class CTransfer : public CWebTransfer
+{
+public:
+    explicit CTransfer(QWebEngineDownloadRequest& request)
+        : m_request(&request), m_name(request.suggestedFileName())
+    {
+        if (!m_folder.isValid())
+            return;
+        request.setDownloadDirectory(m_folder.path());
+        request.setDownloadFileName(FileName);
+        request.accept();
+    }
+    ~CTransfer() override
+    {
+        if (m_request)
+            m_request->cancel();
+    }
+
+    QString GetName() const override { return m_name; }
+    QString GetPath() const override { return m_folder.filePath(FileName); }
+    qint64 GetSize() const override { return m_request ? m_request->totalBytes() : -1; }
+    qint64 GetReceived() const override { return m_request ? m_request->receivedBytes() : 0; }
+    bool IsFinished() const override
+    {
+        return GetState() != QWebEngineDownloadRequest::DownloadInProgress;
+    }
+    QString GetFailure() const override
+    {
+        if (GetState() == QWebEngineDownloadRequest::DownloadCompleted)
+            return {};
+        return m_request ? m_request->interruptReasonString() : "No temporary folder can be made.";
+    }
+
+private:
+    static constexpr char FileName[] = "download";
+
+    QWebEngineDownloadRequest::DownloadState GetState() const
+    {
+        return m_request ? m_request->state() : QWebEngineDownloadRequest::DownloadCancelled;
+    }
+
+    const QTemporaryDir m_folder;
+    const QPointer<QWebEngineDownloadRequest>
+        m_request; // the engine deletes one that is not accepted
+    const QString m_name;
+};
 
 class CPage : public QWebEnginePage
 {
@@ -45,9 +99,31 @@ public:
     }
 
 private:
-    bool acceptNavigationRequest(const QUrl& address, NavigationType, bool) override
+    bool acceptNavigationRequest(const QUrl& address, NavigationType type, bool) override
     {
-        return IsSafe(address) && m_events.beforeNavigate(address);
+        if (!IsSafe(address)) {
+            m_events.statusText("Links of this kind are not followed: " +
+                                address.toDisplayString());
+            return false;
+        }
+        // Only the engine can send what was entered in a form.
+        return type == NavigationTypeFormSubmitted || m_events.beforeNavigate(address);
+    }
+
+    void javaScriptAlert(const QUrl& origin, const QString& text) override
+    {
+        if (m_events.mayOpenDialog())
+            QWebEnginePage::javaScriptAlert(origin, text);
+    }
+    bool javaScriptConfirm(const QUrl& origin, const QString& text) override
+    {
+        return m_events.mayOpenDialog() && QWebEnginePage::javaScriptConfirm(origin, text);
+    }
+    bool javaScriptPrompt(const QUrl& origin, const QString& text, const QString& proposal,
+                          QString* answer) override
+    {
+        return m_events.mayOpenDialog() &&
+               QWebEnginePage::javaScriptPrompt(origin, text, proposal, answer);
     }
 
     const CWebControl::Events& m_events;
@@ -61,6 +137,8 @@ public:
     {
         m_view.setPage(&m_page);
         m_profile.settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true); // for PDF
+        m_profile.settings()->setUnknownUrlSchemePolicy(
+            QWebEngineSettings::DisallowUnknownUrlSchemes);
         for (auto action :
              { QWebEnginePage::SavePage, QWebEnginePage::ViewSource,
                QWebEnginePage::DownloadImageToDisk, QWebEnginePage::DownloadMediaToDisk })
@@ -75,13 +153,16 @@ public:
 
         QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, &m_page,
                          [this](QWebEngineDownloadRequest* request) {
-                             request->cancel(); // the program fetches what it can open
-                             m_events.fileOffered(request->url());
+                             m_events.fileOffered(std::make_shared<CTransfer>(*request));
                          });
+        QObject::connect(&m_page, &QWebEnginePage::loadFinished, &m_page, [this](bool isLoaded) {
+            if (isLoaded)
+                m_events.loaded();
+        });
         QObject::connect(&m_page, &QWebEnginePage::urlChanged, &m_page, m_events.navigated);
-        QObject::connect(&m_page, &QWebEnginePage::titleChanged, &m_page, m_events.navigated);
         QObject::connect(&m_page, &QWebEnginePage::linkHovered, &m_page, m_events.statusText);
-        QObject::connect(&m_view, &QWebEngineView::printRequested, &m_page, [this] { Print(); });
+        QObject::connect(&m_view, &QWebEngineView::printRequested, &m_page,
+                         m_events.printRequested);
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_page, [this](bool isPrinted) {
             m_printer.reset();
             TellPrinted(isPrinted);
@@ -100,21 +181,17 @@ public:
     void GoForward() override { m_page.triggerAction(QWebEnginePage::Forward); }
     void Stop() override { m_page.triggerAction(QWebEnginePage::Stop); }
 
-    void Print() override
+    bool IsPrinting() const override { return m_printer != nullptr; }
+    void Print(std::unique_ptr<QPrinter> printer) override
     {
-        if (m_printer)
+        if (printer->outputFormat() == QPrinter::PdfFormat) {
+            m_page.printToPdf(printer->outputFileName(), printer->pageLayout());
             return;
-        constexpr int Resolution = 300; // pages go to printers as pictures
-        m_printer = std::make_unique<QPrinter>();
-        m_printer->setResolution(Resolution);
-        if (QPrintDialog(m_printer.get(), &m_view).exec() != QDialog::Accepted) {
-            m_printer.reset();
-        } else if (m_printer->outputFormat() == QPrinter::PdfFormat) {
-            m_page.printToPdf(m_printer->outputFileName(), m_printer->pageLayout());
-            m_printer.reset();
-        } else {
-            m_view.print(m_printer.get());
         }
+        constexpr int Resolution = 300; // pages go to printers as pictures
+        m_printer = std::move(printer);
+        m_printer->setResolution(Resolution);
+        m_view.print(m_printer.get());
     }
 
     QUrl GetAddress() const override

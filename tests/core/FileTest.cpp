@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -184,4 +185,17 @@ TEST_F(Files, KeepSettingsOfAnyContent)
     settings.SetInt("Setup", "Color", -16711681);
     EXPECT_EQ(CSettings().GetInt("Setup", "Color", 0), -16711681);
     EXPECT_EQ(ConfigFolder(), folder + "/config");
+}
+
+TEST_F(Files, KeepTheirOwnerAndGroup)
+{
+    const std::string path = folder + "/shared.qsf";
+    WriteFile(path, "old", 3);
+    if (chown(path.c_str(), 1234, 4321) != 0)
+        GTEST_SKIP() << "Only the administrator can give a file away.";
+    WriteFile(path, "new", 3);
+    struct stat status;
+    ASSERT_EQ(stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, 1234u);
+    EXPECT_EQ(status.st_gid, 4321u);
 }

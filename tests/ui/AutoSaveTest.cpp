@@ -99,4 +99,21 @@ TEST_F(AutoSave, SongsThatWereLostAreOfferedAndNeedAName)
     EXPECT_EQ(messages, "");
 }
 
+TEST_F(AutoSave, ALostSongThatWasNotOpenedKeepsItsCopy)
+{
+    const std::string copy = app->GetRecoverFolder() + "/Sonata-Recover.qsf";
+    WriteFile(copy, "lost", 4);
+    WriteFile(copy + ".unsaved", "", 0);
+    answer = IDNO;
+    app->GetAutoSave()->OfferLostSongs();
+    messages.clear();
+    app->GetAutoSave()->OfferLostSongs();
+    EXPECT_EQ(messages, "");
+
+    NewSong("Sonata");
+    SaveAll();
+    EXPECT_EQ(ReadFile(copy).size(), 4u);
+    EXPECT_TRUE(Files().contains("Sonata 2-Recover.qsf"));
+}
+
 }

@@ -6,6 +6,7 @@
 
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMenuBar>
 #include <QPushButton>
 
 namespace {
@@ -33,6 +34,10 @@ TEST_F(HtmlPages, StandInOneWindowAndGiveTheSongBack)
     app->GetMainFrame()->SendCommand("FindMidiFiles");
     ASSERT_EQ(Windows().size(), 2);
     EXPECT_FALSE(app->GetActiveScoreView());
+    QStringList menus;
+    for (const QAction* menu : app->GetMainFrame()->menuBar()->actions())
+        menus += menu->text();
+    EXPECT_EQ(menus.join(' '), "&File &Window &Help");
     Click("Choose Internet Browser");
     Click("Use Your System's Default Internet Browser");
     EXPECT_FALSE(Setting::UseInternalBrowser);
@@ -44,25 +49,16 @@ TEST_F(HtmlPages, StandInOneWindowAndGiveTheSongBack)
     EXPECT_EQ(app->GetMainFrame()->GetActiveSongDocument(), song);
 }
 
-TEST_F(HtmlPages, ACrashIsReportedOnceAndOnlyWhenTheUserWantsTo)
+TEST_F(HtmlPages, ACrashIsReportedOnce)
 {
-    const auto crash = [] {
-        WriteFile(DataFolder() + "/CrashReport.txt", "Signal 11", 9);
-        OfferErrorReport(false);
-        return GetFileStamp(GetErrorReportPath()).has_value();
-    };
-    EXPECT_TRUE(crash());
-    EXPECT_EQ(Windows().size(), 0);
-    app->GetMainFrame()->SendCommand("ToggleErrorReporting");
-    OfferErrorReport(false); // the old one
-    EXPECT_EQ(Windows().size(), 0);
-    EXPECT_TRUE(crash());
+    WriteFile(DataFolder() + "/CrashReport.txt", "Signal 11", 9);
+    OfferErrorReport();
+    EXPECT_TRUE(GetFileStamp(GetErrorReportPath()));
     ASSERT_EQ(Windows().size(), 1);
     Click("Return");
-    OfferErrorReport(false);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    OfferErrorReport();
     EXPECT_EQ(Windows().size(), 0);
-    OfferErrorReport(true);
-    EXPECT_EQ(Windows().size(), 1);
 }
 
 TEST(PictureColours, ChangeOnlyWhatIsSeen)

@@ -1,5 +1,10 @@
 #include "tests/ui/Shell.h"
+#include "app/GettingStartedDlg.h"
+#include "settings/Settings.h"
+#include "tests/ui/Answers.h"
 
+#include <QFileDialog>
+#include <QPushButton>
 #include <QTest>
 
 #include <thread>
@@ -57,6 +62,76 @@ TEST_F(Shell, MidiFilesBecomeSongsBesideThem)
     messages.clear();
     ASSERT_TRUE(song->DoFileSave());
     EXPECT_EQ(messages, "");
+}
+
+static void Edit(CBVDoc& document)
+{
+    NE::CSong& song = *document.GetSong();
+    song.BeginTransaction("Title");
+    song.SetTitle(song.GetUndoManager(), "Mine");
+    song.CommitTransaction();
+}
+
+static void WhenAskedSaveAs(const char* name)
+{
+    WhenAsked([name](QDialog& dialog) {
+        static_cast<QFileDialog&>(dialog).selectFile(name);
+        dialog.accept();
+    });
+}
+
+TEST_F(Shell, ASavedSongOpensBesideANewTranscriptionOfItsMidiFile)
+{
+    const std::string midi = WriteMidi("tune.mid");
+    CBVDoc* song = Open(midi);
+    Edit(*song);
+    ASSERT_TRUE(song->DoSave(Path("tune.qsf")));
+    EXPECT_EQ(Open(Path("tune.qsf")), song);
+    app->GetDocManager()->CloseAllDocuments();
+
+    ASSERT_TRUE(Open(midi));
+    EXPECT_EQ(Open(Path("tune.qsf"))->GetSong()->GetTitle(), "Mine");
+}
+
+TEST_F(Shell, AnExportDoesNotAnswerTheQuestionOnClosing)
+{
+    CBVDoc* song = Open(WriteMidi("tune.mid"));
+    Edit(*song);
+    int questions = 0;
+    g_messageBoxAnswer = [&](const std::string&, int) {
+        return ++questions == 1 ? IDYES : IDCANCEL;
+    };
+    WhenAskedSaveAs("out.mid");
+    EXPECT_FALSE(song->SaveModified());
+    EXPECT_TRUE(GetFileStamp(Path("out.mid")));
+    EXPECT_EQ(questions, 2);
+}
+
+TEST_F(Shell, ASongFileWithTheNameOfAMidiFileIsNotReplacedByAnExport)
+{
+    ASSERT_TRUE(Open(WriteMidi("tune.mid"))->DoSave(Path("tune.qsf")));
+    std::filesystem::copy(Path("tune.qsf"), Path("song.mid"));
+    CBVDoc* song = Open(Path("song.mid"));
+    Edit(*song);
+    WhenAskedSaveAs("song");
+    EXPECT_TRUE(song->DoFileSave());
+    HandleAllEvents();
+    EXPECT_EQ(ReadFile(Path("song.mid")), ReadFile(Path("tune.qsf")));
+    EXPECT_EQ(song->GetPathName(), Path("song.qsf"));
+}
+
+TEST_F(Shell, FilesOpenWhoseNamesAreNotUtf8)
+{
+    const std::string inner = Path("") + "/St\xFC"
+                                         "cke",
+                      bytes = inner + "/F\xFCr Elise.mid";
+    std::filesystem::create_directory(inner);
+    std::filesystem::rename(WriteMidi("tune.mid"), bytes);
+    CBVDoc* song = Open(PathFromBytes(bytes));
+    ASSERT_TRUE(song) << messages;
+    EXPECT_EQ(song->GetTitle(), "F\xC3\xBCr Elise");
+    EXPECT_EQ(Open(app->GetRecentFiles().at(0)), song);
+    std::filesystem::remove_all(inner);
 }
 
 TEST_F(Shell, DamagedFilesGiveOneMessageAndNoWindow)
@@ -133,6 +208,23 @@ TEST_F(Shell, SecondStartHandsItsFileOver)
     start.join();
     EXPECT_FALSE(alone);
     EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), 1);
+}
+
+TEST_F(Shell, TheTutorialIsOfferedUntilTheUserHasHadEnough)
+{
+    for (const QString button : { "Skip tutorial, but ask me again later",
+                                  "Skip tutorial, and please do not ask me again" }) {
+        ASSERT_TRUE(Setting::DisplayFirstTip);
+        WhenAsked([&](QDialog& dialog) {
+            for (QPushButton* each : dialog.findChildren<QPushButton*>()) {
+                if (each->text() == button)
+                    each->click();
+            }
+        });
+        ShowGettingStarted();
+    }
+    ShowGettingStarted(); // a dialog would wait for ever
+    EXPECT_FALSE(Setting::DisplayFirstTip);
 }
 
 }

@@ -607,29 +607,39 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     ASSERT_TRUE(view);
     NE::CSong& song = *view->GetSong();
     NE::CStaffArrangement* shown = song.GetCurrentStaffArrangement();
-    EXPECT_FALSE(view->QueryCommand("PrintParts").enabled) << "there is only one part";
+    EXPECT_FALSE(view->QueryCommand("PrintParts").enabled) << "no part has a name";
     shown->SetName(nullptr, "Score");
+    EXPECT_TRUE(view->QueryCommand("PrintParts").enabled);
     shown->Duplicate(nullptr, &song.GetStaffArrangements())->SetName(nullptr, "Left/Right");
 
-    WhenAsked([&](QDialog& parts) {
-        QTimer::singleShot(0, [&] {
-            auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
-            ASSERT_TRUE(dialog);
-            for (auto* edit : dialog->findChildren<QLineEdit*>()) {
-                if (edit->objectName() == "filename")
-                    edit->setText(QString::fromStdString(Path("Duo.pdf")));
-            }
-            for (auto* button : dialog->findChildren<QPushButton*>()) {
-                if (button->text().contains("Print"))
-                    button->click();
-            }
+    const auto print = [&] {
+        WhenAsked([&](QDialog& parts) {
+            QTimer::singleShot(0, [&] {
+                auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
+                ASSERT_TRUE(dialog);
+                for (auto* edit : dialog->findChildren<QLineEdit*>()) {
+                    if (edit->objectName() == "filename")
+                        edit->setText(QString::fromStdString(Path("Duo.pdf")));
+                }
+                for (auto* button : dialog->findChildren<QPushButton*>()) {
+                    if (button->text().contains("Print"))
+                        button->click();
+                }
+            });
+            parts.accept();
         });
-        parts.accept();
-    });
-    view->SendCommand("PrintParts");
+        view->SendCommand("PrintParts");
+    };
+    print();
     EXPECT_EQ(messages, "");
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Score.pdf")));
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Left-Right.pdf")));
+
+    Write("Duo Score.pdf", "mine");
+    answer = IDNO;
+    print();
+    EXPECT_NE(messages.find("Duo Score.pdf"), std::string::npos) << messages;
+    EXPECT_EQ(ReadFile(Path("Duo Score.pdf")).size(), 4u);
     EXPECT_EQ(song.GetCurrentStaffArrangement(), shown);
     EXPECT_EQ(song.GetUndoManager()->GetCount(), 0u);
     EXPECT_TRUE(view->GetCurrentPage());

@@ -58,8 +58,10 @@ protected:
         QObject::connect(&site, &QTcpServer::newConnection, &site, [this] {
             QTcpSocket* visitor = site.nextPendingConnection();
             QObject::connect(visitor, &QTcpSocket::readyRead, visitor, [this, visitor] {
-                const std::string path = visitor->readAll().split(' ').value(1).toStdString();
-                const bool isEndless = path == "/endless.mid";
+                const QByteArrayList words = visitor->readAll().split(' ');
+                const std::string path =
+                    ((words[0] == "POST" ? "POST " : "") + words.value(1)).toStdString();
+                const bool isEndless = path.ends_with("/endless.mid");
                 visitor->write(QByteArray::fromStdString(files[path]));
                 if (!isEndless)
                     return visitor->disconnectFromHost();
@@ -82,8 +84,10 @@ protected:
             if (files->acceptMode() == QFileDialog::AcceptSave)
                 files->selectFile(name);
         }
-        if (dialog)
+        if (dialog) {
+            ++dialogs;
             dialog->accept();
+        }
     }
 
     QUrl Address(const std::string& path) const
@@ -101,6 +105,7 @@ protected:
     QTcpServer site;
     std::map<std::string, std::string> files;
     QTimer user;
+    int dialogs = 0; // answered so far
 };
 
 TEST_F(Web, FilesOpenOrSayWhyNot)
@@ -124,14 +129,15 @@ TEST_F(Web, FilesOpenOrSayWhyNot)
                  "Content-Disposition: attachment; filename=x; filename*=utf-8''F%C3%BCr.mid\r\n"),
           "F\xC3\xBCr", "", "F\xC3\xBCr.mid" },
         { "/circle.mid", "HTTP/1.1 302 Found\r\nLocation: /circle.mid\r\nContent-Length: 0\r\n\r\n",
-          "", "could not be downloaded", "" },
+          "", "Cannot open MIDI file at Internet site", "" },
         { "/missing.mid", "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n", "",
-          "could not be downloaded", "" },
+          "Cannot open MIDI file at Internet site", "" },
         { "/short.mid", Answer(midi, "Content-Length: 1000\r\n"), "", "Only a part", "" },
         { "/empty.mid", Answer(""), "", "empty", "" },
         { "/endless.mid", Answer(""), "", "larger than 64 MB", "" },
         { "/tool.exe", Answer("MZ program"), "", "neither a MIDI file", "" },
-        { "/wrong.mid", Answer("no music in here"), "", "cannot be opened", "wrong.mid" },
+        { "/wrong.mid", Answer("no music in here"), "", "was downloaded, but it is not",
+          "wrong.mid" },
         { "/one.zip", Answer(Zip({ { "x/c.mid", midi }, { "read.txt", "?" } })), "c", "", "c.mid" },
         { "/many.zip", Answer(Zip({ { "e.mid", midi }, { "d.mid", midi }, { "x/d.mid", midi } })),
           "d", "", "d (2).mid d.mid e.mid" },
@@ -178,13 +184,32 @@ TEST_F(Web, AFileThatAWindowShowsIsNotReplaced)
     EXPECT_EQ(app->GetActiveSong()->GetTitle(), "a (2)");
 }
 
-TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
+class WebPages : public Web
 {
+protected:
+    void SetUp() override
+    {
 #ifdef SOLVIO_SANITIZED
-    GTEST_SKIP() << "The engine is not built for sanitizers.";
+        GTEST_SKIP() << "The engine is not built for sanitizers.";
 #endif
-    if (!CWebControl::IsAvailable())
-        GTEST_SKIP() << "The module for web pages is not installed.";
+        if (!CWebControl::IsAvailable())
+            GTEST_SKIP() << "The module for web pages is not installed.";
+    }
+    CWebSiteView& Browse(const std::string& page)
+    {
+        const std::string path = "/page" + std::to_string(files.size());
+        files[path] = Answer(page, "Content-Type: text/html\r\n");
+        BrowseUrl(Address(path).toString().toStdString());
+        return static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+    }
+    static bool ComesToTitle(const CWebSiteView& view, const char* title)
+    {
+        return QTest::qWaitFor([&] { return view.GetPageTitle() == title; }, 60000);
+    }
+};
+
+TEST_F(WebPages, OpenAndTheirMusicBecomesScores)
+{
     const auto midi = ReadFile(WriteMidi("tune.mid"));
     QDir(folder.path()).mkdir("songs");
     files["/"] = Answer("<title>Songs</title><script>location = 'a.mid'</script>");
@@ -194,10 +219,9 @@ TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
     EXPECT_TRUE(QTest::qWaitFor([&] { return app->GetActiveSong(); }, 60000));
 
     auto& view = static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
-    EXPECT_EQ(view.GetDocument()->GetTitle(), "Songs");
+    EXPECT_EQ(view.GetPageTitle(), "Songs");
     view.NavigateToURL(Address("/login.mid").toString().toStdString());
-    EXPECT_TRUE(
-        QTest::qWaitFor([&] { return view.GetDocument()->GetTitle() == "Please log in"; }, 60000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetPageTitle() == "Please log in"; }, 60000));
     EXPECT_EQ(messages, "");
 
     // What is no page either ends there, and no page asks for ever.
@@ -207,16 +231,67 @@ TEST_F(Web, PagesOpenAndTheirMusicBecomesScores)
     view.NavigateToURL(Address("/frames").toString().toStdString());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !messages.empty(); }, 60000));
     QTest::qWait(200);
-    EXPECT_EQ(messages,
-              "This is neither a MIDI file nor a song, nor an archive with some:\n\nx.xml\n");
+    EXPECT_EQ(messages, "Cannot download MIDI file\n\nThis is neither a MIDI file nor a song, nor "
+                        "an archive with some:\n\nx.xml\n");
     view.NavigateToURL(Address("/login.mid").toString().toStdString());
-    EXPECT_TRUE(
-        QTest::qWaitFor([&] { return view.GetDocument()->GetTitle() == "Please log in"; }, 60000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetPageTitle() == "Please log in"; }, 60000));
 
     view.SaveBookmark(GetBookmarks());
     QMenu menu;
     FillBookmarksMenu(menu);
     EXPECT_EQ(menu.actions().last()->text(), "Please log in");
+}
+
+TEST_F(WebPages, GiveFilesThatOnlyTheEngineCanFetch)
+{
+    const auto bytes = ReadFile(WriteMidi("tune.mid"));
+    const std::string midi(bytes.begin(), bytes.end());
+    QDir(folder.path()).mkdir("songs");
+    files["POST /form.mid"] = Answer(midi, "Content-Type: application/octet-stream\r\n");
+    files["/raw"] = Answer(midi);
+    const struct
+    {
+        const char *page, *song;
+    } cases[] = {
+        { "<form method=post action=form.mid></form><script>document.forms[0].submit()</script>",
+          "form" },
+        { "<a download=blob.mid></a><script>fetch('raw').then(r => r.blob()).then(b => {"
+          "let a = document.querySelector('a'); a.href = URL.createObjectURL(b); a.click() "
+          "})</script>",
+          "blob" },
+    };
+    for (const auto& c : cases) {
+        Browse(c.page);
+        ASSERT_TRUE(
+            QTest::qWaitFor([&] { return app->GetActiveSong() || !messages.empty(); }, 60000));
+        ASSERT_EQ(messages, "") << c.song;
+        EXPECT_EQ(app->GetActiveSong()->GetTitle(), c.song);
+    }
+
+    files["POST /endless.mid"] = Answer(midi, "Content-Type: application/octet-stream\r\n");
+    Browse(
+        "<form method=post action=endless.mid></form><script>document.forms[0].submit()</script>");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !messages.empty(); }, 60000));
+    EXPECT_NE(messages.find("larger than 64 MB"), messages.npos) << messages;
+}
+
+TEST_F(WebPages, GetOneDialogForEachClick)
+{
+    CWebSiteView& view = Browse("<script>for (let i = 0; i < 5; ++i) { alert(i); confirm(i); "
+                                "prompt(i) } print(); document.title = 'Done'</script>");
+    EXPECT_TRUE(ComesToTitle(view, "Done"));
+    EXPECT_EQ(dialogs, 1);
+}
+
+TEST_F(WebPages, GetNoFileFromBehindASong)
+{
+    const std::string midi = WriteMidi("tune.mid");
+    files["/late.mid"] = Answer("MThd");
+    CWebSiteView& view = Browse("<script>location = 'late.mid'; "
+                                "setTimeout(() => document.title = 'Done', 300)</script>");
+    Open(midi);
+    EXPECT_TRUE(ComesToTitle(view, "Done"));
+    EXPECT_EQ(dialogs, 0);
 }
 
 TEST_F(Web, BookmarksAreDeletedWithTheirFolderAfterAQuestion)

@@ -16,6 +16,11 @@ public:
     static int Classify(std::int32_t duration);
     // Ticks to add to the notated end; negative.
     std::int32_t Lookup(std::int32_t duration) const { return m_adjustments[Classify(duration)]; }
+    std::int32_t GetAdjustment(int durationClass) const { return m_adjustments[durationClass]; }
+    void SetAdjustment(int durationClass, std::int32_t ticks)
+    {
+        m_adjustments[durationClass] = ticks;
+    }
 
     void Serialize(CArchive& archive);
 

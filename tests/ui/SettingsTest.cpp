@@ -1,0 +1,139 @@
+#include "platform/core/Settings.h"
+#include "engine/model/conductor/PickupBeatsOptions.h"
+#include "engine/model/parts/SongFont.h"
+#include "settings/Settings.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/Shell.h"
+#include "view/ChosenPrinter.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDoubleSpinBox>
+
+namespace {
+
+class Settings : public Shell
+{
+protected:
+    static std::string File() { return ConfigFolder() + "/settings.ini"; }
+    void StartWith(const std::string& settings)
+    {
+        EndProgram();
+        WriteFile(File(), settings.data(), settings.size());
+        StartProgram();
+    }
+    NE::CSong& NewSong()
+    {
+        app->GetDocManager()->CloseAllDocuments();
+        NE::CSong& song = *Open(WriteMidi("tune.mid"))->GetSong();
+        HandleAllEvents();
+        return song;
+    }
+    void Answer(const char* command, const std::function<void(QDialog&)>& fill)
+    {
+        WhenAsked([&](QDialog& dialog) {
+            fill(dialog);
+            dialog.accept();
+        });
+        EXPECT_TRUE(app->GetMainFrame()->SendCommand(command)) << command;
+    }
+};
+
+TEST_F(Settings, HoldForTheRunWhenTheFileCannotBeWritten)
+{
+    std::filesystem::remove(File());
+    std::filesystem::create_directory(File());
+    CSettings settings;
+    settings.SetInt("A", "number", 7);
+    EXPECT_EQ(settings.GetInt("A", "number", 0), 7);
+    std::filesystem::remove(File());
+    settings.SetInt("A", "number", 8);
+    EXPECT_EQ(settings.GetInt("A", "number", 0), 8);
+}
+
+TEST_F(Settings, OlderFontsAreTakenOver)
+{
+    const struct
+    {
+        const char *before, *after;
+    } cases[] = {
+        { "", "Arial,0,1,0" },
+        { "[Fonts]\nType2=Courier New,9,0,1", "Courier New,90,0,1" },
+        { "[Fonts]\nType2=default,95,1,0\n[SetupOptions]\nPointSizesAreIn10ths=1",
+          "default,95,1,0" },
+        { "[Fonts]\nType2=Arial,9,1,0\n[FontsPointSizeIn10ths]\nType2=Arial,70,0,0",
+          "Arial,70,0,0" },
+        { "[FontsPointSizeIn10ths]\nType2=0,1,1\n[SetupOptions]\nLowMemoryPercentage2=0", "0,1,1" },
+    };
+    for (const auto& c : cases) {
+        StartWith(c.before);
+        EXPECT_EQ(CSettings().GetText("FontsPointSizeIn10ths", "Type2", ""), c.after) << c.before;
+        EXPECT_EQ(CSettings().GetInt("SetupOptions", "LowMemoryPercentage2", 0), 95) << c.before;
+    }
+    EXPECT_EQ(app->GetFontDescription(NE::FontLyrics).size, 90) << "for one that cannot be read";
+}
+
+TEST_F(Settings, ReachNewSongs)
+{
+    StartWith("[ChordNames]\nDisplayAug=1\n[DurationAdjustment]\nt480=-40\n"
+              "[SetupOptions]\nTempoGraphMax=180\nPickupMeasureCountForPractice=3\n"
+              "[PageSetupOptions]\n100th1000thInchesElseMillimeters=0\nFirstPageTopMargin=2500\n"
+              "LeftMargin=-25536\n");
+    NE::CSong& song = NewSong();
+    EXPECT_EQ(song.GetChordNameDisplayOptions().augmented, 1);
+    EXPECT_EQ(song.GetNoteDurationAdjustmentTable().Lookup(480), -40);
+    EXPECT_EQ(song.GetNoteDurationAdjustmentTable().Lookup(960), -30);
+    EXPECT_EQ(song.GetTempoGraphRange().last, 180);
+    EXPECT_EQ(song.GetPickupBeatsOptions().Get().practiceCountInMeasures, 3);
+    EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup().topOfFirstPage, 2500);
+    EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup().left, 1250);
+}
+
+TEST_F(Settings, ASizeThatTheUserDidNotChooseStaysWithItsSong)
+{
+    NE::CSong& song = NewSong();
+    NE::CFontDescription small = app->GetFontDescription(NE::FontDefault);
+    small.size = 82; // as for an orchestra
+    song.GetFonts().SetRoleFont(nullptr, *song.GetCurrentStaffArrangement(), NE::FontDefault,
+                                small);
+
+    Answer("FontSizeAndSpacing", [](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(120);
+    });
+    EXPECT_EQ(Setting::StretchPercentage, 120);
+    HandleAllEvents();
+    Answer("TextFonts", [](QDialog& dialog) {
+        Field<QComboBox>(dialog, "Texts").setCurrentText("Default Font");
+        Field<QCheckBox>(dialog, "Italic").click();
+    });
+    EXPECT_TRUE(app->GetFontDescription(NE::FontDefault).italic);
+    EXPECT_EQ(app->GetFontDescription(NE::FontDefault).size, 100);
+}
+
+TEST_F(Settings, AMarginThatIsTooWideIsRefused)
+{
+    StartWith("[PageSetupOptions]\n100th1000thInchesElseMillimeters=1\n");
+    for (const char* margin : { "Left", "Top of the first page" }) {
+        NE::CSong& song = NewSong();
+        Answer("PageSetup", [&](QDialog& dialog) {
+            Field<QDoubleSpinBox>(dialog, "Bottom").setValue(2);
+            Field<QDoubleSpinBox>(dialog, margin).setValue(40);
+        });
+        EXPECT_FALSE(song.IsModified()) << margin;
+    }
+}
+
+TEST_F(Settings, ThePrinterIsChosenWithoutASongAndWithoutAnEdit)
+{
+    const auto chooseLast = [](QDialog& dialog) {
+        auto& printers = Field<QComboBox>(dialog, "Printer");
+        printers.setCurrentIndex(printers.count() - 1);
+    };
+    Answer("PrintSetup", chooseLast);
+    EXPECT_EQ(GetChosenPrinter(), "Print to File (PDF)");
+    NE::CSong& song = NewSong();
+    Answer("PrintSetup", chooseLast);
+    EXPECT_FALSE(song.IsModified());
+}
+
+}

@@ -1,0 +1,69 @@
+#include "view/ChosenPrinter.h"
+
+#include <QPrinter>
+#include <QPrinterInfo>
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr char ToFile[] = "Print to File (PDF)";
+
+struct CPrinterOptions
+{
+    QPrinter::DuplexMode duplex;
+    QPrinter::ColorMode colour;
+};
+
+std::string s_chosen;
+std::optional<CPrinterOptions> s_options; // none: as the printer has them
+
+}
+
+std::vector<std::string> GetPrinterNames()
+{
+    std::vector<std::string> names;
+    for (const QString& name : QPrinterInfo::availablePrinterNames())
+        names.push_back(name.toStdString());
+    names.push_back(ToFile);
+    return names;
+}
+
+// A printer may have been removed since it was chosen.
+std::string GetChosenPrinter()
+{
+    const std::vector<std::string> names = GetPrinterNames();
+    for (const std::string& name : { s_chosen, QPrinterInfo::defaultPrinterName().toStdString() }) {
+        if (std::count(names.begin(), names.end(), name))
+            return name;
+    }
+    return names.front();
+}
+
+void ChoosePrinter(const std::string& name)
+{
+    if (name != s_chosen)
+        s_options.reset();
+    s_chosen = name;
+}
+
+void UseChosenPrinter(QPrinter& printer)
+{
+    const std::string name = GetChosenPrinter();
+    if (name == ToFile)
+        printer.setOutputFormat(QPrinter::PdfFormat);
+    else
+        printer.setPrinterName(QString::fromStdString(name));
+    if (s_options && name == s_chosen) {
+        printer.setDuplex(s_options->duplex);
+        printer.setColorMode(s_options->colour);
+    }
+}
+
+void RememberPrinter(const QPrinter& printer)
+{
+    s_chosen = printer.outputFormat() == QPrinter::PdfFormat ? ToFile
+                                                             : printer.printerName().toStdString();
+    s_options = CPrinterOptions{ printer.duplex(), printer.colorMode() };
+}

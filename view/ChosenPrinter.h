@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <vector>
+
+class QPrinter;
+
+// The printer that the user chose last, in Print setup or in a print dialog. Songs, parts and web pages
+// go there until the program ends. At first it is the system's usual printer.
+
+// Returns the system's printers, and last the choice of making a PDF file.
+std::vector<std::string> GetPrinterNames();
+std::string GetChosenPrinter();
+void ChoosePrinter(const std::string& name);
+
+// Before a print dialog, and after it has been confirmed. Two-sided printing and colour are kept with the
+// printer; pages and copies are not.
+void UseChosenPrinter(QPrinter& printer);
+void RememberPrinter(const QPrinter& printer);
