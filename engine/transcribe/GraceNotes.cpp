@@ -6,6 +6,8 @@
 #include "engine/transcribe/NoteCluster.h"
 
 #include <algorithm>
+#include <optional>
+#include <span>
 
 // Grace notes take a little time from the note before them, or from their main note, which then comes
 // late. On paper the main note stands on its beat and they before it.
@@ -19,7 +21,7 @@ constexpr int Eighth = 240;
 constexpr int Rounding = 1;
 constexpr int FinestGrid = 15;
 constexpr int LongestQuickNote = 25;
-constexpr int atEnd = 4 * 480;
+constexpr int FarAway = 4 * 480;
 constexpr int MostGraceNotes = 4; // but for cadenzas
 constexpr int ShortestWritten = 8;
 
@@ -28,102 +30,189 @@ bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
 
 }
 
+// Tells, cluster by cluster from the first to the last, where grace notes begin.
+class CNoteClusterArray::CGraceNoteRules
+{
+public:
+    struct Group
+    {
+        std::size_t first, main; // clusters
+        int shortNotes;          // of the first cluster; its other notes belong to the main chord
+        bool late;               // the main note is played late, after grace notes on its beat
+    };
+
+    explicit CGraceNoteRules(CNoteClusterArray& array)
+        : m_conductor(array.m_conductor), m_notes(array.m_notes), m_clusters(array.m_clusters)
+    {
+    }
+
+    // `since`: ticks from the cluster that is written before this one.
+    std::optional<Group> FindGroupAt(std::size_t first, int since)
+    {
+        FollowReleases(first);
+        const int shortNotes = PutShortNotesFirst(first);
+        const bool allShort = shortNotes == m_clusters[first].noteCount;
+        if (const std::size_t main = FindEndOfCadenza(first);
+            allShort && main - first > MostGraceNotes)
+            return Group{ first, main, shortNotes, DelaysMainNote(first, main, since) };
+
+        const std::size_t main = FindMainNote(first);
+        if (main == first || shortNotes == 0 || (!allShort && main > first + 1) ||
+            !IsMuchLonger(GetGapAfter(main), GetSpan(first, main)))
+            return {};
+        const bool late = DelaysMainNote(first, main, since);
+        if (!late && !(allShort && LeadsToMainNote(first, main, since)))
+            return {};
+        return Group{ first, main, shortNotes, late };
+    }
+
+private:
+    std::span<Note> GetNotes(std::size_t cluster) const
+    {
+        return std::span(m_notes).subspan(static_cast<std::size_t>(m_clusters[cluster].firstNote),
+                                          static_cast<std::size_t>(m_clusters[cluster].noteCount));
+    }
+    int GetSpan(std::size_t first, std::size_t main) const
+    {
+        return m_clusters[main].time - m_clusters[first].time;
+    }
+    int GetGapAfter(std::size_t cluster) const
+    {
+        return cluster + 1 < m_clusters.size() ? GetSpan(cluster, cluster + 1) : FarAway;
+    }
+    static bool EndsBy(const Note& note, int tick)
+    {
+        return !note.inOrnament && note.release <= tick + 2 * Rounding;
+    }
+    bool EndsByNextCluster(const Note& note, std::size_t cluster) const
+    {
+        return EndsBy(note, m_clusters[cluster].time + GetGapAfter(cluster));
+    }
+    bool IsOnBeat(std::size_t cluster) const
+    {
+        const CLocation place = m_conductor.TicksToLocation(m_clusters[cluster].time + Rounding);
+        return place.slice.ToUnits() % Eighth <= 2 * Rounding;
+    }
+
+    // Notes down which keys are still held when the cluster begins, and when the last one was let go.
+    void FollowReleases(std::size_t cluster)
+    {
+        if (cluster > 0)
+            for (const Note& note : GetNotes(cluster - 1))
+                m_heldUntil.push_back(note.release);
+        std::erase_if(m_heldUntil, [&](int release) {
+            const bool ended = release <= m_clusters[cluster].time + 2 * Rounding;
+            if (ended)
+                m_lastRelease = std::max(m_lastRelease, release);
+            return ended;
+        });
+    }
+
+    // Returns how many notes are over when the next cluster begins.
+    int PutShortNotesFirst(std::size_t cluster)
+    {
+        const std::span<Note> notes = GetNotes(cluster);
+        const auto lasting =
+            std::stable_partition(notes.begin(), notes.end(), [&](const Note& note) {
+                return EndsByNextCluster(note, cluster);
+            });
+        return static_cast<int>(lasting - notes.begin());
+    }
+
+    // A cadenza is a long run of notes that are too short and too quick to be written.
+    std::size_t FindEndOfCadenza(std::size_t cluster) const
+    {
+        const auto isSmall = [](const CEventNoteOn& note) {
+            return note.GetEndTime() - note.GetTick() <= ShortestWritten;
+        };
+        while (GetGapAfter(cluster) <= LongestQuickNote &&
+               isSmall(*GetNotes(cluster).front().event))
+            ++cluster;
+        return cluster;
+    }
+
+    // Of the first cluster some notes may last; all later ones are grace notes as a whole.
+    std::size_t FindMainNote(std::size_t first) const
+    {
+        std::size_t main = first;
+        const auto isShort = [&](const Note& note) { return EndsByNextCluster(note, main); };
+        while (main - first < MostGraceNotes && GetGapAfter(main) <= ThirtySecond + Rounding &&
+               (main == first || std::ranges::all_of(GetNotes(main), isShort)))
+            ++main;
+        return main;
+    }
+
+    // Chords after a short silence are dotted ones that were let go early.
+    bool FollowsSilenceOrHeldChord(std::size_t first) const
+    {
+        const CNoteCluster& start = m_clusters[first];
+        if (!m_heldUntil.empty())
+            return m_lastRelease <= m_clusters[first - 1].time + 2 * Rounding;
+        const int silence = ThirtySecond + (start.noteCount == 1 ? -2 : 2) * Rounding;
+        return m_lastRelease <= start.time - silence;
+    }
+
+    // Grace notes before the beat take little of the note before them. A 32nd note on its place is one only
+    // after a silence or over a held chord.
+    bool LeadsToMainNote(std::size_t first, std::size_t main, int since) const
+    {
+        if (IsOnBeat(first))
+            return false;
+        if (GetGapAfter(first) <= LongestQuickNote) // nobody writes them out
+            return since > GetSpan(first, main);
+        return IsMuchLonger(since, GetSpan(first, main)) &&
+               (m_clusters[first].time % ThirtySecond > Rounding ||
+                FollowsSilenceOrHeldChord(first));
+    }
+
+    bool IsEndOfRun(std::size_t first, std::size_t main, int since) const
+    {
+        const int longest = GetSpan(first, main) + Rounding;
+        return since <= longest && EndsBy(GetNotes(main).front(), m_clusters[main].time + longest);
+    }
+
+    // Several notes on the places of written ones are no grace notes, nor are the last of a run.
+    bool DelaysMainNote(std::size_t first, std::size_t main, int since) const
+    {
+        constexpr int NearlyThirtySecond = 55;
+        const auto count = static_cast<int>(main - first);
+        return IsOnBeat(first) && m_clusters[first].time > 0 && !IsEndOfRun(first, main, since) &&
+               (count == 1 || GetSpan(first, main) < count * NearlyThirtySecond);
+    }
+
+    const CConductor& m_conductor;
+    std::vector<Note>& m_notes;
+    const std::vector<CNoteCluster>& m_clusters;
+    std::vector<int> m_heldUntil;
+    int m_lastRelease = 0;
+};
+
 // Marks clusters that are only grace notes, and moves their main notes onto the beat.
 void CNoteClusterArray::SeparateGraceNotes()
 {
-    const auto gapAfter = [&](std::size_t i) {
-        return i + 1 < m_clusters.size() ? m_clusters[i + 1].time - m_clusters[i].time : atEnd;
-    };
-    const auto isShort = [&](const Note& note, int until) {
-        return !note.inOrnament && note.release <= until + 2 * Rounding;
-    };
+    CGraceNoteRules rules(*this);
     std::vector<CNoteCluster> clusters;
-    std::vector<int> sounding; // until when
-    int released = 0;          // the last key before
-    for (std::size_t first = 0; first < m_clusters.size();) {
-        const CNoteCluster& start = m_clusters[first];
-        if (first > 0) {
-            const auto before = m_notes.begin() + m_clusters[first - 1].firstNote;
-            for (auto note = before; note != before + m_clusters[first - 1].noteCount; ++note)
-                sounding.push_back(note->release);
-        }
-        std::erase_if(sounding, [&](int end) {
-            const bool ended = end <= start.time + 2 * Rounding;
-            if (ended)
-                released = std::max(released, end);
-            return ended;
-        });
-        // Of the first cluster some notes may last; all others are grace notes as a whole.
-        const auto begin = m_notes.begin() + start.firstNote;
-        const auto end = begin + start.noteCount;
-        const auto lasting = std::stable_partition(begin, end, [&](const Note& note) {
-            return isShort(note, start.time + gapAfter(first));
-        });
-        std::size_t main = first;
-        const auto isSmall = [&](const CNoteCluster& cluster) {
-            const CEventNoteOn& note = *m_notes[cluster.firstNote].event;
-            return note.GetEndTime() - note.GetTick() <= ShortestWritten;
-        };
-        while (gapAfter(main) <= LongestQuickNote && lasting == end && isSmall(m_clusters[main]))
-            ++main;
-        const bool cadenza = main - first > MostGraceNotes;
-        if (!cadenza)
-            main = first;
-        while (!cadenza && main - first < MostGraceNotes &&
-               gapAfter(main) <= ThirtySecond + Rounding) {
-            const auto notes = m_notes.begin() + m_clusters[main].firstNote;
-            if (main > first &&
-                !std::all_of(notes, notes + m_clusters[main].noteCount, [&](const Note& note) {
-                    return isShort(note, m_clusters[main + 1].time);
-                }))
-                break;
-            ++main;
-        }
-        const int span = main < m_clusters.size() ? m_clusters[main].time - start.time : 0;
-        const int inMeasure = m_conductor.TicksToLocation(start.time + Rounding).slice.ToUnits();
-        const bool onBeat = inMeasure % Eighth <= 2 * Rounding;
-        // A 32nd note on its place may be one. After a silence, or over a held chord, it leads on. Chords
-        // after a short silence are dotted ones that were let go early.
-        const int silence =
-            start.noteCount == 1 ? ThirtySecond - 2 * Rounding : ThirtySecond + 2 * Rounding;
-        const bool leadsOn = sounding.empty() || first == 0
-                                 ? released <= start.time - silence
-                                 : released <= m_clusters[first - 1].time + 2 * Rounding;
-        const int since = clusters.empty() ? atEnd : start.time - clusters.back().time;
-        const bool quick = gapAfter(first) <= LongestQuickNote; // nobody writes them out
-        const bool before = !onBeat && lasting == end &&
-                            (start.time % ThirtySecond > Rounding || quick || leadsOn) &&
-                            (quick ? since > span : IsMuchLonger(since, span));
-        // Several notes on the places of written ones are no grace notes, nor are the last of a run.
-        const bool runsOn =
-            since <= span + Rounding && main < m_clusters.size() &&
-            isShort(m_notes[m_clusters[main].firstNote], m_clusters[main].time + span + Rounding);
-        const bool late = onBeat && start.time > 0 && !runsOn &&
-                          (main == first + 1 || span < static_cast<int>(main - first) * 55);
-        const bool separable = lasting == end || main == first + 1;
-        if (!cadenza && (main == first || lasting == begin || !separable ||
-                         !IsMuchLonger(gapAfter(main), span) || !(before || late))) {
-            clusters.push_back(start);
-            ++first;
+    for (std::size_t next = 0; next < m_clusters.size();) {
+        const CNoteCluster& start = m_clusters[next];
+        const auto group =
+            rules.FindGroupAt(next, clusters.empty() ? FarAway : start.time - clusters.back().time);
+        if (!group) {
+            clusters.push_back(m_clusters[next++]);
             continue;
         }
-        CNoteCluster grace = start;
-        grace.grace = true;
-        grace.noteCount = static_cast<int>(lasting - begin);
-        CNoteCluster target = m_clusters[main];
-        if (late)
-            target.time = start.time;
-        clusters.push_back(grace);
-        if (lasting != end) { // the others are struck on the beat, as the main note should be
-            target.firstNote = grace.firstNote + grace.noteCount;
-            target.noteCount += start.noteCount - grace.noteCount;
-        }
-        for (std::size_t i = first + 1; i < main; ++i) {
-            clusters.push_back(m_clusters[i]);
+        for (; next < group->main; ++next) {
+            clusters.push_back(m_clusters[next]);
             clusters.back().grace = true;
+            if (next == group->first)
+                clusters.back().noteCount = group->shortNotes;
         }
-        clusters.push_back(target);
-        first = main + 1;
+        CNoteCluster& main = clusters.emplace_back(m_clusters[next++]);
+        if (group->late)
+            main.time = start.time;
+        if (const int lasting = start.noteCount - group->shortNotes) {
+            main.firstNote = start.firstNote + group->shortNotes;
+            main.noteCount += lasting;
+        }
     }
     m_clusters = std::move(clusters);
 }
@@ -142,7 +231,7 @@ void CNoteClusterArray::PlaceGraceNotes()
             --before;
         const auto count = static_cast<int>(main - before);
         int tick = count ? m_conductor.LocationToTicks(m_clusters[main].location) : 0;
-        int step = ThirtySecond / 2;
+        int step = ThirtySecond / 2, earliest = 0;
         // In a tuplet they stand on its finer places: of that one which reaches up to the main note.
         const auto useTuplet = [&](const CNoteCluster& cluster) {
             if (cluster.tupletKind)
@@ -157,11 +246,13 @@ void CNoteClusterArray::PlaceGraceNotes()
             const int room = tick - lastTick - ThirtySecond;
             if (last.tupletKind && lastTick + GetRestOfTuplet(last) >= tick)
                 useTuplet(last);
-            if (count > MostGraceNotes)
+            if (count > MostGraceNotes) {
                 step = std::min(std::max(room / count / FinestGrid, 1) * FinestGrid, step);
+                earliest = std::min(lastTick + FinestGrid, tick - step); // the last note stays one
+            }
         }
         for (; main > before; --main) {
-            tick = std::max(tick - step, 0);
+            tick = std::max(tick - step, earliest);
             if (main - 1 == before && count > MostGraceNotes)
                 tick -= tick % FinestGrid; // there the note before them ends
             m_clusters[main - 1].location = m_conductor.TicksToLocation(tick);

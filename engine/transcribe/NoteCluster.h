@@ -115,6 +115,7 @@ private:
     void OrderTangledTrills();
     void WriteTangledTrill(const std::vector<Note*>& notes, int start, int length);
     void FindOrnaments();
+    class CGraceNoteRules;
     void SeparateGraceNotes();
     void PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure);
     void PlaceGraceNotes();

@@ -9,7 +9,7 @@
 #include <cstdlib>
 
 // Tremolos, and trills in even notes, are runs in which one chord comes again and again, or two take
-// turns. So does ordinary music, but not so fast that nobody could count the notes.
+// turns. So does ordinary music, but not in 32nd notes, nor so fast that nobody could count the notes.
 
 namespace NE {
 
@@ -17,13 +17,13 @@ namespace {
 
 constexpr std::size_t FewestStrokes = 8;
 constexpr double SlowestStroke = 84000; // microseconds
-constexpr int Eighth = 240, Sixteenth = 120, Rounding = 4;
+constexpr int Quarter = 480, Eighth = 240, Sixteenth = 120, ThirtySecond = 60, Rounding = 4;
 
 // What a voice strikes at one place.
 struct Stroke
 {
     CLocation location, end;
-    int tick = 0;
+    int tick = 0, playedTick = 0;
     std::vector<int> pitches = {}; // none where something sounds on: no run goes over it
 };
 using Strokes = std::vector<Stroke>;
@@ -32,13 +32,15 @@ Strokes CollectStrokes(const CTrackMeasure& measure, bool lowerVoice)
 {
     Strokes strokes;
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
-        Stroke stroke{ slice->GetLocation(), slice->GetLocation() };
+        const CLocation location = slice->GetLocation();
+        Stroke stroke{ location, location,
+                       measure.GetTrack()->GetConductor()->LocationToTicks(location) };
         bool breaks = slice->GetFirstOrnament() != nullptr;
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             if ((note->GetVoice() == 2) != lowerVoice)
                 continue;
             breaks = breaks || !note->IsAttack();
-            stroke.tick = note->GetAttackTick();
+            stroke.playedTick = note->GetAttackTick();
             stroke.end = std::max(stroke.end, note->GetNotatedEnd());
             stroke.pitches.push_back(note->GetPitch());
         }
@@ -87,15 +89,30 @@ public:
     }
 
 private:
+    // The strokes of a run are even as they are written, or as they are played. A hand trills less evenly
+    // than that.
+    static bool KeepsPace(const Strokes& strokes, std::size_t first, std::size_t next)
+    {
+        const auto getGap = [&](std::size_t to, int Stroke::*time) {
+            return strokes[to].*time - strokes[to - 1].*time;
+        };
+        const auto isEven = [&](int Stroke::*time) {
+            const int step = getGap(first + 1, time);
+            return std::abs(getGap(next, time) - step) <= std::max(step / 4, Rounding);
+        };
+        const bool trill =
+            ChooseType(strokes[first], strokes[first + 1]) == CEngraveOrnament::TrillWithWavyLine;
+        return isEven(&Stroke::tick) || isEven(&Stroke::playedTick) ||
+               (trill && getGap(next, &Stroke::playedTick) < Sixteenth * 3 / 4);
+    }
+
     static std::size_t CountRun(const Strokes& strokes, std::size_t first)
     {
         std::size_t end = first;
-        const int step = strokes[first + 1].tick - strokes[first].tick;
         const auto fits = [&](const Stroke& stroke) {
             return !stroke.pitches.empty() &&
                    (end < first + 2 || stroke.pitches == strokes[end - 2].pitches) &&
-                   (end == first || std::abs(stroke.tick - strokes[end - 1].tick - step) <=
-                                        std::max(step / 4, Rounding));
+                   (end == first || KeepsPace(strokes, first, end));
         };
         while (end < strokes.size() && fits(strokes[end]))
             ++end;
@@ -110,10 +127,18 @@ private:
         const CMeterDef& meter = m_conductor.GetMeter(start.location.measure);
         // One chord in fast sixteenths is how drums and guitars accompany.
         const bool repeated = m_track.IsPercussion() || start.pitches == strokes[first + 1].pitches;
-        return step < (repeated ? Sixteenth / 2 + Rounding : Eighth) &&
-               meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) >= 4 * (step - 1) &&
-               m_conductor.GetAverageTempo(start.location, last.location).tempo * ticks / 480 <=
-                   SlowestStroke * static_cast<double>(count - 1);
+        if (meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) < 4 * (step - Rounding))
+            return false;
+        return step < ThirtySecond + Rounding ||
+               (!repeated && step < Eighth && IsUncountable(strokes, first, count));
+    }
+
+    bool IsUncountable(const Strokes& strokes, std::size_t first, std::size_t count) const
+    {
+        const Stroke &start = strokes[first], &last = strokes[first + count - 1];
+        const double tempo = m_conductor.GetAverageTempo(start.location, last.location).tempo;
+        return tempo * (last.tick - start.tick) / 480 <=
+               SlowestStroke * static_cast<double>(count - 1);
     }
 
     // Shortens the run to what the sign can stand for.
@@ -132,12 +157,20 @@ private:
         for (; count >= FewestStrokes; --count) {
             const Stroke& last = strokes[first + count - 1];
             const Stroke& before = strokes[first + count - 2];
-            const int step = m_conductor.GetTicksBetween(before.location, last.location);
-            const int length = m_conductor.GetTicksBetween(start, last.location) + step;
+            const int step = last.tick - before.tick;
+            int length = last.tick + step - strokes[first].tick;
+            // The note after the run is written, and so is the next measure.
+            const int limit = first + count < strokes.size()
+                                  ? strokes[first + count].tick
+                                  : m_conductor.LocationToTicks(CLocation(start.measure + 1));
+            length = std::min(length, limit - strokes[first].tick);
             const CLocation end = m_conductor.OffsetLocationByTicks(start, length);
             const bool two = type == CEngraveOrnament::TremoloBetweenChords;
             if (m_conductor.GetTicksBetween(last.location, last.end) > step * 3 / 2 ||
                 EndsBetweenPlaces(m_track, end) || (two && (count % 2 || !IsNoteValue(length / 2))))
+                continue;
+            // A figure that can be counted is shortened only by whole quarters.
+            if (two && length % Quarter && !IsUncountable(strokes, first, count))
                 continue;
             return AddOrnamentOverPerformance(m_undo, m_track, start, end,
                                               { .type = type, .lowerVoice = lowerVoice });

@@ -22,6 +22,7 @@
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/SplitVoices.h"
+#include "engine/transcribe/TranscribeGraceNotes.h"
 
 #include <algorithm>
 #include <vector>
@@ -284,6 +285,8 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
         ForEachMeasure(track, [&](CTrackMeasure& m) { FillBeatsBesideOtherVoice(undo, m); });
     if (options.splitVoices)
         ForEachMeasure(track, [&](CTrackMeasure& m) { JoinVoices(undo, m, known.staves); });
+    if (options.graceNotes && !exact) // the exact reading has found its own
+        TranscribeGraceNotes(track, undo, CLocation(), track.GetEndLocation());
     CreatePlayedOrnaments(undo, track, ornaments);
     CreatePlayedTremolos(undo, track, options);
     MendMeasures(undo, track);

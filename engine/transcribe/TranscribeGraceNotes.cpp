@@ -10,12 +10,14 @@
 #include "engine/model/values/Error.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 namespace NE {
 namespace {
 
 constexpr int Eighth = 240, Longest = 120, ThirtySecond = 60, FarAway = 1920;
+constexpr int LongestShort = 90; // ticks, as played
 
 // Grace notes take little of the time beside them.
 bool IsMuchLonger(int length, int grace) { return grace <= length * 12 / 33; }
@@ -47,6 +49,49 @@ std::vector<Attack> CollectAttacks(const CTrack& track, const CLocation& from, c
     return attacks;
 }
 
+// A note that is held under the next one, or a sixteenth that sounds for its whole value, is meant as
+// it is written.
+bool IsFleeting(const CEngraveNote& note, const CLocation& main)
+{
+    return note.GetNotatedEnd() <= main && (note.GetNotatedDurationTicks(false) < Longest ||
+                                            note.GetPerformedDuration() < LongestShort);
+}
+
+// Does one voice strike only fleeting notes in the slice, and go on with the main note? What the other
+// voice strikes meanwhile must last beyond it.
+bool LeadsTo(const CTrackMeasureSlice& slice, const CTrackMeasureSlice& main)
+{
+    const CEngraveNote* grace = slice.GetFirstNote();
+    while (grace && !(grace->IsAttack() && IsFleeting(*grace, main.GetLocation())))
+        grace = grace->GetNextInSlice();
+    if (!grace)
+        return false;
+    const int voice = grace->GetVoice();
+    for (auto* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
+        if (note->IsAttack() && !IsFleeting(*note, main.GetLocation()) &&
+            (note->GetVoice() == voice || note->GetNotatedEnd() <= main.GetLocation()))
+            return false;
+    // A sixteenth before a note that is hardly longer is part of the melody, whatever silence follows.
+    const int length = grace->GetNotatedDurationTicks(false);
+    for (auto* note = main.GetFirstNote(); note; note = note->GetNextInSlice())
+        if (note->IsAttack() && (!voice || !note->GetVoice() || note->GetVoice() == voice) &&
+            (length < Longest || IsVeryMuchLonger(note->GetNotatedDurationTicks(false), length)))
+            return true;
+    return false;
+}
+
+// The notes of a short chord are never let go quite together. A grace note is much shorter than the chord,
+// and a step beside one of its notes unless the chord is long.
+bool IsCrushedInto(const CEngraveNote& grace, const std::vector<CEngraveNote*>& chord)
+{
+    return std::ranges::any_of(chord, [&](const CEngraveNote* note) {
+        const int held = note->GetPerformedDuration();
+        return std::abs(note->GetPitch() - grace.GetPitch()) <= 2
+                   ? IsMuchLonger(held, grace.GetPerformedDuration())
+                   : IsVeryMuchLonger(held, LongestShort);
+    });
+}
+
 class CGraceNoteFinder
 {
 public:
@@ -71,8 +116,14 @@ private:
     }
     bool Make(std::size_t first, std::size_t end, bool onBeat)
     {
-        return CreateGraceNoteGroup(m_track, m_undo, m_attacks[first].location,
-                                    m_attacks[end].location, onBeat,
+        const CLocation from = m_attacks[first].location, to = m_attacks[end].location;
+        for (std::size_t i = first; i < end; ++i) {
+            const CTrackMeasureSlice* slice = m_track.FindSlice(m_attacks[i].location);
+            if (!slice || !LeadsTo(*slice, *m_track.FindSlice(to)))
+                return false;
+        }
+        return !FindOverlappingEngraveOrnament(m_track, from, to, false) &&
+               CreateGraceNoteGroup(m_track, m_undo, from, to, onBeat,
                                     CEngraveGraceNoteGroup::AutomaticStem, true);
     }
 
@@ -117,12 +168,13 @@ private:
     // They are struck with the chord that is meant and let go at once: the others come after them.
     void MakeInChord(std::size_t index)
     {
-        constexpr int LongestShort = 90; // ticks, as played
         const CLocation start = m_attacks[index].location;
         const CTrackMeasureSlice* slice = m_track.GetSliceAtLocation(start);
-        if (!slice || (index + 1 < m_attacks.size() &&
-                       m_attacks[index + 1].location.measure == start.measure &&
-                       Between(index, index + 1) < Longest))
+        // How long a drum is held tells nothing.
+        if (!slice || m_track.IsPercussion() ||
+            (index + 1 < m_attacks.size() &&
+             m_attacks[index + 1].location.measure == start.measure &&
+             Between(index, index + 1) < Longest))
             return;
         for (const bool lower : { false, true }) {
             std::vector<CEngraveNote*> grace, chord;
@@ -137,6 +189,8 @@ private:
             }
             const CLocation main(start.measure, start.slice.ToUnits() + length);
             if (grace.empty() || chord.empty() || length <= 0 ||
+                !std::ranges::all_of(grace,
+                                     [&](auto* note) { return IsCrushedInto(*note, chord); }) ||
                 std::any_of(chord.begin(), chord.end(),
                             [&](auto* note) { return note->GetNotatedEnd() <= main; }))
                 continue;
@@ -166,6 +220,19 @@ private:
     const std::vector<Attack> m_attacks;
 };
 
+// In one voice such a note would be cut into tied pieces.
+bool HasNoteHeldOverAttack(const CTrack& track, const CLocation& start, const CLocation& end)
+{
+    const CGraceNoteGroups groups(*track.FindTrackMeasure(start.measure));
+    const std::vector<CEngraveNote*> notes = CollectNotesInRange(track, start, end);
+    for (const CEngraveNote* struck : notes)
+        for (const CEngraveNote* held : notes)
+            if (held->GetLocation() < struck->GetLocation() &&
+                held->GetNotatedEnd() > struck->GetLocation() && !groups.IsGraceNote(*struck))
+                return true;
+    return false;
+}
+
 // Voices that were parted only by the grace notes come together again.
 void JoinVoices(CTrack& track, CUndoManager* undo, int measure)
 {
@@ -178,7 +245,8 @@ void JoinVoices(CTrack& track, CUndoManager* undo, int measure)
                                written->GetLocation(zone->GetSplitEnd()) });
     }
     for (const auto& [start, end] : ranges)
-        SetVoiceOfRange(track, undo, start, end, 0, 0, false);
+        if (!HasNoteHeldOverAttack(track, start, end))
+            SetVoiceOfRange(track, undo, start, end, 0, 0, false);
 }
 }
 
@@ -189,7 +257,8 @@ void TranscribeGraceNotes(CTrack& track, CUndoManager* undo, const CLocation& fr
     for (int i = from.measure; i <= std::min(to.measure, track.GetMeasureCount() - 1); ++i) {
         if (CTrackMeasure* measure = track.FindTrackMeasure(i))
             measure->PruneVoiceEngravesInRange(undo, CSlice(), measure->GetLength());
-        JoinVoices(track, undo, i);
+        if (!track.IsPercussion()) // hands and feet keep their voices
+            JoinVoices(track, undo, i);
     }
 }
 }

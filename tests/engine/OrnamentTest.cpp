@@ -731,6 +731,7 @@ TEST(GraceNotes, AreFoundInAChord)
         const char* text;
     } cases[] = {
         { "2c+e+g 2d", 40, "g8 C4 ^, @60 2 E4 G4 ^, 2 D4 ^" },
+        { "8c+e+g 4.d 2d", 80, "" }, // a short chord that is let go unevenly
         { "2c+e+g 2d", 200, "2 C4 E4 G4 ^, 2 D4 ^" },
         { "32c+e+g 32d 32c 32d 8e 2.d", 40, "" }, // something follows soon
     };
@@ -750,6 +751,15 @@ TEST(GraceNotes, AreFoundInAChord)
                 EXPECT_EQ(high->GetAttackTick(), 0);
                 break;
             }
+    }
+}
+
+TEST(GraceNotes, AreNoNotesThatAreHeld)
+{
+    for (const char* notes : { "2.c 8r 16r 16d | 1e", "16r 8.e'~ 2.e' // 1c" }) {
+        Music music(notes);
+        TranscribeGraceNotes(*music.track, nullptr, CLocation(), CLocation(2));
+        EXPECT_TRUE(CollectOrnaments(*music.track, 0, 2).empty()) << notes;
     }
 }
 

@@ -345,7 +345,7 @@ TEST(Transcription, OrnamentsThatArePlayedOutAreSigns)
     }
 }
 
-// The same notes are a sign when nobody could count them, and are written out when they are slower.
+// Thirty-seconds are a sign at any tempo; longer notes only when nobody could count them.
 TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
 {
     const struct
@@ -354,12 +354,11 @@ TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
         int step;                             // ticks
         int length;                           // of each note
         const char* fast;                     // 480 ticks in half a second
-        bool isTrillAnyway = false;           // thirty-seconds always are
     } cases[] = {
         { { { 72 } }, 60, 60, "2 C5 v trem3" },
         { { { 67, 64 } }, 60, 45, "2 E4 G4 ^ trem3" },
         { { { 72 }, { 64, 60 } }, 60, 60, "2 C5 ^[ trem3, 2 C4 E4 ^] trem3" },
-        { { { 72 }, { 74 } }, 60, 55, "2 C5 v tr", true },
+        { { { 72 }, { 74 } }, 60, 55, "2 C5 v tr" },
         { { { 72 }, { 74 } }, 80, 80, "2 C5 v tr" },
     };
     for (auto& c : cases) {
@@ -376,7 +375,25 @@ TEST(Transcription, FastRunsOfOneOrTwoChordsAreTremolosAndTrills)
             << notes;
         performance.conductor.back() = MidiTempo(0, 1000000);
         const std::string slow = Transcription(performance).Measure(0);
-        EXPECT_EQ(slow.find("tr") != std::string::npos, c.isTrillAnyway) << notes << slow;
+        EXPECT_EQ(slow.find("tr") != std::string::npos, c.step == 60) << notes << slow;
+    }
+}
+
+TEST(Transcription, PlayingByHandHasGraceNotesAndWholeTrills)
+{
+    std::string notes = "72@7-470 74@472-925 77@928-962 76@966-1430 77@1433-1900";
+    const int slips[] = { 6, -5, 4, -6, -2, 6, -6, 3 };
+    for (int i = 0; i < 16; ++i) {
+        const int tick = 1920 + 60 * i + slips[i % 8];
+        notes += " " + std::to_string(72 + 2 * (i % 2)) + "@" + std::to_string(tick) + "-" +
+                 std::to_string(tick + 50);
+    }
+    Performance performance({ notes + " 76@2889-3830" });
+    performance.conductor.back() = MidiTempo(0, 750000);
+    for (const char* style : { "Standard", "Swing" }) {
+        Transcription music(performance.File(), style);
+        EXPECT_EQ(music.Measure(0), "4 C5 v, 4 D5 v, g8 F5 ^, 4 E5 v, 4 F5 v") << style;
+        EXPECT_EQ(music.Measure(1), "2 C5 v tr, 2 E5 v") << style;
     }
 }
 
