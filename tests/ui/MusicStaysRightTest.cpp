@@ -188,7 +188,7 @@ void AddStretch(Sound& result, const Sound& sound, int from, int to, int at)
         if (leadsIn || (note.main == to && note.start < to))
             note.mayLack = note.anyRelease = true;
         if (leadsIn)
-            note.attackLeeway = from - note.start;
+            note.attackLeeway = 480;
         note.attack = std::max(note.attack + at - from, 0);
         note.release += at - from;
         result.push_back(note);
