@@ -87,6 +87,7 @@ public:
         m_barline = all[first].first + Rounding - position;
         m_start = m_barline + position / beat * beat;
         m_length = std::min(beat, m_barline + meter.GetMeasureLength() - m_start);
+        m_endOfSong = conductor.GetEndTick();
         m_inEighths = meter.denominator == 8;
         for (m_end = first + 1;
              m_end < all.size() && all[m_end].first + Rounding < m_start + m_length;)
@@ -192,12 +193,13 @@ private:
                 return false;
             previous = GetPlace(chord, step);
         }
-        return m_end == m_all.size() || previous + ThirtySecond <= m_all[m_end].first + Rounding;
+        const int next = m_end < m_all.size() ? m_all[m_end].first : m_endOfSong;
+        return previous + ThirtySecond <= next + Rounding;
     }
 
     std::span<Chord> m_all;
     std::size_t m_first, m_end;
-    int m_barline, m_start, m_length; // ticks
+    int m_barline, m_start, m_length, m_endOfSong; // ticks
     bool m_inEighths;
 };
 

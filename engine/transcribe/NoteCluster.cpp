@@ -9,6 +9,7 @@
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/SpreadChords.h"
 #include "engine/transcribe/SteadyLag.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <array>
@@ -28,6 +29,14 @@ constexpr int ClosestClusters = 15; // ticks
 int RoundClusterTime(int tick)
 {
     return tick % 3 == 0 || tick % 5 == 0 ? tick : tick - (tick + 7) % 15 + 7;
+}
+
+// A note of the last measure may be struck behind the final barline, as after the measures that
+// followed were removed. Such a note is read as the last sixteenth, or with the note before it.
+int KeepInSong(int tick, int earliest, const CConductor& conductor)
+{
+    const int end = conductor.GetEndTick();
+    return tick + Places::Rounding < end ? tick : std::max(end - Places::Sixteenth, earliest);
 }
 
 }
@@ -59,8 +68,10 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventNoteOn>(); event;
          event = event->GetNextOf<CEventNoteOn>()) {
         const auto chord = spreadChords.find(event);
-        const int struck = std::max(event->GetTick() - lag, 0);
-        const int tick = chord == spreadChords.end() ? struck : chord->second;
+        const int earliest = m_notes.empty() ? 0 : m_notes.back().struck;
+        const int struck = KeepInSong(std::max(event->GetTick() - lag, 0), earliest, m_conductor);
+        const int tick =
+            chord == spreadChords.end() ? struck : KeepInSong(chord->second, earliest, m_conductor);
         m_notes.push_back({ event, tick, attacks.TicksToMilliseconds(tick), 0 });
         m_notes.back().struck = struck;
         m_notes.back().release = struck + event->GetEndTime() - event->GetTick();

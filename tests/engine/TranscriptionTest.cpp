@@ -703,6 +703,21 @@ TEST(Transcription, ClefsAndKeysFollowTheMusic)
     EXPECT_EQ(beat.Measure(0).find('#'), std::string::npos) << "drums have no accidentals";
 }
 
+TEST(Transcription, ANoteThatIsStruckAtTheFinalBarlineSurvivesWritingAnew)
+{
+    for (const char* style : { "Standard", "Swing" }) {
+        Transcription music(Performance({ "72@0-480 74@480-720 76@720-840 77@840-960" }, 2, 4));
+        CTrack& track = *music.song.GetTracks().GetLastTrack();
+        CEventNoteOn* last =
+            track.FindNoteAt(CLocation(0, CSlice(840)), 77, AnyVoice)->GetEventNoteOn();
+        last->SetNoteOffTime(nullptr, 1020);
+        last->MoveTo(nullptr, 960);
+        RetranscribeRange(nullptr, CRhythmStyleOptions(style), track, CLocation(), CLocation(1));
+        EXPECT_EQ(music.song.GetConductor()->GetMeasureCount(), 1) << style;
+        EXPECT_NE(music.Measure(0).find("F5"), std::string::npos) << style;
+    }
+}
+
 TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
 {
     const char* uneven =

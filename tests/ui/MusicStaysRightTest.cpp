@@ -78,12 +78,16 @@ Sound Listen(const std::string& path)
     Sound sound;
     for (const MidiTrack& track : ReadMidiTracks(ReadFile(path)).tracks) {
         std::map<std::pair<int, int>, int> releases; // that follow, by channel and key
+        std::set<std::tuple<int, int, int>>
+            struck; // channel, key and tick: twice at once is one note
         for (auto event = track.rbegin(); event != track.rend(); ++event) {
             const int kind = event->status & 0xF0;
             int& following = releases[{ event->GetChannel(), event->data1 }];
             if (kind == MidiEvent::NoteOn && event->data2) {
                 sound.push_back({ event->data1, event->tick, event->tick, event->data2 });
-                sound.back().mayLack = following == 0;
+                const bool twice =
+                    !struck.emplace(event->GetChannel(), event->data1, event->tick).second;
+                sound.back().mayLack = following == 0 || twice;
             } else if (kind == MidiEvent::NoteOn || kind == MidiEvent::NoteOff) {
                 ++following;
             }
