@@ -7,7 +7,7 @@
 #include "engine/notation/Score.h"
 #include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/core/Folders.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/MessageBox.h"
@@ -18,7 +18,6 @@
 
 #include <QComboBox>
 #include <QHBoxLayout>
-#include <QHeaderView>
 #include <QPainter>
 #include <QPushButton>
 
@@ -36,7 +35,7 @@ static NE::ChordSymbol Chord(int quality, int kind)
 namespace {
 
 // A box for each chord: the qualities from left to right, what is added to them from top to bottom.
-class CChordTypeGrid : public CGridWnd
+class CChordTypeGrid : public CDialogGrid
 {
 public:
     explicit CChordTypeGrid(NE::CChordStyle& style);
@@ -57,12 +56,11 @@ CChordTypeGrid::CChordTypeGrid(NE::CChordStyle& style) : m_style(style)
     constexpr int Width = 130, Height = 26; // all of them are in sight
     SetColCount(NE::ChordSymbol::Qualities);
     SetRowCount(NE::ChordSymbol::Kinds);
-    HideCols(0, 0);
-    SetSelectionFlags(0);
-    EnableResizing(false, false);
+    GetParam().selectionFlags = 0;
+    GetParam().colResizeFlags = 0;
     SetColWidth(1, GetColCount(), Width);
-    verticalHeader()->setDefaultSectionSize(Height);
-    ApplyStyleToRange(CGridCellRange::Table(), { .control = CGridControl::CheckBox });
+    SetDefaultRowHeight(Height);
+    ApplyStyleToRange(CGridCellRange::Table(), { .control = CGridControlId::CheckBox });
     setMinimumHeight(sizeHint().height());
     MoveCurrentCell(1, 1);
 }

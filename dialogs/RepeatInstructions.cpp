@@ -1,7 +1,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/ConductorMeasure.h"
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/ui/Command.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -85,7 +85,7 @@ static std::string DescribePlayOrder(const NE::CSong& song)
 namespace {
 
 // The last row is empty: who types there adds an instruction.
-class CInstructionGrid : public CGridWnd
+class CInstructionGrid : public CDialogGrid
 {
 public:
     CInstructionGrid(CInstructions& instructions, const NE::CSong& song,
@@ -119,9 +119,9 @@ CInstructionGrid::CInstructionGrid(CInstructions& instructions, const NE::CSong&
 {
     constexpr int NumberWidth = 90, ReasonWidth = 260, Height = 260;
     SetColCount(Reason);
-    HideCols(0, 0);
-    SetSelectionFlags(0);
-    MarkCurrentRow(true);
+    GetParam().selectionFlags = 0;
+    GetParam().colResizeFlags = 0;
+    TintCurrentRow();
     const auto count = [](int first, int last) {
         std::vector<std::string> numbers;
         for (int number = first; number <= last; ++number)
@@ -131,7 +131,7 @@ CInstructionGrid::CInstructionGrid(CInstructions& instructions, const NE::CSong&
     const auto measures = [this, count] { return count(m_firstNumber, m_lastNumber); };
     const auto offer = [this](int col, std::function<std::vector<std::string>()> choices,
                               const char* tip) {
-        ApplyStyleToRange(CGridCellRange::Cols(col, col), { .control = CGridControl::ComboEdit,
+        ApplyStyleToRange(CGridCellRange::Cols(col, col), { .control = CGridControlId::ComboEdit,
                                                             .choiceList = std::move(choices),
                                                             .toolTip = tip });
     };

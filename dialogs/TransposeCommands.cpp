@@ -2,7 +2,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/transcribe/Transcribe.h"
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/ui/MessageBox.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -168,7 +168,7 @@ struct CStaffKey
 };
 
 // A row for each staff. Choosing an instrument also ticks the staff.
-class CInstrumentKeyGrid : public CGridWnd
+class CInstrumentKeyGrid : public CDialogGrid
 {
 public:
     explicit CInstrumentKeyGrid(std::vector<CStaffKey>& staves);
@@ -195,14 +195,13 @@ CInstrumentKeyGrid::CInstrumentKeyGrid(std::vector<CStaffKey>& staves) : m_stave
                                    (staff.semitones < 0 ? "lower" : "higher"));
     SetRowCount(int(staves.size()));
     SetColCount(Instrument);
-    HideCols(0, 0);
-    SetSelectionFlags(0);
-    EnableResizing(false, false);
-    MarkCurrentRow(true);
-    ApplyStyleToRange(CGridCellRange::Cols(Use, Use), { .control = CGridControl::CheckBox });
-    ApplyStyleToRange(CGridCellRange::Cols(Staff, Staff), { .control = CGridControl::Static });
+    GetParam().selectionFlags = 0;
+    GetParam().colResizeFlags = 0;
+    TintCurrentRow();
+    ApplyStyleToRange(CGridCellRange::Cols(Use, Use), { .control = CGridControlId::CheckBox });
+    ApplyStyleToRange(CGridCellRange::Cols(Staff, Staff), { .control = CGridControlId::Static });
     ApplyStyleToRange(CGridCellRange::Cols(Instrument, Instrument),
-                      { .control = CGridControl::ComboBox,
+                      { .control = CGridControlId::ComboBox,
                         .choiceList = [this] { return m_names; },
                         .keptChoice = CGridChoice::PlaceFrom0 });
     ResizeColWidthsToFit();

@@ -5,34 +5,29 @@
 
 class QKeyEvent;
 
-// Draws the cells of a grid, and opens the toolkit's own fields to edit them.
+// Draws what all types of cells have in common, and joins their editors to the toolkit and to the keys of
+// the grid.
 class CGridCellDelegate : public QStyledItemDelegate
 {
 public:
     explicit CGridCellDelegate(CGridWnd& grid) : QStyledItemDelegate(&grid), m_grid(grid) {}
 
+    QStyleOptionViewItem MakeOption(const CGridStyle& style) const; // without a place
     // A text that runs on over the next cell leaves no line between them.
-    void DrawGround(QPainter& painter, const QRect& rect, const QModelIndex& index,
-                    const CGridStyle& style, bool runsOn) const;
-    void DrawContent(QPainter& painter, const QRect& rect, const QModelIndex& index,
-                     const CGridStyle& style) const;
-    static bool IsFloatingText(const CGridStyle& style);
-    int GetTextWidth(const CGridStyle& style) const; // with what is around it
-    bool IsOnArrow(const QModelIndex& index, const QPoint& point) const;
-    QRect GetCheckRect(const QRect& cell, const CGridStyle& style) const; // with its label
+    void DrawGround(QPainter& painter, const CGridCell& cell, bool runsOn) const;
+    void DrawContent(QPainter& painter, const CGridCell& cell) const;
+    void DrawCurrentCellFrame(QPainter& painter, const QRect& rect) const;
 
-    void paint(QPainter* painter, const QStyleOptionViewItem& option,
-               const QModelIndex& index) const override;
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
-
-    QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem& option,
-                          const QModelIndex& index) const override;
-    void setEditorData(QWidget* editor, const QModelIndex& index) const override;
-    void setModelData(QWidget* editor, QAbstractItemModel* model,
-                      const QModelIndex& index) const override;
-    void updateEditorGeometry(QWidget* editor, const QStyleOptionViewItem& option,
-                              const QModelIndex& index) const override;
-    static QString GetText(const QWidget* editor);
+    QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const override
+    {
+        return m_grid.CreateEditor(parent, index);
+    }
+    void setEditorData(QWidget*, const QModelIndex&) const override { m_grid.FillEditor(); }
+    void updateEditorGeometry(QWidget*, const QStyleOptionViewItem&, const QModelIndex&) const override
+    {
+        m_grid.PlaceEditor();
+    }
 
 protected:
     bool editorEvent(QEvent*, QAbstractItemModel*, const QStyleOptionViewItem&,
@@ -43,12 +38,8 @@ protected:
     bool eventFilter(QObject* editor, QEvent* event) override;
 
 private:
-    QStyleOptionViewItem MakeOption(const QRect& rect, const CGridStyle& style) const;
-    QColor GetTint(const QModelIndex& index, const QColor& ground) const;
+    std::optional<QColor> GetTint(const CGridCell& cell) const;
     void DrawBorders(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
-    void DrawHeading(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
-    void DrawButton(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
-    bool HasArrow(const QModelIndex& index, const CGridStyle& style) const;
     bool HandleKey(QWidget& editor, QKeyEvent& event);
 
     CGridWnd& m_grid;

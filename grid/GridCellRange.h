@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <optional>
 
 // A block of cells, whole rows, whole columns or the whole table.
 //
@@ -21,25 +22,29 @@ struct CGridCellRange
     static CGridCellRange Cols(int first, int last) { return { OfCols, 0, first, 0, last }; }
     static CGridCellRange Table() { return {}; }
 
-    // As cells, of a table with so many rows and columns.
+    bool HasAllRows() const { return kind == OfCols || kind == OfTable; }
+    bool HasAllCols() const { return kind == OfRows || kind == OfTable; }
+    // Returns the range as cells of a table with so many rows and columns.
     CGridCellRange ExpandToCells(int rows, int cols) const
     {
-        const bool allRows = kind == OfCols || kind == OfTable;
-        const bool allCols = kind == OfRows || kind == OfTable;
-        return { OfCells, top, left, allRows ? rows : bottom, allCols ? cols : right };
+        return { OfCells, top, left, HasAllRows() ? rows : bottom, HasAllCols() ? cols : right };
     }
-    bool HasCell(int row, int col) const
-    {
-        return (kind == OfCols || kind == OfTable || (row >= top && row <= bottom)) &&
-               (kind == OfRows || kind == OfTable || (col >= left && col <= right));
-    }
+    bool HasRow(int row) const { return HasAllRows() || (row >= top && row <= bottom); }
+    bool HasCol(int col) const { return HasAllCols() || (col >= left && col <= right); }
+    bool IsCellInRange(int row, int col) const { return HasRow(row) && HasCol(col); }
     bool IsOneCell() const { return kind == OfCells && top == bottom && left == right; }
-    // Both of cells.
-    bool Meets(const CGridCellRange& other) const
-    {
-        return top <= other.bottom && other.top <= bottom && left <= other.right &&
-               other.left <= right;
-    }
+    // Steps to the next cell of a block, row by row or else column by column. Returns false behind
+    // the last cell, where row and column become 0.
+    bool GetNextCell(int& row, int& col, bool across = true) const;
+    // Returns the cells that both ranges have, if there are any.
+    static std::optional<CGridCellRange> Intersect(const CGridCellRange& a, const CGridCellRange& b);
+    // Returns the smallest range that holds both.
+    static CGridCellRange UnionOf(const CGridCellRange& a, const CGridCellRange& b);
+    bool Meets(const CGridCellRange& other) const { return Intersect(*this, other).has_value(); }
 
     bool operator==(const CGridCellRange&) const = default;
 };
+
+// Returns the number that a row or column has after those from `first` to `last` were moved so that
+// the first of them is at `destination`.
+int GetPlaceAfterMove(int place, int first, int last, int destination);

@@ -2,6 +2,7 @@
 
 #include <QString>
 
+#include <algorithm>
 #include <cmath>
 
 std::vector<std::string> GetChoices(const CGridStyle& cell)
@@ -9,7 +10,7 @@ std::vector<std::string> GetChoices(const CGridStyle& cell)
     return cell.choiceList && *cell.choiceList ? (*cell.choiceList)() : std::vector<std::string>();
 }
 
-std::optional<std::string> FindChoice(const CGridStyle& cell, const std::string& text)
+std::optional<std::string> FindChoiceListItem(const CGridStyle& cell, const std::string& text)
 {
     const std::vector<std::string> choices = GetChoices(cell);
     const QString wanted = QString::fromStdString(text);
@@ -42,34 +43,29 @@ static std::string GetChosenText(const CGridStyle& cell)
     return isNumber && place >= 0 && place < int(choices.size()) ? choices[std::size_t(place)] : "";
 }
 
-std::string GetShownText(const CGridStyle& cell)
+std::string GetControlText(const CGridStyle& cell)
 {
     const std::string value = cell.value.value_or("");
-    if (cell.control == CGridControl::CheckBox)
-        return cell.label.value_or("");
-    if (cell.control == CGridControl::CheckList) {
-        const std::vector<std::string> choices = GetChoices(cell);
-        return choices.empty() ? "" : choices.front();
-    }
+    constexpr int StandardPlaces = 13;
     if (KeepsPlace(cell))
         return GetChosenText(cell);
-    return cell.format ? FormatGridValue(value, *cell.format, cell.places.value_or(0)) : value;
+    return cell.format ? CGridNumberFormatService::FormatValue(value, *cell.format, cell.places.value_or(StandardPlaces)) : value;
 }
 
 // With all that it has, whatever part of it is shown.
 static std::string GetEditedDate(const std::string& value, CGridFormat format)
 {
     constexpr double HalfSecond = 0.5 / (24 * 60 * 60);
-    const auto number = ParseGridNumber(value);
+    const auto number = ReadStoredNumber(value);
     if (!number)
         return value;
-    const std::string time = FormatGridValue(value, CGridFormat::Time, 0);
-    if (number->value >= 0 && number->value < 1)
+    const std::string time = CGridNumberFormatService::FormatValue(value, CGridFormat::Time, 0);
+    if (*number >= 0 && *number < 1)
         return time;
     const bool isDotted = format == CGridFormat::DottedDate;
     const std::string day =
-        FormatGridValue(value, isDotted ? CGridFormat::DottedDate : CGridFormat::IsoDate, 0);
-    const bool hasTime = std::abs(number->value - std::round(number->value)) >= HalfSecond;
+        CGridNumberFormatService::FormatValue(value, isDotted ? CGridFormat::DottedDate : CGridFormat::IsoDate, 0);
+    const bool hasTime = std::abs(*number - std::round(*number)) >= HalfSecond;
     return hasTime ? day + ' ' + time : day;
 }
 
@@ -78,6 +74,8 @@ std::string GetEditedText(const CGridStyle& cell)
     const std::string value = cell.value.value_or("");
     if (KeepsPlace(cell))
         return GetChosenText(cell);
+    if (cell.format && HasNumberFormat(*cell.format))
+        return CGridNumberFormatService::LocalizeNumber(value);
     return cell.format && IsDateFormat(*cell.format) ? GetEditedDate(value, *cell.format) : value;
 }
 
@@ -100,11 +98,13 @@ std::string GetKeptText(const CGridStyle& cell, const std::string& edited)
         if (const auto date = ParseGridDate(edited))
             return PrintExactly(*date);
     }
-    if (cell.format && IsNumberFormat(*cell.format)) {
-        if (const auto number = ParseGridNumber(edited))
+    if (cell.format && HasNumberFormat(*cell.format)) {
+        if (const auto number = CGridNumberFormatService::ParseNumber(edited))
             return PrintExactly(number->value);
     }
     const int most = cell.maxLength.value_or(0);
-    const QString text = QString::fromStdString(edited);
-    return most > 0 && text.size() > most ? text.left(most).toStdString() : edited;
+    const std::u32string text = QString::fromStdString(edited).toStdU32String();
+    if (most <= 0 || int(text.size()) <= most)
+        return edited;
+    return QString::fromStdU32String(text.substr(0, std::size_t(most))).toStdString();
 }

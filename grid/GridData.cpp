@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 // ---- Rows and columns ---------------------------------------------------------------------------
 
@@ -21,24 +22,34 @@ static void Drop(std::vector<T>& list, int first, int last)
         list.erase(list.begin() + first, list.begin() + end);
 }
 
-void CGridData::OpenRows(int row, int count) { Open(m_rows, row, count); }
+bool CGridData::OpenRows(int row, int count)
+{
+    Open(m_rows, row, count);
+    return true;
+}
 
-void CGridData::OpenCols(int col, int count)
+bool CGridData::OpenCols(int col, int count)
 {
     Open(m_columns, col, count);
     for (CRow& row : m_rows) {
         if (col < int(row.cells.size()))
             Open(row.cells, col, count);
     }
+    return true;
 }
 
-void CGridData::DropRows(int first, int last) { Drop(m_rows, std::max(first, 1), last); }
+bool CGridData::DropRows(int first, int last)
+{
+    Drop(m_rows, std::max(first, 1), last);
+    return true;
+}
 
-void CGridData::DropCols(int first, int last)
+bool CGridData::DropCols(int first, int last)
 {
     Drop(m_columns, std::max(first, 1), last);
     for (CRow& row : m_rows)
         Drop(row.cells, std::max(first, 1), last);
+    return true;
 }
 
 template <class T>
@@ -62,18 +73,20 @@ static void Permute(std::vector<T>& list, int first, const std::vector<int>& ord
     std::move(ordered.begin(), ordered.end(), list.begin() + first);
 }
 
-void CGridData::ShiftRowBlock(int first, int last, int destination)
+bool CGridData::ShiftRowBlock(int first, int last, int destination)
 {
     Shift(m_rows, first, last, destination);
+    return true;
 }
 
-void CGridData::PermuteRows(int first, const std::vector<int>& order)
+bool CGridData::PermuteRows(int first, const std::vector<int>& order)
 {
     Permute(m_rows, first, order);
+    return true;
 }
 
 // Rows hold no cells behind the last that was stored.
-void CGridData::ShiftColBlock(int first, int last, int destination)
+bool CGridData::ShiftColBlock(int first, int last, int destination)
 {
     Shift(m_columns, first, last, destination);
     for (CRow& row : m_rows) {
@@ -82,9 +95,10 @@ void CGridData::ShiftColBlock(int first, int last, int destination)
             Shift(row.cells, first, last, destination);
         }
     }
+    return true;
 }
 
-void CGridData::PermuteCols(int first, const std::vector<int>& order)
+bool CGridData::PermuteCols(int first, const std::vector<int>& order)
 {
     Permute(m_columns, first, order);
     for (CRow& row : m_rows) {
@@ -93,13 +107,14 @@ void CGridData::PermuteCols(int first, const std::vector<int>& order)
             Permute(row.cells, first, order);
         }
     }
+    return true;
 }
 
 void CGridData::Enlarge(int row, int col)
 {
-    if (row > RowCount())
+    if (row >= int(m_rows.size()))
         m_rows.resize(std::size_t(row) + 1);
-    if (col > ColCount())
+    if (col >= int(m_columns.size()))
         m_columns.resize(std::size_t(col) + 1);
 }
 
@@ -123,7 +138,7 @@ void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::
         cells.resize(std::size_t(col) + 1);
     }
     CCell& cell = cells[std::size_t(col)];
-    CGridStyle changed = FetchStyle(row, col);
+    CGridStyle changed = CGridData::FetchStyle(row, col);
     changed.ChangeStyle(style, mode);
     cell.value = std::exchange(changed.value, {});
     cell.rest.reset(changed.IsEmpty() ? nullptr : new CGridStyle(std::move(changed)));
@@ -131,7 +146,7 @@ void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::
 
 CGridStyle CGridData::FetchStyle(int row, int col) const
 {
-    if (row > RowCount() || col >= int(m_rows[std::size_t(row)].cells.size()))
+    if (row >= int(m_rows.size()) || col >= int(m_rows[std::size_t(row)].cells.size()))
         return {};
     const CCell& cell = m_rows[std::size_t(row)].cells[std::size_t(col)];
     CGridStyle style = cell.rest ? *cell.rest : CGridStyle();
@@ -151,12 +166,17 @@ void CGridData::PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode m
     Change(m_columns[std::size_t(col)], style, mode);
 }
 
+void CGridData::PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode)
+{
+    Change(m_table, style, mode);
+}
+
 const CGridStyle* CGridData::FetchRowStyle(int row) const
 {
-    return row > RowCount() ? nullptr : m_rows[std::size_t(row)].style.get();
+    return row >= int(m_rows.size()) ? nullptr : m_rows[std::size_t(row)].style.get();
 }
 
 const CGridStyle* CGridData::FetchColStyle(int col) const
 {
-    return col > ColCount() ? nullptr : m_columns[std::size_t(col)].get();
+    return col >= int(m_columns.size()) ? nullptr : m_columns[std::size_t(col)].get();
 }

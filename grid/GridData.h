@@ -1,34 +1,48 @@
 #pragma once
+#include "grid/GridCellRange.h"
 #include "grid/GridStyle.h"
 
 #include <memory>
 
 // The cells of a table. Rows and columns count from 1; row 0 and column 0 are the headings. Only what was
 // stored takes room, and it stays with its row and column when others are inserted, removed or moved.
+//
+// A table that keeps its cells in another way derives from this class and gives the grid its store with
+// CGridWnd::SetData. A function that returns false refuses the change.
 class CGridData
 {
 public:
-    int RowCount() const { return int(m_rows.size()) - 1; }
-    int ColCount() const { return int(m_columns.size()) - 1; }
-    void OpenRows(int row, int count);
-    void OpenCols(int col, int count);
-    void DropRows(int first, int last);
-    void DropCols(int first, int last);
-    // The first of them is row DESTINATION afterwards.
-    void ShiftRowBlock(int first, int last, int destination);
-    void ShiftColBlock(int first, int last, int destination);
+    virtual ~CGridData() = default;
+    virtual std::unique_ptr<CGridData> CopyStore() const { return std::make_unique<CGridData>(*this); }
+
+    virtual int RowCount() const { return int(m_rows.size()) - 1; }
+    virtual int ColCount() const { return int(m_columns.size()) - 1; }
+    virtual bool OpenRows(int row, int count);
+    virtual bool OpenCols(int col, int count);
+    virtual bool DropRows(int first, int last);
+    virtual bool DropCols(int first, int last);
+    // The first of them is at the destination afterwards.
+    virtual bool ShiftRowBlock(int first, int last, int destination);
+    virtual bool ShiftColBlock(int first, int last, int destination);
     // The row that was first + order[i] becomes first + i.
-    void PermuteRows(int first, const std::vector<int>& order);
-    void PermuteCols(int first, const std::vector<int>& order);
+    virtual bool PermuteRows(int first, const std::vector<int>& order);
+    virtual bool PermuteCols(int first, const std::vector<int>& order);
 
     // A place beyond the table enlarges it.
-    void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
-    CGridStyle FetchStyle(int row, int col) const;
-    // For all cells of a row or a column that do not say it themselves. Column 0 stands for the table.
-    void PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode);
-    void PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode);
-    const CGridStyle* FetchRowStyle(int row) const; // null: none
-    const CGridStyle* FetchColStyle(int col) const;
+    virtual void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual CGridStyle FetchStyle(int row, int col) const;
+    // These styles hold for all cells of a row, a column or the table that do not say otherwise.
+    virtual void PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual void PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual void PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode);
+    virtual const CGridStyle* FetchRowStyle(int row) const; // null: none
+    virtual const CGridStyle* FetchColStyle(int col) const;
+    virtual const CGridStyle* FetchTableStyle() const { return m_table.get(); }
+
+    // Only a CGridFormulaSheet keeps names of ranges.
+    virtual bool DefineRangeName(const std::string& name, const CGridCellRange& range) { return false; }
+    virtual std::optional<CGridCellRange> LookupRangeName(const std::string& name) const { return {}; }
+    virtual bool RemoveRangeName(const std::string& name) { return false; }
 
 private:
     struct CStylePtr : std::unique_ptr<CGridStyle>
@@ -60,4 +74,5 @@ private:
 
     std::vector<CRow> m_rows = std::vector<CRow>(1);
     std::vector<CStylePtr> m_columns = std::vector<CStylePtr>(1);
+    CStylePtr m_table;
 };

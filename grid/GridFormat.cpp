@@ -8,9 +8,10 @@
 #include <vector>
 
 static constexpr char DecimalPoint = '.', Separator = ',';
+static bool s_usesLocale = false;
 static constexpr int SecondsOfDay = 24 * 60 * 60;
 
-bool IsNumberFormat(CGridFormat format)
+bool HasNumberFormat(CGridFormat format)
 {
     switch (format) {
     case CGridFormat::Scientific:
@@ -190,7 +191,7 @@ static std::string FormatPercent(double value, int places)
     return value >= Greatest ? " Percent! " : Print(value * Hundred, places, 'f') + '%';
 }
 
-static std::optional<double> ReadPlainNumber(const std::string& text)
+std::optional<double> ReadStoredNumber(const std::string& text)
 {
     char* end = nullptr;
     const double value = std::strtod(text.c_str(), &end);
@@ -199,33 +200,63 @@ static std::optional<double> ReadPlainNumber(const std::string& text)
     return isNumber ? std::optional(value) : std::nullopt;
 }
 
-std::string FormatGridValue(const std::string& value, CGridFormat format, int places)
+void UseLocaleSeparators(bool use) { s_usesLocale = use; }
+
+// Exchanges the point and the comma for the user's separators, or the other way round.
+static std::string ExchangeSeparators(const std::string& text, bool toLocale)
+{
+    if (!s_usesLocale)
+        return text;
+    const QLocale user;
+    const QString stored[] = { QChar(DecimalPoint), QChar(Separator) };
+    const QString local[] = { user.decimalPoint(), user.groupSeparator() };
+    const QString *from = toLocale ? stored : local, *to = toLocale ? local : stored;
+    QString exchanged;
+    for (const QChar letter : QString::fromStdString(text))
+        exchanged += letter == from[0] ? to[0] : letter == from[1] ? to[1] : QString(letter);
+    return exchanged.toStdString();
+}
+
+std::string CGridNumberFormatService::LocalizeNumber(const std::string& value)
+{
+    return ReadStoredNumber(value) ? ExchangeSeparators(value, true) : value;
+}
+
+static std::optional<std::string> FormatNumber(double number, CGridFormat format, int places)
+{
+    switch (format) {
+    case CGridFormat::Scientific: return Print(number, places, 'e');
+    case CGridFormat::Fixed: return Print(number, places, 'f');
+    case CGridFormat::General: return Print(number, places, 'g');
+    case CGridFormat::Dollars: return InParenthesesBelow0(number, places, "$", "$");
+    case CGridFormat::Comma: return InParenthesesBelow0(number, places, "", "");
+    case CGridFormat::Accounting: return InParenthesesBelow0(number, places, " ", "");
+    case CGridFormat::Hex: return FormatHex(number);
+    case CGridFormat::Logic: return number < 0 || number >= 2 ? "?" : number < 1 ? "0" : "1";
+    case CGridFormat::Percent: return FormatPercent(number, places);
+    case CGridFormat::Fraction: return FormatFraction(number, places);
+    default: return {};
+    }
+}
+
+std::string CGridNumberFormatService::FormatValue(const std::string& value, CGridFormat format, int places)
 {
     if (format == CGridFormat::Hidden)
         return {};
-    const auto number = ReadPlainNumber(value);
+    const auto number = ReadStoredNumber(value);
     if (!number)
         return value;
     if (IsDateFormat(format))
         return FormatDate(*number, format).value_or(value);
-    switch (format) {
-    case CGridFormat::Scientific: return Print(*number, places, 'e');
-    case CGridFormat::Fixed: return Print(*number, places, 'f');
-    case CGridFormat::General: return Print(*number, places, 'g');
-    case CGridFormat::Dollars: return InParenthesesBelow0(*number, places, "$", "$");
-    case CGridFormat::Comma: return InParenthesesBelow0(*number, places, "", "");
-    case CGridFormat::Accounting: return InParenthesesBelow0(*number, places, " ", "");
-    case CGridFormat::Hex: return FormatHex(*number);
-    case CGridFormat::Logic: return *number < 0 || *number >= 2 ? "?" : *number < 1 ? "0" : "1";
-    case CGridFormat::Percent: return FormatPercent(*number, places);
-    case CGridFormat::Fraction: return FormatFraction(*number, places);
-    case CGridFormat::SystemNumber: return QLocale().toString(*number, 'f', 2).toStdString() + ' ';
-    default: return value;
-    }
+    if (format == CGridFormat::SystemNumber)
+        return QLocale().toString(*number, 'f', 2).toStdString() + ' ';
+    const auto text = FormatNumber(*number, format, places);
+    return text ? ExchangeSeparators(*text, true) : value;
 }
 
-std::optional<CGridNumber> ParseGridNumber(const std::string& text)
+std::optional<CGridNumber> CGridNumberFormatService::ParseNumber(const std::string& typed)
 {
+    const std::string text = ExchangeSeparators(typed, false);
     constexpr int MostDecimals = 15, MostDigits = 16;
     std::size_t at = std::min(text.find_first_not_of(' '), text.size());
     const bool inParentheses = at < text.size() && text[at] == '(';
@@ -269,7 +300,7 @@ std::optional<CGridNumber> ParseGridNumber(const std::string& text)
         if ((end - separator) % 4) // three digits between them
             return {};
     }
-    const auto value = ReadPlainNumber(plain);
+    const auto value = ReadStoredNumber(plain);
     if (!value || inParentheses != closing.has_value())
         return {};
     CGridNumber number{ inParentheses ? -*value : *value, CGridFormat::Fixed,

@@ -31,11 +31,8 @@ enum class CGridFormat {
     SystemNumber,
 };
 
-bool IsNumberFormat(CGridFormat format); // numbers that are typed as such
+bool HasNumberFormat(CGridFormat format); // numbers that are typed as such
 bool IsDateFormat(CGridFormat format);   // dates and times
-
-// A text that is no number stays as it is.
-std::string FormatGridValue(const std::string& value, CGridFormat format, int places);
 
 struct CGridNumber
 {
@@ -43,7 +40,23 @@ struct CGridNumber
     CGridFormat format; // in which it was written
     int places;
 };
-// "-3", "1,234.50", "$7", "(12)" or "1e3".
-std::optional<CGridNumber> ParseGridNumber(const std::string& text);
+
+// Shows numbers in their formats and reads typed ones. Stored numbers always have a decimal point.
+class CGridNumberFormatService
+{
+public:
+    // A text that is no number stays as it is.
+    static std::string FormatValue(const std::string& value, CGridFormat format, int places);
+    // Reads "-3", "1,234.50", "$7", "(12)" or "1e3".
+    static std::optional<CGridNumber> ParseNumber(const std::string& text);
+    // Returns a stored number with the decimal separator that is in use.
+    static std::string LocalizeNumber(const std::string& value);
+};
+
+// From now on all tables show and read numbers with the user's separators, as in "1.234,50".
+// No command uses this.
+void UseLocaleSeparators(bool use = true);
+
+std::optional<double> ReadStoredNumber(const std::string& text);
 // A date, a time or both, as the user or any of the formats writes them.
 std::optional<double> ParseGridDate(const std::string& text);

@@ -1,19 +1,18 @@
-#include "grid/GridCellDelegate.h"
-#include "grid/GridHeader.h"
+#include "grid/GridField.h"
+#include "grid/GridHeaderView.h"
 #include "grid/GridModel.h"
 #include "grid/GridWnd.h"
 
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QScrollBar>
 
 // The cell itself or the next one that can be the current one.
-QModelIndex CGridWnd::FindEnabled(QModelIndex index, int rowStep, int colStep) const
+QModelIndex CGridWnd::FindNextEnabledCell(QModelIndex index, int rowStep, int colStep) const
 {
     while (index.isValid()) {
-        const auto covered = GetCoveredCells(index.row() + 1, index.column() + 1);
+        const auto covered = GetCoveredCellsRowCol(index.row() + 1, index.column() + 1);
         const QModelIndex cell = covered ? IndexOf(covered->top, covered->left) : index;
-        const bool isHeading = cell.row() < m_headerRows || cell.column() < m_headerCols;
+        const bool isHeading = cell.row() < GetHeaderRows() || cell.column() < GetHeaderCols();
         if (!isHeading && !isIndexHidden(index) && m_model->flags(cell) & Qt::ItemIsEnabled)
             return cell;
         index = m_model->index(index.row() + rowStep, index.column() + colStep);
@@ -33,11 +32,11 @@ QModelIndex CGridWnd::GoPage(int direction)
     int row = m_rowHeader->logicalIndexAt(std::max(wanted, 0) - m_rowHeader->offset());
     if (row < 0)
         row = m_model->rowCount() - 1;
-    if (current.row() >= m_frozenRows)
+    if (current.row() >= GetFrozenRows())
         verticalScrollBar()->setValue(verticalScrollBar()->value() + direction * page);
     const QModelIndex cell = current.siblingAtRow(row);
-    const QModelIndex found = FindEnabled(cell, direction, 0);
-    return found.isValid() ? found : FindEnabled(cell, -direction, 0);
+    const QModelIndex found = FindNextEnabledCell(cell, direction, 0);
+    return found.isValid() ? found : FindNextEnabledCell(cell, -direction, 0);
 }
 
 // No key leads into the headings or from one row to the next.
@@ -47,52 +46,54 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     if (!rows || !cols)
         return {};
     const QModelIndex current = currentIndex();
-    if (!current.isValid())
-        return FindEnabled(m_model->index(0, 0), 0, 1).isValid()
-                   ? FindEnabled(m_model->index(0, 0), 0, 1)
-                   : FindEnabled(m_model->index(0, 0), 1, 0);
+    if (!current.isValid()) {
+        const QModelIndex last = IndexOf(std::clamp(m_lastCell.row, std::min(GetHeaderRows() + 1, rows), rows),
+                                         std::clamp(m_lastCell.col, std::min(GetHeaderCols() + 1, cols), cols));
+        const QModelIndex inRow = FindNextEnabledCell(last, 0, 1);
+        return inRow.isValid() ? inRow : FindNextEnabledCell(last, 1, 0);
+    }
     const auto covered =
-        GetCoveredCells(current.row() + 1, current.column() + 1)
+        GetCoveredCellsRowCol(current.row() + 1, current.column() + 1)
             .value_or(CGridCellRange::Cell(current.row() + 1, current.column() + 1));
     const bool toEnd = modifiers & Qt::ControlModifier;
     QModelIndex found;
     switch (action) {
     case MoveUp:
-        found = toEnd ? FindEnabled(current.siblingAtRow(0), 1, 0)
-                      : FindEnabled(current.siblingAtRow(covered.top - 2), -1, 0);
+        found = toEnd ? FindNextEnabledCell(current.siblingAtRow(0), 1, 0)
+                      : FindNextEnabledCell(current.siblingAtRow(covered.top - 2), -1, 0);
         break;
     case MoveDown:
-        if (!toEnd && covered.bottom == m_frozenRows) // to the first one that is in sight
-            found = FindEnabled(
-                current.siblingAtRow(m_rowHeader->FindSection(m_rowHeader->GetFrozenLength())), 1,
+        if (!toEnd && covered.bottom == GetFrozenRows()) // to the first one that is in sight
+            found = FindNextEnabledCell(
+                current.siblingAtRow(GetTopRow() - 1), 1,
                 0);
         else
-            found = toEnd ? FindEnabled(current.siblingAtRow(rows - 1), -1, 0)
-                          : FindEnabled(current.siblingAtRow(covered.bottom), 1, 0);
+            found = toEnd ? FindNextEnabledCell(current.siblingAtRow(rows - 1), -1, 0)
+                          : FindNextEnabledCell(current.siblingAtRow(covered.bottom), 1, 0);
         break;
     case MovePrevious:
     case MoveLeft:
-        found = toEnd ? FindEnabled(current.siblingAtColumn(0), 0, 1)
-                      : FindEnabled(current.siblingAtColumn(covered.left - 2), 0, -1);
+        found = toEnd ? FindNextEnabledCell(current.siblingAtColumn(0), 0, 1)
+                      : FindNextEnabledCell(current.siblingAtColumn(covered.left - 2), 0, -1);
         break;
     case MoveNext:
     case MoveRight:
-        if (!toEnd && covered.right == m_frozenCols)
-            found = FindEnabled(
-                current.siblingAtColumn(m_colHeader->FindSection(m_colHeader->GetFrozenLength())),
+        if (!toEnd && covered.right == GetFrozenCols())
+            found = FindNextEnabledCell(
+                current.siblingAtColumn(GetLeftCol() - 1),
                 0, 1);
         else
-            found = toEnd ? FindEnabled(current.siblingAtColumn(cols - 1), 0, -1)
-                          : FindEnabled(current.siblingAtColumn(covered.right), 0, 1);
+            found = toEnd ? FindNextEnabledCell(current.siblingAtColumn(cols - 1), 0, -1)
+                          : FindNextEnabledCell(current.siblingAtColumn(covered.right), 0, 1);
         break;
     case MoveHome: {
-        const QModelIndex row = FindEnabled(current.siblingAtColumn(0), 0, 1);
-        found = FindEnabled(row.siblingAtRow(0), 1, 0);
+        const QModelIndex row = FindNextEnabledCell(current.siblingAtColumn(0), 0, 1);
+        found = FindNextEnabledCell(row.siblingAtRow(0), 1, 0);
         break;
     }
     case MoveEnd: {
-        const QModelIndex row = FindEnabled(current.siblingAtColumn(cols - 1), 0, -1);
-        found = FindEnabled(row.siblingAtRow(rows - 1), -1, 0);
+        const QModelIndex row = FindNextEnabledCell(current.siblingAtColumn(cols - 1), 0, -1);
+        found = FindNextEnabledCell(row.siblingAtRow(rows - 1), -1, 0);
         break;
     }
     case MovePageUp: found = GoPage(-1); break;
@@ -101,36 +102,51 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     return found.isValid() ? found : current;
 }
 
-bool CGridWnd::MoveToRecord(CRecord record)
+bool CGridWnd::OnMoveRecord(CRecord record)
 {
     if (!StoreOpenCells())
         return false;
     const bool toEnd = record == FirstRecord || record == LastRecord;
     const bool up = record == FirstRecord || record == PreviousRecord;
     const QModelIndex before = currentIndex();
-    setCurrentIndex(
-        moveCursor(up ? MoveUp : MoveDown, toEnd ? Qt::ControlModifier : Qt::NoModifier));
+    MoveByKey(up ? MoveUp : MoveDown, toEnd ? Qt::ControlModifier : Qt::NoModifier);
     return currentIndex() != before;
 }
 
-bool CGridWnd::MoveToRecord(int number)
+bool CGridWnd::OnMoveRecord(int number)
 {
-    const int row = std::min(number + m_headerRows, GetRowCount());
-    return number > 0 && MoveCurrentCell(row, std::min(m_headerCols + 1, GetColCount()));
+    m_table.OnTestGridDimension(number + GetHeaderRows(), 0);
+    const int row = std::min(number + GetHeaderRows(), GetRowCount());
+    return number > 0 && MoveCurrentCell(row, std::min(GetHeaderCols() + 1, GetColCount()));
 }
 
 // With Shift, the block grows from the cell where it began.
-void CGridWnd::GoTo(const QModelIndex& index, bool extend)
+void CGridWnd::MoveByKey(CursorAction action, Qt::KeyboardModifiers modifiers)
 {
-    if (!index.isValid())
+    if (!TransferCurrentCell())
         return;
+    const auto from = GetCurrentCell();
+    const bool toEnd = modifiers & Qt::ControlModifier;
+    if (action == MoveDown || action == MovePageDown || action == MoveEnd)
+        m_table.OnTestGridDimension(toEnd ? LastOfAll : GetRowCount(), action == MoveEnd ? LastOfAll : 0);
+    else if (action == MoveRight)
+        m_table.OnTestGridDimension(0, toEnd ? LastOfAll : GetColCount());
+    const bool extend = from && modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithKeys) &&
+                        m_table.CanSelectCurrentCell(from->row, from->col, modifiers);
     if (extend && !m_anchor.isValid())
         m_anchor = currentIndex();
-    m_isExtending = extend;
-    setCurrentIndex(index);
-    m_isExtending = false;
-    if (extend)
-        SelectTo(index, SelectingCells);
+    if (GoTo(moveCursor(action, modifiers), extend) && extend)
+        SelectTo(currentIndex(), SelectingCells);
+}
+
+// Returns false when Enter leads nowhere in this table.
+bool CGridWnd::MoveOnAfterEnter()
+{
+    static constexpr CursorAction Actions[] = { MoveUp, MoveLeft, MoveDown, MoveRight };
+    const CGridParam::Direction direction = GetParam().enterDirection;
+    if (direction != CGridParam::Nowhere)
+        MoveByKey(Actions[direction - CGridParam::Up], {});
+    return direction != CGridParam::Nowhere;
 }
 
 bool CGridWnd::HandleMoveKey(const QKeyEvent& event)
@@ -152,62 +168,76 @@ bool CGridWnd::HandleMoveKey(const QKeyEvent& event)
     for (const auto& move : Moves) {
         if (move.key != event.key() || (move.needsCtrl && !(modifiers & Qt::ControlModifier)))
             continue;
-        if (!TransferCurrentCell())
-            return true;
-        const bool extend = modifiers & Qt::ShiftModifier && CanAdd(ExtendWithKeys) &&
-                            m_selecting & (SelectCells | SeveralRows);
-        GoTo(moveCursor(move.action, modifiers), extend);
+        MoveByKey(move.action, modifiers);
         return true;
     }
     return false;
 }
 
-bool CGridWnd::HandleClipboardKey(const QKeyEvent& event)
+// Keys that do something to the current cell while it is closed.
+bool CGridWnd::HandleCellKey(const QKeyEvent& event)
 {
-    if (event.matches(QKeySequence::Copy))
-        Copy();
-    else if (event.matches(QKeySequence::Cut))
-        Cut();
-    else if (event.matches(QKeySequence::Paste))
-        Paste();
-    else
+    const auto current = GetCurrentCell();
+    const int key = event.key();
+    if (event.modifiers() & Qt::AltModifier && key == Qt::Key_Down)
+        return OpenCurrentCell();
+    if (!current || event.modifiers() & ~Qt::KeypadModifier)
         return false;
-    return true;
+    switch (key) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter: return MoveOnAfterEnter(); // else it presses the button of the dialog
+    case Qt::Key_Delete: DeleteCurrentCell(); return true;
+    case Qt::Key_Home:
+    case Qt::Key_End:
+        OpenCurrentCell();
+        if (const CGridField field{ m_editor })
+            field.Select({ key == Qt::Key_Home ? 0 : int(field.GetText().size()), 0 });
+        return true;
+    case Qt::Key_Space: {
+        const CGridCell cell = MakeCell(current->row, current->col);
+        if (CanOpen(cell.style))
+            return false; // it is typed
+        if (!GetControl(cell.style).GetButtons(cell).empty())
+            PressButton(cell.row, cell.col, 0);
+        return true;
+    }
+    default: return false;
+    }
 }
 
 void CGridWnd::keyPressEvent(QKeyEvent* event)
 {
-    const bool isPlain = !(event->modifiers() & ~Qt::KeypadModifier);
     const int key = event->key();
-    const QModelIndex current = currentIndex();
-    const auto control = current.isValid()
-                             ? ComposeCellStyle(current.row() + 1, current.column() + 1).control
-                             : std::nullopt;
-    const bool isPressed = control == CGridControl::CheckBox || control == CGridControl::Button;
-    if (m_editor) { // it had no use for the key
-        if (!HandleMoveKey(*event))
-            event->ignore();
-    } else if (key == Qt::Key_Escape && CancelDragging()) {
-    } else if (m_dragging != NoDrag) { // no key changes what is dragged
-    } else if (HandleMoveKey(*event) || HandleClipboardKey(*event)) {
-    } else if (isPlain && (key == Qt::Key_Delete || key == Qt::Key_Backspace)) {
-        Clear();
-    } else if (isPlain && (key == Qt::Key_Home || key == Qt::Key_End)) {
-        OpenCell(current);
-        if (auto* line = qobject_cast<QLineEdit*>(m_editor))
-            key == Qt::Key_Home ? line->home(false) : line->end(false);
-    } else if (event->modifiers() & Qt::ControlModifier &&
-               (key == Qt::Key_Tab || key == Qt::Key_Backtab)) {
+    const bool isTab = key == Qt::Key_Tab || key == Qt::Key_Backtab;
+    const bool dropsSelection = !IsList() && !GetParam().spreadsheetSelection && selectionModel()->hasSelection();
+    if (key == Qt::Key_Escape && CancelDragging()) {
+    } else if (m_dragging != NoDrag || m_sizing) { // no key changes what is dragged
+    } else if (HandleMoveKey(*event)) {
+    } else if (m_editor) { // it had no use for the key, or it holds a refused text without the focus
+        event->ignore();
+    } else if (HandleCellKey(*event)) {
+    } else if (event->matches(QKeySequence::Copy)) { // the toolkit would copy the closed cell
+    } else if (isTab && event->modifiers() & Qt::ControlModifier) {
         QWidget::focusNextPrevChild(key == Qt::Key_Tab); // out of the table
-    } else if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
-        GoTo(moveCursor(key == Qt::Key_Tab ? MoveNext : MovePrevious, {}), false);
-    } else if (isPlain && key == Qt::Key_Space && isPressed) {
-        PressCell(current);
-    } else if (event->modifiers() & Qt::AltModifier && key == Qt::Key_Down) {
-        OpenCell(current);
-    } else if (key == Qt::Key_Escape && !IsList() && !selectionModel()->selection().isEmpty()) {
+    } else if (isTab) {
+        MoveByKey(key == Qt::Key_Tab ? MoveRight : MoveLeft, {});
+    } else if (key == Qt::Key_Escape && dropsSelection) {
         selectionModel()->clearSelection();
     } else {
         QTableView::keyPressEvent(event);
     }
+}
+
+void CGridWnd::focusInEvent(QFocusEvent* event)
+{
+    QTableView::focusInEvent(event);
+    const Qt::FocusReason reason = event->reason();
+    if (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason && reason != Qt::ShortcutFocusReason)
+        return;
+    if (m_editor)
+        m_editor->setFocus();
+    else if (!currentIndex().isValid())
+        GoTo(moveCursor(MoveDown, {}), false);
+    else if (GetParam().activationFlags & CGridParam::OnArrival)
+        OpenCurrentCell();
 }

@@ -4,36 +4,32 @@
 
 int CGridModel::rowCount(const QModelIndex& parent) const
 {
-    return parent.isValid() ? 0 : m_grid.GetRowCount();
+    return parent.isValid() ? 0 : m_rows;
 }
 
 int CGridModel::columnCount(const QModelIndex& parent) const
 {
-    return parent.isValid() ? 0 : m_grid.GetColCount();
+    return parent.isValid() ? 0 : m_cols;
 }
 
 // ---- Cells --------------------------------------------------------------------------------------
 
+// The views may ask for removed cells while they are being told of the removal.
+bool CGridModel::IsInTable(int row, int col) const
+{
+    return row <= m_grid.GetRowCount() && col <= m_grid.GetColCount();
+}
+
+// Screen readers ask for these. The grid draws its cells from their styles.
 QVariant CGridModel::GetLook(int row, int col, int role) const
 {
+    const bool isKnown = role == Qt::DisplayRole || role == Qt::EditRole || role == Qt::CheckStateRole;
+    if (!isKnown || !IsInTable(row, col))
+        return {};
     const CGridStyle style = m_grid.ComposeCellStyle(row, col);
-    const auto toQt = [](const std::string& text) { return QString::fromStdString(text); };
-    switch (role) {
-    case Qt::DisplayRole: return toQt(GetShownText(style));
-    case Qt::EditRole: return toQt(GetEditedText(style));
-    case Qt::CheckStateRole:
-        if (style.control != CGridControl::CheckBox)
-            return {};
-        return style.value == "1"   ? Qt::Checked
-               : style.value == "2" ? Qt::PartiallyChecked
-                                    : Qt::Unchecked;
-    case Qt::DecorationRole: return style.picture ? QVariant(*style.picture) : QVariant();
-    case Qt::ToolTipRole: return style.toolTip ? QVariant(toQt(*style.toolTip)) : QVariant();
-    case Qt::TextAlignmentRole:
-        return style.alignment ? QVariant(int(*style.alignment | Qt::AlignVCenter)) : QVariant();
-    case Qt::FontRole: return style.font ? QVariant(*style.font) : QVariant();
-    default: return {};
-    }
+    if (role == Qt::CheckStateRole)
+        return style.control == CGridControlId::CheckBox ? QVariant(CGridCheckBox::GetState(style)) : QVariant();
+    return QString::fromStdString(role == Qt::DisplayRole ? m_grid.GetShownText(style) : GetEditedText(style));
 }
 
 QVariant CGridModel::data(const QModelIndex& index, int role) const
@@ -52,36 +48,32 @@ bool CGridModel::setData(const QModelIndex& index, const QVariant& value, int ro
     const int row = index.row() + 1, col = index.column() + 1;
     const std::string text =
         role == Qt::CheckStateRole ? (value.toInt() ? "1" : "0") : value.toString().toStdString();
-    const CGridStyle style = m_grid.ComposeCellStyle(row, col);
-    const std::string kept = GetKeptText(style, text);
-    if (!m_grid.CanEdit(style) || m_grid.FindFault(row, col, style, kept))
+    if (!(flags(index) & (Qt::ItemIsEditable | Qt::ItemIsUserCheckable)) ||
+        m_grid.IsProtected(m_grid.ComposeCellStyle(row, col)) || m_grid.FindFault(row, col, text))
         return false;
-    m_grid.StoreValue(row, col, kept);
+    m_grid.StoreEntry(row, col, text);
+    m_grid.OnCellEditFinished(row, col);
     return true;
 }
 
 Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const
 {
+    if (!index.isValid() || !IsInTable(index.row() + 1, index.column() + 1))
+        return Qt::NoItemFlags;
     const CGridStyle style = m_grid.ComposeCellStyle(index.row() + 1, index.column() + 1);
     if (!style.enabled.value_or(true))
         return Qt::NoItemFlags;
-    const Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
-    if (style.readOnly.value_or(false) || m_grid.m_isReadOnly)
-        return flags;
-    switch (style.control.value_or(CGridControl::Edit)) {
-    case CGridControl::Static:
-    case CGridControl::Header:
-    case CGridControl::Button: return flags;
-    case CGridControl::CheckBox: return flags | Qt::ItemIsUserCheckable;
-    default: return flags | Qt::ItemIsEditable;
-    }
+    Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
+    flags.setFlag(Qt::ItemIsEditable, m_grid.CanOpen(style));
+    flags.setFlag(Qt::ItemIsUserCheckable, style.control == CGridControlId::CheckBox && !m_grid.IsProtected(style));
+    return flags;
 }
 
 void CGridModel::TellChanged(const CGridCellRange& range)
 {
     const CGridCellRange cells = range.ExpandToCells(rowCount(), columnCount());
     const int top = std::max(cells.top - 1, 0), left = std::max(cells.left - 1, 0);
-    const int bottom = cells.bottom - 1, right = cells.right - 1;
+    const int bottom = std::min(cells.bottom, m_rows) - 1, right = std::min(cells.right, m_cols) - 1;
     if (top <= bottom && left <= right)
         emit dataChanged(index(top, left), index(bottom, right));
     if (!cells.top && left <= right)
@@ -92,80 +84,45 @@ void CGridModel::TellChanged(const CGridCellRange& range)
 
 // ---- Rows and columns ---------------------------------------------------------------------------
 
-void CGridModel::InsertRows(int first, int count)
+void CGridModel::TellInserted(bool ofRows, int first, int count)
 {
-    beginInsertRows({}, first - 1, first + count - 2);
-    m_grid.m_data.OpenRows(first, count);
-    m_grid.m_covered.InsertRows(first, count);
-    endInsertRows();
+    const int from = first - 1, to = from + count - 1;
+    ofRows ? beginInsertRows({}, from, to) : beginInsertColumns({}, from, to);
+    (ofRows ? m_rows : m_cols) += count;
+    ofRows ? endInsertRows() : endInsertColumns();
 }
 
-void CGridModel::RemoveRows(int first, int last)
+void CGridModel::TellRemoved(bool ofRows, int first, int last)
 {
-    beginRemoveRows({}, first - 1, last - 1);
-    m_grid.m_data.DropRows(first, last);
-    m_grid.m_covered.RemoveRows(first, last);
-    endRemoveRows();
+    ofRows ? beginRemoveRows({}, first - 1, last - 1) : beginRemoveColumns({}, first - 1, last - 1);
+    (ofRows ? m_rows : m_cols) -= last - first + 1;
+    ofRows ? endRemoveRows() : endRemoveColumns();
 }
 
-void CGridModel::InsertCols(int first, int count)
+void CGridModel::TellMoved(bool ofRows, int first, int last, int destination)
 {
-    beginInsertColumns({}, first - 1, first + count - 2);
-    m_grid.m_data.OpenCols(first, count);
-    m_grid.m_covered.InsertCols(first, count);
-    endInsertColumns();
+    // The toolkit counts the place before the lines are taken out.
+    const int before = destination < first ? destination - 1 : destination + last - first;
+    ofRows ? beginMoveRows({}, first - 1, last - 1, {}, before) : beginMoveColumns({}, first - 1, last - 1, {}, before);
+    ofRows ? endMoveRows() : endMoveColumns();
 }
 
-void CGridModel::RemoveCols(int first, int last)
+void CGridModel::TellCounts()
 {
-    beginRemoveColumns({}, first - 1, last - 1);
-    m_grid.m_data.DropCols(first, last);
-    m_grid.m_covered.RemoveCols(first, last);
-    endRemoveColumns();
+    for (const bool ofRows : { true, false }) {
+        const int known = ofRows ? m_rows : m_cols;
+        const int count = ofRows ? m_grid.GetRowCount() : m_grid.GetColCount();
+        if (count > known)
+            TellInserted(ofRows, known + 1, count - known);
+        else if (count < known)
+            TellRemoved(ofRows, count + 1, known);
+    }
 }
 
-// The toolkit counts the place before they are taken out.
-static int GetPlaceBefore(int first, int last, int destination)
+void CGridModel::TellReplaced()
 {
-    return destination < first ? destination - 1 : destination + last - first;
+    beginResetModel();
+    m_rows = m_grid.GetRowCount();
+    m_cols = m_grid.GetColCount();
+    endResetModel();
 }
-
-void CGridModel::MoveRows(int first, int last, int destination)
-{
-    beginMoveRows({}, first - 1, last - 1, {}, GetPlaceBefore(first, last, destination));
-    m_grid.m_data.ShiftRowBlock(first, last, destination);
-    m_grid.m_covered.MoveRows(first, last, destination);
-    endMoveRows();
-}
-
-void CGridModel::MoveCols(int first, int last, int destination)
-{
-    beginMoveColumns({}, first - 1, last - 1, {}, GetPlaceBefore(first, last, destination));
-    m_grid.m_data.ShiftColBlock(first, last, destination);
-    m_grid.m_covered.MoveCols(first, last, destination);
-    endMoveColumns();
-}
-
-void CGridModel::Permute(const std::vector<int>& order, Qt::Orientation orientation)
-{
-    const bool ofRows = orientation == Qt::Vertical;
-    const LayoutChangeHint hint = ofRows ? VerticalSortHint : HorizontalSortHint;
-    emit layoutAboutToBeChanged({}, hint);
-    std::vector<int> placeOf(order.size());
-    for (std::size_t i = 0; i < order.size(); ++i)
-        placeOf[std::size_t(order[i])] = int(i);
-    QModelIndexList after;
-    const QModelIndexList before = persistentIndexList();
-    for (const QModelIndex& cell : before)
-        after.push_back(ofRows ? index(placeOf[std::size_t(cell.row())], cell.column())
-                               : index(cell.row(), placeOf[std::size_t(cell.column())]));
-    if (ofRows)
-        m_grid.m_data.PermuteRows(1, order);
-    else
-        m_grid.m_data.PermuteCols(1, order);
-    changePersistentIndexList(before, after);
-    emit layoutChanged({}, hint);
-}
-
-void CGridModel::PermuteRows(const std::vector<int>& order) { Permute(order, Qt::Vertical); }
-void CGridModel::PermuteCols(const std::vector<int>& order) { Permute(order, Qt::Horizontal); }

@@ -16,26 +16,18 @@ public:
     bool setData(const QModelIndex& index, const QVariant& value, int role) override;
     Qt::ItemFlags flags(const QModelIndex& index) const override;
 
-    void InsertRows(int first, int count);
-    void RemoveRows(int first, int last);
-    void InsertCols(int first, int count);
-    void RemoveCols(int first, int last);
-    void MoveRows(int first, int last, int destination);
-    void MoveCols(int first, int last, int destination);
-    void PermuteRows(const std::vector<int>& order); // all of them
-    void PermuteCols(const std::vector<int>& order);
-    template <class Work>
-    void Replace(Work work) // everything
-    {
-        beginResetModel();
-        work();
-        endResetModel();
-    }
+    // These tell the views what has happened to the data. They count as the grid does.
+    void TellInserted(bool ofRows, int first, int count);
+    void TellRemoved(bool ofRows, int first, int last);
+    void TellMoved(bool ofRows, int first, int last, int destination);
+    void TellCounts(); // rows or columns may have come or gone at the end
+    void TellReplaced();
     void TellChanged(const CGridCellRange& range);
 
 private:
     QVariant GetLook(int row, int col, int role) const;
-    void Permute(const std::vector<int>& order, Qt::Orientation orientation);
+    bool IsInTable(int row, int col) const;
 
+    int m_rows = 0, m_cols = 0; // as the views know them
     CGridWnd& m_grid;
 };

@@ -1,6 +1,4 @@
-#include "grid/GridCellText.h"
-#include "grid/GridHeader.h"
-#include "grid/GridModel.h"
+#include "grid/GridHeaderView.h"
 #include "grid/GridWnd.h"
 
 #include <QCollator>
@@ -24,7 +22,9 @@ using CReader = std::optional<double> (*)(const std::string& text);
 
 std::optional<double> ReadNumber(const std::string& text)
 {
-    const auto number = ParseGridNumber(text);
+    if (const auto stored = ReadStoredNumber(text))
+        return stored;
+    const auto number = CGridNumberFormatService::ParseNumber(text);
     return number ? std::optional(number->value) : std::nullopt;
 }
 
@@ -72,9 +72,9 @@ int CKeyValues::Compare(int a, int b) const
     return isDescending ? -order : order;
 }
 
-// Where all come from: those from `first` to `last` sorted, the others as they are.
+// Returns where each of the sorted rows or columns comes from, counted from `first`.
 template <class GetText>
-std::vector<int> FindOrder(int count, int first, int last, const std::vector<CGridSortKey>& keys,
+std::vector<int> FindOrder(int first, int last, const std::vector<CGridSortKey>& keys,
                            GetText getText)
 {
     std::vector<CKeyValues> values;
@@ -84,12 +84,11 @@ std::vector<int> FindOrder(int count, int first, int last, const std::vector<CGr
             texts.push_back(getText(i, key.place));
         values.emplace_back(key, texts);
     }
-    std::vector<int> order(static_cast<std::size_t>(count));
+    std::vector<int> order(static_cast<std::size_t>(last - first + 1));
     std::iota(order.begin(), order.end(), 0);
-    const int offset = first - 1;
-    std::stable_sort(order.begin() + offset, order.begin() + last, [&](int a, int b) {
+    std::stable_sort(order.begin(), order.end(), [&](int a, int b) {
         for (const CKeyValues& key : values) {
-            if (const int compared = key.Compare(a - offset, b - offset))
+            if (const int compared = key.Compare(a, b))
                 return compared < 0;
         }
         return false;
@@ -99,58 +98,42 @@ std::vector<int> FindOrder(int count, int first, int last, const std::vector<CGr
 
 }
 
-void CGridWnd::EnableSortingByHeader(bool rows, bool cols)
+bool CGridWnd::Sort(bool ofRows, const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
 {
-    m_sortsRows = rows;
-    m_sortsCols = cols;
+    const auto isInTable = [&](const CGridSortKey& key) { return key.place >= 0 && key.place <= GetHeader(!ofRows).count(); };
+    if (IsProtected() || keys.empty() || !std::all_of(keys.begin(), keys.end(), isInTable) || !StoreOpenCells())
+        return false;
+    const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
+    const int first = std::max(ofRows ? cells.top : cells.left, GetHeader(ofRows).GetHeaders() + 1);
+    const int last = std::min(ofRows ? cells.bottom : cells.right, GetHeader(ofRows).count());
+    if (first >= last)
+        return false;
+    const std::vector<int> order = FindOrder(first, last, keys, [&](int line, int key) {
+        return ofRows ? m_table.GetCellSortKey(line, key) : m_table.GetCellSortKey(key, line);
+    });
+    if (!(ofRows ? m_table.StoreRowOrder(first, order) : m_table.StoreColOrder(first, order)))
+        return false;
+    m_shared->sortedBy = ofRows ? CCell{ 0, keys.front().place } : CCell{ keys.front().place, 0 };
+    m_shared->sortedDescending = keys.front().descending;
+    selectionModel()->clearSelection();
+    Redraw();
+    GoTo(moveCursor(ofRows ? MoveUp : MoveLeft, Qt::ControlModifier), false);
+    return true;
 }
 
 bool CGridWnd::SortRows(int col, bool descending)
 {
-    if (!SortRows(CGridCellRange::Table(), { { .place = col, .descending = descending } }))
-        return false;
-    horizontalHeader()->setSortIndicatorShown(true);
-    horizontalHeader()->setSortIndicator(col - 1,
-                                         descending ? Qt::DescendingOrder : Qt::AscendingOrder);
-    return true;
+    return SortRows(CGridCellRange::Table(), { { .place = col, .descending = descending } });
 }
 
-bool CGridWnd::SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
-{
-    const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
-    const int first = std::max(cells.top, m_headerRows + 1);
-    if (keys.empty() || first >= cells.bottom || !StoreOpenCells())
-        return false;
-    selectionModel()->clearSelection();
-    m_model->PermuteRows(FindOrder(GetRowCount(), first, cells.bottom, keys,
-                                   [this](int row, int col) { return GetCellValue(row, col); }));
-    m_sortedCol = keys.front().place;
-    m_sortedRow = 0;
-    m_sortedDescending = keys.front().descending;
-    return true;
-}
+bool CGridWnd::SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys) { return Sort(true, range, keys); }
+bool CGridWnd::SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys) { return Sort(false, range, keys); }
 
-bool CGridWnd::SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
+bool CGridWnd::SortByHeading(const CHit& hit)
 {
-    const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
-    const int first = std::max(cells.left, m_headerCols + 1);
-    if (keys.empty() || first >= cells.right || !StoreOpenCells())
+    const bool ofRows = hit.row == 0;
+    if (ofRows == (hit.col == 0) || !(ofRows ? GetParam().sortsRows : GetParam().sortsCols))
         return false;
-    selectionModel()->clearSelection();
-    m_model->PermuteCols(FindOrder(GetColCount(), first, cells.right, keys,
-                                   [this](int col, int row) { return GetCellValue(row, col); }));
-    horizontalHeader()->setSortIndicatorShown(false);
-    m_sortedCol = 0;
-    m_sortedRow = keys.front().place;
-    m_sortedDescending = keys.front().descending;
-    return true;
-}
-
-void CGridWnd::SortByHeading(Qt::Orientation orientation, int place)
-{
-    if (orientation == Qt::Horizontal && m_sortsRows)
-        SortRows(place, place == m_sortedCol && !m_sortedDescending);
-    else if (orientation == Qt::Vertical && m_sortsCols)
-        SortCols(CGridCellRange::Table(),
-                 { { .place = place, .descending = place == m_sortedRow && !m_sortedDescending } });
+    const bool descending = m_shared->sortedBy == CCell{ hit.row, hit.col } && !m_shared->sortedDescending;
+    return Sort(ofRows, CGridCellRange::Table(), { { .place = ofRows ? hit.col : hit.row, .descending = descending } });
 }

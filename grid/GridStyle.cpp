@@ -12,7 +12,7 @@ static auto Attributes(Style& style)
                     style.ellipsis, style.format, style.places, style.floatCell, style.floatOver,
                     style.readOnly, style.enabled, style.triState, style.allowEnter, style.autoSize,
                     style.maxLength, style.validMin, style.validMax, style.validWarning,
-                    style.baseStyle);
+                    style.baseStyle, style.rightToLeft, style.scrollBar);
 }
 
 template <class T>
@@ -30,10 +30,15 @@ static void ChangeAttribute(std::optional<T>& mine, const std::optional<T>& sour
 static void ChangeFont(std::optional<QFont>& mine, const std::optional<QFont>& source,
                        CGridStyle::Mode mode)
 {
-    if (mine && source && mode != CGridStyle::Exclude)
-        mine = mode == CGridStyle::Override ? source->resolve(*mine) : mine->resolve(*source);
-    else
+    if (!mine || !source) {
         ChangeAttribute(mine, source, mode);
+    } else if (mode == CGridStyle::Exclude) {
+        mine->setResolveMask(mine->resolveMask() & ~source->resolveMask());
+    } else {
+        const uint named = mine->resolveMask() | source->resolveMask();
+        mine = mode == CGridStyle::Override ? source->resolve(*mine) : mine->resolve(*source);
+        mine->setResolveMask(named);
+    }
 }
 
 static void ChangeBorders(std::optional<CGridBorders>& mine,
@@ -51,16 +56,16 @@ static void ChangeBorders(std::optional<CGridBorders>& mine,
         mine.reset();
 }
 
-static void ChangeUserAttributes(std::map<int, std::string>& mine,
-                                 const std::map<int, std::string>& source, CGridStyle::Mode mode)
+static void ChangeUserAttributes(CGridUserAttributeMap& mine,
+                                 const CGridUserAttributeMap& source, CGridStyle::Mode mode)
 {
-    for (const auto& [id, text] : source) {
+    for (const auto& [id, attribute] : source) {
         if (mode == CGridStyle::Exclude)
             mine.erase(id);
         else if (mode == CGridStyle::Override)
-            mine[id] = text;
+            mine[id] = attribute;
         else
-            mine.emplace(id, text);
+            mine.emplace(id, attribute);
     }
 }
 

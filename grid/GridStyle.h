@@ -1,5 +1,6 @@
 #pragma once
 #include "grid/GridFormat.h"
+#include "grid/GridUserAttribute.h"
 
 #include <QBrush>
 #include <QFont>
@@ -12,8 +13,8 @@
 #include <string>
 #include <vector>
 
-// What a cell shows and how it is edited.
-enum class CGridControl {
+// Names the type of a cell: what it shows and how it is edited. See GridControl.h.
+enum class CGridControlId {
     Static,    // a text that nobody edits
     Header,    // the same, and looks like a heading
     Edit,      // a text
@@ -22,6 +23,7 @@ enum class CGridControl {
     ComboEdit, // one of the choices or any other text
     CheckList, // any of the choices behind the first, which is the text of the cell: 1, 2, 4... are added up
     Button, // its text is pressed: see CGridWnd::OnCellMouseNotify
+    FirstOwn, // this and the following numbers are free for CGridWnd::RegisterControl
 };
 
 enum class CGridChoice { Text, PlaceFrom0, PlaceFrom1 }; // what a choice is kept as
@@ -40,7 +42,7 @@ struct CGridBorders
 struct CGridStyle
 {
     std::optional<std::string> value = {};
-    std::optional<CGridControl> control = {}; // Edit unless said otherwise
+    std::optional<CGridControlId> control = {}; // Edit unless said otherwise
     std::optional<std::function<std::vector<std::string>()>> choiceList = {}; // asked when it opens
     std::optional<CGridChoice> keptChoice = {};
     std::optional<std::string> toolTip = {};
@@ -54,9 +56,10 @@ struct CGridStyle
     std::optional<CGridBorders> borders = {};
     std::optional<CGridFrame> frame = {};
     std::optional<bool> wrapText = {};
+    std::optional<bool> rightToLeft = {}; // follows the letters of the text unless it is set
     std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
     std::optional<CGridFormat> format = {};
-    std::optional<int> places = {}; // behind the decimal point
+    std::optional<int> places = {}; // behind the decimal point; 13 unless said otherwise
     std::optional<bool> floatCell = {},
                         floatOver = {}; // may its text run on, may others run over it
 
@@ -65,12 +68,13 @@ struct CGridStyle
     std::optional<bool> triState = {};
     std::optional<bool> allowEnter = {}; // a text of several lines
     std::optional<bool> autoSize = {};   // its row or column grows while it is typed
-    std::optional<int> maxLength = {};
-    std::optional<double> validMin = {}, validMax = {}; // with either, only numbers are taken
+    std::optional<bool> scrollBar = {}; // beside an open text of several lines
+    std::optional<int> maxLength = {}; // in characters
+    std::optional<double> validMin = {}, validMax = {}; // a text that is no number counts as 0
     std::optional<std::string> validWarning = {};       // told when they are not met
 
-    std::optional<std::string> baseStyle = {};      // see CGridWnd::SetBaseStyle
-    std::map<int, std::string> userAttributes = {}; // whatever a table keeps with its cells
+    std::optional<std::string> baseStyle = {};      // see CGridStylesMap
+    CGridUserAttributeMap userAttributes = {}; // whatever a table keeps with its cells
 
     enum Mode {
         Override, // what the source has replaces what is here

@@ -1,27 +1,18 @@
 #pragma once
-#include "grid/GridCoveredCells.h"
-#include "grid/GridData.h"
+#include "grid/GridControl.h"
+#include "grid/GridCoveredCellPool.h"
+#include "grid/GridParam.h"
+#include "grid/GridProperties.h"
+#include "grid/GridRangeList.h"
+#include "grid/GridStylesMap.h"
 
 #include <QPointer>
 #include <QTableView>
 #include <QTimer>
 
-class CGridHeader;
+class CGridCellDelegate;
+class CGridHeaderView;
 class CGridModel;
-
-// What the lines of a table look like, and how it shows where the user is.
-struct CGridProperties
-{
-    enum Frame { NoBorder, ThinBorder, ThickBorder };
-
-    bool verticalLines = false, horizontalLines = true;
-    bool markCurrentRow = false, markCurrentCol = false; // tinted
-    Frame currentCell = ThinBorder;
-    std::optional<QColor> gridLines = {}, frozenLines = {}, draggingLine = {}; // else of the window
-    int zoom = 100;                                                            // percent
-
-    bool operator==(const CGridProperties&) const = default;
-};
 
 // The rows or columns are sorted by what they have in this column or row, then by the next key.
 struct CGridSortKey
@@ -35,37 +26,57 @@ struct CGridSortKey
 };
 
 // A table that one edits as in a spreadsheet: a click or a typed letter opens a cell, Tab and the arrows
-// store it and go on, Esc gives back what it held. Blocks of cells are copied and pasted.
+// store it and go on, Esc gives back what it held. The program's dialogs use it as a CDialogGrid.
 //
 //     CGridWnd grid;
 //     grid.SetRowCount(2);
 //     grid.SetColCount(2);
 //     grid.SetValueForRange(CGridCellRange::Cell(0, 1), "Name");
-//     grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), { .control = CGridControl::CheckBox });
+//     grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), { .control = CGridControlId::CheckBox });
 //     grid.HideCols(0, 0);
 //
 // Rows and columns count from 1. Row 0 and column 0 are the headings, which show letters and numbers until
-// they get a value, and can be hidden.
+// they get a value, and can be hidden. Points and rectangles count from the top left of cell (1, 1), as the
+// viewport does, so row 0 and column 0 lie below zero.
 //
 // A table of things that live elsewhere keeps no copy of them: it derives from this class, answers
-// ReadCellStyle from the things and writes to them in StoreCellStyle. Whoever changes them otherwise calls
-// Redraw.
+// ReadCellStyle from the things and writes to them in StoreCellStyle. If its rows can be inserted, moved or
+// sorted, it does the same to the things in the other Store functions. Whoever changes the things otherwise
+// calls Redraw.
 class CGridWnd : public QTableView
 {
 public:
+    struct CCell
+    {
+        int row, col;
+        bool operator==(const CCell&) const = default;
+    };
+
     explicit CGridWnd(QWidget* parent = nullptr);
-    // Another view of the same cells, with a place and a selection of its own. The first one lives longer.
+    // Another view of the same table, with a scroll position and a current cell of its own. The first
+    // view lives longer, and its hooks answer for all views.
     explicit CGridWnd(CGridWnd& sameCells, QWidget* parent = nullptr);
     ~CGridWnd() override;
-    // Two views beside each other show the same rows, two above each other the same columns.
+    // Makes the neighbour the pane to the right of this view, which scrolls vertically with it, or the
+    // pane below, which scrolls horizontally. That pane does not repeat headings and frozen cells.
     void ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation);
-    // The cells, their looks, the sizes and what is frozen, hidden or covered.
+    // Takes the cells, their looks, the switches, the sizes, the selection and what is frozen, hidden or
+    // covered.
     void CopyFrom(const CGridWnd& other);
 
+    CGridParam& GetParam() { return m_shared->param; }
+    const CGridParam& GetParam() const { return m_shared->param; }
+    bool SetData(std::unique_ptr<CGridData> data);
+    const CGridData& GetData() const { return *m_shared->data; }
+    // While the table is read-only, whatever would change its cells, rows, columns or styles returns false.
+    void SetReadOnly(bool readOnly);
+    bool IsReadOnly() const { return m_shared->isReadOnly; }
+    bool LockUpdate(bool lock); // nothing is drawn meanwhile; returns the former state
+
     // ---- Rows and columns -----------------------------------------------------------------------
-    // What changes them stores the open cell first. False: its text was refused, and nothing changed.
-    int GetRowCount() const;
-    int GetColCount() const;
+    // What changes them stores the open cell first. False: that or the change was refused.
+    int GetRowCount() const { return GetData().RowCount(); }
+    int GetColCount() const { return GetData().ColCount(); }
     bool SetRowCount(int count);
     bool SetColCount(int count);
     bool InsertRows(int first, int count);
@@ -74,118 +85,191 @@ public:
     bool RemoveCols(int first, int last);
     bool MoveRows(int first, int last, int destination); // where the first one is afterwards
     bool MoveCols(int first, int last, int destination);
-    void HideRows(int first, int last, bool hide = true);
-    void HideCols(int first, int last, bool hide = true);
-    void SetRowHeight(int first, int last, int height);
-    void SetColWidth(int first, int last, int width);
-    void ResizeRowHeightsToFit(int first, int last);
-    void ResizeColWidthsToFit(); // to headings and cells
     // The first ones stay in sight. The first of these can be further headings.
-    void SetFrozenRows(int count, int headers = 0);
-    void SetFrozenCols(int count, int headers = 0);
-    // One cell for the whole block, that at its top left. A single cell: as they were. False: a part of
-    // the block belongs to another one.
-    bool SetCoveredCells(const CGridCellRange& range);
-    std::optional<CGridCellRange> GetCoveredCells(int row, int col) const;
-    // The user drags their headings: an edge to make them larger, selected ones to another place.
-    void EnableResizing(bool rows, bool cols);
-    void EnableMoving(bool rows, bool cols);
+    bool SetFrozenRows(int count, int headers = 0);
+    bool SetFrozenCols(int count, int headers = 0);
+    int GetFrozenRows() const;
+    int GetFrozenCols() const;
+    int GetHeaderRows() const { return m_shared->headerRows; }
+    int GetHeaderCols() const { return m_shared->headerCols; }
+    // One cell for the whole block, that at its top left. A single cell: as they were. False: the block
+    // leaves the table, or a part of it belongs to another one.
+    bool SetCoveredCellsRowCol(const CGridCellRange& range);
+    std::optional<CGridCellRange> GetCoveredCellsRowCol(int row, int col) const;
+    // Returns the covered block of the cell, else the cells of the text that runs over it, else the cell.
+    CGridCellRange GetCellRangeRowCol(int row, int col) const;
 
-    // By the numbers in the column when it holds nothing else, otherwise by its texts. Rows that are alike
-    // keep their order.
+    // Sorts by the numbers in the column when it holds nothing else, otherwise by its texts. Rows that are
+    // alike keep their order. Sizes and hidden marks stay where they are.
     bool SortRows(int col, bool descending = false);
     bool SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
     bool SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
-    // A double click on a heading sorts, the next one the other way round.
-    void EnableSortingByHeader(bool rows, bool cols = false);
+
+    // ---- Sizes and places, in pixels ------------------------------------------------------------
+    void HideRows(int first, int last, bool hide = true);
+    void HideCols(int first, int last, bool hide = true);
+    bool IsRowHidden(int row) const;
+    bool IsColHidden(int col) const;
+    static constexpr int DefaultSize = -1;
+    void SetRowHeight(int first, int last, int height);
+    void SetColWidth(int first, int last, int width);
+    int GetRowHeight(int row) const; // 0: hidden
+    int GetColWidth(int col) const;
+    bool SetDefaultRowHeight(int height);
+    bool SetDefaultColWidth(int width);
+    int GetDefaultRowHeight() const;
+    int GetDefaultColWidth() const;
+    // Fits the sizes to the cells of the range, but to no more than the window can show.
+    enum Fitting { WithSpans = 1, NeverShrink = 2 }; // spans are covered blocks and texts that run on
+    void ResizeRowHeightsToFit(const CGridCellRange& range, int flags = 0);
+    void ResizeColWidthsToFit(const CGridCellRange& range = CGridCellRange::Table(), int flags = 0);
+    void SetZoom(int percent);
+    int GetZoom() const { return GetProperties().zoom; }
+
+    struct CHit
+    {
+        enum Kind { Outside, ColEdge, RowEdge, Cell, Heading, HiddenColEdge, HiddenRowEdge } kind;
+        int row, col; // of an edge: the row above it or the column left of it
+    };
+    CHit HitTest(const QPoint& point) const;
+    QRect CalcRangeRect(const CGridCellRange& range) const; // with the covered blocks that it meets
+    std::string GetTip(const QPoint& point) const;          // as rich text
+
+    int GetTopRow() const; // the first one behind the frozen ones
+    int GetLeftCol() const;
+    bool SetTopRow(int row);
+    bool SetLeftCol(int col);
+    int GetLastVisibleRow() const;
+    int GetLastVisibleCol() const;
+    bool DoScroll(CGridParam::Direction direction, int count); // returns whether it scrolled
 
     // ---- Cells ----------------------------------------------------------------------------------
     // Styles of whole rows, whole columns and the table hold for cells that do not say it themselves.
-    void ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
+    bool ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                            CGridStyle::Mode mode = CGridStyle::Override);
-    void SetValueForRange(const CGridCellRange& range, const std::string& text);
+    bool SetValueForRange(const CGridCellRange& range, const std::string& text);
+    bool SetControlTextRowCol(int row, int col, const std::string& text); // as a user would write it
     CGridStyle ComposeCellStyle(int row, int col) const; // with all that holds for it
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
     void Redraw();
-    // Cells name them as their baseStyle. Three are there: "Standard" holds for all cells, "Column Header"
-    // and "Row Header" for the headings among them.
-    void SetBaseStyle(const std::string& name, const CGridStyle& style);
-    const CGridStyle* FindBaseStyle(const std::string& name) const;
-    bool RemoveBaseStyle(const std::string& name);
 
-    void SetProperties(const CGridProperties& properties);
-    const CGridProperties& GetProperties() const { return m_properties; }
-    void MarkCurrentRow(bool mark);
-    void SetZoom(int percent);
-    void SetReadOnly(bool readOnly); // whatever the cells say
+    const CGridStylesMap& GetStylesMap() const { return m_shared->styles; }
+    bool ChangeStylesMap(const CGridStylesMap& styles);
+    bool ChangeBaseStyle(const std::string& name, const CGridStyle& style, CGridStyle::Mode mode = CGridStyle::Override);
+    const CGridProperties& GetProperties() const { return m_shared->properties; }
+    bool ChangeProperties(const CGridProperties& properties);
     // Long texts run on over the empty cells behind them.
     void SetFloatingCells(bool floating);
 
+    void RegisterControl(CGridControlId id, std::shared_ptr<CGridControl> control);
+    CGridControl& GetRegisteredControl(CGridControlId id) const; // an unknown id is Edit
+
+    // These need a CGridFormulaSheet as the data.
+    bool SetRangeName(const std::string& name, const CGridCellRange& range);
+    std::optional<CGridCellRange> GetRangeName(const std::string& name) const;
+    bool DeleteRangeName(const std::string& name);
+
     // ---- The current cell and the selection -----------------------------------------------------
-    struct CCell
-    {
-        int row, col;
-        bool operator==(const CCell&) const = default;
-    };
     std::optional<CCell> GetCurrentCell() const;
     bool MoveCurrentCell(int row, int col);
     enum CRecord { FirstRecord, PreviousRecord, NextRecord, LastRecord };
-    bool MoveToRecord(CRecord record); // in the same column
-    bool MoveToRecord(int number);     // counts without the headings
+    bool OnMoveRecord(CRecord record); // in the same column
+    bool OnMoveRecord(int number);     // counts without the headings
+    bool OpenCurrentCell();
+    QWidget* GetEditor() const { return m_editor; } // null: no cell is open
     // Ends editing. False: the text was refused, the user has read why, and the cell is still open.
     bool TransferCurrentCell(bool store = true);
 
-    enum Selecting {
-        SelectRows = 1, // by their headings
-        SelectCols = 2,
-        SelectTable = 4, // by the corner
-        SelectCells = 8,
-        AddWithCtrl = 16,
-        ExtendWithShift = 32, // by the mouse
-        ExtendWithKeys = 64,  // and Shift
-        OneRow = 128, // as in a list: the row of the current cell is selected, whatever else is set
-        SeveralRows = 256, // the same, and more of them by Ctrl and Shift
-    };
-    void SetSelectionFlags(int flags);
-    std::vector<CGridCellRange> GetSelectedRanges() const;
+    CGridRangeList CopySelectedRanges() const;
+    // Without a selection, the current cell may stand for it.
+    std::vector<int> GetSelectedRowList(bool wholeRowsOnly = false, bool useCurrentCell = true) const;
+    std::vector<int> GetSelectedColList(bool wholeColsOnly = false, bool useCurrentCell = true) const;
     void SelectRange(const CGridCellRange& range, bool select = true);
-
-    // ---- The clipboard --------------------------------------------------------------------------
-    // The selected block, else the current cell, as other spreadsheets have it.
-    void Copy();
-    void Cut();
-    // From the current cell on, or from the top left of the selection; a single text fills all of it. Stops
-    // where a cell refuses its text, and says why.
-    void Paste();
-    void Clear();
 
     void selectAll() override;
     void keyboardSearch(const QString&) override {} // letters are entries, not searches
     QSize sizeHint() const override;                // all cells
-    QSize minimumSizeHint() const override;
     QRect visualRect(const QModelIndex& index) const override;
     void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;
     QModelIndex indexAt(const QPoint& point) const override;
 
 protected:
-    // ---- For tables with a life of their own ----------------------------------------------------
+    // ---- For tables with a store of their own. False refuses the change. ------------------------
     virtual CGridStyle ReadCellStyle(int row, int col) const;
+    // Returns the style of one whole row, of one whole column or of the table.
+    virtual std::optional<CGridStyle> ReadRangeStyle(const CGridCellRange& range) const;
     virtual void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
+    // Who overrides these also calls them, since they keep the counts.
+    virtual bool StoreInsertRows(int first, int count);
+    virtual bool StoreInsertCols(int first, int count);
+    virtual bool StoreRemoveRows(int first, int last);
+    virtual bool StoreRemoveCols(int first, int last);
+    virtual bool StoreMoveRows(int first, int last, int destination);
+    virtual bool StoreMoveCols(int first, int last, int destination);
+    // The row that was first + order[i] becomes first + i.
+    virtual bool StoreRowOrder(int first, const std::vector<int>& order);
+    virtual bool StoreColOrder(int first, const std::vector<int>& order);
+    virtual std::string GetCellSortKey(int row, int col) const { return GetCellValue(row, col); }
+    // Draws what is in a cell, over its interior.
+    virtual void DrawItem(QPainter& painter, const CGridCell& cell) const;
+
+    // ---- Hooks. Those that are asked before something happens refuse it with false. -------------
     virtual bool OnStartEditing(int row, int col) { return true; }
-    // Why the cell cannot hold this text.
-    virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text);
-    virtual void OnCellEditFinished(int row, int col) {} // it was changed by the user
+    virtual void OnModifyCell(int row, int col) {} // the user has begun to change it
+    // Returns why the cell cannot hold this text.
+    virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text) { return {}; }
+    virtual void OnCellEditFinished(int row, int col) {} // it is stored, changed or not
+    virtual bool OnCancelEditing(int row, int col) { return true; }
+    virtual void OnCanceledEditing(int row, int col) {}
+    virtual bool OnDeleteCell(int row, int col) { return true; }
+
+    // Asked before the old cell is left, and again before the new one is entered.
+    virtual bool CanChangeCurrentCell(bool entering, int row, int col, int oldRow, int oldCol) { return true; }
+    virtual bool OnLeftCell(int oldRow, int oldCol, int row, int col) { return true; }
     virtual void OnCurrentCellChanged(int row, int col) {}
-    virtual void OnCellMouseNotify(int row, int col) {} // its button was pressed
-    // Rows are let go before this one. A drop that is refused shows at once.
+    // The user is about to reach this row or column, so a table can grow. 0: not concerned.
+    static constexpr int LastOfAll = -2;
+    virtual void OnTestGridDimension(int row, int col) {}
+    virtual bool OnTopRowChange(int row) { return true; }
+    virtual bool OnLeftColChange(int col) { return true; }
+    virtual void OnTopRowChanged() {}
+    virtual void OnLeftColChanged() {}
+
+    virtual bool CanSelectCurrentCell(int row, int col, Qt::KeyboardModifiers modifiers) { return true; }
+    virtual bool OnStartSelection(const CGridCellRange& range) { return true; }
+    virtual void UpdateSelectRange() {} // the selection has changed
+
+    // Rows are let go before the row `before`. A place that CanDropRows refuses shows at once.
+    virtual bool CanStartMoveRows(int first, int last) { return true; }
+    virtual bool CanStartMoveCols(int first, int last) { return true; }
     virtual bool CanDropRows(int first, int last, int before) { return true; }
     virtual bool CanDropCols(int first, int last, int before) { return true; }
-    // A pasted line, already parted at its tabs.
-    virtual void OnPasteLine(std::vector<std::string>& texts) {}
+    virtual bool ConfirmDropRows(int first, int last, int before) { return true; }
+    virtual bool ConfirmDropCols(int first, int last, int before) { return true; }
 
-    void showEvent(QShowEvent* event) override;
+    virtual bool CanResizeRow(int row) { return true; }
+    virtual bool CanResizeCol(int col) { return true; }
+    virtual bool OnStartRowResize(int row) { return true; }
+    virtual bool OnStartColResize(int col) { return true; }
+    virtual bool OnRowResizing(int row, int height) { return true; }
+    virtual bool OnColResizing(int col, int width) { return true; }
+    virtual bool OnEndRowResize(int row, int height) { return true; }
+    virtual bool OnEndColResize(int col, int width) { return true; }
+
+    virtual void OnCellMouseNotify(int row, int col) {} // its button, box or arrow was pressed
+    // These return true when they have handled the event, which then does nothing else.
+    virtual bool OnLButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnMButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnRButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnLButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnMButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnRButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnMouseMoveOver(int row, int col, const QMouseEvent& event) { return false; }
+
+    bool viewportEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -193,118 +277,182 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void scrollContentsBy(int dx, int dy) override;
     void updateGeometries() override;
-    void updateEditorGeometries() override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex& index,
                                                          const QEvent* event) const override;
     QRegion visualRegionForSelection(const QItemSelection& selection) const override;
     void currentChanged(const QModelIndex& current, const QModelIndex& previous) override;
+    void commitData(QWidget* editor) override;
     void closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint hint) override;
 
 private:
     friend class CGridModel;
     friend class CGridCellDelegate;
-    friend class CGridHeader;
+    friend class CGridHeaderView;
 
+    // What all views of a table have in common, beside its data.
+    struct CSetUp
+    {
+        CGridParam param;
+        CGridStylesMap styles;
+        CGridProperties properties;
+        CGridCoveredCellPool covered;
+        std::map<CGridControlId, std::shared_ptr<CGridControl>> controls;
+        int frozenRows = 0, frozenCols = 0, headerRows = 0, headerCols = 0;
+        bool isReadOnly = false, floats = false;
+        CCell sortedBy{ 0, 0 }; // the key row or the key column of the last sorting
+        bool sortedDescending = false;
+    };
+    struct CShared : CSetUp
+    {
+        std::unique_ptr<CGridData> data = std::make_unique<CGridData>();
+        std::vector<CGridWnd*> views;
+        bool isRestructuring = false, isPassingScroll = false, isPassingSelection = false, isUpdateLocked = false;
+    };
     // Rows or columns that are drawn together: the frozen ones, or those that scroll.
     struct CBand
     {
-        int first, last; // from 0
+        int first, last;
         int from, to;    // on the screen
         bool isFrozen;
     };
-    struct CShownCell;
 
     void Initialize();
-    void CopyLook(const CGridWnd& other);
+    void FollowTable(); // in all views
     void ShowCoveredCells(); // to the toolkit
     QModelIndex IndexOf(int row, int col) const;
-    std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
-    std::optional<std::string> FindFault(int row, int col, const CGridStyle& style,
-                                         const std::string& text) const;
-    void StoreValue(int row, int col, const std::string& text);
-    bool PutText(int row, int col, const std::string& edited);
+    CGridHeaderView& GetHeader(bool ofRows) const { return ofRows ? *m_rowHeader : *m_colHeader; }
+    CGridControl& GetControl(const CGridStyle& style) const;
+    std::string GetShownText(const CGridStyle& style) const;
+    bool IsProtected() const { return IsReadOnly() && GetParam().readOnlyProtection; }
+    bool IsProtected(const CGridStyle& cell) const;
+    void TellChanged(const CGridCellRange& range);
+
+    // ---- GridStructure.cpp
+    bool Restructure(const std::function<bool()>& store, const std::function<void()>& follow);
+    bool Insert(bool ofRows, int first, int count);
+    bool Remove(bool ofRows, int first, int last);
+    bool Move(bool ofRows, int first, int last, int destination);
+    CGridCellRange ExpandToCovered(CGridCellRange block) const;
+
+    // ---- GridSizes.cpp
+    void Hide(bool ofRows, int first, int last, bool hide);
+    void SetSize(bool ofRows, int first, int last, int size);
+    bool SetDefaultSize(bool ofRows, int size);
+    int GetNeededSize(bool ofRows, int row, int col, const CGridCellRange& fitted, int flags) const;
+    void Fit(bool ofRows, const CGridCellRange& range, int flags);
+    bool StartSizeTracking(const CHit& edge, const QPoint& point);
+    void MoveSizeTracking(const QPoint& point);
+    void EndSizeTracking();
+    bool CancelSizeTracking(); // false: nobody drags an edge
+    bool CanResize(const CHit& edge);
+    CGridRangeList::CSpans GetResizedTogether(bool ofRows, int line) const;
+    void ResetSize(const CHit& edge);
+
+    // ---- GridEditing.cpp
     bool StoreOpenCells(); // in all views
-    bool CanEdit(const CGridStyle& style) const;
-    // The focus went to something else in the window.
-    void OnEditorLeft();
-    void OpenCell(const QModelIndex& index);
-    void PressCell(const QModelIndex& index); // its check box or button
-    bool IsOnCheckBox(const QModelIndex& index, const QPoint& point) const;
+    bool CanOpen(const CGridStyle& style) const;
+    QWidget* CreateEditor(QWidget* parent, const QModelIndex& index);
+    void FillEditor();
+    void PlaceEditor();
+    void OnTextEdited();
+    bool FilterText();
+    void GrowWithText();
+    void OnEditorLeft(); // the focus went to something else in the window
+    CGridStyle GetEditedStyle() const;
+    std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
+    void StoreEntry(int row, int col, const std::string& edited);
+    void PressButton(int row, int col, int button);
+    void DeleteCurrentCell();
+    bool GoTo(const QModelIndex& index, bool keepSelection);
 
     // ---- GridDrawing.cpp
-    CBand GetBand(const CGridHeader& header, bool frozen, int from, int to) const;
-    QRect GetShownRect(const QModelIndex& index, const CBand& rows, const CBand& cols) const;
-    std::vector<CShownCell> CollectCells(const CBand& rows, const CBand& cols) const;
-    void LetTextsFloat(std::vector<CShownCell>& cells) const;
+    CGridCell MakeCell(int row, int col) const;
+    bool IsHeadingMarked(int row, int col) const;
+    bool CanFloat(int row, int col, const CGridStyle& style, bool asSource) const;
+    int FindFloatEnd(const CGridCell& cell) const;
+    CBand GetBand(const CGridHeaderView& header, bool frozen, int from, int to) const;
+    std::vector<CGridCell> CollectCells(const CBand& rows, const CBand& cols) const;
     void DrawCells(QPainter& painter, const CBand& rows, const CBand& cols) const;
     void DrawLines(QPainter& painter) const;
-    void ClipOpenCell();
-    void GrowWithText();
+    void UpdateAll();
+    void TellScrolled(CGridHeaderView& header, int offsetBefore, int firstBefore);
 
     // ---- GridKeys.cpp
-    QModelIndex FindEnabled(QModelIndex index, int rowStep, int colStep) const;
+    QModelIndex FindNextEnabledCell(QModelIndex index, int rowStep, int colStep) const;
     QModelIndex GoPage(int direction);
-    void GoTo(const QModelIndex& index, bool extend);
+    void MoveByKey(CursorAction action, Qt::KeyboardModifiers modifiers);
     bool HandleMoveKey(const QKeyEvent& event);
-    bool HandleClipboardKey(const QKeyEvent& event);
+    bool HandleCellKey(const QKeyEvent& event);
+    bool MoveOnAfterEnter();
 
     // ---- GridSelecting.cpp
     enum CDragging { NoDrag, SelectingCells, SelectingRows, SelectingCols, MovingRows, MovingCols };
-    bool IsList() const { return m_selecting & (OneRow | SeveralRows); }
-    bool CanAdd(Selecting way) const
-    {
-        return IsList() ? m_selecting & SeveralRows : m_selecting & way;
-    }
+    bool IsList() const { return GetParam().listBoxMode != CGridParam::NoList; }
+    bool CanSelect(int way) const;
+    void OnSelectionChanged();
+    void SelectCurrentCell();
     void SelectTo(const QModelIndex& index, CDragging what);
-    bool CancelDragging(); // false: nothing was dragged
     void BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers);
-    bool StartSelectingHeading(Qt::Orientation orientation, int section,
-                               Qt::KeyboardModifiers modifiers);
-    bool StartMoving(Qt::Orientation orientation, int first, int last,
-                     Qt::KeyboardModifiers modifiers);
+    std::optional<std::pair<int, int>> FindSelectedLines(bool ofRows, int line) const;
+    void StartSelectingCells(const QModelIndex& index, const QMouseEvent& event);
+    void StartSelectingHeading(bool ofRows, int line, Qt::KeyboardModifiers modifiers);
+
+    // ---- GridMouse.cpp
+    void PressHeading(const CHit& hit, Qt::KeyboardModifiers modifiers);
+    void ClickCell(const CCell& cell, const QPoint& point);
+    void OpenByClick(const QPoint& point, bool onButton);
+    bool CallClickHook(const CCell& cell, const QMouseEvent& event);
+    Qt::CursorShape ChooseCursor(const CHit& hit);
+    void SetGridCursor(Qt::CursorShape shape);
+    bool StartMoveDrag(bool ofRows, int line);
+    void MoveDragTo(int before);
+    void DropMoveDrag(bool ofRows, int before);
     void FollowMouse(const QPoint& point);
     void StopFollowingMouse();
+    bool CancelDragging(); // false: nothing was dragged
     void ScrollWithMouse();
-    void ShowDropPlace(int before);
-    void SortByHeading(Qt::Orientation orientation, int place);
 
-    // ---- GridClipboard.cpp
-    CGridCellRange GetBlock() const; // of cells
-    bool PutBlock(const std::vector<std::vector<std::string>>& lines, int top, int left);
-    template <class Work>
-    void StoreMany(Work work);
+    // ---- GridSorting.cpp
+    bool Sort(bool ofRows, const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
+    bool SortByHeading(const CHit& hit);
 
-    CGridWnd& m_table; // whose cells are shown: usually its own
-    std::vector<CGridWnd*> m_views;
-    CGridData m_data;
-    std::map<std::string, CGridStyle> m_baseStyles;
-    CGridCoveredCells m_covered;
+    CGridWnd& m_table; // the first view, usually this one
+    const std::shared_ptr<CShared> m_shared;
     CGridModel* m_model;
-    CGridHeader *m_rowHeader, *m_colHeader;
-    CGridProperties m_properties;
-    int m_frozenRows = 0, m_frozenCols = 0, m_headerRows = 0, m_headerCols = 0;
-    int m_neededWidth = 0; // of all columns, before the last one is stretched
-    bool m_isReadOnly = false, m_floats = false;
+    CGridCellDelegate* m_delegate;
+    CGridHeaderView *m_rowHeader, *m_colHeader;
+    int m_fontZoom = 100; // percent, of this view's font and sizes
+    bool m_isScrollingBack = false;
 
     QPointer<QWidget> m_editor; // of the open cell
-    QPersistentModelIndex m_edited, m_pressed;
-    bool m_isWarning = false, m_isStoringMany = false;
+    std::shared_ptr<CGridControl> m_editorControl;
+    QPersistentModelIndex m_edited;
+    std::optional<QString> m_storedText; // with which the editor was filled
+    QString m_acceptedText;              // the last one that passed the filter
+    bool m_isWarning = false, m_isFilling = false, m_isModified = false;
 
-    int m_selecting = 127;
+    CCell m_lastCell{ 1, 1 };       // where keys go on when no cell is current
     QPersistentModelIndex m_anchor; // where the block that is being selected began
     QItemSelection m_selectedBefore;
     bool m_isExtending = false;
 
+    std::optional<CCell> m_pressed; // until the mouse leaves the cell
     CDragging m_dragging = NoDrag;
     QPoint m_pointer;
     QTimer m_scrolling;
     double m_scrollSpeed = 0;
-    bool m_canMoveRows = false, m_canMoveCols = false;
     int m_movedFirst = 0, m_movedLast = 0;
     int m_dropBefore = 0; // 0: nowhere
 
-    bool m_sortsRows = false, m_sortsCols = false;
-    int m_sortedCol = 0, m_sortedRow = 0;
-    bool m_sortedDescending = false;
+    struct CSizeTracking
+    {
+        bool ofRows;
+        int line, flags;
+        int start;                  // of the row or column, in the viewport
+        int sizeBefore, size;       // 0: hidden
+        int hiddenSize;             // what a hidden row or column had
+        int pressedAt;
+    };
+    std::optional<CSizeTracking> m_sizing;
 };

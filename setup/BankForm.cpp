@@ -1,7 +1,7 @@
 #include "setup/BankForm.h"
 
 #include "engine/playback/devices/MidiDevice.h"
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/ui/Form.h"
 
 #include <numeric>
@@ -116,7 +116,7 @@ namespace {
 
 // Things in rows. The last row is empty: who types there adds one.
 template <class Thing>
-class CListGrid : public CGridWnd
+class CListGrid : public CDialogGrid
 {
 public:
     using CThings = std::vector<Thing>;
@@ -126,8 +126,7 @@ public:
     {
         constexpr int Height = 190;
         SetColCount(cols);
-        HideCols(0, 0);
-        MarkCurrentRow(true);
+        TintCurrentRow();
         setSizeAdjustPolicy(AdjustIgnored);
         setMinimumHeight(Height);
     }
@@ -143,26 +142,12 @@ public:
     {
         if (!TransferCurrentCell(false))
             return;
-        std::vector<bool> removed(m_things().size());
-        const auto remove = [&](int first, int last) {
-            for (int row = first; row <= std::min(last, int(removed.size())); ++row)
-                removed[std::size_t(row - 1)] = true;
-        };
-        const auto current = GetCurrentCell();
-        const std::vector<CGridCellRange> ranges = GetSelectedRanges();
-        for (const CGridCellRange& range : ranges) {
-            const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
-            remove(std::max(cells.top, 1), cells.bottom);
-        }
-        if (ranges.empty() && current)
-            remove(current->row, current->row);
-        CThings kept;
-        for (std::size_t i = 0; i < removed.size(); ++i) {
-            if (!removed[i])
-                kept.push_back(m_things()[i]);
+        const std::vector<int> rows = GetSelectedRowList();
+        for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
+            if (*row <= int(m_things().size()))
+                m_things().erase(m_things().begin() + *row - 1);
         }
         selectionModel()->clear(); // else a second click would remove the next rows too
-        m_things() = std::move(kept);
         ShowAll();
     }
 
@@ -291,7 +276,7 @@ public:
     {
         SetHeadings(*this, { "Name", "Head", "Plays", "Recorded as" }, { 180, 100, 70, 100 });
         ApplyStyleToRange(CGridCellRange::Cols(Head, Head),
-                          { .control = CGridControl::ComboBox, .choiceList = GetHeadNames });
+                          { .control = CGridControlId::ComboBox, .choiceList = GetHeadNames });
         ShowAll();
         MoveCurrentCell(1, Name);
     }

@@ -2,7 +2,7 @@
 
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Utility.h"
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/ui/Command.h"
 #include "setup/SoundFields.h"
 #include "view/BVView.h"
@@ -172,7 +172,7 @@ static CForm::Texts GetTranspositions()
 
 namespace {
 
-class CStaffGrid : public CGridWnd
+class CStaffGrid : public CDialogGrid
 {
 public:
     CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
@@ -205,18 +205,17 @@ CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceC
         NoteSoundNames(row);
     SetRowCount(int(staves.size()));
     SetColCount(Drums);
-    HideCols(0, 0);
-    SetSelectionFlags(SelectRows | SelectCells);
-    MarkCurrentRow(true);
+    GetParam().selectionFlags = CGridParam::SelectRows | CGridParam::SelectCells;
+    TintCurrentRow();
     ApplyStyleToRange(CGridCellRange::Cols(Device, Transposes),
-                      { .control = CGridControl::ComboBox });
+                      { .control = CGridControlId::ComboBox });
     ApplyStyleToRange(CGridCellRange::Cols(Channel, Channel), { .alignment = Qt::AlignRight });
     ApplyStyleToRange(CGridCellRange::Cols(Transposes, Transposes),
                       { .toolTip = "How far the instrument sounds from what is written" });
-    ApplyStyleToRange(CGridCellRange::Cols(Drums, Drums), { .control = CGridControl::CheckBox });
+    ApplyStyleToRange(CGridCellRange::Cols(Drums, Drums), { .control = CGridControlId::CheckBox });
     ResizeColWidthsToFit();
     constexpr int RoomToType = 40;
-    SetColWidth(Name, Name, columnWidth(Name - 1) + RoomToType);
+    SetColWidth(Name, Name, GetColWidth(Name) + RoomToType);
     MoveCurrentCell(1, Name);
 }
 

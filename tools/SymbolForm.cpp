@@ -1,11 +1,10 @@
-#include "grid/GridWnd.h"
+#include "grid/DialogGrid.h"
 #include "platform/ui/Form.h"
 #include "res/font/Tessivo.h"
 #include "tools/TextDialogs.h"
 #include "view/CommandPicture.h"
 
 #include <QDialog>
-#include <QHeaderView>
 
 #include <algorithm>
 #include <cstring>
@@ -30,7 +29,7 @@ static int FindCategory(int code)
 namespace {
 
 // The signs of one category, from left to right and from top to bottom. The current one is chosen.
-class CSymbolGrid : public CGridWnd
+class CSymbolGrid : public CDialogGrid
 {
 public:
     explicit CSymbolGrid(std::function<void(int code)> onChoose);
@@ -48,9 +47,14 @@ private:
     CGridStyle ReadCellStyle(int row, int col) const override;
     void OnCurrentCellChanged(int row, int col) override
     {
-        SelectRange(CGridCellRange::Cell(row, col)); // it shows without the focus too
         if (const int code = GetCode(row, col))
             m_onChoose(code);
+    }
+    bool OnLButtonDblClkRowCol(int row, int col, const QMouseEvent&) override
+    {
+        if (GetCode(row, col))
+            static_cast<QDialog*>(window())->accept();
+        return true;
     }
 
     std::vector<int> m_codes;
@@ -62,12 +66,14 @@ CSymbolGrid::CSymbolGrid(std::function<void(int)> onChoose) : m_onChoose(std::mo
     constexpr int Width = 62, Height = 56, Rows = 5;
     SetColCount(Columns);
     HideRows(0, 0);
-    HideCols(0, 0);
-    SetSelectionFlags(0);
-    EnableResizing(false, false);
-    SetProperties({ .horizontalLines = false });
+    GetParam().selectionFlags = 0;
+    GetParam().colResizeFlags = 0;
+    GetParam().spreadsheetSelection = true; // the chosen sign shows without the focus too
+    CGridProperties properties = GetProperties();
+    properties.horizontalLines = false;
+    ChangeProperties(properties);
     SetColWidth(1, Columns, Width);
-    verticalHeader()->setDefaultSectionSize(Height);
+    SetDefaultRowHeight(Height);
     setSizeAdjustPolicy(AdjustIgnored);
     setMinimumSize(Columns * Width + 24, Rows * Height);
 }
@@ -92,9 +98,9 @@ CGridStyle CSymbolGrid::ReadCellStyle(int row, int col) const
 {
     const int code = GetCode(row, col);
     if (!code)
-        return { .value = "", .control = CGridControl::Static, .enabled = false };
+        return { .value = "", .control = CGridControlId::Static, .enabled = false };
     return { .value = tessivoGlyphs[code].name,
-             .control = CGridControl::Static,
+             .control = CGridControlId::Static,
              .toolTip = tessivoGlyphs[code].name,
              .picture = MakeCommandPicture("#" + std::to_string(code)) };
 }
@@ -113,8 +119,6 @@ std::optional<int> AskForSymbol(int present)
     });
     form.Widget("Symbol", grid);
     form.Note([&] { return std::string(code ? tessivoGlyphs[code].name : ""); });
-    QObject::connect(grid, &QTableView::doubleClicked,
-                     [grid] { static_cast<QDialog*>(grid->window())->accept(); });
     int shown = category;
     form.OnChange([&] {
         if (std::exchange(shown, category) != category)

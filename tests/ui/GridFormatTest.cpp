@@ -34,7 +34,7 @@ TEST(GridFormat, ShowsNumbers)
         { "1e300", DottedDate, 0, "1e300" },
     };
     for (const auto& c : cases)
-        EXPECT_EQ(FormatGridValue(c.value, c.format, c.places), c.shown) << c.value;
+        EXPECT_EQ(CGridNumberFormatService::FormatValue(c.value, c.format, c.places), c.shown) << c.value;
 }
 
 TEST(GridFormat, ReadsNumbersAsPeopleWriteThem)
@@ -50,7 +50,7 @@ TEST(GridFormat, ReadsNumbersAsPeopleWriteThem)
         { "1e3", 1000, Scientific, 0 },   { "-0.25", -0.25, Fixed, 2 },
     };
     for (const auto& c : cases) {
-        const auto number = ParseGridNumber(c.text);
+        const auto number = CGridNumberFormatService::ParseNumber(c.text);
         ASSERT_TRUE(number) << c.text;
         EXPECT_EQ(number->value, c.value) << c.text;
         EXPECT_EQ(number->format, c.format) << c.text;
@@ -58,7 +58,7 @@ TEST(GridFormat, ReadsNumbersAsPeopleWriteThem)
     }
     for (const char* text :
          { "", "-", "e", "1,23", "1.2.3", "12 x", "(12", "12)", "(-12)", "0x10", "nan" })
-        EXPECT_FALSE(ParseGridNumber(text)) << text;
+        EXPECT_FALSE(CGridNumberFormatService::ParseNumber(text)) << text;
 }
 
 // What a cell gives out to be edited comes back as the same value.
@@ -75,7 +75,7 @@ TEST(GridFormat, EditsWhatIsKept)
         { { .format = IsoDate }, "soon", "soon", "soon" },
         { { .format = Dollars }, "$1,000", "1000", "1000" },
         { { .maxLength = 3 }, "äöüß", "äöü", "äöü" },
-        { { .control = CGridControl::ComboBox,
+        { { .control = CGridControlId::ComboBox,
             .choiceList =
                 [] {
                     return std::vector<std::string>{ "Flute", "Horn" };

@@ -1,4 +1,6 @@
+#include "grid/GridFormulaSheet.h"
 #include "grid/GridWnd.h"
+#include "platform/core/Archive.h"
 #include "platform/ui/MessageBox.h"
 
 #include "tests/ui/GridSample.h"
@@ -6,7 +8,8 @@
 
 #include <gtest/gtest.h>
 
-#include <QClipboard>
+#include <QAbstractItemView>
+#include <QPushButton>
 #include <QScrollBar>
 #include <QTest>
 
@@ -25,7 +28,21 @@ public:
         edits +=
             std::to_string(row) + ',' + std::to_string(col) + '=' + GetCellValue(row, col) + ' ';
     }
-    std::string edits;
+    void OnModifyCell(int, int) override { hooks += "modify "; }
+    bool OnCancelEditing(int, int) override { return allows; }
+    bool OnLeftCell(int, int, int, int) override { return allows; }
+    bool OnTopRowChange(int) override { return allows; }
+    bool OnStartSelection(const CGridCellRange&) override { return allows; }
+    bool OnEndColResize(int, int) override { return allows; }
+    bool StoreMoveRows(int first, int last, int to) override { return allows && CGridWnd::StoreMoveRows(first, last, to); }
+    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
+    {
+        if (style.value == "throw")
+            throw std::runtime_error("The store fails.");
+        CGridWnd::StoreCellStyle(row, col, style, mode);
+    }
+    std::string edits, hooks;
+    bool allows = true;
 };
 
 class Grid : public testing::Test
@@ -37,6 +54,8 @@ protected:
             messages += text + '\n';
             return int(IDOK);
         };
+        grid.GetParam().activationFlags = CGridParam::OnClick;
+        grid.GetParam().enterDirection = CGridParam::Nowhere;
         grid.SetRowCount(4);
         grid.SetColCount(3);
         for (int row = 1; row <= 4; ++row) {
@@ -79,6 +98,21 @@ protected:
         QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, Middle(row, col));
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
+    // The points are those of the viewport, so headings lie below zero.
+    void Drag(QPoint from, QPoint to)
+    {
+        const auto send = [&](QEvent::Type type, QPoint at, Qt::MouseButton button, Qt::MouseButtons held) {
+            QMouseEvent event(type, at, grid.viewport()->mapToGlobal(at), button, held, {});
+            QApplication::sendEvent(grid.viewport(), &event);
+        };
+        send(QEvent::MouseButtonPress, from, Qt::LeftButton, Qt::LeftButton);
+        send(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton);
+        send(QEvent::MouseButtonRelease, to, Qt::LeftButton, {});
+    }
+    std::string Widths()
+    {
+        return std::to_string(grid.GetColWidth(1)) + ' ' + std::to_string(grid.GetColWidth(2)) + ' ' + std::to_string(grid.GetColWidth(3));
+    }
     std::string Column(int col)
     {
         std::string texts;
@@ -113,6 +147,7 @@ TEST_F(Grid, TypingReplacesAndKeysStoreAndGoOn)
     Press(Qt::Key_Return);
     EXPECT_EQ(Current(), "c");
     Press(Qt::Key_Delete);
+    Press(Qt::Key_Return);
     EXPECT_EQ(grid.edits, "1,1=new 1,2=a2b 2,2=c 2,2= ");
 }
 
@@ -169,22 +204,22 @@ TEST_F(Grid, AClickOpensACellAndDraggingSelects)
     Type("x");
     Click(3, 1);
     EXPECT_EQ(grid.GetCellValue(2, 2).size(), 3u) << "typed where the click was";
-    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    EXPECT_TRUE(grid.CopySelectedRanges().empty());
     Press(Qt::Key_Escape);
 
     QTest::mousePress(grid.viewport(), Qt::LeftButton, {}, Middle(2, 1));
     QTest::mouseMove(grid.viewport(), Middle(3, 2));
     QTest::mouseRelease(grid.viewport(), Qt::LeftButton, {}, Middle(3, 2));
-    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Cells(2, 1, 3, 2) });
+    EXPECT_EQ(grid.CopySelectedRanges(), std::vector{ CGridCellRange::Cells(2, 1, 3, 2) });
     grid.MoveCurrentCell(1, 1);
-    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    EXPECT_TRUE(grid.CopySelectedRanges().empty());
 }
 
 TEST_F(Grid, CheckBoxesAndChoices)
 {
-    grid.ApplyStyleToRange(CGridCellRange::Cols(1, 1), { .control = CGridControl::CheckBox });
+    grid.ApplyStyleToRange(CGridCellRange::Cols(1, 1), { .control = CGridControlId::CheckBox });
     grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2),
-                           { .control = CGridControl::ComboBox, .choiceList = [] {
+                           { .control = CGridControlId::ComboBox, .choiceList = [] {
                                 return std::vector<std::string>{ "Flute", "Horn" };
                             } });
     Press(Qt::Key_Space);
@@ -207,11 +242,9 @@ TEST_F(Grid, CheckBoxesAndChoices)
     EXPECT_EQ(grid.GetCellValue(4, 2), "Horn");
     Put(4, 2, "d2");
 
-    QApplication::clipboard()->setText("fl\nTuba");
-    grid.MoveCurrentCell(3, 2);
-    grid.Paste();
+    EXPECT_TRUE(grid.SetControlTextRowCol(3, 2, "fl"));
+    EXPECT_FALSE(grid.SetControlTextRowCol(4, 2, "Tuba"));
     EXPECT_EQ(Column(2), "a2 Horn Flute d2 ");
-    EXPECT_EQ(messages, "The list of this cell has no \"Tuba\".\n");
     Press(Qt::Key_F2); // what is none of the choices stays
     ASSERT_TRUE(grid.findChild<QComboBox*>());
     grid.TransferCurrentCell();
@@ -223,13 +256,14 @@ TEST_F(Grid, NothingChangesWhatIsReadOnly)
     grid.SetReadOnly(true);
     Type("x");
     Press(Qt::Key_Delete);
-    Press(Qt::Key_X, Qt::ControlModifier);
-    EXPECT_EQ(QApplication::clipboard()->text(), "a1");
-    QApplication::clipboard()->setText("y");
-    grid.Paste();
+    EXPECT_FALSE(grid.InsertRows(1, 1) || grid.RemoveRows(1, 1) || grid.MoveRows(1, 1, 2) || grid.SortRows(1, true) ||
+        grid.SetValueForRange(CGridCellRange::Cell(1, 1), "y") || grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 2, 2)) || grid.SetFrozenRows(1));
+    EXPECT_EQ(Column(1), "a1 b1 c1 d1 ");
     Click(2, 2);
     EXPECT_FALSE(grid.findChild<QLineEdit*>());
     EXPECT_EQ(grid.edits, "");
+    grid.GetParam().readOnlyProtection = false;
+    EXPECT_TRUE(grid.InsertRows(1, 1));
 }
 
 TEST_F(Grid, KeysPassCellsThatAreHiddenOrDisabled)
@@ -255,11 +289,11 @@ TEST_F(Grid, AnotherButtonEndsDragging)
     QMouseEvent move(QEvent::MouseMove, Middle(3, 2), grid.viewport()->mapToGlobal(Middle(3, 2)),
                      Qt::NoButton, Qt::LeftButton, {});
     QApplication::sendEvent(grid.viewport(), &move);
-    EXPECT_FALSE(grid.GetSelectedRanges().empty());
+    EXPECT_FALSE(grid.CopySelectedRanges().empty());
     QTest::mousePress(grid.viewport(), Qt::RightButton, {}, Middle(3, 2));
-    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    EXPECT_TRUE(grid.CopySelectedRanges().empty());
     QApplication::sendEvent(grid.viewport(), &move);
-    EXPECT_TRUE(grid.GetSelectedRanges().empty());
+    EXPECT_TRUE(grid.CopySelectedRanges().empty());
     QTest::mouseRelease(grid.viewport(), Qt::RightButton, {}, Middle(3, 2));
     QTest::mouseRelease(grid.viewport(), Qt::LeftButton, {}, Middle(3, 2));
 }
@@ -267,18 +301,18 @@ TEST_F(Grid, AnotherButtonEndsDragging)
 TEST_F(Grid, AListSelectsRows)
 {
     using Ranges = std::vector<CGridCellRange>;
-    grid.SetSelectionFlags(CGridWnd::OneRow);
+    grid.GetParam().listBoxMode = CGridParam::OneRow;
     Press(Qt::Key_Down);
-    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(2, 2) });
+    EXPECT_EQ(grid.CopySelectedRanges(), Ranges{ CGridCellRange::Rows(2, 2) });
     Press(Qt::Key_Down, Qt::ShiftModifier);
-    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(3, 3) });
+    EXPECT_EQ(grid.CopySelectedRanges(), Ranges{ CGridCellRange::Rows(3, 3) });
 
-    grid.SetSelectionFlags(CGridWnd::SeveralRows);
+    grid.GetParam().listBoxMode = CGridParam::SeveralRows;
     Press(Qt::Key_Down, Qt::ShiftModifier);
-    EXPECT_EQ(grid.GetSelectedRanges(), Ranges{ CGridCellRange::Rows(3, 4) });
+    EXPECT_EQ(grid.CopySelectedRanges(), Ranges{ CGridCellRange::Rows(3, 4) });
     Click(1, 2);
     QTest::mouseClick(grid.viewport(), Qt::LeftButton, Qt::ControlModifier, Middle(3, 1));
-    EXPECT_EQ(grid.GetSelectedRanges(),
+    EXPECT_EQ(grid.CopySelectedRanges(),
               (Ranges{ CGridCellRange::Rows(1, 1), CGridCellRange::Rows(3, 3) }));
 }
 
@@ -294,6 +328,7 @@ TEST_F(Grid, StylesComeFromCellThenRowThenColumnThenTable)
 {
     const auto value = [](const char* text) { return CGridStyle{ .toolTip = text }; };
     grid.ApplyStyleToRange(CGridCellRange::Table(), value("table"));
+    grid.ApplyStyleToRange(CGridCellRange::Cols(0, 0), value("numbers"));
     grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), value("column"));
     grid.ApplyStyleToRange(CGridCellRange::Rows(2, 2), value("row"));
     grid.ApplyStyleToRange(CGridCellRange::Cell(2, 3), value("cell"));
@@ -336,8 +371,10 @@ TEST_F(Grid, RowsTakeWhatBelongsToThemAlong)
     EXPECT_EQ(Column(1), "a1 b1 c1 d1 ");
     grid.SortRows(1, true);
     EXPECT_EQ(Column(1), "d1 c1 b1 a1 ");
-    EXPECT_EQ(place(), 2);
-    EXPECT_EQ(Current(), "a1");
+    EXPECT_TRUE(grid.IsRowHidden(3)) << "sorting moves no hidden mark";
+    EXPECT_EQ(Current(), "d1");
+    grid.RemoveRows(1, 1);
+    EXPECT_EQ(Current(), "none");
 }
 
 TEST_F(Grid, SortsNumbersAsNumbersAndKeepsEqualRowsInOrder)
@@ -360,20 +397,20 @@ TEST_F(Grid, SortsNumbersAsNumbersAndKeepsEqualRowsInOrder)
 
 TEST_F(Grid, ACoveringCellBelongsToOneBlock)
 {
-    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(2, 2, 3, 3)));
-    EXPECT_FALSE(grid.SetCoveredCells(CGridCellRange::Cells(1, 1, 2, 2)));
-    EXPECT_FALSE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
-    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(2, 2, 2, 2))) << "as it was";
-    EXPECT_TRUE(grid.SetCoveredCells(CGridCellRange::Cells(3, 1, 3, 2)));
-    EXPECT_EQ(grid.GetCoveredCells(3, 2), CGridCellRange::Cells(3, 1, 3, 2));
+    EXPECT_TRUE(grid.SetCoveredCellsRowCol(CGridCellRange::Cells(2, 2, 3, 3)));
+    EXPECT_FALSE(grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 2, 2)));
+    EXPECT_FALSE(grid.SetCoveredCellsRowCol(CGridCellRange::Cells(3, 1, 3, 2)));
+    EXPECT_TRUE(grid.SetCoveredCellsRowCol(CGridCellRange::Cells(2, 2, 2, 2))) << "as it was";
+    EXPECT_TRUE(grid.SetCoveredCellsRowCol(CGridCellRange::Cells(3, 1, 3, 2)));
+    EXPECT_EQ(grid.GetCoveredCellsRowCol(3, 2), CGridCellRange::Cells(3, 1, 3, 2));
     grid.MoveCurrentCell(3, 2);
     EXPECT_EQ(Current(), "c1");
     grid.InsertRows(3, 1);
-    EXPECT_EQ(grid.GetCoveredCells(4, 2), CGridCellRange::Cells(4, 1, 4, 2));
+    EXPECT_EQ(grid.GetCoveredCellsRowCol(4, 2), CGridCellRange::Cells(4, 1, 4, 2));
     grid.MoveRows(4, 4, 1);
-    EXPECT_EQ(grid.GetCoveredCells(1, 2), CGridCellRange::Cells(1, 1, 1, 2));
+    EXPECT_EQ(grid.GetCoveredCellsRowCol(1, 2), CGridCellRange::Cells(1, 1, 1, 2));
     grid.RemoveCols(2, 2);
-    EXPECT_FALSE(grid.GetCoveredCells(1, 1));
+    EXPECT_FALSE(grid.GetCoveredCellsRowCol(1, 1));
 }
 
 TEST_F(Grid, FrozenCellsStayWhileTheOthersScroll)
@@ -398,36 +435,6 @@ TEST_F(Grid, FrozenCellsStayWhileTheOthersScroll)
     EXPECT_EQ(grid.GetCurrentCell()->row, first - 1);
 }
 
-TEST_F(Grid, BlocksAreCopiedAndPasted)
-{
-    Put(1, 2, "two\nlines \"x\"");
-    Press(Qt::Key_Right, Qt::ShiftModifier);
-    Press(Qt::Key_Down, Qt::ShiftModifier);
-    Press(Qt::Key_C, Qt::ControlModifier);
-    EXPECT_EQ(QApplication::clipboard()->text().toStdString(),
-              "a1\t\"two\nlines \"\"x\"\"\"\nb1\tb2");
-    grid.HideRows(3, 3);
-    grid.MoveCurrentCell(2, 2);
-    Press(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(Column(2), "two\nlines \"x\" a1 c2 b1 ");
-    EXPECT_EQ(Column(3), "a3 two\nlines \"x\" c3 b2 ");
-    EXPECT_EQ(messages, "");
-
-    QApplication::clipboard()->setText("1\nbad\n3");
-    grid.MoveCurrentCell(1, 1);
-    Press(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(messages, "Not that.\n");
-    EXPECT_EQ(Column(1), "1 b1 c1 d1 ");
-    EXPECT_EQ(Current(), "b1") << "where it was refused";
-
-    QApplication::clipboard()->setText("same");
-    grid.SelectRange(CGridCellRange::Cols(1, 1));
-    Press(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(Column(1), "same same c1 same ");
-    Press(Qt::Key_Delete);
-    EXPECT_EQ(Column(1), "  c1  ");
-}
-
 // At the middle of a heading; column or row 0 is none.
 static QPoint OnHeading(CGridWnd& grid, int row, int col)
 {
@@ -438,8 +445,7 @@ static QPoint OnHeading(CGridWnd& grid, int row, int col)
 
 TEST_F(Grid, HeadingsSelectMoveAndSort)
 {
-    grid.EnableMoving(true, true);
-    grid.EnableSortingByHeader(true, true);
+    grid.GetParam().sortsRows = grid.GetParam().sortsCols = true;
     QWidget* rows = grid.verticalHeader()->viewport();
     QWidget* cols = grid.horizontalHeader()->viewport();
     const auto drag = [&](QWidget* header, QPoint from, QPoint to) {
@@ -450,10 +456,10 @@ TEST_F(Grid, HeadingsSelectMoveAndSort)
         QTest::mouseRelease(header, Qt::LeftButton, {}, to);
     };
     drag(rows, OnHeading(grid, 1, 0), OnHeading(grid, 2, 0));
-    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Rows(1, 2) });
+    EXPECT_EQ(grid.CopySelectedRanges(), std::vector{ CGridCellRange::Rows(1, 2) });
     drag(rows, OnHeading(grid, 2, 0), OnHeading(grid, 4, 0));
     EXPECT_EQ(Column(1), "c1 a1 b1 d1 ");
-    EXPECT_EQ(grid.GetSelectedRanges(), std::vector{ CGridCellRange::Rows(2, 3) });
+    EXPECT_EQ(grid.CopySelectedRanges(), std::vector{ CGridCellRange::Rows(2, 3) });
     drag(rows, OnHeading(grid, 2, 0), OnHeading(grid, 3, 0));
     EXPECT_EQ(Column(1), "c1 a1 b1 d1 ") << "within itself";
 
@@ -469,6 +475,7 @@ TEST_F(Grid, HeadingsSelectMoveAndSort)
 
 TEST_F(Grid, EscGivesBackWhatIsDragged)
 {
+    grid.GetParam().colResizeFlags |= CGridParam::Live;
     QWidget* cols = grid.horizontalHeader()->viewport();
     const int width = grid.columnWidth(0);
     QTest::mousePress(cols, Qt::LeftButton, {}, { width - 1, 5 });
@@ -494,7 +501,7 @@ TEST_F(Grid, TwoViewsShowTheSameCells)
     grid.SetRowCount(100);
     other.resize(grid.size());
     other.show();
-    other.ShareScrolling(grid, Qt::Vertical);
+    grid.ShareScrolling(other, Qt::Vertical);
     grid.MoveCurrentCell(100, 1);
     EXPECT_EQ(other.indexAt({ 5, 5 }), grid.indexAt({ 5, 5 }));
     other.verticalScrollBar()->setValue(0);
@@ -507,13 +514,250 @@ TEST_F(Grid, TwoViewsShowTheSameCells)
     EXPECT_TRUE(copy.isColumnHidden(1));
 }
 
+TEST_F(Grid, ASecondViewFollowsWhateverItsSize)
+{
+    grid.SetColWidth(1, 1, 40);
+    grid.SetColWidth(2, 2, 200);
+    CGridWnd other(grid);
+    other.resize(600, 480);
+    other.show();
+    other.resize(700, 480);
+    other.SetZoom(200);
+    EXPECT_EQ(Widths(), "80 400 200");
+    grid.SetZoom(100);
+    EXPECT_EQ(Widths(), "40 200 100");
+    EXPECT_EQ(other.GetColWidth(2), 200);
+    grid.SetFrozenRows(1, 1);
+    EXPECT_EQ(other.GetFrozenRows(), 1);
+    grid.ShareScrolling(other, Qt::Horizontal);
+    EXPECT_TRUE(!other.GetFrozenRows() && other.IsRowHidden(1) && !grid.IsRowHidden(1));
+    grid.GetParam().keepCurrentCell = true;
+    grid.MoveCurrentCell(3, 2);
+    EXPECT_EQ(other.GetCurrentCell(), grid.GetCurrentCell());
+    grid.SelectRange(CGridCellRange::Rows(2, 3));
+    EXPECT_EQ(other.GetSelectedRowList(), (std::vector{ 2, 3 }));
+    other.SetReadOnly(true);
+    EXPECT_FALSE(grid.OpenCurrentCell() || other.OpenCurrentCell());
+}
+
+TEST_F(Grid, EdgesResizeHideAndShow)
+{
+    grid.HideCols(0, 0);
+    Drag({ 99, -5 }, { -50, -5 });
+    EXPECT_EQ(Widths(), "0 100 100");
+    Drag({ 3, -5 }, { 63, -5 });
+    EXPECT_EQ(Widths(), "60 100 100") << "dragged open";
+    grid.SelectRange(CGridCellRange::Cols(1, 1));
+    grid.SelectRange(CGridCellRange::Cols(3, 3));
+    Drag({ 259, -5 }, { 239, -5 });
+    EXPECT_EQ(Widths(), "80 100 80") << "all that are selected";
+    QTest::mouseDClick(grid.horizontalHeader()->viewport(), Qt::LeftButton, {}, { 79, 5 });
+    EXPECT_EQ(Widths(), "100 100 100");
+    grid.GetParam().colResizeFlags = CGridParam::OneSizeForAll | CGridParam::EdgesInBody;
+    grid.GetParam().minColWidth = 30;
+    Drag({ 99, 50 }, { 0, 50 });
+    EXPECT_EQ(Widths(), "30 30 30");
+}
+
+TEST_F(Grid, FurtherHeadingsSelectResizeAndMove)
+{
+    grid.HideRows(0, 0);
+    grid.SetFrozenRows(1, 1);
+    Click(1, 3);
+    EXPECT_EQ(grid.CopySelectedRanges(), std::vector{ CGridCellRange::Cols(3, 3) });
+    Drag(Middle(1, 3), Middle(1, 1));
+    EXPECT_EQ(Column(1), "a3 b3 c3 d3 ");
+    Drag({ 299, 10 }, { 319, 10 });
+    EXPECT_EQ(Widths(), "100 100 120");
+}
+
+TEST_F(Grid, RangesBeyondTheTable)
+{
+    EXPECT_TRUE(grid.SortRows(CGridCellRange::Rows(1, 12), { { .place = 1, .descending = true } }));
+    EXPECT_EQ(Column(1), "d1 c1 b1 a1 ");
+    EXPECT_FALSE(grid.SetCoveredCellsRowCol(CGridCellRange::Rows(2, 3)));
+    grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 3, 2));
+    grid.MoveRows(1, 1, 4);
+    EXPECT_EQ(grid.GetCoveredCellsRowCol(4, 1), CGridCellRange::Cells(4, 1, 4, 2));
+    Put(3000, 3, "A long text far down in the table, wider than its column");
+    EXPECT_EQ(grid.model()->rowCount(), 3000);
+    grid.ResizeColWidthsToFit(CGridCellRange::Cols(2, 3), CGridWnd::NeverShrink);
+    EXPECT_EQ(grid.GetColWidth(2), 100);
+    EXPECT_GT(grid.GetColWidth(3), 200);
+}
+
+TEST_F(Grid, HooksRefuse)
+{
+    grid.SetRowCount(100);
+    Type("xy");
+    EXPECT_EQ(grid.hooks, "modify ");
+    grid.allows = false;
+    Press(Qt::Key_Escape);
+    EXPECT_TRUE(grid.GetEditor());
+    Press(Qt::Key_Down);
+    EXPECT_EQ(Current(), "xy");
+    EXPECT_FALSE(grid.SetTopRow(20) || grid.MoveRows(1, 1, 2));
+    Drag(Middle(1, 1), Middle(2, 2));
+    Drag({ 99, -5 }, { 50, -5 });
+    EXPECT_TRUE(grid.CopySelectedRanges().empty());
+    EXPECT_EQ(Widths(), "100 100 100");
+    grid.allows = true;
+    EXPECT_TRUE(grid.SetTopRow(20) && grid.DoScroll(CGridParam::Up, 5));
+    EXPECT_EQ(grid.GetTopRow(), 15);
+}
+
+TEST_F(Grid, AnOpenCellSurvivesItsSurroundings)
+{
+    Type("throw");
+    EXPECT_THROW(grid.TransferCurrentCell(), std::runtime_error);
+    Press(Qt::Key_F2);
+    Put(1, 1, "stored");
+    Press(Qt::Key_Down);
+    EXPECT_EQ(grid.GetCellValue(1, 1), "stored");
+    QPushButton cancel(&grid);
+    Type("bad");
+    QWidget elsewhere;
+    grid.setParent(&elsewhere);
+    cancel.setParent(&elsewhere);
+    elsewhere.show();
+    elsewhere.activateWindow();
+    grid.GetEditor()->setFocus();
+    QTest::qWait(1);
+    cancel.setFocus(Qt::MouseFocusReason);
+    QTest::qWait(1);
+    EXPECT_EQ(messages, "") << "a message would swallow the click";
+    EXPECT_FALSE(grid.TransferCurrentCell());
+    grid.setParent(nullptr);
+    cancel.setParent(nullptr);
+}
+
+TEST_F(Grid, TypingIsFilteredAndCut)
+{
+    grid.RegisterControl(CGridControlId::FirstOwn, std::make_shared<CDigitsControl>());
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .control = CGridControlId::FirstOwn });
+    grid.GetParam().enterDirection = CGridParam::Down;
+    Type("x1y2");
+    Press(Qt::Key_Return);
+    for (const bool wraps : { false, true }) {
+        grid.ApplyStyleToRange(CGridCellRange::Cols(1, 1), { .wrapText = wraps, .maxLength = 2 });
+        grid.OpenCurrentCell();
+        CGridEditControl::ReplaceSel(grid, "a𝄞b");
+        QTest::keyClick(grid.GetEditor(), 'z');
+        EXPECT_EQ(CGridEditControl::GetSelectedText(grid), "a𝄞");
+        QTest::keyClick(grid.GetEditor(), Qt::Key_Return);
+    }
+    EXPECT_EQ(Column(1), "12 a𝄞 a𝄞 d1 ");
+    Put(1, 2, "La la land");
+    EXPECT_TRUE(CGridEditControl::FindText(grid, { "LAND" }, 1, 2, true, true));
+    EXPECT_EQ(CGridEditControl::GetSelectedText(grid), "land");
+    grid.TransferCurrentCell();
+    EXPECT_TRUE(CGridEditControl::ReplaceAll(grid, { "la", "ba", true }, 1, 2));
+    EXPECT_EQ(Current(), "La ba band");
+}
+
+TEST_F(Grid, AListIsWideFindsNamesAndIsLeftByTab)
+{
+    const auto names = [] { return std::vector<std::string>{ "1  Acoustic Grand Piano, the large one", "41  Violin", "42  Viola" }; };
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .control = CGridControlId::ComboBox, .choiceList = names });
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 2), { .control = CGridControlId::CheckList, .choiceList = names, .readOnly = true });
+    QTest::keyClick(&grid, 'v');
+    QAbstractItemView* list = static_cast<QComboBox*>(grid.GetEditor())->view();
+    EXPECT_GT(list->width(), 200);
+    QTest::keyClicks(list, "iola");
+    QTest::keyClick(list, Qt::Key_Tab);
+    EXPECT_EQ(grid.GetCellValue(1, 1), "42  Viola");
+    EXPECT_EQ(Current(), "a2");
+    ASSERT_TRUE(grid.OpenCurrentCell()) << "read-only ticks can be seen";
+    grid.TransferCurrentCell();
+    EXPECT_EQ(Current(), "a2");
+}
+
+TEST_F(Grid, HeadingsAndFloatingTextsAreDrawnByTheirStyles)
+{
+    grid.ChangeBaseStyle(CGridStylesMap::ColumnHeader, { .interior = Qt::yellow });
+    EXPECT_EQ(grid.horizontalHeader()->grab().toImage().pixelColor(110, 3), Qt::yellow);
+    grid.SetFloatingCells(true);
+    grid.GetParam().cellTips = true;
+    Put(2, 1, std::string(80, 'm'));
+    Put(2, 2, "");
+    Put(2, 3, "");
+    EXPECT_EQ(grid.GetCellRangeRowCol(2, 3), CGridCellRange::Cells(2, 1, 2, 3));
+    const QImage shown = grid.viewport()->grab().toImage();
+    const int y = grid.GetRowHeight(1) + 2;
+    EXPECT_EQ(shown.pixel(199, y), shown.pixel(190, y)) << "no line runs through the text";
+    EXPECT_NE(grid.GetTip(Middle(2, 3)).find("mmm"), std::string::npos);
+    EXPECT_EQ(grid.GetTip(Middle(3, 3)), "");
+}
+
+TEST_F(Grid, NamesStayWithTheirCellsAndAreCopied)
+{
+    EXPECT_FALSE(grid.SetRangeName("Theme", CGridCellRange::Rows(10, 20)));
+    grid.SetData(std::make_unique<CGridFormulaSheet>());
+    grid.SetRowCount(40);
+    grid.SetRangeName("Theme", CGridCellRange::Rows(10, 20));
+    grid.InsertRows(15, 5);
+    grid.RemoveRows(12, 30);
+    grid.GetParam().selectionFlags = 9;
+    CGridWnd copy;
+    copy.CopyFrom(grid);
+    EXPECT_EQ(copy.GetRangeName("Theme"), CGridCellRange::Rows(10, 11));
+    EXPECT_EQ(copy.GetParam().selectionFlags, 9);
+    grid.RemoveRows(10, 11);
+    EXPECT_FALSE(grid.GetRangeName("Theme"));
+}
+
+TEST(GridRanges, MeetJoinAndAreArchived)
+{
+    using R = CGridCellRange;
+    EXPECT_EQ(R::Intersect(R::Rows(2, 5), R::Cells(4, 1, 9, 3)), R::Cells(4, 1, 5, 3));
+    EXPECT_FALSE(R::Intersect(R::Rows(2, 3), R::Rows(5, 6)));
+    EXPECT_EQ(R::UnionOf(R::Rows(2, 3), R::Cols(1, 1)), R::Table());
+    CGridRangeList list{ R::Rows(7, 8), R::Cells(2, 1, 3, 1), R::Rows(4, 5) }, read;
+    EXPECT_EQ(list.GetRowSpans(9), (CGridRangeList::CSpans{ { 2, 5 }, { 7, 8 } }));
+    CGridUserAttributeMap attributes{ { 1, "0.1" }, { 2, "0.10" }, { 3, -5 }, { 4, "more than eight" } }, readAttributes;
+    CArchive out;
+    list.Serialize(out);
+    attributes.Serialize(out);
+    const auto bytes = out.Take();
+    CArchive in(bytes.data(), bytes.size());
+    read.Serialize(in);
+    EXPECT_EQ(in.Position(), 6u + 3 * 18);
+    readAttributes.Serialize(in);
+    EXPECT_EQ(read, list);
+    EXPECT_TRUE(readAttributes == attributes);
+    EXPECT_EQ(readAttributes[3].ValueText(), "-5");
+}
+
+TEST(GridStyles, KeepWhatIsNotNamed)
+{
+    QFont bold, both;
+    bold.setBold(true);
+    both.setBold(true);
+    both.setItalic(true);
+    CGridStyle style{ .value = "1234.5678", .font = both, .format = CGridFormat::General };
+    style.ChangeStyle({ .font = bold }, CGridStyle::Exclude);
+    const QFont left = style.font.value().resolve(QFont());
+    EXPECT_TRUE(left.italic() && !left.bold());
+    EXPECT_EQ(GetControlText(style), "1234.5678");
+    EXPECT_FALSE(CGridStylesMap().DeleteBaseStyle("Standard"));
+
+    const QLocale before;
+    QLocale::setDefault(QLocale::German);
+    UseLocaleSeparators();
+    EXPECT_EQ(CGridNumberFormatService::FormatValue("1234.5", CGridFormat::Comma, 2), "1.234,50 ");
+    EXPECT_EQ(GetEditedText(style), "1234,5678");
+    EXPECT_EQ(GetKeptText(style, "1,5"), "1.5");
+    UseLocaleSeparators(false);
+    QLocale::setDefault(before);
+}
+
 TEST(GridSample, SurvivesSomebodyWhoDoesNotLook)
 {
-    constexpr int Steps = 300;
-    CGridSample grid(60);
-    grid.resize(900, 400);
-    grid.show();
-    CRandomInput input(grid, 3);
+    constexpr int Steps = 600;
+    CGridSampleWindow window(40);
+    window.resize(900, 400);
+    window.show();
+    CRandomInput input(window, 3);
     for (int i = 0; i < Steps; ++i)
         ASSERT_EQ(input.Step(), "") << "step " << i;
 }

@@ -1,7 +1,7 @@
 #pragma once
 #include "grid/GridCellText.h"
-#include "grid/GridWnd.h"
 #include "platform/ui/MessageBox.h"
+#include "tests/ui/GridSample.h"
 
 #include <QApplication>
 #include <QComboBox>
@@ -14,11 +14,12 @@
 #include <random>
 
 // Presses keys and the mouse on a table as somebody would who does not look. After each step it tells what
-// went wrong: an entry that was lost, rows that no longer hold what they held, or a picture that is old.
+// went wrong: an entry that was lost, rows that no longer hold what they held, a read-only table that
+// changed, views that differ from the store or from each other, or a picture that is old.
 class CRandomInput
 {
 public:
-    CRandomInput(CGridWnd& grid, unsigned seed) : m_grid(grid), m_random(seed)
+    CRandomInput(CGridSampleWindow& window, unsigned seed) : m_window(window), m_grid(window.grid), m_random(seed)
     {
         g_messageBoxAnswer = [](const std::string&, int) { return int(IDOK); };
     }
@@ -47,9 +48,13 @@ private:
     std::size_t HashCells() const;
     void PressKey();
     void UseMouse();
+    QPoint ChoosePoint();
     bool IsPictureNew();
+    std::string CompareViews() const;
 
+    CGridSampleWindow& m_window;
     CGridWnd& m_grid;
+    CGridWnd* m_view = &m_grid; // that is in use
     std::mt19937 m_random;
     long m_count = 0, m_entries = 0;
     bool m_isPressed = false, m_cancelled = false;
@@ -60,12 +65,8 @@ private:
 // A line in which something is typed. The others are left by choosing.
 inline QWidget* CRandomInput::FindField() const
 {
-    for (QWidget* field : m_grid.viewport()->findChildren<QWidget*>(Qt::FindDirectChildrenOnly)) {
-        if (field->isVisibleTo(m_grid.viewport()) &&
-            (qobject_cast<QLineEdit*>(field) || qobject_cast<QPlainTextEdit*>(field)))
-            return field;
-    }
-    return nullptr;
+    QWidget* field = m_view->GetEditor();
+    return qobject_cast<QLineEdit*>(field) || qobject_cast<QPlainTextEdit*>(field) ? field : nullptr;
 }
 
 inline std::string CRandomInput::GetText(const QWidget& field)
@@ -112,8 +113,7 @@ inline void CRandomInput::PressKey()
     }
     QWidget* popup = QApplication::activePopupWidget();
     QWidget* target = popup                  ? popup->focusWidget() ? popup->focusWidget() : popup
-                      : m_grid.focusWidget() ? m_grid.focusWidget()
-                                             : &m_grid;
+                      : m_view->GetEditor() ? m_view->GetEditor() : m_view;
     m_cancelled = key == Qt::Key_Escape;
     for (const auto type : { QEvent::KeyPress, QEvent::KeyRelease }) {
         QKeyEvent event(type, key, modifiers, text);
@@ -123,6 +123,17 @@ inline void CRandomInput::PressKey()
         if (!still)
             return;
     }
+}
+
+// Edges are narrow, so every third point is on one.
+inline QPoint CRandomInput::ChoosePoint()
+{
+    const QPoint point(Below(m_pressed->width()), Below(m_pressed->height()));
+    const QModelIndex cell = m_view->indexAt(point);
+    if (Below(3) || !cell.isValid())
+        return point;
+    const QPoint corner = m_view->visualRect(cell).bottomRight() + QPoint(Below(6), Below(6));
+    return m_pressed == m_view->verticalHeader()->viewport() ? QPoint(point.x(), corner.y()) : QPoint(corner.x(), point.y());
 }
 
 inline void CRandomInput::UseMouse()
@@ -140,10 +151,12 @@ inline void CRandomInput::UseMouse()
         QApplication::sendEvent(m_pressed, &event);
     };
     if (!m_isPressed) {
-        m_pressed = Any<QWidget*>({ m_grid.viewport(), m_grid.viewport(), m_grid.viewport(),
-                                    m_grid.horizontalHeader()->viewport(),
-                                    m_grid.verticalHeader()->viewport() });
-        m_at = { Below(m_pressed->width()), Below(m_pressed->height()) };
+        if (!m_pressed || Below(3)) { // else once more at the same place, as one does to move a row
+            m_pressed = Any<QWidget*>({ m_view->viewport(), m_view->viewport(), m_view->horizontalHeader()->viewport(), m_view->verticalHeader()->viewport() });
+            m_at = ChoosePoint();
+        }
+        if (!m_pressed->isVisible())
+            return;
         QWidget* field = m_pressed->childAt(m_at);
         if (field) // it keeps the click to itself
             return;
@@ -166,40 +179,68 @@ inline bool CRandomInput::IsPictureNew()
 {
     QApplication::processEvents();
     if (m_isPressed || QApplication::activePopupWidget() ||
-        m_grid.viewport()->findChild<QWidget*>())
+        m_view->GetEditor())
         return true; // it moves by itself
-    const QImage shown = m_grid.screen()->grabWindow(m_grid.winId()).toImage();
-    const QImage fresh = m_grid.grab().toImage().convertToFormat(shown.format());
+    const QImage shown = m_grid.screen()->grabWindow(m_window.winId()).toImage();
+    const QImage fresh = m_window.grab().toImage().convertToFormat(shown.format());
     return shown.size() != fresh.size() || shown == fresh;
+}
+
+// Both views have the sizes and the selection of the table, and show what is stored.
+inline std::string CRandomInput::CompareViews() const
+{
+    const CGridWnd& second = m_window.second;
+    if (m_grid.model()->rowCount() != m_grid.GetRowCount() || second.CopySelectedRanges() != m_grid.CopySelectedRanges())
+        return "the views have other rows or another selection";
+    for (int row = std::max(m_view->GetTopRow(), CGridSample::Headings + 1); row <= std::min(m_view->GetLastVisibleRow(), m_grid.GetRowCount()); ++row) {
+        for (int col = 1; col <= m_grid.GetColCount(); ++col) {
+            if (second.GetRowHeight(row) != m_grid.GetRowHeight(row) || second.GetColWidth(col) != m_grid.GetColWidth(col))
+                return "the views have other sizes";
+            CGridStyle stored = m_grid.ComposeCellStyle(row, col);
+            if (const auto value = m_grid.GetData().FetchStyle(row, col).value)
+                stored.value = value;
+            const CGridControl& type = m_grid.GetRegisteredControl(stored.control.value_or(CGridControlId::Edit));
+            if (m_view->model()->index(row - 1, col - 1).data().toString().toStdString() != type.GetControlText(stored))
+                return "a cell shows something else than is stored";
+        }
+    }
+    return {};
 }
 
 inline std::string CRandomInput::Step()
 {
-    constexpr int BetweenPictures = 50, BetweenHashes = 20;
+    constexpr int BetweenPictures = 50, BetweenCommands = 25, MostHashedRows = 1000;
     ++m_count;
     const QWidget* field = FindField();
-    const QPersistentModelIndex edited = m_grid.currentIndex();
+    const bool wasOpen = m_view->GetEditor(), wasReadOnly = m_grid.IsReadOnly();
+    if (!m_isPressed && !wasOpen && Below(BetweenCommands) == 0) {
+        const QList<QAction*> commands = m_window.actions();
+        commands[wasReadOnly && Below(2) ? commands.size() - 1 : Below(int(commands.size()))]->trigger();
+        m_view = m_window.second.isVisible() && Below(2) ? &m_window.second : &m_grid;
+        m_view->setFocus();
+        m_pressed = nullptr;
+        return CompareViews();
+    }
+    const QPersistentModelIndex edited = m_view->currentIndex();
     const std::string typed = field ? GetText(*field) : "";
-    const bool usesMouse = m_isPressed || Below(3) == 0;
-    const bool isReordered = usesMouse && !m_grid.viewport()->findChild<QWidget*>() &&
-                             m_grid.GetRowCount() < 1000 && m_count % BetweenHashes == 0;
-    const std::size_t before = isReordered ? HashCells() : 0;
+    const bool usesMouse = m_isPressed || Below(2) == 0;
+    const bool isHashed = m_grid.GetRowCount() < MostHashedRows && (wasReadOnly || (usesMouse && !wasOpen));
+    const std::size_t before = isHashed ? HashCells() : 0;
+    const auto countSorts = [this] { return m_window.grid.reached["sort rows"] + m_window.grid.reached["sort columns"]; };
+    const long sortsBefore = countSorts();
     m_cancelled = false;
     usesMouse ? UseMouse() : PressKey();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QApplication::processEvents();
-    // In a column without width it is still open.
-    if (field && !FindField() && !m_cancelled && edited.isValid() &&
-        m_grid.columnWidth(edited.column())) {
+    if (field && !FindField() && !m_cancelled && edited.isValid() && countSorts() == sortsBefore) {
         const CGridStyle style = m_grid.ComposeCellStyle(edited.row() + 1, edited.column() + 1);
         ++m_entries;
         if (style.value.value_or("") != GetKeptText(style, typed) && GetEditedText(style) != typed)
-            return "the entry \"" + typed + "\" was lost, the cell has \"" +
-                   style.value.value_or("") + '"';
+            return "the entry \"" + typed + "\" was lost, the cell has \"" + style.value.value_or("") + '"';
     }
-    if (isReordered && m_pressed != m_grid.viewport() && HashCells() != before)
-        return "the cells of a row came apart";
-    if (m_count % BetweenPictures == 0 && !IsPictureNew())
-        return "the picture is old";
-    return {};
+    if (isHashed && (wasReadOnly || m_pressed != m_view->viewport()) && HashCells() != before)
+        return wasReadOnly ? "the read-only table changed" : "the cells of a row came apart";
+    if (m_count % BetweenPictures)
+        return {};
+    return IsPictureNew() ? CompareViews() : "the picture is old";
 }

@@ -1,15 +1,15 @@
-#include "grid/GridCoveredCells.h"
+#include "grid/GridCoveredCellPool.h"
 
-std::optional<CGridCellRange> CGridCoveredCells::Find(int row, int col) const
+std::optional<CGridCellRange> CGridCoveredCellPool::Find(int row, int col) const
 {
     for (const CGridCellRange& range : m_ranges) {
-        if (range.HasCell(row, col))
+        if (range.IsCellInRange(row, col))
             return range;
     }
     return {};
 }
 
-bool CGridCoveredCells::Set(const CGridCellRange& range)
+bool CGridCoveredCellPool::Set(const CGridCellRange& range)
 {
     const auto isSame = [&](const CGridCellRange& each) {
         return each.top == range.top && each.left == range.left;
@@ -24,7 +24,7 @@ bool CGridCoveredCells::Set(const CGridCellRange& range)
     return true;
 }
 
-void CGridCoveredCells::Insert(CEnds ends, int first, int count)
+void CGridCoveredCellPool::Insert(CEnds ends, int first, int count)
 {
     for (CGridCellRange& range : m_ranges) {
         for (const auto end : { ends.first, ends.last })
@@ -32,7 +32,7 @@ void CGridCoveredCells::Insert(CEnds ends, int first, int count)
     }
 }
 
-void CGridCoveredCells::Remove(CEnds ends, int first, int last)
+void CGridCoveredCellPool::Remove(CEnds ends, int first, int last)
 {
     std::erase_if(m_ranges, [&](const CGridCellRange& range) {
         return range.*ends.first >= first && range.*ends.first <= last;
@@ -49,38 +49,32 @@ void CGridCoveredCells::Remove(CEnds ends, int first, int last)
     std::erase_if(m_ranges, [](const CGridCellRange& range) { return range.IsOneCell(); });
 }
 
-void CGridCoveredCells::Move(CEnds ends, int first, int last, int destination)
+void CGridCoveredCellPool::Move(CEnds ends, int first, int last, int destination, int count)
 {
-    const int count = last - first + 1;
     std::vector<CGridCellRange> moved;
     for (CGridCellRange range : m_ranges) {
         const int start = range.*ends.first;
-        int by = 0;
-        if (start >= first && start <= last)
-            by = destination - first;
-        else if (start > last && start < destination + count)
-            by = -count;
-        else if (start < first && start >= destination)
-            by = count;
+        const int by = GetPlaceAfterMove(start, first, last, destination) - start;
         range.*ends.first += by;
-        range.*ends.last += by;
-        // One that was torn apart could lie on another now.
-        if (std::none_of(moved.begin(), moved.end(),
+        range.*ends.last = std::min(range.*ends.last + by, count);
+        // A block that was torn apart could lie on another one now.
+        if (!range.IsOneCell() &&
+            std::none_of(moved.begin(), moved.end(),
                          [&](const CGridCellRange& other) { return other.Meets(range); }))
             moved.push_back(range);
     }
     m_ranges = std::move(moved);
 }
 
-void CGridCoveredCells::InsertRows(int first, int count) { Insert(Rows, first, count); }
-void CGridCoveredCells::InsertCols(int first, int count) { Insert(Cols, first, count); }
-void CGridCoveredCells::RemoveRows(int first, int last) { Remove(Rows, first, last); }
-void CGridCoveredCells::RemoveCols(int first, int last) { Remove(Cols, first, last); }
-void CGridCoveredCells::MoveRows(int first, int last, int destination)
+void CGridCoveredCellPool::InsertRows(int first, int count) { Insert(Rows, first, count); }
+void CGridCoveredCellPool::InsertCols(int first, int count) { Insert(Cols, first, count); }
+void CGridCoveredCellPool::RemoveRows(int first, int last) { Remove(Rows, first, last); }
+void CGridCoveredCellPool::RemoveCols(int first, int last) { Remove(Cols, first, last); }
+void CGridCoveredCellPool::MoveRows(int first, int last, int destination, int rowCount)
 {
-    Move(Rows, first, last, destination);
+    Move(Rows, first, last, destination, rowCount);
 }
-void CGridCoveredCells::MoveCols(int first, int last, int destination)
+void CGridCoveredCellPool::MoveCols(int first, int last, int destination, int colCount)
 {
-    Move(Cols, first, last, destination);
+    Move(Cols, first, last, destination, colCount);
 }

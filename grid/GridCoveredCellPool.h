@@ -5,7 +5,7 @@
 #include <vector>
 
 // The blocks of a table that are one cell each. They stay with their rows and columns.
-class CGridCoveredCells
+class CGridCoveredCellPool
 {
 public:
     // A single cell: no block any more. False: a part of it belongs to another one.
@@ -18,8 +18,9 @@ public:
     // A block that begins among the removed ones is none any more; one that ends there becomes smaller.
     void RemoveRows(int first, int last);
     void RemoveCols(int first, int last);
-    void MoveRows(int first, int last, int destination);
-    void MoveCols(int first, int last, int destination);
+    // A block moves with its first row or column, and is cut off at the end of the table.
+    void MoveRows(int first, int last, int destination, int rowCount);
+    void MoveCols(int first, int last, int destination, int colCount);
 
 private:
     struct CEnds // of a range: of its rows or its columns
@@ -32,7 +33,7 @@ private:
 
     void Insert(CEnds ends, int first, int count);
     void Remove(CEnds ends, int first, int last);
-    void Move(CEnds ends, int first, int last, int destination);
+    void Move(CEnds ends, int first, int last, int destination, int count);
 
     std::vector<CGridCellRange> m_ranges;
 };

@@ -1,0 +1,100 @@
+#pragma once
+#include "grid/GridStyle.h"
+
+#include <QStyleOptionViewItem>
+
+#include <memory>
+
+class QPainter;
+
+// A cell as its type gets it to draw, measure or open.
+struct CGridCell
+{
+    static constexpr int Padding = 5; // around a text, beside what the toolkit leaves
+
+    int row, col;
+    CGridStyle style;
+    QStyleOptionViewItem option; // place, text, font, colours and alignment, from the style and the view
+    bool isReadOnly = false;
+    bool isCurrent = false; // or in the tinted row
+    bool isMarked = false, isFlat = true; // of a heading
+
+    QRect GetTextRect() const { return option.rect.adjusted(Padding, 0, -Padding, -1); }
+};
+
+// The type of a cell: how it is drawn, what a click on it does, and which editor it opens. One object
+// serves all cells of its type in a table. This class itself shows a text that nobody edits.
+//
+//     constexpr auto Stars = CGridControlId::FirstOwn;
+//     grid.RegisterControl(Stars, std::make_shared<CStarsControl>());
+//     grid.ApplyStyleToRange(CGridCellRange::Cols(3, 3), { .control = Stars });
+class CGridControl
+{
+public:
+    virtual ~CGridControl() = default;
+
+    // ---- Showing. The grid draws the interior, the lines and the selection.
+    virtual std::string GetControlText(const CGridStyle& style) const;
+    virtual void Draw(QPainter& painter, const CGridCell& cell) const;
+    virtual QSize CalcSize(const CGridCell& cell) const;
+    // As the source: may its text run on over other cells? Else: may another text run over it?
+    virtual bool CanFloatCell(const CGridStyle& style, bool asSource) const { return false; }
+
+    // ---- Buttons inside the cell. Space presses the first one.
+    virtual std::vector<QRect> GetButtons(const CGridCell& cell) const { return {}; }
+    // Returns the new value of the cell, if the button changes it.
+    virtual std::optional<std::string> OnClickedButton(const CGridStyle& style, int button) { return {}; }
+
+    // ---- Editing
+    virtual bool CanOpen(bool isReadOnly) const { return false; }
+    // An editor that is finished by itself, as a list is by a choice, calls `finish`.
+    virtual QWidget* CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish) { return nullptr; }
+    // These two work as they are for all editors that CGridField knows.
+    virtual QString GetCurrentText(QWidget& editor) const;
+    virtual void SetCurrentText(QWidget& editor, const QString& text) const;
+    // The cell was opened by a click, on one of its buttons or beside them.
+    virtual void OnOpenedByClick(QWidget& editor, const QPoint& point, bool onButton) const;
+    // Returns what a text is stored as, or nothing when the cell cannot hold it.
+    virtual std::optional<std::string> ConvertControlText(const CGridStyle& style, const std::string& text) const;
+    // A typed or pasted text that would give a refused result is dropped.
+    virtual bool ValidateString(const std::string& text) const { return true; }
+    virtual bool ValidateInsertion(const std::string& inserted, const std::string& result) const { return ValidateString(result); }
+    virtual void OnInvalidKeyPressed(const std::string& result) {}
+
+protected:
+    static void DrawText(QPainter& painter, const CGridCell& cell, const QRect& rect);
+};
+
+// A text or a picture that nobody edits.
+class CGridStatic : public CGridControl
+{
+public:
+    bool CanFloatCell(const CGridStyle& style, bool asSource) const override;
+};
+
+// A text that looks like a heading.
+class CGridHeader : public CGridControl
+{
+public:
+    void Draw(QPainter& painter, const CGridCell& cell) const override;
+};
+
+// A box with a label: "1" is on, "2" neither on nor off.
+class CGridCheckBox : public CGridControl
+{
+public:
+    std::string GetControlText(const CGridStyle& style) const override;
+    void Draw(QPainter& painter, const CGridCell& cell) const override;
+    QSize CalcSize(const CGridCell& cell) const override;
+    std::vector<QRect> GetButtons(const CGridCell& cell) const override;
+    std::optional<std::string> OnClickedButton(const CGridStyle& style, int button) override;
+    static Qt::CheckState GetState(const CGridStyle& style);
+};
+
+// A button with the text of the cell: see CGridWnd::OnCellMouseNotify.
+class CGridPushbutton : public CGridControl
+{
+public:
+    void Draw(QPainter& painter, const CGridCell& cell) const override;
+    std::vector<QRect> GetButtons(const CGridCell& cell) const override { return { cell.option.rect }; }
+};
