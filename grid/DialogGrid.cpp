@@ -18,7 +18,8 @@ CDialogGrid::CDialogGrid()
     properties.verticalLines = false;
     properties.SetCurrentCellFrame(CGridProperties::ThinBorder);
     ChangeProperties(properties);
-    ChangeBaseStyle(CGridStylesMap::ColumnHeader, { .control = CGridControlId::Header }, CGridStyle::Copy);
+    ChangeBaseStyle(CGridStylesMap::ColumnHeader, { .control = CGridControlId::Header },
+                    CGridStyle::Copy);
     HideCols(0, 0);
 }
 

@@ -100,7 +100,9 @@ void CGridCellDelegate::DrawGround(QPainter& painter, const CGridCell& cell, boo
     if (const auto tint = GetTint(cell))
         painter.fillRect(rect, *tint);
     const CGridProperties& properties = m_grid.GetProperties();
-    const QColor lines = properties.ColorAt(CGridProperties::GridLines).value_or(Thinned(m_grid.palette().color(QPalette::Text), LineStrength));
+    const QColor lines =
+        properties.ColorAt(CGridProperties::GridLines)
+            .value_or(Thinned(m_grid.palette().color(QPalette::Text), LineStrength));
     painter.setPen(QPen(lines, 1, m_grid.GetParam().gridLineStyle));
     if (properties.horizontalLines)
         painter.drawLine(rect.bottomLeft(), rect.bottomRight());
@@ -122,7 +124,8 @@ void CGridCellDelegate::DrawCurrentCellFrame(QPainter& painter, const QRect& rec
     using enum CGridProperties::Frame;
     const CGridParam::Framing framing = m_grid.GetParam().frameCurrentCell;
     const CGridProperties::Frame frame = m_grid.GetProperties().GetCurrentCellFrame();
-    if (m_grid.IsList() || frame == NoBorder || framing == CGridParam::Never || (framing == CGridParam::WithFocus && !m_grid.hasFocus()))
+    if (m_grid.IsList() || frame == NoBorder || framing == CGridParam::Never ||
+        (framing == CGridParam::WithFocus && !m_grid.hasFocus()))
         return;
     const int width = frame == InvertThick || frame == ThickBorder ? 2 : 1;
     const bool inverts = frame == InvertThin || frame == InvertThick;
@@ -165,7 +168,8 @@ bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
 {
     const int key = event.key();
     if (key == Qt::Key_Return || key == Qt::Key_Enter) {
-        if (CGridField(&editor).HasSeveralLines() && m_grid.GetEditedStyle().allowEnter.value_or(false))
+        if (CGridField(&editor).HasSeveralLines() &&
+            m_grid.GetEditedStyle().allowEnter.value_or(false))
             CGridField(&editor).ReplaceSelection("\n");
         else if (!(event.modifiers() & ~Qt::KeypadModifier) && m_grid.TransferCurrentCell())
             m_grid.MoveOnAfterEnter();

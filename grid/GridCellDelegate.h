@@ -19,12 +19,14 @@ public:
     void DrawCurrentCellFrame(QPainter& painter, const QRect& rect) const;
 
     QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
-    QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const override
+    QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem&,
+                          const QModelIndex& index) const override
     {
         return m_grid.CreateEditor(parent, index);
     }
     void setEditorData(QWidget*, const QModelIndex&) const override { m_grid.FillEditor(); }
-    void updateEditorGeometry(QWidget*, const QStyleOptionViewItem&, const QModelIndex&) const override
+    void updateEditorGeometry(QWidget*, const QStyleOptionViewItem&,
+                              const QModelIndex&) const override
     {
         m_grid.PlaceEditor();
     }

@@ -26,9 +26,11 @@ bool CGridCellRange::GetNextCell(int& row, int& col, bool across) const
     return row || col;
 }
 
-std::optional<CGridCellRange> CGridCellRange::Intersect(const CGridCellRange& a, const CGridCellRange& b)
+std::optional<CGridCellRange> CGridCellRange::Intersect(const CGridCellRange& a,
+                                                        const CGridCellRange& b)
 {
-    const CGridCellRange one = a.ExpandToCells(Endless, Endless), other = b.ExpandToCells(Endless, Endless);
+    const CGridCellRange one = a.ExpandToCells(Endless, Endless),
+                         other = b.ExpandToCells(Endless, Endless);
     const int top = std::max(one.top, other.top), bottom = std::min(one.bottom, other.bottom);
     const int left = std::max(one.left, other.left), right = std::min(one.right, other.right);
     if (top > bottom || left > right)
@@ -38,7 +40,8 @@ std::optional<CGridCellRange> CGridCellRange::Intersect(const CGridCellRange& a,
 
 CGridCellRange CGridCellRange::UnionOf(const CGridCellRange& a, const CGridCellRange& b)
 {
-    const CGridCellRange one = a.ExpandToCells(Endless, Endless), other = b.ExpandToCells(Endless, Endless);
+    const CGridCellRange one = a.ExpandToCells(Endless, Endless),
+                         other = b.ExpandToCells(Endless, Endless);
     return MakeRange(std::min(one.top, other.top), std::min(one.left, other.left),
                      std::max(one.bottom, other.bottom), std::max(one.right, other.right));
 }

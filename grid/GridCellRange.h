@@ -37,7 +37,8 @@ struct CGridCellRange
     // the last cell, where row and column become 0.
     bool GetNextCell(int& row, int& col, bool across = true) const;
     // Returns the cells that both ranges have, if there are any.
-    static std::optional<CGridCellRange> Intersect(const CGridCellRange& a, const CGridCellRange& b);
+    static std::optional<CGridCellRange> Intersect(const CGridCellRange& a,
+                                                   const CGridCellRange& b);
     // Returns the smallest range that holds both.
     static CGridCellRange UnionOf(const CGridCellRange& a, const CGridCellRange& b);
     bool Meets(const CGridCellRange& other) const { return Intersect(*this, other).has_value(); }

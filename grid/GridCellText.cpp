@@ -49,7 +49,9 @@ std::string GetControlText(const CGridStyle& cell)
     constexpr int StandardPlaces = 13;
     if (KeepsPlace(cell))
         return GetChosenText(cell);
-    return cell.format ? CGridNumberFormatService::FormatValue(value, *cell.format, cell.places.value_or(StandardPlaces)) : value;
+    return cell.format ? CGridNumberFormatService::FormatValue(value, *cell.format,
+                                                               cell.places.value_or(StandardPlaces))
+                       : value;
 }
 
 // With all that it has, whatever part of it is shown.
@@ -63,8 +65,8 @@ static std::string GetEditedDate(const std::string& value, CGridFormat format)
     if (*number >= 0 && *number < 1)
         return time;
     const bool isDotted = format == CGridFormat::DottedDate;
-    const std::string day =
-        CGridNumberFormatService::FormatValue(value, isDotted ? CGridFormat::DottedDate : CGridFormat::IsoDate, 0);
+    const std::string day = CGridNumberFormatService::FormatValue(
+        value, isDotted ? CGridFormat::DottedDate : CGridFormat::IsoDate, 0);
     const bool hasTime = std::abs(*number - std::round(*number)) >= HalfSecond;
     return hasTime ? day + ' ' + time : day;
 }

@@ -17,7 +17,8 @@ void CGridComboBox::Draw(QPainter& painter, const CGridCell& cell) const
         QStyleOption arrow;
         arrow.palette = cell.option.palette;
         arrow.state = QStyle::State_Enabled;
-        arrow.rect = QRect(text.right() + (ArrowWidth - Size) / 2, text.center().y() - Size / 2, Size, Size);
+        arrow.rect =
+            QRect(text.right() + (ArrowWidth - Size) / 2, text.center().y() - Size / 2, Size, Size);
         const QWidget* view = cell.option.widget;
         view->style()->drawPrimitive(QStyle::PE_IndicatorArrowDown, &arrow, &painter, view);
     }
@@ -42,9 +43,11 @@ static QWidget* FinishByChoice(CGridDropDown* list, const std::function<void()>&
     return list;
 }
 
-QWidget* CGridComboBox::CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish)
+QWidget* CGridComboBox::CreateEditor(QWidget* parent, const CGridCell& cell,
+                                     std::function<void()> finish)
 {
-    return FinishByChoice(new CGridDropDown(parent, GetChoices(cell.style), m_takesAnyText), finish);
+    return FinishByChoice(new CGridDropDown(parent, GetChoices(cell.style), m_takesAnyText),
+                          finish);
 }
 
 QString CGridComboBox::GetCurrentText(QWidget& editor) const
@@ -68,7 +71,8 @@ void CGridComboBox::OnOpenedByClick(QWidget& editor, const QPoint&, bool onButto
         static_cast<QComboBox&>(editor).showPopup();
 }
 
-std::optional<std::string> CGridComboBox::ConvertControlText(const CGridStyle& style, const std::string& text) const
+std::optional<std::string> CGridComboBox::ConvertControlText(const CGridStyle& style,
+                                                             const std::string& text) const
 {
     const auto choice = m_takesAnyText || text.empty() ? text : FindChoiceListItem(style, text);
     return choice ? CGridControl::ConvertControlText(style, *choice) : std::nullopt;
@@ -82,12 +86,14 @@ std::string CGridCheckListComboBox::GetControlText(const CGridStyle& style) cons
     return choices.empty() ? "" : choices.front();
 }
 
-QWidget* CGridCheckListComboBox::CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish)
+QWidget* CGridCheckListComboBox::CreateEditor(QWidget* parent, const CGridCell& cell,
+                                              std::function<void()> finish)
 {
     std::vector<std::string> choices = GetChoices(cell.style);
     if (!choices.empty())
         choices.erase(choices.begin()); // the caption
-    return FinishByChoice(new CGridCheckListComboLBox(parent, cell.option.text, choices, cell.isReadOnly), finish);
+    return FinishByChoice(
+        new CGridCheckListComboLBox(parent, cell.option.text, choices, cell.isReadOnly), finish);
 }
 
 QString CGridCheckListComboBox::GetCurrentText(QWidget& editor) const

@@ -12,11 +12,13 @@ public:
     std::vector<QRect> GetButtons(const CGridCell& cell) const override;
 
     bool CanOpen(bool isReadOnly) const override { return !isReadOnly; }
-    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish) override;
+    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
+                          std::function<void()> finish) override;
     QString GetCurrentText(QWidget& editor) const override;
     void SetCurrentText(QWidget& editor, const QString& text) const override;
     void OnOpenedByClick(QWidget& editor, const QPoint& point, bool onButton) const override;
-    std::optional<std::string> ConvertControlText(const CGridStyle& style, const std::string& text) const override;
+    std::optional<std::string> ConvertControlText(const CGridStyle& style,
+                                                  const std::string& text) const override;
 
 private:
     const bool m_takesAnyText;
@@ -30,8 +32,13 @@ public:
     std::string GetControlText(const CGridStyle& style) const override;
 
     bool CanOpen(bool) const override { return true; }
-    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish) override;
+    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
+                          std::function<void()> finish) override;
     QString GetCurrentText(QWidget& editor) const override;
     void SetCurrentText(QWidget& editor, const QString& text) const override;
-    std::optional<std::string> ConvertControlText(const CGridStyle&, const std::string& text) const override { return text; }
+    std::optional<std::string> ConvertControlText(const CGridStyle&,
+                                                  const std::string& text) const override
+    {
+        return text;
+    }
 };

@@ -12,13 +12,17 @@ static QStyle& GetLook(const CGridCell& cell) { return *cell.option.widget->styl
 
 // ---- All types ----------------------------------------------------------------------------------
 
-std::string CGridControl::GetControlText(const CGridStyle& style) const { return ::GetControlText(style); }
+std::string CGridControl::GetControlText(const CGridStyle& style) const
+{
+    return ::GetControlText(style);
+}
 
 void CGridControl::DrawText(QPainter& painter, const CGridCell& cell, const QRect& rect)
 {
     QStyleOptionViewItem option = cell.option;
     option.rect = rect;
-    if (cell.style.ellipsis == CGridEllipsis::Pounds && option.fontMetrics.horizontalAdvance(option.text) > rect.width()) {
+    if (cell.style.ellipsis == CGridEllipsis::Pounds &&
+        option.fontMetrics.horizontalAdvance(option.text) > rect.width()) {
         const int pound = std::max(option.fontMetrics.horizontalAdvance('#'), 1);
         option.text = QString(std::max(rect.width() / pound, 1), '#');
     }
@@ -40,7 +44,8 @@ QSize CGridControl::CalcSize(const CGridCell& cell) const
     QStyleOptionViewItem option = cell.option;
     option.rect = cell.GetTextRect(); // the height of a wrapped text follows from this width
     option.features |= QStyleOptionViewItem::HasDisplay;
-    return GetLook(cell).sizeFromContents(QStyle::CT_ItemViewItem, &option, QSize(), option.widget) +
+    return GetLook(cell).sizeFromContents(QStyle::CT_ItemViewItem, &option, QSize(),
+                                          option.widget) +
            QSize(2 * CGridCell::Padding, 2 * CGridCell::Padding);
 }
 
@@ -62,7 +67,8 @@ void CGridControl::OnOpenedByClick(QWidget& editor, const QPoint& point, bool) c
         field.PutCaretAt(point);
 }
 
-std::optional<std::string> CGridControl::ConvertControlText(const CGridStyle& style, const std::string& text) const
+std::optional<std::string> CGridControl::ConvertControlText(const CGridStyle& style,
+                                                            const std::string& text) const
 {
     return GetKeptText(style, text);
 }
@@ -105,7 +111,8 @@ void CGridHeader::Draw(QPainter& painter, const CGridCell& cell) const
 
 static QSize GetBoxSize(const CGridCell& cell)
 {
-    return { GetLook(cell).pixelMetric(QStyle::PM_IndicatorWidth), GetLook(cell).pixelMetric(QStyle::PM_IndicatorHeight) };
+    return { GetLook(cell).pixelMetric(QStyle::PM_IndicatorWidth),
+             GetLook(cell).pixelMetric(QStyle::PM_IndicatorHeight) };
 }
 
 // The box and its label are aligned together.
@@ -115,21 +122,31 @@ static QRect GetBoxRect(const CGridCell& cell)
     const QRect room = cell.GetTextRect().adjusted(Inset, 0, -Inset, 0);
     const QSize box = GetBoxSize(cell);
     const QString& label = cell.option.text;
-    const int labelWidth = label.isEmpty() ? 0 : cell.option.fontMetrics.horizontalAdvance(label) + AroundLabel;
+    const int labelWidth =
+        label.isEmpty() ? 0 : cell.option.fontMetrics.horizontalAdvance(label) + AroundLabel;
     const QSize both(std::min(box.width() + labelWidth, room.width()), box.height());
-    return { QStyle::alignedRect(Qt::LeftToRight, cell.option.displayAlignment, both, room).topLeft(), box };
+    return {
+        QStyle::alignedRect(Qt::LeftToRight, cell.option.displayAlignment, both, room).topLeft(),
+        box
+    };
 }
 
 Qt::CheckState CGridCheckBox::GetState(const CGridStyle& style)
 {
-    return style.value == "1" ? Qt::Checked : style.value == "2" ? Qt::PartiallyChecked : Qt::Unchecked;
+    return style.value == "1"   ? Qt::Checked
+           : style.value == "2" ? Qt::PartiallyChecked
+                                : Qt::Unchecked;
 }
 
-std::string CGridCheckBox::GetControlText(const CGridStyle& style) const { return style.label.value_or(""); }
+std::string CGridCheckBox::GetControlText(const CGridStyle& style) const
+{
+    return style.label.value_or("");
+}
 
 void CGridCheckBox::Draw(QPainter& painter, const CGridCell& cell) const
 {
-    static constexpr QStyle::StateFlag States[] = { QStyle::State_Off, QStyle::State_NoChange, QStyle::State_On };
+    static constexpr QStyle::StateFlag States[] = { QStyle::State_Off, QStyle::State_NoChange,
+                                                    QStyle::State_On };
     constexpr int BeforeLabel = 4;
     QStyleOptionViewItem box = cell.option;
     box.rect = GetBoxRect(cell);
@@ -144,13 +161,15 @@ void CGridCheckBox::Draw(QPainter& painter, const CGridCell& cell) const
 
 QSize CGridCheckBox::CalcSize(const CGridCell& cell) const
 {
-    return CGridControl::CalcSize(cell) + QSize(GetBoxSize(cell).width() + 2 * CGridCell::Padding, 0);
+    return CGridControl::CalcSize(cell) +
+           QSize(GetBoxSize(cell).width() + 2 * CGridCell::Padding, 0);
 }
 
 std::vector<QRect> CGridCheckBox::GetButtons(const CGridCell& cell) const
 {
     constexpr int Around = 4; // a box is small
-    return { cell.style.label ? cell.option.rect : GetBoxRect(cell).adjusted(-Around, -Around, Around, Around) };
+    return { cell.style.label ? cell.option.rect
+                              : GetBoxRect(cell).adjusted(-Around, -Around, Around, Around) };
 }
 
 std::optional<std::string> CGridCheckBox::OnClickedButton(const CGridStyle& style, int)

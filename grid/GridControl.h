@@ -14,9 +14,10 @@ struct CGridCell
 
     int row, col;
     CGridStyle style;
-    QStyleOptionViewItem option; // place, text, font, colours and alignment, from the style and the view
+    QStyleOptionViewItem
+        option; // place, text, font, colours and alignment, from the style and the view
     bool isReadOnly = false;
-    bool isCurrent = false; // or in the tinted row
+    bool isCurrent = false;               // or in the tinted row
     bool isMarked = false, isFlat = true; // of a heading
 
     QRect GetTextRect() const { return option.rect.adjusted(Padding, 0, -Padding, -1); }
@@ -43,22 +44,33 @@ public:
     // ---- Buttons inside the cell. Space presses the first one.
     virtual std::vector<QRect> GetButtons(const CGridCell& cell) const { return {}; }
     // Returns the new value of the cell, if the button changes it.
-    virtual std::optional<std::string> OnClickedButton(const CGridStyle& style, int button) { return {}; }
+    virtual std::optional<std::string> OnClickedButton(const CGridStyle& style, int button)
+    {
+        return {};
+    }
 
     // ---- Editing
     virtual bool CanOpen(bool isReadOnly) const { return false; }
     // An editor that is finished by itself, as a list is by a choice, calls `finish`.
-    virtual QWidget* CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish) { return nullptr; }
+    virtual QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
+                                  std::function<void()> finish)
+    {
+        return nullptr;
+    }
     // These two work as they are for all editors that CGridField knows.
     virtual QString GetCurrentText(QWidget& editor) const;
     virtual void SetCurrentText(QWidget& editor, const QString& text) const;
     // The cell was opened by a click, on one of its buttons or beside them.
     virtual void OnOpenedByClick(QWidget& editor, const QPoint& point, bool onButton) const;
     // Returns what a text is stored as, or nothing when the cell cannot hold it.
-    virtual std::optional<std::string> ConvertControlText(const CGridStyle& style, const std::string& text) const;
+    virtual std::optional<std::string> ConvertControlText(const CGridStyle& style,
+                                                          const std::string& text) const;
     // A typed or pasted text that would give a refused result is dropped.
     virtual bool ValidateString(const std::string& text) const { return true; }
-    virtual bool ValidateInsertion(const std::string& inserted, const std::string& result) const { return ValidateString(result); }
+    virtual bool ValidateInsertion(const std::string& inserted, const std::string& result) const
+    {
+        return ValidateString(result);
+    }
     virtual void OnInvalidKeyPressed(const std::string& result) {}
 
 protected:
@@ -96,5 +108,8 @@ class CGridPushbutton : public CGridControl
 {
 public:
     void Draw(QPainter& painter, const CGridCell& cell) const override;
-    std::vector<QRect> GetButtons(const CGridCell& cell) const override { return { cell.option.rect }; }
+    std::vector<QRect> GetButtons(const CGridCell& cell) const override
+    {
+        return { cell.option.rect };
+    }
 };

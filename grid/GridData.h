@@ -13,7 +13,10 @@ class CGridData
 {
 public:
     virtual ~CGridData() = default;
-    virtual std::unique_ptr<CGridData> CopyStore() const { return std::make_unique<CGridData>(*this); }
+    virtual std::unique_ptr<CGridData> CopyStore() const
+    {
+        return std::make_unique<CGridData>(*this);
+    }
 
     virtual int RowCount() const { return int(m_rows.size()) - 1; }
     virtual int ColCount() const { return int(m_columns.size()) - 1; }
@@ -40,8 +43,14 @@ public:
     virtual const CGridStyle* FetchTableStyle() const { return m_table.get(); }
 
     // Only a CGridFormulaSheet keeps names of ranges.
-    virtual bool DefineRangeName(const std::string& name, const CGridCellRange& range) { return false; }
-    virtual std::optional<CGridCellRange> LookupRangeName(const std::string& name) const { return {}; }
+    virtual bool DefineRangeName(const std::string& name, const CGridCellRange& range)
+    {
+        return false;
+    }
+    virtual std::optional<CGridCellRange> LookupRangeName(const std::string& name) const
+    {
+        return {};
+    }
     virtual bool RemoveRangeName(const std::string& name) { return false; }
 
 private:

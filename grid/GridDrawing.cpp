@@ -28,15 +28,20 @@ QRect CGridWnd::CalcRangeRect(const CGridCellRange& range) const
     const auto getLength = [](const CGridHeaderView& header, int first, int last) {
         last = std::min(last, header.count());
         const int end = last < 1 ? 0 : header.sectionPosition(last - 1) + header.GetSize(last);
-        return first > last ? 0 : end - (first ? header.sectionPosition(first - 1) : header.GetStart(0));
+        return first > last
+                   ? 0
+                   : end - (first ? header.sectionPosition(first - 1) : header.GetStart(0));
     };
     return { m_colHeader->GetStart(cells.left), m_rowHeader->GetStart(cells.top),
-             getLength(*m_colHeader, cells.left, cells.right), getLength(*m_rowHeader, cells.top, cells.bottom) };
+             getLength(*m_colHeader, cells.left, cells.right),
+             getLength(*m_rowHeader, cells.top, cells.bottom) };
 }
 
 QRect CGridWnd::visualRect(const QModelIndex& index) const
 {
-    return index.isValid() ? CalcRangeRect(CGridCellRange::Cell(index.row() + 1, index.column() + 1)) : QRect();
+    return index.isValid()
+               ? CalcRangeRect(CGridCellRange::Cell(index.row() + 1, index.column() + 1))
+               : QRect();
 }
 
 CGridWnd::CHit CGridWnd::HitTest(const QPoint& point) const
@@ -46,9 +51,11 @@ CGridWnd::CHit CGridWnd::HitTest(const QPoint& point) const
         return { CHit::Outside, 0, 0 };
     const bool isInHeaderRow = row <= GetHeaderRows(), isInHeaderCol = col <= GetHeaderCols();
     const auto findEdge = [&point](const CGridHeaderView& header, int flags, bool isInHeader) {
-        const bool counts = flags & (CGridParam::OneSizeForAll | CGridParam::EachSize) && (isInHeader || flags & CGridParam::EdgesInBody);
+        const bool counts = flags & (CGridParam::OneSizeForAll | CGridParam::EachSize) &&
+                            (isInHeader || flags & CGridParam::EdgesInBody);
         const auto edge = counts ? header.FindEdge(header.Along(point)) : std::nullopt;
-        const bool isFixed = edge && edge->line <= header.GetHeaders() && flags & CGridParam::FixedHeaders;
+        const bool isFixed =
+            edge && edge->line <= header.GetHeaders() && flags & CGridParam::FixedHeaders;
         return isFixed ? std::nullopt : edge;
     };
     if (const auto edge = findEdge(*m_colHeader, GetParam().colResizeFlags, isInHeaderRow))
@@ -64,8 +71,14 @@ CGridWnd::CHit CGridWnd::HitTest(const QPoint& point) const
 
 int CGridWnd::GetTopRow() const { return m_rowHeader->GetFirstScrolled(); }
 int CGridWnd::GetLeftCol() const { return m_colHeader->GetFirstScrolled(); }
-int CGridWnd::GetLastVisibleRow() const { return m_rowHeader->FindNearestLine(viewport()->height() - 1); }
-int CGridWnd::GetLastVisibleCol() const { return m_colHeader->FindNearestLine(viewport()->width() - 1); }
+int CGridWnd::GetLastVisibleRow() const
+{
+    return m_rowHeader->FindNearestLine(viewport()->height() - 1);
+}
+int CGridWnd::GetLastVisibleCol() const
+{
+    return m_colHeader->FindNearestLine(viewport()->width() - 1);
+}
 
 // Returns false when a hook kept the view where it was.
 static bool ScrollToLine(CGridHeaderView& header, int line)
@@ -73,7 +86,8 @@ static bool ScrollToLine(CGridHeaderView& header, int line)
     header.ScrollToLine(line);
     const QScrollBar& bar = header.GetScrollBar();
     const int first = header.GetFirstScrolled();
-    return first >= line ? !bar.value() || header.GetStart(line) >= header.GetFrozenLength() : bar.value() == bar.maximum();
+    return first >= line ? !bar.value() || header.GetStart(line) >= header.GetFrozenLength()
+                         : bar.value() == bar.maximum();
 }
 
 bool CGridWnd::SetTopRow(int row) { return ScrollToLine(*m_rowHeader, row); }
@@ -81,10 +95,12 @@ bool CGridWnd::SetLeftCol(int col) { return ScrollToLine(*m_colHeader, col); }
 
 bool CGridWnd::DoScroll(CGridParam::Direction direction, int count)
 {
-    CGridHeaderView& header = GetHeader(direction == CGridParam::Up || direction == CGridParam::Down);
+    CGridHeaderView& header =
+        GetHeader(direction == CGridParam::Up || direction == CGridParam::Down);
     const int step = direction == CGridParam::Up || direction == CGridParam::Left ? -1 : 1;
     int line = header.GetFirstScrolled();
-    while (direction != CGridParam::Nowhere && count > 0 && line + step >= 1 && line + step <= header.count()) {
+    while (direction != CGridParam::Nowhere && count > 0 && line + step >= 1 &&
+           line + step <= header.count()) {
         line += step;
         count -= !header.IsHidden(line);
     }
@@ -137,7 +153,8 @@ void CGridWnd::TellScrolled(CGridHeaderView& header, int offsetBefore, int first
     }
     header.OfRows() ? m_table.OnTopRowChanged() : m_table.OnLeftColChanged();
     const int nextPageEnd = 2 * header.FindNearestLine(header.GetRoom()) - first;
-    m_table.OnTestGridDimension(header.OfRows() ? nextPageEnd : 0, header.OfRows() ? 0 : nextPageEnd);
+    m_table.OnTestGridDimension(header.OfRows() ? nextPageEnd : 0,
+                                header.OfRows() ? 0 : nextPageEnd);
 }
 
 void CGridWnd::scrollContentsBy(int dx, int dy)
@@ -178,15 +195,18 @@ bool CGridWnd::IsHeadingMarked(int row, int col) const
         return false; // a corner, or no heading
     const CGridCellRange span = ExpandToCovered(CGridCellRange::Cell(row, col));
     const auto has = [&](int line) { return ofRows ? span.HasRow(line) : span.HasCol(line); };
-    if (m_sizing && m_sizing->ofRows == ofRows && has(m_sizing->line) && !(m_sizing->flags & CGridParam::NoHeaderMark))
+    if (m_sizing && m_sizing->ofRows == ofRows && has(m_sizing->line) &&
+        !(m_sizing->flags & CGridParam::NoHeaderMark))
         return true;
     const auto current = GetCurrentCell();
-    const bool marks = ofRows ? GetProperties().markCurrentRow && !IsList() : GetProperties().markCurrentCol;
+    const bool marks =
+        ofRows ? GetProperties().markCurrentRow && !IsList() : GetProperties().markCurrentCol;
     if (marks && current && has(ofRows ? current->row : current->col))
         return true;
     const CGridRangeList selected = CopySelectedRanges();
     return std::any_of(selected.begin(), selected.end(), [&](const CGridCellRange& range) {
-        return ofRows ? range.HasAllCols() && range.HasRow(row) : range.HasAllRows() && range.HasCol(col);
+        return ofRows ? range.HasAllCols() && range.HasRow(row)
+                      : range.HasAllRows() && range.HasCol(col);
     });
 }
 
@@ -194,7 +214,8 @@ CGridCell CGridWnd::MakeCell(int row, int col) const
 {
     CGridStyle style = ComposeCellStyle(row, col);
     if (const CGridField field{ m_editor }; field && m_edited == IndexOf(row, col)) {
-        style.value = field.GetText().toStdString(); // what is typed floats as it will when it is stored
+        style.value =
+            field.GetText().toStdString(); // what is typed floats as it will when it is stored
         style.format.reset();
     }
     const QModelIndex current = currentIndex();
@@ -202,20 +223,24 @@ CGridCell CGridWnd::MakeCell(int row, int col) const
     if (row && col)
         cell.option.rect = CalcRangeRect(CGridCellRange::Cell(row, col));
     else // a heading across asks this one for its size
-        cell.option.rect.setSize({ col ? GetColWidth(col) : QWIDGETSIZE_MAX, row ? GetRowHeight(row) : QWIDGETSIZE_MAX });
+        cell.option.rect.setSize({ col ? GetColWidth(col) : QWIDGETSIZE_MAX,
+                                   row ? GetRowHeight(row) : QWIDGETSIZE_MAX });
     cell.isReadOnly = IsProtected(style);
-    cell.isCurrent = row == current.row() + 1 && (col == current.column() + 1 || GetProperties().tintCurrentRow);
-    cell.isMarked = IsHeadingMarked(row, col);
+    cell.isCurrent =
+        row == current.row() + 1 && (col == current.column() + 1 || GetProperties().tintCurrentRow);
     cell.isFlat = GetProperties().flatHeaders;
     return cell;
 }
 
 bool CGridWnd::CanFloat(int row, int col, const CGridStyle& style, bool asSource) const
 {
-    if (!m_shared->floats || row <= GetHeaderRows() || col <= GetHeaderCols() || GetCoveredCellsRowCol(row, col))
+    if (!m_shared->floats || row <= GetHeaderRows() || col <= GetHeaderCols() ||
+        GetCoveredCellsRowCol(row, col))
         return false;
     const bool isOpen = m_editor && m_edited == IndexOf(row, col);
-    const bool isAllowed = asSource ? style.floatCell.value_or(true) : style.floatOver.value_or(true) && col != GetFrozenCols() + 1 && !isOpen;
+    const bool isAllowed =
+        asSource ? style.floatCell.value_or(true)
+                 : style.floatOver.value_or(true) && col != GetFrozenCols() + 1 && !isOpen;
     return isAllowed && GetControl(style).CanFloatCell(style, asSource);
 }
 
@@ -226,7 +251,8 @@ int CGridWnd::FindFloatEnd(const CGridCell& cell) const
     if (!CanFloat(cell.row, cell.col, cell.style, true))
         return end;
     int missing = GetControl(cell.style).CalcSize(cell).width() - GetColWidth(end);
-    while (missing > 0 && end < GetColCount() && CanFloat(cell.row, end + 1, ComposeCellStyle(cell.row, end + 1), false))
+    while (missing > 0 && end < GetColCount() &&
+           CanFloat(cell.row, end + 1, ComposeCellStyle(cell.row, end + 1), false))
         missing -= GetColWidth(++end);
     return end;
 }
@@ -241,7 +267,8 @@ CGridCellRange CGridWnd::GetCellRangeRowCol(int row, int col) const
     while (start > 1 && CanFloat(row, start, ComposeCellStyle(row, start), false))
         --start;
     const int end = IsColHidden(start) ? start : FindFloatEnd(MakeCell(row, start));
-    return end >= col ? CGridCellRange::Cells(row, start, row, end) : CGridCellRange::Cell(row, col);
+    return end >= col ? CGridCellRange::Cells(row, start, row, end)
+                      : CGridCellRange::Cell(row, col);
 }
 
 // ---- Tips ---------------------------------------------------------------------------------------
@@ -272,7 +299,8 @@ std::string CGridWnd::GetTip(const QPoint& point) const
     const QSize needed = GetControl(cell.style).CalcSize(cell);
     const QRect rect = CalcRangeRect(span);
     const QSize shown = hit.kind == CHit::Cell ? (rect & viewport()->rect()).size() : rect.size();
-    const int spare = cell.style.picture ? 0 : 2 * CGridCell::Padding; // a text needs none above and below
+    const int spare =
+        cell.style.picture ? 0 : 2 * CGridCell::Padding; // a text needs none above and below
     if (needed.width() <= shown.width() && needed.height() - spare <= rect.height())
         return {};
     if (cell.style.picture)
@@ -287,15 +315,20 @@ bool CGridWnd::viewportEvent(QEvent* event)
     const auto& help = *static_cast<QHelpEvent*>(event);
     const CHit hit = HitTest(help.pos());
     const QRect cell = CalcRangeRect(CGridCellRange::Cell(hit.row, hit.col)); // where the tip stays
-    QToolTip::showText(help.globalPos(), QString::fromStdString(GetTip(help.pos())), this, cell.translated(viewport()->pos()));
+    QToolTip::showText(help.globalPos(), QString::fromStdString(GetTip(help.pos())), this,
+                       cell.translated(viewport()->pos()));
     return true;
 }
 
 // ---- Drawing ------------------------------------------------------------------------------------
 
-void CGridWnd::DrawItem(QPainter& painter, const CGridCell& cell) const { GetControl(cell.style).Draw(painter, cell); }
+void CGridWnd::DrawItem(QPainter& painter, const CGridCell& cell) const
+{
+    GetControl(cell.style).Draw(painter, cell);
+}
 
-CGridWnd::CBand CGridWnd::GetBand(const CGridHeaderView& header, bool frozen, int from, int to) const
+CGridWnd::CBand CGridWnd::GetBand(const CGridHeaderView& header, bool frozen, int from,
+                                  int to) const
 {
     const int edge = header.GetFrozenLength();
     if (frozen)
@@ -320,8 +353,10 @@ std::vector<CGridCell> CGridWnd::CollectCells(const CBand& rows, const CBand& co
             if (IsColHidden(col) || !collected.emplace(block.top, block.left).second)
                 continue;
             cells.push_back(MakeCell(block.top, block.left));
+            cells.back().isMarked = IsHeadingMarked(block.top, block.left);
             // A covered block can reach from the frozen cells into the others.
-            cells.back().option.rect.translate(block.left <= GetFrozenCols() && !cols.isFrozen ? -m_colHeader->offset() : 0,
+            cells.back().option.rect.translate(
+                block.left <= GetFrozenCols() && !cols.isFrozen ? -m_colHeader->offset() : 0,
                 block.top <= GetFrozenRows() && !rows.isFrozen ? -m_rowHeader->offset() : 0);
         }
     }
@@ -355,7 +390,8 @@ void CGridWnd::DrawCells(QPainter& painter, const CBand& rows, const CBand& cols
 }
 
 // Returns a line across all cells, which ends before this place.
-static QRect GetLineAcross(const CGridHeaderView& along, const CGridHeaderView& across, int at, int width)
+static QRect GetLineAcross(const CGridHeaderView& along, const CGridHeaderView& across, int at,
+                           int width)
 {
     const int length = across.GetStart(across.count() + 1);
     at = std::max(at - width, 0);
@@ -365,7 +401,8 @@ static QRect GetLineAcross(const CGridHeaderView& along, const CGridHeaderView& 
 void CGridWnd::DrawLines(QPainter& painter) const
 {
     const auto draw = [&](bool ofRows, int at, int width, int color, QPalette::ColorRole usual) {
-        painter.fillRect(GetLineAcross(GetHeader(ofRows), GetHeader(!ofRows), at, width), GetProperties().ColorAt(color).value_or(palette().color(usual)));
+        painter.fillRect(GetLineAcross(GetHeader(ofRows), GetHeader(!ofRows), at, width),
+                         GetProperties().ColorAt(color).value_or(palette().color(usual)));
     };
     for (const bool ofRows : { true, false }) {
         if (const int frozen = GetHeader(ofRows).GetFrozenLength())
@@ -373,16 +410,20 @@ void CGridWnd::DrawLines(QPainter& painter) const
     }
     if (m_dropBefore) {
         const bool ofRows = m_dragging == MovingRows;
-        draw(ofRows, GetHeader(ofRows).GetStart(m_dropBefore) + 1, 2, CGridProperties::DraggingLine, QPalette::Highlight);
+        draw(ofRows, GetHeader(ofRows).GetStart(m_dropBefore) + 1, 2, CGridProperties::DraggingLine,
+             QPalette::Highlight);
     }
     if (!m_sizing || m_sizing->flags & CGridParam::Live)
         return;
     const CSizeTracking& sizing = *m_sizing;
     if (!(sizing.flags & CGridParam::NoStartLine))
-        draw(sizing.ofRows, sizing.start + sizing.sizeBefore, 1, CGridProperties::TrackingLine, QPalette::Highlight);
+        draw(sizing.ofRows, sizing.start + sizing.sizeBefore, 1, CGridProperties::TrackingLine,
+             QPalette::Highlight);
     if (!(sizing.flags & CGridParam::NoMovingLine) && sizing.size != sizing.sizeBefore) {
         painter.setCompositionMode(QPainter::CompositionMode_Difference);
-        painter.fillRect(GetLineAcross(GetHeader(sizing.ofRows), GetHeader(!sizing.ofRows), sizing.start + sizing.size, 1), Qt::white);
+        painter.fillRect(GetLineAcross(GetHeader(sizing.ofRows), GetHeader(!sizing.ofRows),
+                                       sizing.start + sizing.size, 1),
+                         Qt::white);
     }
 }
 
@@ -391,7 +432,9 @@ void CGridWnd::paintEvent(QPaintEvent* event)
     QPainter painter(viewport());
     const QRect dirty = event->rect();
     if (!GetParam().transparentBackground)
-        painter.fillRect(dirty, GetProperties().ColorAt(CGridProperties::Background).value_or(palette().color(QPalette::Window)));
+        painter.fillRect(dirty, GetProperties()
+                                    .ColorAt(CGridProperties::Background)
+                                    .value_or(palette().color(QPalette::Window)));
     for (const bool frozenRows : { true, false }) {
         for (const bool frozenCols : { true, false })
             DrawCells(painter, GetBand(*m_rowHeader, frozenRows, dirty.top(), dirty.bottom() + 1),

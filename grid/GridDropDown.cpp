@@ -11,7 +11,8 @@
 
 #include <algorithm>
 
-CGridDropDown::CGridDropDown(QWidget* parent, const std::vector<std::string>& choices, bool isEditable)
+CGridDropDown::CGridDropDown(QWidget* parent, const std::vector<std::string>& choices,
+                             bool isEditable)
     : QComboBox(parent)
 {
     for (const std::string& choice : choices)
@@ -29,7 +30,8 @@ CGridDropDown::CGridDropDown(QWidget* parent, const std::vector<std::string>& ch
 
 void CGridDropDown::showPopup()
 {
-    view()->setMinimumWidth(view()->sizeHintForColumn(0) + view()->verticalScrollBar()->sizeHint().width());
+    view()->setMinimumWidth(view()->sizeHintForColumn(0) +
+                            view()->verticalScrollBar()->sizeHint().width());
     QComboBox::showPopup();
 }
 
@@ -46,7 +48,8 @@ void CGridDropDown::hidePopup()
 int CGridDropDown::FindEntry(const QString& text, int from) const
 {
     for (const char* before : { "^", "^\\d+\\s+", "\\b" }) {
-        const QRegularExpression pattern(before + QRegularExpression::escape(text.simplified()), QRegularExpression::CaseInsensitiveOption);
+        const QRegularExpression pattern(before + QRegularExpression::escape(text.simplified()),
+                                         QRegularExpression::CaseInsensitiveOption);
         for (int i = from; i < from + count(); ++i) {
             if (itemText(i % count()).simplified().contains(pattern))
                 return i % count();
@@ -65,13 +68,17 @@ void CGridDropDown::Search(const QString& letters)
     if (m_typed.trimmed().isEmpty())
         return;
     int found = FindEntry(m_typed, 0);
-    if (found < 0 && m_typed.count(letters) == m_typed.size()) // the same letter again: the next entry
+    if (found < 0 &&
+        m_typed.count(letters) == m_typed.size()) // the same letter again: the next entry
         found = FindEntry(letters, view()->currentIndex().row() + 1);
     if (found >= 0)
         view()->setCurrentIndex(model()->index(found, 0));
 }
 
-static bool IsLetter(const QKeyEvent& key) { return !key.text().isEmpty() && key.text().front().isPrint(); }
+static bool IsLetter(const QKeyEvent& key)
+{
+    return !key.text().isEmpty() && key.text().front().isPrint();
+}
 
 // The toolkit would choose by the first letter, before the name is complete.
 void CGridDropDown::keyPressEvent(QKeyEvent* event)
@@ -105,7 +112,9 @@ bool CGridDropDown::eventFilter(QObject* object, QEvent* event)
 
 static constexpr int MostTicks = 64; // one bit each
 
-CGridCheckListComboLBox::CGridCheckListComboLBox(QWidget* parent, const QString& caption, const std::vector<std::string>& choices, bool isReadOnly)
+CGridCheckListComboLBox::CGridCheckListComboLBox(QWidget* parent, const QString& caption,
+                                                 const std::vector<std::string>& choices,
+                                                 bool isReadOnly)
     : CGridDropDown(parent, choices, false), m_caption(caption), m_isReadOnly(isReadOnly)
 {
     setItemDelegate(new QStyledItemDelegate(this)); // this one draws boxes
@@ -139,7 +148,8 @@ bool CGridCheckListComboLBox::eventFilter(QObject* object, QEvent* event)
         Turn(view()->indexAt(static_cast<QMouseEvent*>(event)->pos()));
         return true; // else the list would close
     }
-    if (event->type() == QEvent::KeyPress && object == view() && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Space) {
+    if (event->type() == QEvent::KeyPress && object == view() &&
+        static_cast<QKeyEvent*>(event)->key() == Qt::Key_Space) {
         Turn(view()->currentIndex());
         return true;
     }

@@ -33,7 +33,8 @@ private:
 class CGridCheckListComboLBox : public CGridDropDown
 {
 public:
-    CGridCheckListComboLBox(QWidget* parent, const QString& caption, const std::vector<std::string>& choices, bool isReadOnly);
+    CGridCheckListComboLBox(QWidget* parent, const QString& caption,
+                            const std::vector<std::string>& choices, bool isReadOnly);
 
     // The ticked places added up: 1 for the first, 2, 4 and so on. "": none.
     QString GetTicks() const;
@@ -44,8 +45,14 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    bool IsTicked(int place) const { return itemData(place, Qt::CheckStateRole).toInt() == Qt::Checked; }
-    void Tick(int place, bool tick) { setItemData(place, tick ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole); }
+    bool IsTicked(int place) const
+    {
+        return itemData(place, Qt::CheckStateRole).toInt() == Qt::Checked;
+    }
+    void Tick(int place, bool tick)
+    {
+        setItemData(place, tick ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
+    }
     void Turn(const QModelIndex& index);
 
     const QString m_caption;

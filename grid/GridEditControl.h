@@ -14,12 +14,14 @@ class CGridEditControl : public CGridStatic
 {
 public:
     bool CanOpen(bool isReadOnly) const override { return !isReadOnly; }
-    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell, std::function<void()> finish) override;
+    QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
+                          std::function<void()> finish) override;
 
     // No command uses the following functions. An open cell is searched from its selection on, a closed
     // one from its start.
     // With `select`, the cell is opened and the match is selected.
-    static bool FindText(CGridWnd& grid, const CGridFindReplaceState& state, int row, int col, bool fromCaret, bool select);
+    static bool FindText(CGridWnd& grid, const CGridFindReplaceState& state, int row, int col,
+                         bool fromCaret, bool select);
     static bool ReplaceAll(CGridWnd& grid, const CGridFindReplaceState& state, int row, int col);
     // These work on the current cell, and on its whole text while it is closed.
     static void ReplaceSel(CGridWnd& grid, const std::string& text);

@@ -15,7 +15,8 @@
 std::optional<CGridWnd::CCell> CGridWnd::GetCurrentCell() const
 {
     const QModelIndex index = currentIndex();
-    return index.isValid() ? std::optional(CCell{ index.row() + 1, index.column() + 1 }) : std::nullopt;
+    return index.isValid() ? std::optional(CCell{ index.row() + 1, index.column() + 1 })
+                           : std::nullopt;
 }
 
 bool CGridWnd::MoveCurrentCell(int row, int col)
@@ -27,7 +28,8 @@ bool CGridWnd::MoveCurrentCell(int row, int col)
 // Every move of the current cell goes this way, so that the hooks can refuse it.
 bool CGridWnd::GoTo(const QModelIndex& wanted, bool keepSelection)
 {
-    const CGridCellRange block = ExpandToCovered(CGridCellRange::Cell(wanted.row() + 1, wanted.column() + 1));
+    const CGridCellRange block =
+        ExpandToCovered(CGridCellRange::Cell(wanted.row() + 1, wanted.column() + 1));
     const int row = block.top, col = block.left;
     if (!(m_model->flags(IndexOf(row, col)) & Qt::ItemIsEnabled) || !TransferCurrentCell())
         return false;
@@ -84,7 +86,10 @@ bool CGridWnd::OpenCurrentCell()
     return m_editor;
 }
 
-CGridStyle CGridWnd::GetEditedStyle() const { return ComposeCellStyle(m_edited.row() + 1, m_edited.column() + 1); }
+CGridStyle CGridWnd::GetEditedStyle() const
+{
+    return ComposeCellStyle(m_edited.row() + 1, m_edited.column() + 1);
+}
 
 QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
 {
@@ -92,8 +97,11 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     if (!m_table.OnStartEditing(row, col))
         return nullptr;
     const CGridCell cell = MakeCell(row, col);
-    const auto registered = m_shared->controls.find(cell.style.control.value_or(CGridControlId::Edit));
-    m_editorControl = registered == m_shared->controls.end() ? m_shared->controls.at(CGridControlId::Edit) : registered->second;
+    const auto registered =
+        m_shared->controls.find(cell.style.control.value_or(CGridControlId::Edit));
+    m_editorControl = registered == m_shared->controls.end()
+                          ? m_shared->controls.at(CGridControlId::Edit)
+                          : registered->second;
     const auto opened = std::make_shared<QPointer<QWidget>>(); // a later editor is not finished
     QWidget* editor = m_editorControl->CreateEditor(parent, cell, [this, opened] {
         if (*opened == m_editor)
@@ -102,7 +110,8 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     if (!editor)
         return nullptr;
     editor->setFont(cell.option.font);
-    editor->setCursor(editor->cursor().shape() == Qt::IBeamCursor ? Qt::IBeamCursor : Qt::ArrowCursor);
+    editor->setCursor(editor->cursor().shape() == Qt::IBeamCursor ? Qt::IBeamCursor
+                                                                  : Qt::ArrowCursor);
     editor->setLayoutDirection(cell.option.direction);
     editor->setAccessibleName(QString::fromStdString(GetCellText(0, col)));
     if (const CGridField field{ editor })
@@ -119,7 +128,9 @@ void CGridWnd::FillEditor()
     if (!m_editor)
         return;
     const CGridStyle style = GetEditedStyle();
-    const QString text = QString::fromStdString(GetParam().plainStoredValues && !style.keptChoice ? style.value.value_or("") : GetEditedText(style));
+    const QString text = QString::fromStdString(GetParam().plainStoredValues && !style.keptChoice
+                                                    ? style.value.value_or("")
+                                                    : GetEditedText(style));
     if (m_storedText == text)
         return;
     const QScopedValueRollback filling(m_isFilling, true);
@@ -156,8 +167,11 @@ struct CTextChange
     CTextChange(const QString& oldText, const QString& newText)
     {
         const std::u32string before = oldText.toStdU32String(), after = newText.toStdU32String();
-        const auto [oldStart, newStart] = std::mismatch(before.begin(), before.end(), after.begin(), after.end());
-        const auto [oldEnd, newEnd] = std::mismatch(before.rbegin(), std::reverse_iterator(oldStart), after.rbegin(), std::reverse_iterator(newStart));
+        const auto [oldStart, newStart] =
+            std::mismatch(before.begin(), before.end(), after.begin(), after.end());
+        const auto [oldEnd, newEnd] =
+            std::mismatch(before.rbegin(), std::reverse_iterator(oldStart), after.rbegin(),
+                          std::reverse_iterator(newStart));
         head.assign(before.begin(), oldStart);
         removed.assign(oldStart, oldEnd.base());
         inserted.assign(newStart, newEnd.base());
@@ -183,7 +197,9 @@ bool CGridWnd::FilterText()
     if (most)
         change.inserted = change.inserted.substr(0, most - std::min(most, others));
     const QString result = ToQt(change.head + change.inserted + change.tail);
-    const bool isRefused = !change.inserted.empty() && !m_editorControl->ValidateInsertion(ToQt(change.inserted).toStdString(), result.toStdString());
+    const bool isRefused = !change.inserted.empty() &&
+                           !m_editorControl->ValidateInsertion(ToQt(change.inserted).toStdString(),
+                                                               result.toStdString());
     const QScopedValueRollback filling(m_isFilling, true);
     if (isRefused || (inserts && change.inserted.empty())) {
         field.SetText(m_acceptedText);
@@ -219,7 +235,10 @@ void CGridWnd::GrowWithText()
     constexpr int Margin = 16;
     const CGridField field(m_editor);
     const bool ofRows = field.HasSeveralLines();
-    const int missing = Margin + (ofRows ? field.GetTextHeight() - m_editor->height() : m_editor->fontMetrics().horizontalAdvance(field.GetText()) - m_editor->width());
+    const int missing =
+        Margin +
+        (ofRows ? field.GetTextHeight() - m_editor->height()
+                : m_editor->fontMetrics().horizontalAdvance(field.GetText()) - m_editor->width());
     const int line = 1 + (ofRows ? m_edited.row() : m_edited.column());
     if (missing <= 0)
         return;
@@ -231,8 +250,10 @@ void CGridWnd::DeleteCurrentCell()
 {
     const CCell cell = GetCurrentCell().value();
     const CGridStyle style = ComposeCellStyle(cell.row, cell.col);
-    const bool isText = style.control != CGridControlId::ComboBox && style.control != CGridControlId::CheckList;
-    if (GetParam().leaveDeleteToGrid || !isText || !CanOpen(style) || !m_table.OnDeleteCell(cell.row, cell.col) || !OpenCurrentCell())
+    const bool isText =
+        style.control != CGridControlId::ComboBox && style.control != CGridControlId::CheckList;
+    if (GetParam().leaveDeleteToGrid || !isText || !CanOpen(style) ||
+        !m_table.OnDeleteCell(cell.row, cell.col) || !OpenCurrentCell())
         return;
     m_editorControl->SetCurrentText(*m_editor, {});
 }
@@ -249,7 +270,8 @@ static std::string DescribeLimits(const CGridStyle& style)
         return "Enter a number that is at least " + FormatLimit(*style.validMin) + ".";
     if (!style.validMin)
         return "Enter a number that is at most " + FormatLimit(*style.validMax) + ".";
-    return "Enter a number from " + FormatLimit(*style.validMin) + " to " + FormatLimit(*style.validMax) + ".";
+    return "Enter a number from " + FormatLimit(*style.validMin) + " to " +
+           FormatLimit(*style.validMax) + ".";
 }
 
 std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::string& edited) const
@@ -259,7 +281,8 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
     if (!value || (!edited.empty() && !GetControl(style).ValidateString(edited)))
         return "This cell cannot hold \"" + edited + "\".";
     const double number = std::atof(value->c_str());
-    if (!value->empty() && ((style.validMin && !(number >= *style.validMin)) || (style.validMax && !(number <= *style.validMax))))
+    if (!value->empty() && ((style.validMin && !(number >= *style.validMin)) ||
+                            (style.validMax && !(number <= *style.validMax))))
         return DescribeLimits(style);
     return m_table.OnValidateCell(row, col, *value);
 }
@@ -268,7 +291,9 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
 void CGridWnd::StoreEntry(int row, int col, const std::string& edited)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
-    m_table.StoreCellStyle(row, col, { .value = GetControl(style).ConvertControlText(style, edited) }, CGridStyle::Override);
+    m_table.StoreCellStyle(row, col,
+                           { .value = GetControl(style).ConvertControlText(style, edited) },
+                           CGridStyle::Override);
     Redraw();
 }
 
@@ -308,7 +333,8 @@ bool CGridWnd::TransferCurrentCell(bool store)
     const QString text = m_editorControl->GetCurrentText(*m_editor);
     const bool isChanged = text != m_storedText && !IsProtected(GetEditedStyle());
     if (const auto fault = isChanged ? FindFault(row, col, text.toStdString()) : std::nullopt) {
-        const QScopedValueRollback warning(m_isWarning, true); // the message takes the focus from the cell
+        const QScopedValueRollback warning(m_isWarning,
+                                           true); // the message takes the focus from the cell
         AfxMessageBox(*fault);
         if (m_editor) {
             scrollTo(m_edited);
@@ -327,7 +353,8 @@ bool CGridWnd::TransferCurrentCell(bool store)
 
 bool CGridWnd::StoreOpenCells()
 {
-    return std::all_of(m_shared->views.begin(), m_shared->views.end(), [](CGridWnd* view) { return view->TransferCurrentCell(); });
+    return std::all_of(m_shared->views.begin(), m_shared->views.end(),
+                       [](CGridWnd* view) { return view->TransferCurrentCell(); });
 }
 
 // The toolkit calls this when it moves the current cell by itself.
@@ -351,6 +378,7 @@ void CGridWnd::closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint h
 void CGridWnd::OnEditorLeft()
 {
     const QString text = m_editorControl->GetCurrentText(*m_editor);
-    if (text == m_storedText || !FindFault(m_edited.row() + 1, m_edited.column() + 1, text.toStdString()))
+    if (text == m_storedText ||
+        !FindFault(m_edited.row() + 1, m_edited.column() + 1, text.toStdString()))
         TransferCurrentCell();
 }

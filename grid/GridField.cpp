@@ -30,7 +30,8 @@ void CGridField::OnChange(QObject* receiver, const std::function<void()>& work) 
 CGridField::CSelection CGridField::GetSelection() const
 {
     if (m_line)
-        return { m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition(), m_line->selectionLength() };
+        return { m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition(),
+                 m_line->selectionLength() };
     const QTextCursor caret = m_lines->textCursor();
     return { caret.selectionStart(), caret.selectionEnd() - caret.selectionStart() };
 }
@@ -55,13 +56,16 @@ void CGridField::ReplaceSelection(const QString& text) const
 
 void CGridField::PutCaretAt(const QPoint& point) const
 {
-    Select({ m_line ? m_line->cursorPositionAt(point) : m_lines->cursorForPosition(point).position(), 0 });
+    Select(
+        { m_line ? m_line->cursorPositionAt(point) : m_lines->cursorForPosition(point).position(),
+          0 });
 }
 
 bool CGridField::CanMoveCaret(int key) const
 {
     if (key == Qt::Key_Up || key == Qt::Key_Down)
-        return m_lines && m_lines->textCursor().movePosition(key == Qt::Key_Up ? QTextCursor::Up : QTextCursor::Down);
+        return m_lines && m_lines->textCursor().movePosition(key == Qt::Key_Up ? QTextCursor::Up
+                                                                               : QTextCursor::Down);
     const QString text = GetText();
     const auto [start, length] = GetSelection();
     const bool isBackwards = (key == Qt::Key_Left) != text.isRightToLeft();

@@ -239,7 +239,8 @@ static std::optional<std::string> FormatNumber(double number, CGridFormat format
     }
 }
 
-std::string CGridNumberFormatService::FormatValue(const std::string& value, CGridFormat format, int places)
+std::string CGridNumberFormatService::FormatValue(const std::string& value, CGridFormat format,
+                                                  int places)
 {
     if (format == CGridFormat::Hidden)
         return {};

@@ -32,7 +32,7 @@ enum class CGridFormat {
 };
 
 bool HasNumberFormat(CGridFormat format); // numbers that are typed as such
-bool IsDateFormat(CGridFormat format);   // dates and times
+bool IsDateFormat(CGridFormat format);    // dates and times
 
 struct CGridNumber
 {

@@ -81,7 +81,8 @@ void CGridHeaderView::SetSize(int line, int size)
     m_sizeOfLine0 = size;
     const int least = std::max(size, 0), most = size < 0 ? QWIDGETSIZE_MAX : size;
     GetOther().setMinimumSize(OfRows() ? QSize(0, least) : QSize(least, 0));
-    GetOther().setMaximumSize(OfRows() ? QSize(QWIDGETSIZE_MAX, most) : QSize(most, QWIDGETSIZE_MAX));
+    GetOther().setMaximumSize(OfRows() ? QSize(QWIDGETSIZE_MAX, most)
+                                       : QSize(most, QWIDGETSIZE_MAX));
     m_grid.updateGeometries();
 }
 
@@ -159,7 +160,8 @@ void CGridHeaderView::ScrollToLine(int line)
     m_grid.executeDelayedItemsLayout();
     m_grid.updateGeometries();
     if (count())
-        GetScrollBar().setValue(sectionPosition(std::clamp(line, 1, count()) - 1) - GetFrozenLength());
+        GetScrollBar().setValue(sectionPosition(std::clamp(line, 1, count()) - 1) -
+                                GetFrozenLength());
 }
 
 // The far half of the grip behind an edge belongs to a hidden line there.
@@ -171,7 +173,8 @@ std::optional<CGridHeaderView::CEdge> CGridHeaderView::FindEdge(int at) const
         return {};
     if (line <= count() && GetStart(line) + GetSize(line) - at <= Grip)
         return CEdge{ line, false };
-    const int start = line > m_frozen ? std::max(GetStart(line), GetFrozenLength()) : GetStart(line);
+    const int start =
+        line > m_frozen ? std::max(GetStart(line), GetFrozenLength()) : GetStart(line);
     if (line == 0 || at - start > Grip)
         return {};
     const int before = FindLine(start - 1);
@@ -184,7 +187,8 @@ std::optional<CGridHeaderView::CEdge> CGridHeaderView::FindEdge(int at) const
 
 QSize CGridHeaderView::sectionSizeFromContents(int section) const
 {
-    const CGridCell cell = OfRows() ? m_grid.MakeCell(section + 1, 0) : m_grid.MakeCell(0, section + 1);
+    const CGridCell cell =
+        OfRows() ? m_grid.MakeCell(section + 1, 0) : m_grid.MakeCell(0, section + 1);
     return m_grid.GetControl(cell.style).CalcSize(cell);
 }
 
@@ -194,7 +198,8 @@ void CGridHeaderView::DrawHeading(QPainter& painter, int line) const
     int start = GetStart(line), size = GetSize(line);
     const auto& sizing = m_grid.m_sizing;
     if (sizing && sizing->ofRows == OfRows() && sizing->line > 0 &&
-        (sizing->flags & (CGridParam::HeaderPreview | CGridParam::Live)) == CGridParam::HeaderPreview) {
+        (sizing->flags & (CGridParam::HeaderPreview | CGridParam::Live)) ==
+            CGridParam::HeaderPreview) {
         start += line > sizing->line ? sizing->size - sizing->sizeBefore : 0;
         size = line == sizing->line ? sizing->size : size;
     }
@@ -202,6 +207,7 @@ void CGridHeaderView::DrawHeading(QPainter& painter, int line) const
         return;
     CGridCell cell = OfRows() ? m_grid.MakeCell(line, 0) : m_grid.MakeCell(0, line);
     cell.option.rect = OfRows() ? QRect(0, start, width(), size) : QRect(start, 0, size, height());
+    cell.isMarked = m_grid.IsHeadingMarked(cell.row, cell.col);
     m_grid.m_delegate->DrawGround(painter, cell, false);
     m_grid.m_delegate->DrawContent(painter, cell);
 }
@@ -228,7 +234,8 @@ bool CGridHeaderView::viewportEvent(QEvent* event)
     case QEvent::MouseButtonDblClick:
     case QEvent::MouseMove: {
         const auto& mouse = *static_cast<QMouseEvent*>(event);
-        QMouseEvent shifted(mouse.type(), mouse.position() + shift, mouse.globalPosition(), mouse.button(), mouse.buttons(), mouse.modifiers());
+        QMouseEvent shifted(mouse.type(), mouse.position() + shift, mouse.globalPosition(),
+                            mouse.button(), mouse.buttons(), mouse.modifiers());
         m_grid.viewportEvent(&shifted);
         return true;
     }

@@ -37,7 +37,7 @@ public:
 
     // Places are those in the grid's viewport.
     int GetStart(int line) const;
-    int FindLine(int at) const; // -1: before all lines; count() + 1: behind them
+    int FindLine(int at) const;        // -1: before all lines; count() + 1: behind them
     int FindNearestLine(int at) const; // from 1
     int GetFirstScrolled() const { return FindNearestLine(GetFrozenLength()); }
     void ScrollToLine(int line);

@@ -47,8 +47,9 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
         return {};
     const QModelIndex current = currentIndex();
     if (!current.isValid()) {
-        const QModelIndex last = IndexOf(std::clamp(m_lastCell.row, std::min(GetHeaderRows() + 1, rows), rows),
-                                         std::clamp(m_lastCell.col, std::min(GetHeaderCols() + 1, cols), cols));
+        const QModelIndex last =
+            IndexOf(std::clamp(m_lastCell.row, std::min(GetHeaderRows() + 1, rows), rows),
+                    std::clamp(m_lastCell.col, std::min(GetHeaderCols() + 1, cols), cols));
         const QModelIndex inRow = FindNextEnabledCell(last, 0, 1);
         return inRow.isValid() ? inRow : FindNextEnabledCell(last, 1, 0);
     }
@@ -64,9 +65,7 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
         break;
     case MoveDown:
         if (!toEnd && covered.bottom == GetFrozenRows()) // to the first one that is in sight
-            found = FindNextEnabledCell(
-                current.siblingAtRow(GetTopRow() - 1), 1,
-                0);
+            found = FindNextEnabledCell(current.siblingAtRow(GetTopRow() - 1), 1, 0);
         else
             found = toEnd ? FindNextEnabledCell(current.siblingAtRow(rows - 1), -1, 0)
                           : FindNextEnabledCell(current.siblingAtRow(covered.bottom), 1, 0);
@@ -79,9 +78,7 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     case MoveNext:
     case MoveRight:
         if (!toEnd && covered.right == GetFrozenCols())
-            found = FindNextEnabledCell(
-                current.siblingAtColumn(GetLeftCol() - 1),
-                0, 1);
+            found = FindNextEnabledCell(current.siblingAtColumn(GetLeftCol() - 1), 0, 1);
         else
             found = toEnd ? FindNextEnabledCell(current.siblingAtColumn(cols - 1), 0, -1)
                           : FindNextEnabledCell(current.siblingAtColumn(covered.right), 0, 1);
@@ -128,10 +125,12 @@ void CGridWnd::MoveByKey(CursorAction action, Qt::KeyboardModifiers modifiers)
     const auto from = GetCurrentCell();
     const bool toEnd = modifiers & Qt::ControlModifier;
     if (action == MoveDown || action == MovePageDown || action == MoveEnd)
-        m_table.OnTestGridDimension(toEnd ? LastOfAll : GetRowCount(), action == MoveEnd ? LastOfAll : 0);
+        m_table.OnTestGridDimension(toEnd ? LastOfAll : GetRowCount(),
+                                    action == MoveEnd ? LastOfAll : 0);
     else if (action == MoveRight)
         m_table.OnTestGridDimension(0, toEnd ? LastOfAll : GetColCount());
-    const bool extend = from && modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithKeys) &&
+    const bool extend = from && modifiers & Qt::ShiftModifier &&
+                        CanSelect(CGridParam::ExtendWithKeys) &&
                         m_table.CanSelectCurrentCell(from->row, from->col, modifiers);
     if (extend && !m_anchor.isValid())
         m_anchor = currentIndex();
@@ -209,11 +208,13 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
 {
     const int key = event->key();
     const bool isTab = key == Qt::Key_Tab || key == Qt::Key_Backtab;
-    const bool dropsSelection = !IsList() && !GetParam().spreadsheetSelection && selectionModel()->hasSelection();
+    const bool dropsSelection =
+        !IsList() && !GetParam().spreadsheetSelection && selectionModel()->hasSelection();
     if (key == Qt::Key_Escape && CancelDragging()) {
     } else if (m_dragging != NoDrag || m_sizing) { // no key changes what is dragged
     } else if (HandleMoveKey(*event)) {
-    } else if (m_editor) { // it had no use for the key, or it holds a refused text without the focus
+    } else if (
+        m_editor) { // it had no use for the key, or it holds a refused text without the focus
         event->ignore();
     } else if (HandleCellKey(*event)) {
     } else if (event->matches(QKeySequence::Copy)) { // the toolkit would copy the closed cell
@@ -232,7 +233,8 @@ void CGridWnd::focusInEvent(QFocusEvent* event)
 {
     QTableView::focusInEvent(event);
     const Qt::FocusReason reason = event->reason();
-    if (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason && reason != Qt::ShortcutFocusReason)
+    if (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason &&
+        reason != Qt::ShortcutFocusReason)
         return;
     if (m_editor)
         m_editor->setFocus();

@@ -2,10 +2,7 @@
 
 #include "grid/GridCellText.h"
 
-int CGridModel::rowCount(const QModelIndex& parent) const
-{
-    return parent.isValid() ? 0 : m_rows;
-}
+int CGridModel::rowCount(const QModelIndex& parent) const { return parent.isValid() ? 0 : m_rows; }
 
 int CGridModel::columnCount(const QModelIndex& parent) const
 {
@@ -23,13 +20,16 @@ bool CGridModel::IsInTable(int row, int col) const
 // Screen readers ask for these. The grid draws its cells from their styles.
 QVariant CGridModel::GetLook(int row, int col, int role) const
 {
-    const bool isKnown = role == Qt::DisplayRole || role == Qt::EditRole || role == Qt::CheckStateRole;
+    const bool isKnown =
+        role == Qt::DisplayRole || role == Qt::EditRole || role == Qt::CheckStateRole;
     if (!isKnown || !IsInTable(row, col))
         return {};
     const CGridStyle style = m_grid.ComposeCellStyle(row, col);
     if (role == Qt::CheckStateRole)
-        return style.control == CGridControlId::CheckBox ? QVariant(CGridCheckBox::GetState(style)) : QVariant();
-    return QString::fromStdString(role == Qt::DisplayRole ? m_grid.GetShownText(style) : GetEditedText(style));
+        return style.control == CGridControlId::CheckBox ? QVariant(CGridCheckBox::GetState(style))
+                                                         : QVariant();
+    return QString::fromStdString(role == Qt::DisplayRole ? m_grid.GetShownText(style)
+                                                          : GetEditedText(style));
 }
 
 QVariant CGridModel::data(const QModelIndex& index, int role) const
@@ -65,7 +65,8 @@ Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const
         return Qt::NoItemFlags;
     Qt::ItemFlags flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable;
     flags.setFlag(Qt::ItemIsEditable, m_grid.CanOpen(style));
-    flags.setFlag(Qt::ItemIsUserCheckable, style.control == CGridControlId::CheckBox && !m_grid.IsProtected(style));
+    flags.setFlag(Qt::ItemIsUserCheckable,
+                  style.control == CGridControlId::CheckBox && !m_grid.IsProtected(style));
     return flags;
 }
 
@@ -73,7 +74,8 @@ void CGridModel::TellChanged(const CGridCellRange& range)
 {
     const CGridCellRange cells = range.ExpandToCells(rowCount(), columnCount());
     const int top = std::max(cells.top - 1, 0), left = std::max(cells.left - 1, 0);
-    const int bottom = std::min(cells.bottom, m_rows) - 1, right = std::min(cells.right, m_cols) - 1;
+    const int bottom = std::min(cells.bottom, m_rows) - 1,
+              right = std::min(cells.right, m_cols) - 1;
     if (top <= bottom && left <= right)
         emit dataChanged(index(top, left), index(bottom, right));
     if (!cells.top && left <= right)
@@ -103,7 +105,8 @@ void CGridModel::TellMoved(bool ofRows, int first, int last, int destination)
 {
     // The toolkit counts the place before the lines are taken out.
     const int before = destination < first ? destination - 1 : destination + last - first;
-    ofRows ? beginMoveRows({}, first - 1, last - 1, {}, before) : beginMoveColumns({}, first - 1, last - 1, {}, before);
+    ofRows ? beginMoveRows({}, first - 1, last - 1, {}, before)
+           : beginMoveColumns({}, first - 1, last - 1, {}, before);
     ofRows ? endMoveRows() : endMoveColumns();
 }
 

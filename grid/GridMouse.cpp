@@ -9,7 +9,8 @@
 
 static bool IsEdge(const CGridWnd::CHit& hit)
 {
-    return hit.kind != CGridWnd::CHit::Outside && hit.kind != CGridWnd::CHit::Cell && hit.kind != CGridWnd::CHit::Heading;
+    return hit.kind != CGridWnd::CHit::Outside && hit.kind != CGridWnd::CHit::Cell &&
+           hit.kind != CGridWnd::CHit::Heading;
 }
 
 // Returns the cell that a click is meant for: in a covered block, its top left one.
@@ -40,7 +41,8 @@ void CGridWnd::mousePressEvent(QMouseEvent* event)
         const QModelIndex index = IndexOf(m_pressed->row, m_pressed->col);
         if (isLeft)
             StartSelectingCells(index, *event);
-        else if (!selectionModel()->isSelected(index)) // a menu is about the selection when it opens there
+        else if (!selectionModel()->isSelected(
+                     index)) // a menu is about the selection when it opens there
             GoTo(index, false);
     }
 }
@@ -81,14 +83,16 @@ bool CGridWnd::CallClickHook(const CCell& cell, const QMouseEvent& event)
     static constexpr struct
     {
         Qt::MouseButton button;
-        bool (CGridWnd::*click)(int, int, const QMouseEvent&), (CGridWnd::*doubleClick)(int, int, const QMouseEvent&);
+        bool (CGridWnd::*click)(int, int, const QMouseEvent&),
+            (CGridWnd::*doubleClick)(int, int, const QMouseEvent&);
     } Hooks[] = {
         { Qt::LeftButton, &CGridWnd::OnLButtonClickedRowCol, &CGridWnd::OnLButtonDblClkRowCol },
         { Qt::MiddleButton, &CGridWnd::OnMButtonClickedRowCol, &CGridWnd::OnMButtonDblClkRowCol },
         { Qt::RightButton, &CGridWnd::OnRButtonClickedRowCol, &CGridWnd::OnRButtonDblClkRowCol },
     };
     for (const auto& hooks : Hooks) {
-        const auto hook = event.type() == QEvent::MouseButtonDblClick ? hooks.doubleClick : hooks.click;
+        const auto hook =
+            event.type() == QEvent::MouseButtonDblClick ? hooks.doubleClick : hooks.click;
         if (hooks.button == event.button())
             return (m_table.*hook)(cell.row, cell.col, event);
     }
@@ -101,9 +105,11 @@ void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
         EndSizeTracking();
     StopFollowingMouse();
     const auto pressed = std::exchange(m_pressed, {});
-    if (!pressed || pressed != FindCell(*this, HitTest(event->pos())) || CallClickHook(*pressed, *event))
+    if (!pressed || pressed != FindCell(*this, HitTest(event->pos())) ||
+        CallClickHook(*pressed, *event))
         return;
-    if (event->button() == Qt::LeftButton && pressed == GetCurrentCell() && !(event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)))
+    if (event->button() == Qt::LeftButton && pressed == GetCurrentCell() &&
+        !(event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)))
         ClickCell(*pressed, event->pos());
 }
 
@@ -112,8 +118,12 @@ static bool IsOnText(const CGridCell& cell, const QPoint& point)
     constexpr int Near = 6;
     const QStyleOptionViewItem& option = cell.option;
     const int wrapping = cell.style.wrapText.value_or(false) ? Qt::TextWordWrap : 0;
-    const int flags = int(QStyle::visualAlignment(option.direction, option.displayAlignment)) | wrapping;
-    return !option.text.isEmpty() && option.fontMetrics.boundingRect(cell.GetTextRect(), flags, option.text).adjusted(-Near, -Near, Near, Near).contains(point);
+    const int flags =
+        int(QStyle::visualAlignment(option.direction, option.displayAlignment)) | wrapping;
+    return !option.text.isEmpty() &&
+           option.fontMetrics.boundingRect(cell.GetTextRect(), flags, option.text)
+               .adjusted(-Near, -Near, Near, Near)
+               .contains(point);
 }
 
 void CGridWnd::ClickCell(const CCell& clicked, const QPoint& point)
@@ -122,10 +132,12 @@ void CGridWnd::ClickCell(const CCell& clicked, const QPoint& point)
         SelectTo(currentIndex(), SelectingCells);
     const CGridCell cell = MakeCell(clicked.row, clicked.col);
     const std::vector<QRect> buttons = GetControl(cell.style).GetButtons(cell);
-    const auto button = std::find_if(buttons.begin(), buttons.end(), [&](const QRect& rect) { return rect.contains(point); });
+    const auto button = std::find_if(buttons.begin(), buttons.end(),
+                                     [&](const QRect& rect) { return rect.contains(point); });
     const bool isOnButton = button != buttons.end();
     const int activation = GetParam().activationFlags;
-    if (isOnButton || activation & (CGridParam::OnClick | CGridParam::OnArrival) || (activation & CGridParam::OnClickInText && IsOnText(cell, point)))
+    if (isOnButton || activation & (CGridParam::OnClick | CGridParam::OnArrival) ||
+        (activation & CGridParam::OnClickInText && IsOnText(cell, point)))
         OpenByClick(point, isOnButton);
     if (isOnButton)
         PressButton(cell.row, cell.col, int(button - buttons.begin()));
@@ -154,7 +166,8 @@ void CGridWnd::mouseDoubleClickEvent(QMouseEvent* event)
         MoveCurrentCell(cell->row, cell->col);
     if (CallClickHook(*cell, *event) || (isLeft && SortByHeading(hit)))
         return;
-    if (isLeft && GetParam().activationFlags & CGridParam::OnDoubleClick && cell == GetCurrentCell())
+    if (isLeft && GetParam().activationFlags & CGridParam::OnDoubleClick &&
+        cell == GetCurrentCell())
         OpenByClick(event->pos(), false);
     if (!m_editor)
         mousePressEvent(event);
@@ -175,8 +188,10 @@ Qt::CursorShape CGridWnd::ChooseCursor(const CHit& hit)
     default: return Qt::ArrowCursor;
     }
     const bool ofRows = hit.row > GetHeaderRows();
-    const bool moves = (ofRows ? GetParam().movesRows : GetParam().movesCols) && FindSelectedLines(ofRows, ofRows ? hit.row : hit.col);
-    const bool selects = ofRows ? CanSelect(CGridParam::SelectRows) : hit.col > GetHeaderCols() && CanSelect(CGridParam::SelectCols);
+    const bool moves = (ofRows ? GetParam().movesRows : GetParam().movesCols) &&
+                       FindSelectedLines(ofRows, ofRows ? hit.row : hit.col);
+    const bool selects = ofRows ? CanSelect(CGridParam::SelectRows)
+                                : hit.col > GetHeaderCols() && CanSelect(CGridParam::SelectCols);
     return selects && !moves ? Qt::PointingHandCursor : Qt::ArrowCursor;
 }
 
@@ -194,7 +209,8 @@ bool CGridWnd::StartMoveDrag(bool ofRows, int line)
     if (!selected || IsProtected() || !(ofRows ? GetParam().movesRows : GetParam().movesCols))
         return false;
     const auto [first, last] = *selected;
-    if (first <= GetHeader(ofRows).GetHeaders() || !(ofRows ? m_table.CanStartMoveRows(first, last) : m_table.CanStartMoveCols(first, last)))
+    if (first <= GetHeader(ofRows).GetHeaders() ||
+        !(ofRows ? m_table.CanStartMoveRows(first, last) : m_table.CanStartMoveCols(first, last)))
         return false;
     m_dragging = ofRows ? MovingRows : MovingCols;
     m_movedFirst = first;
@@ -207,7 +223,8 @@ void CGridWnd::MoveDragTo(int before)
 {
     const bool ofRows = m_dragging == MovingRows;
     before = std::max(before, GetHeader(ofRows).GetHeaders() + 1);
-    const bool canDrop = ofRows ? m_table.CanDropRows(m_movedFirst, m_movedLast, before) : m_table.CanDropCols(m_movedFirst, m_movedLast, before);
+    const bool canDrop = ofRows ? m_table.CanDropRows(m_movedFirst, m_movedLast, before)
+                                : m_table.CanDropCols(m_movedFirst, m_movedLast, before);
     m_dropBefore = canDrop ? before : 0;
     SetGridCursor(canDrop ? Qt::ClosedHandCursor : Qt::ForbiddenCursor);
     viewport()->update();
@@ -218,14 +235,16 @@ void CGridWnd::DropMoveDrag(bool ofRows, int before)
     const int first = m_movedFirst, last = m_movedLast, count = last - first + 1;
     if (before >= first && before <= last + 1)
         return; // they stay where they are
-    if (!(ofRows ? m_table.ConfirmDropRows(first, last, before) : m_table.ConfirmDropCols(first, last, before)))
+    if (!(ofRows ? m_table.ConfirmDropRows(first, last, before)
+                 : m_table.ConfirmDropCols(first, last, before)))
         return;
     const int destination = before > first ? before - count : before;
     if (!Move(ofRows, first, last, destination))
         return;
     selectionModel()->clearSelection();
     const int end = destination + count - 1;
-    SelectRange(ofRows ? CGridCellRange::Rows(destination, end) : CGridCellRange::Cols(destination, end));
+    SelectRange(ofRows ? CGridCellRange::Rows(destination, end)
+                       : CGridCellRange::Cols(destination, end));
 }
 
 // ---- Dragging -----------------------------------------------------------------------------------
@@ -236,8 +255,9 @@ void CGridWnd::FollowMouse(const QPoint& point)
     m_pointer = point;
     const QPoint inside(std::clamp(point.x(), 0, std::max(viewport()->width() - 1, 0)),
                         std::clamp(point.y(), 0, std::max(viewport()->height() - 1, 0)));
-    const QModelIndex index = IndexOf(std::max(m_rowHeader->FindNearestLine(inside.y()), GetHeaderRows() + 1),
-                                      std::max(m_colHeader->FindNearestLine(inside.x()), GetHeaderCols() + 1));
+    const QModelIndex index =
+        IndexOf(std::max(m_rowHeader->FindNearestLine(inside.y()), GetHeaderRows() + 1),
+                std::max(m_colHeader->FindNearestLine(inside.x()), GetHeaderCols() + 1));
     if (m_dragging == MovingRows || m_dragging == MovingCols) {
         const CGridHeaderView& header = GetHeader(m_dragging == MovingRows);
         MoveDragTo(header.FindLine(header.Along(inside)));
@@ -287,8 +307,9 @@ void CGridWnd::ScrollWithMouse()
     const int top = m_rowHeader->GetFrozenLength(), left = m_colHeader->GetFrozenLength();
     const bool vertically = m_dragging != SelectingCols && m_dragging != MovingCols &&
                             (m_dragging != SelectingCells || m_anchor.row() >= GetFrozenRows());
-    const bool horizontally = m_dragging != SelectingRows && m_dragging != MovingRows &&
-                              (m_dragging != SelectingCells || m_anchor.column() >= GetFrozenCols());
+    const bool horizontally =
+        m_dragging != SelectingRows && m_dragging != MovingRows &&
+        (m_dragging != SelectingCells || m_anchor.column() >= GetFrozenCols());
     const auto getDistance = [](int at, int from, int to) {
         return at < from ? at - from : at >= to ? at - to + 1 : 0;
     };

@@ -27,15 +27,22 @@ static std::vector<std::string> GetFrameNames()
 }
 
 CGridProperties::CGridProperties()
-    : m_colors{ { "Grid Lines", {} }, { "Fixed Lines", {} }, { "Tracking Line", Qt::red }, { "Dragging Line", Qt::red }, { "Background", {} } }
+    : m_colors{ { "Grid Lines", {} },
+                { "Fixed Lines", {} },
+                { "Tracking Line", Qt::red },
+                { "Dragging Line", Qt::red },
+                { "Background", {} } }
 {
-    RegisterUserProperty(CurrentCell, { "Current Cell.", { .control = CGridControlId::ComboBox, .choiceList = GetFrameNames } });
+    RegisterUserProperty(
+        CurrentCell,
+        { "Current Cell.", { .control = CGridControlId::ComboBox, .choiceList = GetFrameNames } });
     SetCurrentCellFrame(InvertThin);
 }
 
 int CGridProperties::RegisterColorName(const std::string& name, const std::optional<QColor>& value)
 {
-    const auto found = std::find_if(m_colors.begin(), m_colors.end(), [&](const auto& color) { return color.first == name; });
+    const auto found = std::find_if(m_colors.begin(), m_colors.end(),
+                                    [&](const auto& color) { return color.first == name; });
     const int index = int(found - m_colors.begin());
     if (found == m_colors.end())
         m_colors.emplace_back(name, value);
@@ -44,7 +51,8 @@ int CGridProperties::RegisterColorName(const std::string& name, const std::optio
 
 std::optional<QColor> CGridProperties::ColorAt(int index) const
 {
-    return std::size_t(index) < m_colors.size() ? m_colors[std::size_t(index)].second : QColor(Qt::black);
+    return std::size_t(index) < m_colors.size() ? m_colors[std::size_t(index)].second
+                                                : QColor(Qt::black);
 }
 
 void CGridProperties::ReplaceColorAt(int index, const std::optional<QColor>& value)

@@ -22,8 +22,8 @@ public:
     CGridProperties();
 
     bool verticalLines = true, horizontalLines = true;
-    bool flatHeaders = true;                              // else they are raised
-    bool markCurrentRow = true, markCurrentCol = true;    // in the headings
+    bool flatHeaders = true;                           // else they are raised
+    bool markCurrentRow = true, markCurrentCol = true; // in the headings
     bool tintCurrentRow = false;
     int zoom = 100; // percent
     CGridPrintSettings print;
@@ -42,7 +42,10 @@ public:
         CGridStyle style;
     };
     static constexpr int CurrentCell = 51005;
-    void RegisterUserProperty(int id, const CUserProperty& property) { m_userProperties[id] = property; }
+    void RegisterUserProperty(int id, const CUserProperty& property)
+    {
+        m_userProperties[id] = property;
+    }
     void ChangeUserProperty(int id, const CGridStyle& style); // throws for an unknown id
     CGridStyle UserPropertyStyle(int id) const;
     const std::map<int, CUserProperty>& UserPropertyMap() const { return m_userProperties; }

@@ -12,8 +12,10 @@ struct CAxis
     bool (CGridCellRange::*hasAll)() const;
     bool (CGridCellRange::*isWhole)() const;
 };
-constexpr CAxis Rows{ &CGridCellRange::top, &CGridCellRange::bottom, &CGridCellRange::HasAllRows, &CGridCellRange::HasAllCols };
-constexpr CAxis Cols{ &CGridCellRange::left, &CGridCellRange::right, &CGridCellRange::HasAllCols, &CGridCellRange::HasAllRows };
+constexpr CAxis Rows{ &CGridCellRange::top, &CGridCellRange::bottom, &CGridCellRange::HasAllRows,
+                      &CGridCellRange::HasAllCols };
+constexpr CAxis Cols{ &CGridCellRange::left, &CGridCellRange::right, &CGridCellRange::HasAllCols,
+                      &CGridCellRange::HasAllRows };
 
 CGridRangeList::CSpans GetSpans(const CGridRangeList& list, CAxis axis, int count, bool wholeOnly)
 {
@@ -40,7 +42,8 @@ void Renumber(CGridRangeList& list, CAxis axis, Change change)
         if (!(range.*axis.hasAll)())
             change(range.*axis.first, range.*axis.last);
     }
-    std::erase_if(list, [&](const CGridCellRange& range) { return range.*axis.first > range.*axis.last; });
+    std::erase_if(
+        list, [&](const CGridCellRange& range) { return range.*axis.first > range.*axis.last; });
 }
 
 void Insert(CGridRangeList& list, CAxis axis, int first, int count)
@@ -87,7 +90,8 @@ bool SerializeRange(CArchive& ar, CGridCellRange& range)
 
 bool CGridRangeList::FindRange(int row, int col) const
 {
-    return std::any_of(begin(), end(), [&](const auto& range) { return range.IsCellInRange(row, col); });
+    return std::any_of(begin(), end(),
+                       [&](const auto& range) { return range.IsCellInRange(row, col); });
 }
 
 bool CGridRangeList::IsRowTouched(int row) const

@@ -10,7 +10,8 @@ bool CGridWnd::CanSelect(int way) const
 {
     if (!IsList())
         return GetParam().selectionFlags & way;
-    return way & (CGridParam::SelectRows | CGridParam::SelectCells) || (GetParam().listBoxMode == CGridParam::SeveralRows && way != CGridParam::SelectCols);
+    return way & (CGridParam::SelectRows | CGridParam::SelectCells) ||
+           (GetParam().listBoxMode == CGridParam::SeveralRows && way != CGridParam::SelectCols);
 }
 
 // All views show the same selection.
@@ -21,7 +22,8 @@ void CGridWnd::OnSelectionChanged()
         return;
     for (CGridWnd* view : m_shared->views) {
         if (view != this)
-            view->selectionModel()->select(selectionModel()->selection(), QItemSelectionModel::ClearAndSelect);
+            view->selectionModel()->select(selectionModel()->selection(),
+                                           QItemSelectionModel::ClearAndSelect);
     }
     m_shared->isPassingSelection = false;
     m_table.UpdateSelectRange();
@@ -69,12 +71,14 @@ static std::vector<int> ListLines(const CGridRangeList::CSpans& spans, int curre
 
 std::vector<int> CGridWnd::GetSelectedRowList(bool wholeRowsOnly, bool useCurrentCell) const
 {
-    return ListLines(CopySelectedRanges().GetRowSpans(GetRowCount(), wholeRowsOnly), useCurrentCell ? currentIndex().row() + 1 : 0);
+    return ListLines(CopySelectedRanges().GetRowSpans(GetRowCount(), wholeRowsOnly),
+                     useCurrentCell ? currentIndex().row() + 1 : 0);
 }
 
 std::vector<int> CGridWnd::GetSelectedColList(bool wholeColsOnly, bool useCurrentCell) const
 {
-    return ListLines(CopySelectedRanges().GetColSpans(GetColCount(), wholeColsOnly), useCurrentCell ? currentIndex().column() + 1 : 0);
+    return ListLines(CopySelectedRanges().GetColSpans(GetColCount(), wholeColsOnly),
+                     useCurrentCell ? currentIndex().column() + 1 : 0);
 }
 
 // Returns the first and last of the whole rows or columns that are selected with this one, unless they
@@ -82,7 +86,8 @@ std::vector<int> CGridWnd::GetSelectedColList(bool wholeColsOnly, bool useCurren
 std::optional<std::pair<int, int>> CGridWnd::FindSelectedLines(bool ofRows, int line) const
 {
     for (const CGridCellRange& range : CopySelectedRanges()) {
-        if (range.kind == (ofRows ? CGridCellRange::OfRows : CGridCellRange::OfCols) && range.IsCellInRange(line, line))
+        if (range.kind == (ofRows ? CGridCellRange::OfRows : CGridCellRange::OfCols) &&
+            range.IsCellInRange(line, line))
             return ofRows ? std::pair(range.top, range.bottom) : std::pair(range.left, range.right);
     }
     return {};
@@ -92,7 +97,8 @@ void CGridWnd::SelectRange(const CGridCellRange& range, bool select)
 {
     const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
     const QModelIndex from = IndexOf(std::max(cells.top, 1), std::max(cells.left, 1));
-    const QModelIndex to = IndexOf(std::min(cells.bottom, GetRowCount()), std::min(cells.right, GetColCount()));
+    const QModelIndex to =
+        IndexOf(std::min(cells.bottom, GetRowCount()), std::min(cells.right, GetColCount()));
     if (from.isValid() && to.isValid())
         selectionModel()->select(QItemSelection(from, to), select ? QItemSelectionModel::Select
                                                                   : QItemSelectionModel::Deselect);
@@ -101,7 +107,9 @@ void CGridWnd::SelectRange(const CGridCellRange& range, bool select)
 // By the corner or by the keys; once more takes it back.
 void CGridWnd::selectAll()
 {
-    if (!CanSelect(CGridParam::SelectTable) || !TransferCurrentCell() || !m_table.CanSelectCurrentCell(0, 0, {}) || !m_table.OnStartSelection(CGridCellRange::Table()))
+    if (!CanSelect(CGridParam::SelectTable) || !TransferCurrentCell() ||
+        !m_table.CanSelectCurrentCell(0, 0, {}) ||
+        !m_table.OnStartSelection(CGridCellRange::Table()))
         return;
     const bool isSelected = CopySelectedRanges() == CGridRangeList{ CGridCellRange::Table() };
     selectionModel()->clearSelection();
@@ -112,7 +120,8 @@ void CGridWnd::selectAll()
 // A new block: in place of the others, or beside them.
 void CGridWnd::BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers)
 {
-    if (modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithShift) && m_anchor.isValid())
+    if (modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithShift) &&
+        m_anchor.isValid())
         return; // the old one goes on
     m_selectedBefore = {};
     if (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl)) {
@@ -161,11 +170,16 @@ void CGridWnd::SelectCurrentCell()
 void CGridWnd::StartSelectingCells(const QModelIndex& index, const QMouseEvent& event)
 {
     const Qt::KeyboardModifiers modifiers = event.modifiers();
-    const bool selects = CanSelect(CGridParam::SelectCells) && m_table.CanSelectCurrentCell(index.row() + 1, index.column() + 1, modifiers);
-    const bool adds = selects && ((modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithShift)) || (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl)));
+    const bool selects =
+        CanSelect(CGridParam::SelectCells) &&
+        m_table.CanSelectCurrentCell(index.row() + 1, index.column() + 1, modifiers);
+    const bool adds =
+        selects && ((modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithShift)) ||
+                    (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl)));
     if (selects)
         BeginBlock(index, modifiers);
-    if (m_model->flags(index) & Qt::ItemIsEnabled && (!GoTo(index, adds) || currentIndex() != index))
+    if (m_model->flags(index) & Qt::ItemIsEnabled &&
+        (!GoTo(index, adds) || currentIndex() != index))
         return; // a hook refused the cell, or sent the user elsewhere
     if (selects)
         m_dragging = SelectingCells;
@@ -177,14 +191,19 @@ void CGridWnd::StartSelectingHeading(bool ofRows, int line, Qt::KeyboardModifier
 {
     if (!CanSelect(ofRows ? CGridParam::SelectRows : CGridParam::SelectCols))
         return;
-    if (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl) && FindSelectedLines(ofRows, line)) {
-        SelectRange(ofRows ? CGridCellRange::Rows(line, line) : CGridCellRange::Cols(line, line), false);
+    if (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl) &&
+        FindSelectedLines(ofRows, line)) {
+        SelectRange(ofRows ? CGridCellRange::Rows(line, line) : CGridCellRange::Cols(line, line),
+                    false);
         return;
     }
     // The current cell goes to the first one in sight, so that nothing scrolls.
-    const auto getFirst = [](int headers, int frozen, int scrolled) { return headers < frozen ? headers + 1 : std::max(scrolled, headers + 1); };
-    const QModelIndex index = ofRows ? IndexOf(line, getFirst(GetHeaderCols(), GetFrozenCols(), GetLeftCol()))
-                                     : IndexOf(getFirst(GetHeaderRows(), GetFrozenRows(), GetTopRow()), line);
+    const auto getFirst = [](int headers, int frozen, int scrolled) {
+        return headers < frozen ? headers + 1 : std::max(scrolled, headers + 1);
+    };
+    const QModelIndex index =
+        ofRows ? IndexOf(line, getFirst(GetHeaderCols(), GetFrozenCols(), GetLeftCol()))
+               : IndexOf(getFirst(GetHeaderRows(), GetFrozenRows(), GetTopRow()), line);
     BeginBlock(index, modifiers);
     if (!(modifiers & Qt::ShiftModifier))
         GoTo(index, true);

@@ -62,12 +62,15 @@ void CGridWnd::SetZoom(int percent)
             continue;
         const double factor = double(percent) / before;
         QFont font = view->font();
-        font.setPointSizeF((font.pointSizeF() > 0 ? font.pointSizeF() : view->fontInfo().pointSizeF()) * factor);
+        font.setPointSizeF(
+            (font.pointSizeF() > 0 ? font.pointSizeF() : view->fontInfo().pointSizeF()) * factor);
         view->setFont(font);
         if (view->m_editor)
-            view->m_editor->setFont(view->MakeCell(view->m_edited.row() + 1, view->m_edited.column() + 1).option.font);
+            view->m_editor->setFont(
+                view->MakeCell(view->m_edited.row() + 1, view->m_edited.column() + 1).option.font);
         for (CGridHeaderView* header : { view->m_rowHeader, view->m_colHeader })
-            header->Rescale(std::max(int(std::lround(header->defaultSectionSize() * factor)), 1), factor);
+            header->Rescale(std::max(int(std::lround(header->defaultSectionSize() * factor)), 1),
+                            factor);
     }
     FollowTable();
 }
@@ -75,16 +78,20 @@ void CGridWnd::SetZoom(int percent)
 // ---- Fitting ------------------------------------------------------------------------------------
 
 // Returns the height or the width that a cell asks of its row or column.
-int CGridWnd::GetNeededSize(bool ofRows, int row, int col, const CGridCellRange& fitted, int flags) const
+int CGridWnd::GetNeededSize(bool ofRows, int row, int col, const CGridCellRange& fitted,
+                            int flags) const
 {
     if (GetHeader(!ofRows).IsHidden(ofRows ? col : row))
         return 0;
     const CGridCellRange span = GetCellRangeRowCol(row, col);
-    const bool isLast = ofRows ? row == span.bottom : col == span.right; // which takes what is missing
-    if (!span.IsOneCell() && !(flags & WithSpans && isLast && CGridCellRange::Intersect(span, fitted) == span))
+    const bool isLast =
+        ofRows ? row == span.bottom : col == span.right; // which takes what is missing
+    if (!span.IsOneCell() &&
+        !(flags & WithSpans && isLast && CGridCellRange::Intersect(span, fitted) == span))
         return 0;
     const CGridCell cell = MakeCell(span.top, span.left);
-    if (cell.option.text.isEmpty() && !cell.style.picture && GetControl(cell.style).GetButtons(cell).empty())
+    if (cell.option.text.isEmpty() && !cell.style.picture &&
+        GetControl(cell.style).GetButtons(cell).empty())
         return 0;
     const QSize size = GetControl(cell.style).CalcSize(cell);
     int needed = ofRows ? size.height() : size.width();
@@ -95,28 +102,38 @@ int CGridWnd::GetNeededSize(bool ofRows, int row, int col, const CGridCellRange&
 
 void CGridWnd::Fit(bool ofRows, const CGridCellRange& range, int flags)
 {
-    const auto cells = CGridCellRange::Intersect(range, CGridCellRange::Cells(0, 0, GetRowCount(), GetColCount()));
+    const auto cells =
+        CGridCellRange::Intersect(range, CGridCellRange::Cells(0, 0, GetRowCount(), GetColCount()));
     if (!cells)
         return;
     const CGridHeaderView& header = GetHeader(ofRows);
     const QSize whole = screen()->availableSize(); // a window that is not shown yet has no size
     const int room = isVisible() ? header.GetRoom() : ofRows ? whole.height() : whole.width();
-    const auto rows = std::pair(cells->top, cells->bottom), cols = std::pair(cells->left, cells->right);
+    const auto rows = std::pair(cells->top, cells->bottom),
+               cols = std::pair(cells->left, cells->right);
     const auto [first, last] = ofRows ? rows : cols;
     const auto [from, to] = ofRows ? cols : rows;
     for (int line = first; line <= last; ++line) {
         int needed = 0;
         for (int i = from; i <= to && !header.IsHidden(line); ++i)
-            needed = std::max(needed, GetNeededSize(ofRows, ofRows ? line : i, ofRows ? i : line, *cells, flags));
-        const int taken = line > header.GetFrozen() ? header.GetFrozenLength() : header.GetStart(line);
+            needed = std::max(
+                needed, GetNeededSize(ofRows, ofRows ? line : i, ofRows ? i : line, *cells, flags));
+        const int taken =
+            line > header.GetFrozen() ? header.GetFrozenLength() : header.GetStart(line);
         needed = std::min(needed, room - taken - 1);
         if (needed > (flags & NeverShrink ? header.GetSize(line) : 0))
             SetSize(ofRows, line, line, needed);
     }
 }
 
-void CGridWnd::ResizeRowHeightsToFit(const CGridCellRange& range, int flags) { Fit(true, range, flags); }
-void CGridWnd::ResizeColWidthsToFit(const CGridCellRange& range, int flags) { Fit(false, range, flags); }
+void CGridWnd::ResizeRowHeightsToFit(const CGridCellRange& range, int flags)
+{
+    Fit(true, range, flags);
+}
+void CGridWnd::ResizeColWidthsToFit(const CGridCellRange& range, int flags)
+{
+    Fit(false, range, flags);
+}
 
 // ---- Dragging an edge ---------------------------------------------------------------------------
 
@@ -134,7 +151,8 @@ bool CGridWnd::StartSizeTracking(const CHit& edge, const QPoint& point)
 {
     const bool ofRows = IsOfRows(edge);
     const int line = ofRows ? edge.row : edge.col;
-    if (!CanResize(edge) || !(ofRows ? m_table.OnStartRowResize(line) : m_table.OnStartColResize(line)))
+    if (!CanResize(edge) ||
+        !(ofRows ? m_table.OnStartRowResize(line) : m_table.OnStartColResize(line)))
         return false;
     CGridHeaderView& header = GetHeader(ofRows);
     const int size = header.GetSize(line);
@@ -158,7 +176,8 @@ void CGridWnd::MoveSizeTracking(const QPoint& point)
     const int at = header.Along(point) + (sizing.line ? 0 : header.GetSize(0));
     const int least = sizing.ofRows ? GetParam().minRowHeight : GetParam().minColWidth;
     const int size = std::max({ sizing.sizeBefore + at - sizing.pressedAt, least, 0 });
-    if (!(sizing.ofRows ? m_table.OnRowResizing(sizing.line, size) : m_table.OnColResizing(sizing.line, size)))
+    if (!(sizing.ofRows ? m_table.OnRowResizing(sizing.line, size)
+                        : m_table.OnColResizing(sizing.line, size)))
         return;
     m_sizing->size = size;
     if (sizing.flags & CGridParam::Live) {
@@ -187,7 +206,8 @@ CGridRangeList::CSpans CGridWnd::GetResizedTogether(bool ofRows, int line) const
     if (!FindSelectedLines(ofRows, line))
         return { { line, line } };
     const CGridRangeList selected = CopySelectedRanges();
-    return ofRows ? selected.GetRowSpans(GetRowCount(), true) : selected.GetColSpans(GetColCount(), true);
+    return ofRows ? selected.GetRowSpans(GetRowCount(), true)
+                  : selected.GetColSpans(GetColCount(), true);
 }
 
 // What has no size left is hidden, and comes back with the size that it had.
@@ -197,9 +217,11 @@ void CGridWnd::EndSizeTracking()
     CancelSizeTracking();
     const bool ofRows = sizing.ofRows;
     if (std::abs(sizing.size - sizing.sizeBefore) <= 1 ||
-        !(ofRows ? m_table.OnEndRowResize(sizing.line, sizing.size) : m_table.OnEndColResize(sizing.line, sizing.size)))
+        !(ofRows ? m_table.OnEndRowResize(sizing.line, sizing.size)
+                 : m_table.OnEndColResize(sizing.line, sizing.size)))
         return;
-    const bool isForAll = sizing.flags & CGridParam::OneSizeForAll || CopySelectedRanges() == CGridRangeList{ CGridCellRange::Table() };
+    const bool isForAll = sizing.flags & CGridParam::OneSizeForAll ||
+                          CopySelectedRanges() == CGridRangeList{ CGridCellRange::Table() };
     if (sizing.line > 0 && sizing.sizeBefore && isForAll) {
         SetDefaultSize(ofRows, sizing.size);
         return;
@@ -225,7 +247,8 @@ void CGridWnd::ResetSize(const CHit& edge)
     const CGridHeaderView& header = GetHeader(ofRows);
     const int least = flags & CGridParam::FixedHeaders ? header.GetHeaders() + 1 : 0;
     const auto canShow = [&](int other) {
-        return other >= least && other <= header.count() && header.IsHidden(other) && CanResize({ edge.kind, other, other });
+        return other >= least && other <= header.count() && header.IsHidden(other) &&
+               CanResize({ edge.kind, other, other });
     };
     if (!canShow(line) && !canShow(line + 1)) {
         for (const auto& [first, last] : GetResizedTogether(ofRows, line))

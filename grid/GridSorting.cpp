@@ -100,8 +100,11 @@ std::vector<int> FindOrder(int first, int last, const std::vector<CGridSortKey>&
 
 bool CGridWnd::Sort(bool ofRows, const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
 {
-    const auto isInTable = [&](const CGridSortKey& key) { return key.place >= 0 && key.place <= GetHeader(!ofRows).count(); };
-    if (IsProtected() || keys.empty() || !std::all_of(keys.begin(), keys.end(), isInTable) || !StoreOpenCells())
+    const auto isInTable = [&](const CGridSortKey& key) {
+        return key.place >= 0 && key.place <= GetHeader(!ofRows).count();
+    };
+    if (IsProtected() || keys.empty() || !std::all_of(keys.begin(), keys.end(), isInTable) ||
+        !StoreOpenCells())
         return false;
     const CGridCellRange cells = range.ExpandToCells(GetRowCount(), GetColCount());
     const int first = std::max(ofRows ? cells.top : cells.left, GetHeader(ofRows).GetHeaders() + 1);
@@ -126,14 +129,22 @@ bool CGridWnd::SortRows(int col, bool descending)
     return SortRows(CGridCellRange::Table(), { { .place = col, .descending = descending } });
 }
 
-bool CGridWnd::SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys) { return Sort(true, range, keys); }
-bool CGridWnd::SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys) { return Sort(false, range, keys); }
+bool CGridWnd::SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
+{
+    return Sort(true, range, keys);
+}
+bool CGridWnd::SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys)
+{
+    return Sort(false, range, keys);
+}
 
 bool CGridWnd::SortByHeading(const CHit& hit)
 {
     const bool ofRows = hit.row == 0;
     if (ofRows == (hit.col == 0) || !(ofRows ? GetParam().sortsRows : GetParam().sortsCols))
         return false;
-    const bool descending = m_shared->sortedBy == CCell{ hit.row, hit.col } && !m_shared->sortedDescending;
-    return Sort(ofRows, CGridCellRange::Table(), { { .place = ofRows ? hit.col : hit.row, .descending = descending } });
+    const bool descending =
+        m_shared->sortedBy == CCell{ hit.row, hit.col } && !m_shared->sortedDescending;
+    return Sort(ofRows, CGridCellRange::Table(),
+                { { .place = ofRows ? hit.col : hit.row, .descending = descending } });
 }

@@ -6,14 +6,38 @@
 
 // ---- The store ----------------------------------------------------------------------------------
 
-bool CGridWnd::StoreInsertRows(int first, int count) { return m_shared->data->OpenRows(first, count); }
-bool CGridWnd::StoreInsertCols(int first, int count) { return m_shared->data->OpenCols(first, count); }
-bool CGridWnd::StoreRemoveRows(int first, int last) { return m_shared->data->DropRows(first, last); }
-bool CGridWnd::StoreRemoveCols(int first, int last) { return m_shared->data->DropCols(first, last); }
-bool CGridWnd::StoreMoveRows(int first, int last, int destination) { return m_shared->data->ShiftRowBlock(first, last, destination); }
-bool CGridWnd::StoreMoveCols(int first, int last, int destination) { return m_shared->data->ShiftColBlock(first, last, destination); }
-bool CGridWnd::StoreRowOrder(int first, const std::vector<int>& order) { return m_shared->data->PermuteRows(first, order); }
-bool CGridWnd::StoreColOrder(int first, const std::vector<int>& order) { return m_shared->data->PermuteCols(first, order); }
+bool CGridWnd::StoreInsertRows(int first, int count)
+{
+    return m_shared->data->OpenRows(first, count);
+}
+bool CGridWnd::StoreInsertCols(int first, int count)
+{
+    return m_shared->data->OpenCols(first, count);
+}
+bool CGridWnd::StoreRemoveRows(int first, int last)
+{
+    return m_shared->data->DropRows(first, last);
+}
+bool CGridWnd::StoreRemoveCols(int first, int last)
+{
+    return m_shared->data->DropCols(first, last);
+}
+bool CGridWnd::StoreMoveRows(int first, int last, int destination)
+{
+    return m_shared->data->ShiftRowBlock(first, last, destination);
+}
+bool CGridWnd::StoreMoveCols(int first, int last, int destination)
+{
+    return m_shared->data->ShiftColBlock(first, last, destination);
+}
+bool CGridWnd::StoreRowOrder(int first, const std::vector<int>& order)
+{
+    return m_shared->data->PermuteRows(first, order);
+}
+bool CGridWnd::StoreColOrder(int first, const std::vector<int>& order)
+{
+    return m_shared->data->PermuteCols(first, order);
+}
 
 // ---- Inserting, removing and moving -------------------------------------------------------------
 
@@ -41,9 +65,13 @@ bool CGridWnd::Insert(bool ofRows, int first, int count)
     if (count < 1 || first < 1 || first > GetHeader(ofRows).count() + 1)
         return false;
     return Restructure(
-        [&] { return ofRows ? m_table.StoreInsertRows(first, count) : m_table.StoreInsertCols(first, count); },
         [&] {
-            ofRows ? m_shared->covered.InsertRows(first, count) : m_shared->covered.InsertCols(first, count);
+            return ofRows ? m_table.StoreInsertRows(first, count)
+                          : m_table.StoreInsertCols(first, count);
+        },
+        [&] {
+            ofRows ? m_shared->covered.InsertRows(first, count)
+                   : m_shared->covered.InsertCols(first, count);
             m_model->TellInserted(ofRows, first, count);
         });
 }
@@ -54,11 +82,16 @@ bool CGridWnd::Remove(bool ofRows, int first, int last)
     if (first < 1 || first > last)
         return false;
     return Restructure(
-        [&] { return ofRows ? m_table.StoreRemoveRows(first, last) : m_table.StoreRemoveCols(first, last); },
         [&] {
-            ofRows ? m_shared->covered.RemoveRows(first, last) : m_shared->covered.RemoveCols(first, last);
+            return ofRows ? m_table.StoreRemoveRows(first, last)
+                          : m_table.StoreRemoveCols(first, last);
+        },
+        [&] {
+            ofRows ? m_shared->covered.RemoveRows(first, last)
+                   : m_shared->covered.RemoveCols(first, last);
             for (CGridWnd* view : m_shared->views) {
-                const int current = 1 + (ofRows ? view->currentIndex().row() : view->currentIndex().column());
+                const int current =
+                    1 + (ofRows ? view->currentIndex().row() : view->currentIndex().column());
                 view->selectionModel()->clearSelection();
                 if (current >= first && current <= last) // the toolkit would choose a neighbour
                     view->selectionModel()->clearCurrentIndex();
@@ -70,12 +103,17 @@ bool CGridWnd::Remove(bool ofRows, int first, int last)
 bool CGridWnd::Move(bool ofRows, int first, int last, int destination)
 {
     const int count = GetHeader(ofRows).count();
-    if (first < 1 || first > last || last > count || destination == first || destination < 1 || destination + last - first > count)
+    if (first < 1 || first > last || last > count || destination == first || destination < 1 ||
+        destination + last - first > count)
         return false;
     return Restructure(
-        [&] { return ofRows ? m_table.StoreMoveRows(first, last, destination) : m_table.StoreMoveCols(first, last, destination); },
         [&] {
-            ofRows ? m_shared->covered.MoveRows(first, last, destination, count) : m_shared->covered.MoveCols(first, last, destination, count);
+            return ofRows ? m_table.StoreMoveRows(first, last, destination)
+                          : m_table.StoreMoveCols(first, last, destination);
+        },
+        [&] {
+            ofRows ? m_shared->covered.MoveRows(first, last, destination, count)
+                   : m_shared->covered.MoveCols(first, last, destination, count);
             m_model->TellMoved(ofRows, first, last, destination);
         });
 }
@@ -84,8 +122,14 @@ bool CGridWnd::InsertRows(int first, int count) { return Insert(true, first, cou
 bool CGridWnd::InsertCols(int first, int count) { return Insert(false, first, count); }
 bool CGridWnd::RemoveRows(int first, int last) { return Remove(true, first, last); }
 bool CGridWnd::RemoveCols(int first, int last) { return Remove(false, first, last); }
-bool CGridWnd::MoveRows(int first, int last, int destination) { return Move(true, first, last, destination); }
-bool CGridWnd::MoveCols(int first, int last, int destination) { return Move(false, first, last, destination); }
+bool CGridWnd::MoveRows(int first, int last, int destination)
+{
+    return Move(true, first, last, destination);
+}
+bool CGridWnd::MoveCols(int first, int last, int destination)
+{
+    return Move(false, first, last, destination);
+}
 
 bool CGridWnd::SetRowCount(int count)
 {
@@ -130,8 +174,11 @@ bool CGridWnd::SetFrozenCols(int count, int headers)
 
 bool CGridWnd::SetCoveredCellsRowCol(const CGridCellRange& range)
 {
-    const bool isInTable = range.kind == CGridCellRange::OfCells && range.top >= 1 && range.left >= 1 && range.bottom <= GetRowCount() && range.right <= GetColCount();
-    if (!isInTable || IsProtected(*GetStylesMap().FindBaseStyle(CGridStylesMap::Standard)) || !StoreOpenCells() || !m_shared->covered.Set(range))
+    const bool isInTable = range.kind == CGridCellRange::OfCells && range.top >= 1 &&
+                           range.left >= 1 && range.bottom <= GetRowCount() &&
+                           range.right <= GetColCount();
+    if (!isInTable || IsProtected(*GetStylesMap().FindBaseStyle(CGridStylesMap::Standard)) ||
+        !StoreOpenCells() || !m_shared->covered.Set(range))
         return false;
     FollowTable();
     return true;
@@ -159,7 +206,8 @@ void CGridWnd::ShowCoveredCells()
 {
     clearSpans();
     for (const CGridCellRange& range : m_shared->covered.GetAll())
-        setSpan(range.top - 1, range.left - 1, range.bottom - range.top + 1, range.right - range.left + 1);
+        setSpan(range.top - 1, range.left - 1, range.bottom - range.top + 1,
+                range.right - range.left + 1);
     const auto current = GetCurrentCell();
     const auto covered = current ? GetCoveredCellsRowCol(current->row, current->col) : std::nullopt;
     if (covered && *current != CCell{ covered->top, covered->left })

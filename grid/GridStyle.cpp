@@ -56,8 +56,8 @@ static void ChangeBorders(std::optional<CGridBorders>& mine,
         mine.reset();
 }
 
-static void ChangeUserAttributes(CGridUserAttributeMap& mine,
-                                 const CGridUserAttributeMap& source, CGridStyle::Mode mode)
+static void ChangeUserAttributes(CGridUserAttributeMap& mine, const CGridUserAttributeMap& source,
+                                 CGridStyle::Mode mode)
 {
     for (const auto& [id, attribute] : source) {
         if (mode == CGridStyle::Exclude)

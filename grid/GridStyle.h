@@ -22,7 +22,7 @@ enum class CGridControlId {
     ComboBox,  // one of the choices
     ComboEdit, // one of the choices or any other text
     CheckList, // any of the choices behind the first, which is the text of the cell: 1, 2, 4... are added up
-    Button, // its text is pressed: see CGridWnd::OnCellMouseNotify
+    Button,   // its text is pressed: see CGridWnd::OnCellMouseNotify
     FirstOwn, // this and the following numbers are free for CGridWnd::RegisterControl
 };
 
@@ -56,7 +56,7 @@ struct CGridStyle
     std::optional<CGridBorders> borders = {};
     std::optional<CGridFrame> frame = {};
     std::optional<bool> wrapText = {};
-    std::optional<bool> rightToLeft = {}; // follows the letters of the text unless it is set
+    std::optional<bool> rightToLeft = {};       // follows the letters of the text unless it is set
     std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
     std::optional<CGridFormat> format = {};
     std::optional<int> places = {}; // behind the decimal point; 13 unless said otherwise
@@ -66,14 +66,14 @@ struct CGridStyle
     std::optional<bool> readOnly = {};
     std::optional<bool> enabled = {}; // only an enabled cell can be the current one
     std::optional<bool> triState = {};
-    std::optional<bool> allowEnter = {}; // a text of several lines
-    std::optional<bool> autoSize = {};   // its row or column grows while it is typed
-    std::optional<bool> scrollBar = {}; // beside an open text of several lines
-    std::optional<int> maxLength = {}; // in characters
+    std::optional<bool> allowEnter = {};                // a text of several lines
+    std::optional<bool> autoSize = {};                  // its row or column grows while it is typed
+    std::optional<bool> scrollBar = {};                 // beside an open text of several lines
+    std::optional<int> maxLength = {};                  // in characters
     std::optional<double> validMin = {}, validMax = {}; // a text that is no number counts as 0
     std::optional<std::string> validWarning = {};       // told when they are not met
 
-    std::optional<std::string> baseStyle = {};      // see CGridStylesMap
+    std::optional<std::string> baseStyle = {}; // see CGridStylesMap
     CGridUserAttributeMap userAttributes = {}; // whatever a table keeps with its cells
 
     enum Mode {

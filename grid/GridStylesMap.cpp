@@ -5,11 +5,14 @@ CGridStylesMap::CGridStylesMap()
     QFont bold;
     bold.setBold(true);
     AddBaseStyleByName(Standard, {}, true);
-    AddBaseStyleByName(ColumnHeader, { .control = CGridControlId::Header, .alignment = Qt::AlignHCenter, .font = bold }, true);
+    AddBaseStyleByName(
+        ColumnHeader,
+        { .control = CGridControlId::Header, .alignment = Qt::AlignHCenter, .font = bold }, true);
     AddBaseStyleByName(RowHeader, { .control = CGridControlId::Header }, true);
 }
 
-void CGridStylesMap::AddBaseStyleByName(const std::string& name, const CGridStyle& style, bool isSystem)
+void CGridStylesMap::AddBaseStyleByName(const std::string& name, const CGridStyle& style,
+                                        bool isSystem)
 {
     m_styles.emplace(name, CBaseStyle{ {}, isSystem }).first->second.style = style;
 }
@@ -50,6 +53,10 @@ void CGridStylesMap::AddDefaultUserAttributes()
 {
     constexpr int ToolTip = 51022, Ellipsis = 52792;
     AddUserAttributeInfo(ToolTip, { "Tooltip-Text", { .wrapText = true, .allowEnter = true } });
-    const auto kinds = [] { return std::vector<std::string>{ "No ellipse", "Dotted....", "Pound###" }; };
-    AddUserAttributeInfo(Ellipsis, { "Type of ellipses that will be drawn", { .control = CGridControlId::ComboBox, .choiceList = kinds } });
+    const auto kinds = [] {
+        return std::vector<std::string>{ "No ellipse", "Dotted....", "Pound###" };
+    };
+    AddUserAttributeInfo(Ellipsis,
+                         { "Type of ellipses that will be drawn",
+                           { .control = CGridControlId::ComboBox, .choiceList = kinds } });
 }

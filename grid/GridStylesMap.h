@@ -23,17 +23,24 @@ public:
     CGridStylesMap();
 
     // A name that is there already gets the new style.
-    void AddBaseStyleByName(const std::string& name, const CGridStyle& style, bool isSystem = false);
+    void AddBaseStyleByName(const std::string& name, const CGridStyle& style,
+                            bool isSystem = false);
     const CGridStyle* FindBaseStyle(const std::string& name) const;
     bool IsSystemStyle(const std::string& name) const;
     bool DeleteBaseStyle(const std::string& name); // refuses system styles
     const std::map<std::string, CBaseStyle>& GetBaseStyles() const { return m_styles; }
 
     // An id keeps the first name that it gets. No command uses these names.
-    void AddControlName(CGridControlId id, const std::string& name) { m_controlNames.emplace(id, name); }
+    void AddControlName(CGridControlId id, const std::string& name)
+    {
+        m_controlNames.emplace(id, name);
+    }
     void AddDefaultControls();
     const std::map<CGridControlId, std::string>& GetControlNames() const { return m_controlNames; }
-    void AddUserAttributeInfo(int id, const CAttributeInfo& info) { m_attributes.emplace(id, info); }
+    void AddUserAttributeInfo(int id, const CAttributeInfo& info)
+    {
+        m_attributes.emplace(id, info);
+    }
     void AddDefaultUserAttributes();
     const std::map<int, CAttributeInfo>& GetUserAttributeInfos() const { return m_attributes; }
 

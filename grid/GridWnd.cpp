@@ -14,7 +14,8 @@
 // ---- Views --------------------------------------------------------------------------------------
 
 CGridWnd::CGridWnd(QWidget* parent)
-    : QTableView(parent), m_table(*this), m_shared(std::make_shared<CShared>()), m_model(new CGridModel(*this))
+    : QTableView(parent), m_table(*this), m_shared(std::make_shared<CShared>()),
+      m_model(new CGridModel(*this))
 {
     m_shared->controls = {
         { CGridControlId::Static, std::make_shared<CGridStatic>() },
@@ -30,7 +31,8 @@ CGridWnd::CGridWnd(QWidget* parent)
 }
 
 CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
-    : QTableView(parent), m_table(sameCells.m_table), m_shared(sameCells.m_shared), m_model(sameCells.m_model)
+    : QTableView(parent), m_table(sameCells.m_table), m_shared(sameCells.m_shared),
+      m_model(sameCells.m_model)
 {
     Initialize();
     setFont(sameCells.font());
@@ -63,7 +65,8 @@ void CGridWnd::Initialize()
     m_rowHeader->setDefaultSectionSize(fontMetrics().height() + RowPadding);
     m_scrolling.setInterval(ScrollMs);
     connect(&m_scrolling, &QTimer::timeout, this, &CGridWnd::ScrollWithMouse);
-    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, &CGridWnd::OnSelectionChanged);
+    connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            &CGridWnd::OnSelectionChanged);
     m_shared->views.push_back(this);
 }
 
@@ -90,7 +93,8 @@ void CGridWnd::ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation)
             shared->isPassingScroll = false;
         });
     };
-    QScrollBar &mine = GetHeader(ofRows).GetScrollBar(), &other = neighbour.GetHeader(ofRows).GetScrollBar();
+    QScrollBar &mine = GetHeader(ofRows).GetScrollBar(),
+               &other = neighbour.GetHeader(ofRows).GetScrollBar();
     other.setValue(mine.value());
     follow(mine, other);
     follow(other, mine);
@@ -192,7 +196,8 @@ bool CGridWnd::ChangeStylesMap(const CGridStylesMap& styles)
     return true;
 }
 
-bool CGridWnd::ChangeBaseStyle(const std::string& name, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridWnd::ChangeBaseStyle(const std::string& name, const CGridStyle& style,
+                               CGridStyle::Mode mode)
 {
     CGridStylesMap styles = GetStylesMap();
     const CGridStyle* present = styles.FindBaseStyle(name);
@@ -211,7 +216,8 @@ void CGridWnd::RegisterControl(CGridControlId id, std::shared_ptr<CGridControl> 
 CGridControl& CGridWnd::GetRegisteredControl(CGridControlId id) const
 {
     const auto found = m_shared->controls.find(id);
-    return found == m_shared->controls.end() ? *m_shared->controls.at(CGridControlId::Edit) : *found->second;
+    return found == m_shared->controls.end() ? *m_shared->controls.at(CGridControlId::Edit)
+                                             : *found->second;
 }
 
 CGridControl& CGridWnd::GetControl(const CGridStyle& style) const
@@ -238,13 +244,17 @@ bool CGridWnd::DeleteRangeName(const std::string& name)
 
 // ---- Cells --------------------------------------------------------------------------------------
 
-CGridStyle CGridWnd::ReadCellStyle(int row, int col) const { return GetData().FetchStyle(row, col); }
+CGridStyle CGridWnd::ReadCellStyle(int row, int col) const
+{
+    return GetData().FetchStyle(row, col);
+}
 
 std::optional<CGridStyle> CGridWnd::ReadRangeStyle(const CGridCellRange& range) const
 {
-    const CGridStyle* style = range.kind == CGridCellRange::OfRows   ? GetData().FetchRowStyle(range.top)
-                              : range.kind == CGridCellRange::OfCols ? GetData().FetchColStyle(range.left)
-                                                                     : GetData().FetchTableStyle();
+    const CGridStyle* style =
+        range.kind == CGridCellRange::OfRows   ? GetData().FetchRowStyle(range.top)
+        : range.kind == CGridCellRange::OfCols ? GetData().FetchColStyle(range.left)
+                                               : GetData().FetchTableStyle();
     return style ? std::optional(*style) : std::nullopt;
 }
 
@@ -291,7 +301,8 @@ CGridStyle CGridWnd::ComposeCellStyle(int row, int col) const
     if (isInHeaderCol)
         apply(styles.FindBaseStyle(CGridStylesMap::RowHeader));
     if (row == 0 && col > 0 && !style.alignment) // a heading stands where its column's texts do
-        style.alignment = ReadRangeStyle(CGridCellRange::Cols(col, col)).value_or(CGridStyle()).alignment;
+        style.alignment =
+            ReadRangeStyle(CGridCellRange::Cols(col, col)).value_or(CGridStyle()).alignment;
     if (!style.value && row == 0 && GetParam().columnLetters)
         style.value = GetColumnLetters(col);
     else if (!style.value && row > 0 && col == 0 && GetParam().rowNumbers)
@@ -313,9 +324,13 @@ std::string CGridWnd::GetShownText(const CGridStyle& style) const
     return GetControl(style).GetControlText(style);
 }
 
-std::string CGridWnd::GetCellText(int row, int col) const { return GetShownText(ComposeCellStyle(row, col)); }
+std::string CGridWnd::GetCellText(int row, int col) const
+{
+    return GetShownText(ComposeCellStyle(row, col));
+}
 
-bool CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
+                                 CGridStyle::Mode mode)
 {
     if (IsProtected() || range.top < 0 || range.left < 0)
         return false;
@@ -331,7 +346,8 @@ bool CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& 
         }
     }
     for (CGridWnd* view : m_shared->views) { // a stored value replaces what is being typed there
-        if (style.value && range.kind == CGridCellRange::OfCells && range.IsCellInRange(view->m_edited.row() + 1, view->m_edited.column() + 1))
+        if (style.value && range.kind == CGridCellRange::OfCells &&
+            range.IsCellInRange(view->m_edited.row() + 1, view->m_edited.column() + 1))
             view->m_storedText.reset();
     }
     TellChanged(range);
@@ -353,7 +369,7 @@ bool CGridWnd::SetControlTextRowCol(int row, int col, const std::string& text)
 void CGridWnd::TellChanged(const CGridCellRange& range)
 {
     if (m_shared->isRestructuring)
-        return; // all is shown anew at its end
+        return;            // all is shown anew at its end
     m_model->TellCounts(); // a store beyond the table enlarges it
     m_model->TellChanged(range);
     for (CGridWnd* view : m_shared->views) {

@@ -120,7 +120,10 @@ public:
     int GetDefaultRowHeight() const;
     int GetDefaultColWidth() const;
     // Fits the sizes to the cells of the range, but to no more than the window can show.
-    enum Fitting { WithSpans = 1, NeverShrink = 2 }; // spans are covered blocks and texts that run on
+    enum Fitting {
+        WithSpans = 1,
+        NeverShrink = 2
+    }; // spans are covered blocks and texts that run on
     void ResizeRowHeightsToFit(const CGridCellRange& range, int flags = 0);
     void ResizeColWidthsToFit(const CGridCellRange& range = CGridCellRange::Table(), int flags = 0);
     void SetZoom(int percent);
@@ -148,7 +151,8 @@ public:
     bool ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                            CGridStyle::Mode mode = CGridStyle::Override);
     bool SetValueForRange(const CGridCellRange& range, const std::string& text);
-    bool SetControlTextRowCol(int row, int col, const std::string& text); // as a user would write it
+    bool SetControlTextRowCol(int row, int col,
+                              const std::string& text);  // as a user would write it
     CGridStyle ComposeCellStyle(int row, int col) const; // with all that holds for it
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
@@ -156,7 +160,8 @@ public:
 
     const CGridStylesMap& GetStylesMap() const { return m_shared->styles; }
     bool ChangeStylesMap(const CGridStylesMap& styles);
-    bool ChangeBaseStyle(const std::string& name, const CGridStyle& style, CGridStyle::Mode mode = CGridStyle::Override);
+    bool ChangeBaseStyle(const std::string& name, const CGridStyle& style,
+                         CGridStyle::Mode mode = CGridStyle::Override);
     const CGridProperties& GetProperties() const { return m_shared->properties; }
     bool ChangeProperties(const CGridProperties& properties);
     // Long texts run on over the empty cells behind them.
@@ -183,8 +188,10 @@ public:
 
     CGridRangeList CopySelectedRanges() const;
     // Without a selection, the current cell may stand for it.
-    std::vector<int> GetSelectedRowList(bool wholeRowsOnly = false, bool useCurrentCell = true) const;
-    std::vector<int> GetSelectedColList(bool wholeColsOnly = false, bool useCurrentCell = true) const;
+    std::vector<int> GetSelectedRowList(bool wholeRowsOnly = false,
+                                        bool useCurrentCell = true) const;
+    std::vector<int> GetSelectedColList(bool wholeColsOnly = false,
+                                        bool useCurrentCell = true) const;
     void SelectRange(const CGridCellRange& range, bool select = true);
 
     void selectAll() override;
@@ -218,14 +225,20 @@ protected:
     virtual bool OnStartEditing(int row, int col) { return true; }
     virtual void OnModifyCell(int row, int col) {} // the user has begun to change it
     // Returns why the cell cannot hold this text.
-    virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text) { return {}; }
+    virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text)
+    {
+        return {};
+    }
     virtual void OnCellEditFinished(int row, int col) {} // it is stored, changed or not
     virtual bool OnCancelEditing(int row, int col) { return true; }
     virtual void OnCanceledEditing(int row, int col) {}
     virtual bool OnDeleteCell(int row, int col) { return true; }
 
     // Asked before the old cell is left, and again before the new one is entered.
-    virtual bool CanChangeCurrentCell(bool entering, int row, int col, int oldRow, int oldCol) { return true; }
+    virtual bool CanChangeCurrentCell(bool entering, int row, int col, int oldRow, int oldCol)
+    {
+        return true;
+    }
     virtual bool OnLeftCell(int oldRow, int oldCol, int row, int col) { return true; }
     virtual void OnCurrentCellChanged(int row, int col) {}
     // The user is about to reach this row or column, so a table can grow. 0: not concerned.
@@ -236,7 +249,10 @@ protected:
     virtual void OnTopRowChanged() {}
     virtual void OnLeftColChanged() {}
 
-    virtual bool CanSelectCurrentCell(int row, int col, Qt::KeyboardModifiers modifiers) { return true; }
+    virtual bool CanSelectCurrentCell(int row, int col, Qt::KeyboardModifiers modifiers)
+    {
+        return true;
+    }
     virtual bool OnStartSelection(const CGridCellRange& range) { return true; }
     virtual void UpdateSelectRange() {} // the selection has changed
 
@@ -259,9 +275,18 @@ protected:
 
     virtual void OnCellMouseNotify(int row, int col) {} // its button, box or arrow was pressed
     // These return true when they have handled the event, which then does nothing else.
-    virtual bool OnLButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
-    virtual bool OnMButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
-    virtual bool OnRButtonClickedRowCol(int row, int col, const QMouseEvent& event) { return false; }
+    virtual bool OnLButtonClickedRowCol(int row, int col, const QMouseEvent& event)
+    {
+        return false;
+    }
+    virtual bool OnMButtonClickedRowCol(int row, int col, const QMouseEvent& event)
+    {
+        return false;
+    }
+    virtual bool OnRButtonClickedRowCol(int row, int col, const QMouseEvent& event)
+    {
+        return false;
+    }
     virtual bool OnLButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
     virtual bool OnMButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
     virtual bool OnRButtonDblClkRowCol(int row, int col, const QMouseEvent& event) { return false; }
@@ -307,18 +332,19 @@ private:
     {
         std::unique_ptr<CGridData> data = std::make_unique<CGridData>();
         std::vector<CGridWnd*> views;
-        bool isRestructuring = false, isPassingScroll = false, isPassingSelection = false, isUpdateLocked = false;
+        bool isRestructuring = false, isPassingScroll = false, isPassingSelection = false,
+             isUpdateLocked = false;
     };
     // Rows or columns that are drawn together: the frozen ones, or those that scroll.
     struct CBand
     {
         int first, last;
-        int from, to;    // on the screen
+        int from, to; // on the screen
         bool isFrozen;
     };
 
     void Initialize();
-    void FollowTable(); // in all views
+    void FollowTable();      // in all views
     void ShowCoveredCells(); // to the toolkit
     QModelIndex IndexOf(int row, int col) const;
     CGridHeaderView& GetHeader(bool ofRows) const { return ofRows ? *m_rowHeader : *m_colHeader; }
@@ -449,9 +475,9 @@ private:
     {
         bool ofRows;
         int line, flags;
-        int start;                  // of the row or column, in the viewport
-        int sizeBefore, size;       // 0: hidden
-        int hiddenSize;             // what a hidden row or column had
+        int start;            // of the row or column, in the viewport
+        int sizeBefore, size; // 0: hidden
+        int hiddenSize;       // what a hidden row or column had
         int pressedAt;
     };
     std::optional<CSizeTracking> m_sizing;

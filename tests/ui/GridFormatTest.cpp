@@ -34,7 +34,8 @@ TEST(GridFormat, ShowsNumbers)
         { "1e300", DottedDate, 0, "1e300" },
     };
     for (const auto& c : cases)
-        EXPECT_EQ(CGridNumberFormatService::FormatValue(c.value, c.format, c.places), c.shown) << c.value;
+        EXPECT_EQ(CGridNumberFormatService::FormatValue(c.value, c.format, c.places), c.shown)
+            << c.value;
 }
 
 TEST(GridFormat, ReadsNumbersAsPeopleWriteThem)

@@ -45,7 +45,10 @@ public:
 
 private:
     static constexpr int Dots = 5;
-    static int GetCount(const CGridStyle& style) { return std::atoi(style.value.value_or("").c_str()); }
+    static int GetCount(const CGridStyle& style)
+    {
+        return std::atoi(style.value.value_or("").c_str());
+    }
 };
 
 // A text of digits: other letters are dropped as they are typed.
@@ -65,7 +68,10 @@ class CLessonStore : public CGridData
 public:
     static constexpr int HoldsPupils = 1;
 
-    std::unique_ptr<CGridData> CopyStore() const override { return std::make_unique<CLessonStore>(*this); }
+    std::unique_ptr<CGridData> CopyStore() const override
+    {
+        return std::make_unique<CLessonStore>(*this);
+    }
     CGridStyle FetchStyle(int row, int col) const override
     {
         CGridStyle style = CGridData::FetchStyle(row, col);
@@ -94,7 +100,8 @@ public:
     {
         const std::vector<std::string> before = m_pupils;
         for (std::size_t row = 1; row < before.size(); ++row)
-            m_pupils[std::size_t(GetPlaceAfterMove(int(row), first, last, destination))] = before[row];
+            m_pupils[std::size_t(GetPlaceAfterMove(int(row), first, last, destination))] =
+                before[row];
         return CGridData::ShiftRowBlock(first, last, destination);
     }
     bool PermuteRows(int first, const std::vector<int>& order) override
@@ -109,7 +116,8 @@ private:
     bool IsPupil(int row, int col) const
     {
         const CGridStyle* column = FetchColStyle(col);
-        return row > 0 && row < int(m_pupils.size()) && column && column->userAttributes.count(HoldsPupils);
+        return row > 0 && row < int(m_pupils.size()) && column &&
+               column->userAttributes.count(HoldsPupils);
     }
 
     std::vector<std::string> m_pupils{ "" }; // by row
@@ -119,7 +127,20 @@ private:
 class CGridSample : public CGridWnd
 {
 public:
-    enum Column { Pupil = 1, Date, Instrument, Method, Days, Done, Minutes, Fee, Effort, Notes, Ring, Last = Ring };
+    enum Column {
+        Pupil = 1,
+        Date,
+        Instrument,
+        Method,
+        Days,
+        Done,
+        Minutes,
+        Fee,
+        Effort,
+        Notes,
+        Ring,
+        Last = Ring
+    };
     static constexpr int Headings = 1; // the names of the columns, below their letters
 
     explicit CGridSample(int lessons);
@@ -133,8 +154,14 @@ private:
     void UpdateSelectRange() override { Count("select"); }
     bool ConfirmDropRows(int, int, int) override { return Count("move rows"); }
     bool ConfirmDropCols(int, int, int) override { return Count("move columns"); }
-    bool OnEndRowResize(int, int height) override { return Count(height ? "resize rows" : "hide rows"); }
-    bool OnEndColResize(int, int width) override { return Count(width ? "resize columns" : "hide columns"); }
+    bool OnEndRowResize(int, int height) override
+    {
+        return Count(height ? "resize rows" : "hide rows");
+    }
+    bool OnEndColResize(int, int width) override
+    {
+        return Count(width ? "resize columns" : "hide columns");
+    }
     bool StoreRowOrder(int first, const std::vector<int>& order) override
     {
         return Count("sort rows") && CGridWnd::StoreRowOrder(first, order);
@@ -157,7 +184,8 @@ inline CGridSample::CGridSample(int lessons)
         FillRow(row);
     SetCoveredCellsRowCol(CGridCellRange::Cells(5, Notes, 7, Notes));
     SetValueForRange(CGridCellRange::Cell(3, Pupil), "Anna Magdalena, whose name is long");
-    ApplyStyleToRange(CGridCellRange::Cell(4, Fee), { .interior = MakePatternBrush(4, GetPaletteColor(17), Qt::white) });
+    ApplyStyleToRange(CGridCellRange::Cell(4, Fee),
+                      { .interior = MakePatternBrush(4, GetPaletteColor(17), Qt::white) });
     HideRows(9, 10);
     SetFrozenRows(Headings, Headings);
     SetFrozenCols(1);
@@ -180,15 +208,32 @@ inline void CGridSample::SetUpColumns()
         SetColWidth(col, col, width);
     };
     const auto offer = [](const Texts& texts) { return [texts] { return texts; }; };
-    style(Pupil, "Pupil", 130, { .maxLength = 40, .userAttributes = { { CLessonStore::HoldsPupils, 1 } } });
+    style(Pupil, "Pupil", 130,
+          { .maxLength = 40, .userAttributes = { { CLessonStore::HoldsPupils, 1 } } });
     style(Date, "Date", 100, { .alignment = Qt::AlignRight, .format = CGridFormat::DayMonthYear });
     style(Instrument, "Instrument", 100,
-          { .control = CGridControlId::ComboBox, .choiceList = offer({ "Flute", "Violin", "Piano", "Horn" }), .keptChoice = CGridChoice::PlaceFrom1 });
-    style(Method, "Method", 100, { .control = CGridControlId::ComboEdit, .choiceList = offer({ "Scales", "Studies", "Duets" }) });
-    style(Days, "Days", 80, { .control = CGridControlId::CheckList, .choiceList = offer({ "Days", "Mon", "Tue", "Wed", "Thu", "Fri" }) });
-    style(Done, "Done", 60, { .control = CGridControlId::CheckBox, .alignment = Qt::AlignHCenter, .triState = true });
-    style(Minutes, "Minutes", 80, { .control = Digits, .toolTip = "Digits only, up to 600", .alignment = Qt::AlignRight, .validMax = 600 });
-    style(Fee, "Fee", 90, { .alignment = Qt::AlignRight, .negativeColor = Qt::red, .ellipsis = CGridEllipsis::Pounds, .format = CGridFormat::Dollars, .places = 2 });
+          { .control = CGridControlId::ComboBox,
+            .choiceList = offer({ "Flute", "Violin", "Piano", "Horn" }),
+            .keptChoice = CGridChoice::PlaceFrom1 });
+    style(Method, "Method", 100,
+          { .control = CGridControlId::ComboEdit,
+            .choiceList = offer({ "Scales", "Studies", "Duets" }) });
+    style(Days, "Days", 80,
+          { .control = CGridControlId::CheckList,
+            .choiceList = offer({ "Days", "Mon", "Tue", "Wed", "Thu", "Fri" }) });
+    style(Done, "Done", 60,
+          { .control = CGridControlId::CheckBox, .alignment = Qt::AlignHCenter, .triState = true });
+    style(Minutes, "Minutes", 80,
+          { .control = Digits,
+            .toolTip = "Digits only, up to 600",
+            .alignment = Qt::AlignRight,
+            .validMax = 600 });
+    style(Fee, "Fee", 90,
+          { .alignment = Qt::AlignRight,
+            .negativeColor = Qt::red,
+            .ellipsis = CGridEllipsis::Pounds,
+            .format = CGridFormat::Dollars,
+            .places = 2 });
     style(Effort, "Effort", 100, { .control = Dots });
     style(Notes, "Notes", 150, { .wrapText = true, .allowEnter = true, .autoSize = true });
     style(Ring, "Ring", 70, { .value = "Ring", .control = CGridControlId::Button });
@@ -221,7 +266,10 @@ public:
     CGridWnd second{ grid };
 
 private:
-    CGridWnd& GetActive() { return second.hasFocus() || second.GetEditor() ? second : static_cast<CGridWnd&>(grid); }
+    CGridWnd& GetActive()
+    {
+        return second.hasFocus() || second.GetEditor() ? second : static_cast<CGridWnd&>(grid);
+    }
     void AddCommands(QToolBar& bar);
 };
 
@@ -244,10 +292,12 @@ inline CGridSampleWindow::CGridSampleWindow(int lessons) : grid(lessons)
 inline void CGridSampleWindow::AddCommands(QToolBar& bar)
 {
     constexpr int Step = 20, LeastZoom = 60, MostZoom = 200;
-    const auto add = [&](const char* name, const char* key, std::function<void(int row, int col)> work) {
+    const auto add = [&](const char* name, const char* key,
+                         std::function<void(int row, int col)> work) {
         QAction* action = bar.addAction(name, this, [this, name, work] {
             ++grid.reached[name];
-            const auto cell = GetActive().GetCurrentCell().value_or(CGridWnd::CCell{ CGridSample::Headings + 1, 1 });
+            const auto cell = GetActive().GetCurrentCell().value_or(
+                CGridWnd::CCell{ CGridSample::Headings + 1, 1 });
             work(cell.row, cell.col);
         });
         action->setShortcut(QKeySequence(key));
@@ -255,10 +305,15 @@ inline void CGridSampleWindow::AddCommands(QToolBar& bar)
         addAction(action);
     };
     add("Sort", "Alt+S", [this](int, int col) { grid.SortRows(col); });
-    add("Row up", "Alt+U", [this](int row, int) { grid.MoveRows(row, row, std::max(row - 1, CGridSample::Headings + 1)); });
+    add("Row up", "Alt+U", [this](int row, int) {
+        grid.MoveRows(row, row, std::max(row - 1, CGridSample::Headings + 1));
+    });
     add("Column left", "Alt+L", [this](int, int col) { grid.MoveCols(col, col, col - 1); });
-    add("Wider", "Alt+W", [this](int, int col) { grid.SetColWidth(col, col, grid.GetColWidth(col) + Step); });
-    add("Fit", "Alt+F", [this](int, int) { grid.ResizeColWidthsToFit(CGridCellRange::Rows(0, grid.GetLastVisibleRow())); });
+    add("Wider", "Alt+W",
+        [this](int, int col) { grid.SetColWidth(col, col, grid.GetColWidth(col) + Step); });
+    add("Fit", "Alt+F", [this](int, int) {
+        grid.ResizeColWidthsToFit(CGridCellRange::Rows(0, grid.GetLastVisibleRow()));
+    });
     add("Hide row", "Alt+H", [this](int row, int) { grid.HideRows(row, row); });
     add("Hide column", "Alt+C", [this](int, int col) { grid.HideCols(col, col); });
     add("Show all", "Alt+A", [this](int, int) {
@@ -267,8 +322,10 @@ inline void CGridSampleWindow::AddCommands(QToolBar& bar)
     });
     add("Insert row", "Alt+I", [this](int row, int) { grid.InsertRows(row, 1); });
     add("Remove row", "Alt+R", [this](int row, int) { grid.RemoveRows(row, row); });
-    add("Zoom in", "Ctrl++", [this](int, int) { grid.SetZoom(std::min(grid.GetZoom() + Step, +MostZoom)); });
-    add("Zoom out", "Ctrl+-", [this](int, int) { grid.SetZoom(std::max(grid.GetZoom() - Step, +LeastZoom)); });
+    add("Zoom in", "Ctrl++",
+        [this](int, int) { grid.SetZoom(std::min(grid.GetZoom() + Step, +MostZoom)); });
+    add("Zoom out", "Ctrl+-",
+        [this](int, int) { grid.SetZoom(std::max(grid.GetZoom() - Step, +LeastZoom)); });
     add("Second view", "Alt+V", [this](int, int) { second.setVisible(second.isHidden()); });
     add("Read-only", "Alt+O", [this](int, int) {
         grid.SetReadOnly(!grid.IsReadOnly());

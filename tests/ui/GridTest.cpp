@@ -34,7 +34,10 @@ public:
     bool OnTopRowChange(int) override { return allows; }
     bool OnStartSelection(const CGridCellRange&) override { return allows; }
     bool OnEndColResize(int, int) override { return allows; }
-    bool StoreMoveRows(int first, int last, int to) override { return allows && CGridWnd::StoreMoveRows(first, last, to); }
+    bool StoreMoveRows(int first, int last, int to) override
+    {
+        return allows && CGridWnd::StoreMoveRows(first, last, to);
+    }
     void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
     {
         if (style.value == "throw")
@@ -101,7 +104,8 @@ protected:
     // The points are those of the viewport, so headings lie below zero.
     void Drag(QPoint from, QPoint to)
     {
-        const auto send = [&](QEvent::Type type, QPoint at, Qt::MouseButton button, Qt::MouseButtons held) {
+        const auto send = [&](QEvent::Type type, QPoint at, Qt::MouseButton button,
+                              Qt::MouseButtons held) {
             QMouseEvent event(type, at, grid.viewport()->mapToGlobal(at), button, held, {});
             QApplication::sendEvent(grid.viewport(), &event);
         };
@@ -111,7 +115,8 @@ protected:
     }
     std::string Widths()
     {
-        return std::to_string(grid.GetColWidth(1)) + ' ' + std::to_string(grid.GetColWidth(2)) + ' ' + std::to_string(grid.GetColWidth(3));
+        return std::to_string(grid.GetColWidth(1)) + ' ' + std::to_string(grid.GetColWidth(2)) +
+               ' ' + std::to_string(grid.GetColWidth(3));
     }
     std::string Column(int col)
     {
@@ -256,8 +261,10 @@ TEST_F(Grid, NothingChangesWhatIsReadOnly)
     grid.SetReadOnly(true);
     Type("x");
     Press(Qt::Key_Delete);
-    EXPECT_FALSE(grid.InsertRows(1, 1) || grid.RemoveRows(1, 1) || grid.MoveRows(1, 1, 2) || grid.SortRows(1, true) ||
-        grid.SetValueForRange(CGridCellRange::Cell(1, 1), "y") || grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 2, 2)) || grid.SetFrozenRows(1));
+    EXPECT_FALSE(grid.InsertRows(1, 1) || grid.RemoveRows(1, 1) || grid.MoveRows(1, 1, 2) ||
+                 grid.SortRows(1, true) || grid.SetValueForRange(CGridCellRange::Cell(1, 1), "y") ||
+                 grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 2, 2)) ||
+                 grid.SetFrozenRows(1));
     EXPECT_EQ(Column(1), "a1 b1 c1 d1 ");
     Click(2, 2);
     EXPECT_FALSE(grid.findChild<QLineEdit*>());
@@ -657,9 +664,15 @@ TEST_F(Grid, TypingIsFilteredAndCut)
 
 TEST_F(Grid, AListIsWideFindsNamesAndIsLeftByTab)
 {
-    const auto names = [] { return std::vector<std::string>{ "1  Acoustic Grand Piano, the large one", "41  Violin", "42  Viola" }; };
-    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .control = CGridControlId::ComboBox, .choiceList = names });
-    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 2), { .control = CGridControlId::CheckList, .choiceList = names, .readOnly = true });
+    const auto names = [] {
+        return std::vector<std::string>{ "1  Acoustic Grand Piano, the large one", "41  Violin",
+                                         "42  Viola" };
+    };
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1),
+                           { .control = CGridControlId::ComboBox, .choiceList = names });
+    grid.ApplyStyleToRange(
+        CGridCellRange::Cell(1, 2),
+        { .control = CGridControlId::CheckList, .choiceList = names, .readOnly = true });
     QTest::keyClick(&grid, 'v');
     QAbstractItemView* list = static_cast<QComboBox*>(grid.GetEditor())->view();
     EXPECT_GT(list->width(), 200);
@@ -714,7 +727,10 @@ TEST(GridRanges, MeetJoinAndAreArchived)
     EXPECT_EQ(R::UnionOf(R::Rows(2, 3), R::Cols(1, 1)), R::Table());
     CGridRangeList list{ R::Rows(7, 8), R::Cells(2, 1, 3, 1), R::Rows(4, 5) }, read;
     EXPECT_EQ(list.GetRowSpans(9), (CGridRangeList::CSpans{ { 2, 5 }, { 7, 8 } }));
-    CGridUserAttributeMap attributes{ { 1, "0.1" }, { 2, "0.10" }, { 3, -5 }, { 4, "more than eight" } }, readAttributes;
+    CGridUserAttributeMap attributes{
+        { 1, "0.1" }, { 2, "0.10" }, { 3, -5 }, { 4, "more than eight" }
+    },
+        readAttributes;
     CArchive out;
     list.Serialize(out);
     attributes.Serialize(out);

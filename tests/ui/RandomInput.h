@@ -19,7 +19,8 @@
 class CRandomInput
 {
 public:
-    CRandomInput(CGridSampleWindow& window, unsigned seed) : m_window(window), m_grid(window.grid), m_random(seed)
+    CRandomInput(CGridSampleWindow& window, unsigned seed)
+        : m_window(window), m_grid(window.grid), m_random(seed)
     {
         g_messageBoxAnswer = [](const std::string&, int) { return int(IDOK); };
     }
@@ -66,7 +67,8 @@ private:
 inline QWidget* CRandomInput::FindField() const
 {
     QWidget* field = m_view->GetEditor();
-    return qobject_cast<QLineEdit*>(field) || qobject_cast<QPlainTextEdit*>(field) ? field : nullptr;
+    return qobject_cast<QLineEdit*>(field) || qobject_cast<QPlainTextEdit*>(field) ? field
+                                                                                   : nullptr;
 }
 
 inline std::string CRandomInput::GetText(const QWidget& field)
@@ -112,8 +114,9 @@ inline void CRandomInput::PressKey()
         text = key == Qt::Key_Space ? " " : "";
     }
     QWidget* popup = QApplication::activePopupWidget();
-    QWidget* target = popup                  ? popup->focusWidget() ? popup->focusWidget() : popup
-                      : m_view->GetEditor() ? m_view->GetEditor() : m_view;
+    QWidget* target = popup                 ? popup->focusWidget() ? popup->focusWidget() : popup
+                      : m_view->GetEditor() ? m_view->GetEditor()
+                                            : m_view;
     m_cancelled = key == Qt::Key_Escape;
     for (const auto type : { QEvent::KeyPress, QEvent::KeyRelease }) {
         QKeyEvent event(type, key, modifiers, text);
@@ -133,7 +136,8 @@ inline QPoint CRandomInput::ChoosePoint()
     if (Below(3) || !cell.isValid())
         return point;
     const QPoint corner = m_view->visualRect(cell).bottomRight() + QPoint(Below(6), Below(6));
-    return m_pressed == m_view->verticalHeader()->viewport() ? QPoint(point.x(), corner.y()) : QPoint(corner.x(), point.y());
+    return m_pressed == m_view->verticalHeader()->viewport() ? QPoint(point.x(), corner.y())
+                                                             : QPoint(corner.x(), point.y());
 }
 
 inline void CRandomInput::UseMouse()
@@ -152,7 +156,9 @@ inline void CRandomInput::UseMouse()
     };
     if (!m_isPressed) {
         if (!m_pressed || Below(3)) { // else once more at the same place, as one does to move a row
-            m_pressed = Any<QWidget*>({ m_view->viewport(), m_view->viewport(), m_view->horizontalHeader()->viewport(), m_view->verticalHeader()->viewport() });
+            m_pressed = Any<QWidget*>({ m_view->viewport(), m_view->viewport(),
+                                        m_view->horizontalHeader()->viewport(),
+                                        m_view->verticalHeader()->viewport() });
             m_at = ChoosePoint();
         }
         if (!m_pressed->isVisible())
@@ -178,8 +184,7 @@ inline void CRandomInput::UseMouse()
 inline bool CRandomInput::IsPictureNew()
 {
     QApplication::processEvents();
-    if (m_isPressed || QApplication::activePopupWidget() ||
-        m_view->GetEditor())
+    if (m_isPressed || QApplication::activePopupWidget() || m_view->GetEditor())
         return true; // it moves by itself
     const QImage shown = m_grid.screen()->grabWindow(m_window.winId()).toImage();
     const QImage fresh = m_window.grab().toImage().convertToFormat(shown.format());
@@ -190,17 +195,22 @@ inline bool CRandomInput::IsPictureNew()
 inline std::string CRandomInput::CompareViews() const
 {
     const CGridWnd& second = m_window.second;
-    if (m_grid.model()->rowCount() != m_grid.GetRowCount() || second.CopySelectedRanges() != m_grid.CopySelectedRanges())
+    if (m_grid.model()->rowCount() != m_grid.GetRowCount() ||
+        second.CopySelectedRanges() != m_grid.CopySelectedRanges())
         return "the views have other rows or another selection";
-    for (int row = std::max(m_view->GetTopRow(), CGridSample::Headings + 1); row <= std::min(m_view->GetLastVisibleRow(), m_grid.GetRowCount()); ++row) {
+    for (int row = std::max(m_view->GetTopRow(), CGridSample::Headings + 1);
+         row <= std::min(m_view->GetLastVisibleRow(), m_grid.GetRowCount()); ++row) {
         for (int col = 1; col <= m_grid.GetColCount(); ++col) {
-            if (second.GetRowHeight(row) != m_grid.GetRowHeight(row) || second.GetColWidth(col) != m_grid.GetColWidth(col))
+            if (second.GetRowHeight(row) != m_grid.GetRowHeight(row) ||
+                second.GetColWidth(col) != m_grid.GetColWidth(col))
                 return "the views have other sizes";
             CGridStyle stored = m_grid.ComposeCellStyle(row, col);
             if (const auto value = m_grid.GetData().FetchStyle(row, col).value)
                 stored.value = value;
-            const CGridControl& type = m_grid.GetRegisteredControl(stored.control.value_or(CGridControlId::Edit));
-            if (m_view->model()->index(row - 1, col - 1).data().toString().toStdString() != type.GetControlText(stored))
+            const CGridControl& type =
+                m_grid.GetRegisteredControl(stored.control.value_or(CGridControlId::Edit));
+            if (m_view->model()->index(row - 1, col - 1).data().toString().toStdString() !=
+                type.GetControlText(stored))
                 return "a cell shows something else than is stored";
         }
     }
@@ -215,7 +225,8 @@ inline std::string CRandomInput::Step()
     const bool wasOpen = m_view->GetEditor(), wasReadOnly = m_grid.IsReadOnly();
     if (!m_isPressed && !wasOpen && Below(BetweenCommands) == 0) {
         const QList<QAction*> commands = m_window.actions();
-        commands[wasReadOnly && Below(2) ? commands.size() - 1 : Below(int(commands.size()))]->trigger();
+        commands[wasReadOnly && Below(2) ? commands.size() - 1 : Below(int(commands.size()))]
+            ->trigger();
         m_view = m_window.second.isVisible() && Below(2) ? &m_window.second : &m_grid;
         m_view->setFocus();
         m_pressed = nullptr;
@@ -224,9 +235,12 @@ inline std::string CRandomInput::Step()
     const QPersistentModelIndex edited = m_view->currentIndex();
     const std::string typed = field ? GetText(*field) : "";
     const bool usesMouse = m_isPressed || Below(2) == 0;
-    const bool isHashed = m_grid.GetRowCount() < MostHashedRows && (wasReadOnly || (usesMouse && !wasOpen));
+    const bool isHashed =
+        m_grid.GetRowCount() < MostHashedRows && (wasReadOnly || (usesMouse && !wasOpen));
     const std::size_t before = isHashed ? HashCells() : 0;
-    const auto countSorts = [this] { return m_window.grid.reached["sort rows"] + m_window.grid.reached["sort columns"]; };
+    const auto countSorts = [this] {
+        return m_window.grid.reached["sort rows"] + m_window.grid.reached["sort columns"];
+    };
     const long sortsBefore = countSorts();
     m_cancelled = false;
     usesMouse ? UseMouse() : PressKey();
@@ -236,7 +250,8 @@ inline std::string CRandomInput::Step()
         const CGridStyle style = m_grid.ComposeCellStyle(edited.row() + 1, edited.column() + 1);
         ++m_entries;
         if (style.value.value_or("") != GetKeptText(style, typed) && GetEditedText(style) != typed)
-            return "the entry \"" + typed + "\" was lost, the cell has \"" + style.value.value_or("") + '"';
+            return "the entry \"" + typed + "\" was lost, the cell has \"" +
+                   style.value.value_or("") + '"';
     }
     if (isHashed && (wasReadOnly || m_pressed != m_view->viewport()) && HashCells() != before)
         return wasReadOnly ? "the read-only table changed" : "the cells of a row came apart";
