@@ -238,13 +238,7 @@ void CGridWnd::DropMoveDrag(bool ofRows, int before)
     if (!(ofRows ? m_table.ConfirmDropRows(first, last, before)
                  : m_table.ConfirmDropCols(first, last, before)))
         return;
-    const int destination = before > first ? before - count : before;
-    if (!Move(ofRows, first, last, destination))
-        return;
-    selectionModel()->clearSelection();
-    const int end = destination + count - 1;
-    SelectRange(ofRows ? CGridCellRange::Rows(destination, end)
-                       : CGridCellRange::Cols(destination, end));
+    Move(ofRows, first, last, before > first ? before - count : before);
 }
 
 // ---- Dragging -----------------------------------------------------------------------------------

@@ -106,16 +106,25 @@ bool CGridWnd::Move(bool ofRows, int first, int last, int destination)
     if (first < 1 || first > last || last > count || destination == first || destination < 1 ||
         destination + last - first > count)
         return false;
-    return Restructure(
-        [&] {
-            return ofRows ? m_table.StoreMoveRows(first, last, destination)
-                          : m_table.StoreMoveCols(first, last, destination);
-        },
-        [&] {
-            ofRows ? m_shared->covered.MoveRows(first, last, destination, count)
-                   : m_shared->covered.MoveCols(first, last, destination, count);
-            m_model->TellMoved(ofRows, first, last, destination);
-        });
+    const auto store = [&] {
+        return ofRows ? m_table.StoreMoveRows(first, last, destination)
+                      : m_table.StoreMoveCols(first, last, destination);
+    };
+    CGridRangeList selected = CopySelectedRanges();
+    const auto follow = [&] {
+        for (CGridWnd* view : m_shared->views) // the toolkit would move the selection cell by cell
+            view->selectionModel()->clearSelection();
+        ofRows ? m_shared->covered.MoveRows(first, last, destination, count)
+               : m_shared->covered.MoveCols(first, last, destination, count);
+        ofRows ? selected.MoveRows(first, last, destination, count)
+               : selected.MoveCols(first, last, destination, count);
+        m_model->TellMoved(ofRows, first, last, destination);
+    };
+    if (!Restructure(store, follow))
+        return false;
+    for (const CGridCellRange& range : selected)
+        SelectRange(range);
+    return true;
 }
 
 bool CGridWnd::InsertRows(int first, int count) { return Insert(true, first, count); }

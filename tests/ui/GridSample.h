@@ -186,6 +186,9 @@ inline CGridSample::CGridSample(int lessons)
     SetValueForRange(CGridCellRange::Cell(3, Pupil), "Anna Magdalena, whose name is long");
     ApplyStyleToRange(CGridCellRange::Cell(4, Fee),
                       { .interior = MakePatternBrush(4, GetPaletteColor(17), Qt::white) });
+    ApplyStyleToRange(CGridCellRange::Cells(8, Method, 8, Done),
+                      { .value = "", .control = CGridControlId::Edit });
+    SetValueForRange(CGridCellRange::Cell(8, Method), "A long text runs on over empty cells");
     HideRows(9, 10);
     SetFrozenRows(Headings, Headings);
     SetFrozenCols(1);

@@ -613,6 +613,47 @@ TEST_F(Grid, HooksRefuse)
     EXPECT_EQ(grid.GetTopRow(), 15);
 }
 
+// Its letters live in a text, and it gets another row whenever the user reaches the last one.
+class CLetterGrid : public CGridWnd
+{
+public:
+    std::string letters = "cab";
+
+private:
+    CGridStyle ReadCellStyle(int row, int col) const override
+    {
+        return row && col ? CGridStyle{ .value = letters.substr(std::size_t(row - 1), 1) }
+                          : CGridStyle();
+    }
+    bool StoreRowOrder(int first, const std::vector<int>& order) override
+    {
+        const std::string before = letters.substr(std::size_t(first - 1));
+        for (std::size_t i = 0; i < order.size(); ++i)
+            letters[std::size_t(first - 1) + i] = before[std::size_t(order[i])];
+        return CGridWnd::StoreRowOrder(first, order);
+    }
+    void OnTestGridDimension(int row, int) override
+    {
+        if (row != GetRowCount())
+            return;
+        letters += 'z';
+        SetRowCount(row + 1);
+    }
+};
+
+TEST(GridWithOwnStore, SortsGrowsAndOpensOnArrival)
+{
+    CLetterGrid grid;
+    grid.SetRowCount(3);
+    grid.SetColCount(1);
+    EXPECT_TRUE(grid.SortRows(1));
+    EXPECT_EQ(grid.letters, "abc");
+    grid.GetParam().activationFlags = CGridParam::OnArrival;
+    grid.MoveCurrentCell(3, 1);
+    EXPECT_EQ(grid.model()->rowCount(), 4);
+    EXPECT_TRUE(grid.GetEditor());
+}
+
 TEST_F(Grid, AnOpenCellSurvivesItsSurroundings)
 {
     Type("throw");
