@@ -445,6 +445,26 @@ TEST_F(NotesTool, ShortNotesBecomeGraceNotes)
     EXPECT_EQ(Notes(), "72@0+960 77@1440+480");
 }
 
+TEST_F(NotesTool, GraceNotesStayInTheirVoiceAndOnOneSideOfTheBarline)
+{
+    Play({ "79@0-1920 60@0-450 59@450-480 62@480-960 64@960-1920 67@1920-3720 74@3720-3840 "
+           "76@3840-3960 72@3960-5760" });
+    const std::string before = Notes();
+    Select({ 74, 76 });
+    Do("gn");
+    EXPECT_EQ(Status(), "Grace notes cannot cross a barline.");
+    EXPECT_EQ(Notes(), before);
+
+    Select({ 59 });
+    app->GetMainFrame()->SendCommand(FindCommand(std::string("GraceRightSlur"))->id);
+    EXPECT_TRUE(Notes().starts_with("79@0+1920/1 60@0+480/2 59@480+30/2 62@510+450/2")) << Notes();
+    EXPECT_TRUE(Hand(1).GetTrackMeasure(0)->GetFirstSpanningEngrave());
+    Select({ 59 });
+    app->GetMainFrame()->SendCommand(FindCommand(std::string("GraceNoteFromLeft"))->id);
+    EXPECT_EQ(Notes(), before);
+    EXPECT_FALSE(Hand(1).GetTrackMeasure(0)->GetFirstSpanningEngrave());
+}
+
 TEST_F(NotesTool, ButtonsMoveWhatIsWritten)
 {
     Play({ "72@0-480 74@960-1440" });
