@@ -349,7 +349,7 @@ void CMainFrame::RefreshTool()
         m_toolOfMenu = &m_tools->GetCurrentTool();
         menu->clear();
         qDeleteAll(menu->findChildren<QMenu*>(QString(), Qt::FindDirectChildrenOnly));
-        menu->setTitle(tool.name);
+        menu->setTitle(tool.menuTitle ? tool.menuTitle : tool.name);
         std::vector<QMenu*> open{ menu };
         for (const std::string name : tool.menu) {
             if (name == "-")

@@ -58,10 +58,10 @@ private:
     const std::vector<NE::CEngraveArticulation*>& GetArticulations() const;
 
     int m_first = MediumAccent, m_second = NoKind;
-    bool m_isProposed = true; // until the user adds it or chooses: his choice takes its place
     Placement m_placement = AtNoteHead;
     // Of the selected chords. Each button asks for them.
     mutable std::vector<NE::CEngraveArticulation*> m_known;
+    mutable bool m_hasBareChords = false;
     mutable int m_knownRevision = -1; // of the selection
 };
 
@@ -188,7 +188,6 @@ bool CAccentTool::Add(const CPlace& place)
         ShowStatus("Cannot add accent to rest");
         return false;
     }
-    m_isProposed = false;
     const NE::CNotationPtr handle(*chord);
     const bool added = Edit(NameOfAdding(m_first), [&](CUndoManager* undo) {
         for (int kind : { m_first, m_second }) {
@@ -204,10 +203,7 @@ bool CAccentTool::Add(const CPlace& place)
 void CAccentTool::ChooseKind(int kind)
 {
     if (IsAddMode()) {
-        if (std::exchange(m_isProposed, false))
-            m_first = kind;
-        else
-            ChooseForAdding(kind, m_first, m_second);
+        ChooseForAdding(kind, m_first, m_second);
         return;
     }
     const bool remove = GetStateOfKind(kind) == 1;
@@ -228,9 +224,7 @@ void CAccentTool::ChooseKind(int kind)
     if (chords.empty() || !GetSelection().IsEmpty())
         return;
     // The sign was selected, and is gone. The next letter means the same notes.
-    GetSelection().Clear();
-    for (const NE::CNotationPtr& chord : chords)
-        GetSelection().Add(chord);
+    GetSelection().Replace(chords);
     GetView()->OnSelectionChanged();
 }
 
@@ -252,9 +246,12 @@ const std::vector<NE::CEngraveArticulation*>& CAccentTool::GetArticulations() co
     if (std::exchange(m_knownRevision, revision) == revision)
         return m_known;
     m_known.clear();
+    m_hasBareChords = false;
     for (const NE::CChord* chord : GetChords()) {
         if (NE::CEngraveArticulation* articulation = FindArticulation(*chord))
             m_known.push_back(articulation);
+        else
+            m_hasBareChords = true;
     }
     return m_known;
 }
@@ -263,7 +260,9 @@ int CAccentTool::GetStateOfKind(int kind) const
 {
     if (IsAddMode())
         return kind == m_first || kind == m_second;
-    return CheckStateOf(GetArticulations(), [kind](const auto* one) { return one->HasKind(kind); });
+    const int state =
+        CheckStateOf(GetArticulations(), [kind](const auto* one) { return one->HasKind(kind); });
+    return state && m_hasBareChords ? 2 : state;
 }
 
 void CAccentTool::ChoosePlacement(Placement placement)
@@ -290,9 +289,10 @@ int CAccentTool::GetStateOfPlacement(Placement placement) const
 void CAccentTool::DeleteSelection()
 {
     Edit("Delete Accent or Fermata", [&](CUndoManager*) {
-        for (NE::CChord* chord : GetChords()) {
-            if (chord->GetArticulation())
-                chord->GetArticulation()->DeleteModelObject();
+        // From the last, which the selection finds at once.
+        for (std::vector<NE::CChord*> chords = GetChords(); !chords.empty(); chords.pop_back()) {
+            if (NE::CArticulation* marks = chords.back()->GetArticulation())
+                marks->DeleteModelObject();
         }
     });
 }

@@ -403,6 +403,8 @@ bool CBarlineTool::AddBarlineAt(const CPlace& place)
         return false;
     }
     const bool done = Edit(moves ? "Shift Barlines" : "Split Measure", [&](CUndoManager* undo) {
+        if (moves)
+            ShowStatus("Shifting measures may take a while . . .");
         const NE::CMeterDef meter = GetConductor().GetMeter(measure);
         GetConductor().SplitMeasure(undo, measure, slice);
         if (moves)

@@ -84,25 +84,20 @@ bool CBracketTool::AddAtPoint(CBVView& view, CPoint point)
     return place && Add(*place);
 }
 
-// A brace joins at least two staves.
 bool CBracketTool::Add(const CPlace& place)
 {
     NE::CSystem& system = *place.staff.GetSystem();
     NE::CStaff* top =
         place.staff.IsConductor() ? system.GetNextVisibleStaff(place.staff) : &place.staff;
-    NE::CStaff* next = top ? system.GetNextVisibleStaff(*top) : nullptr;
-    if (!top || (m_kind == Kind::Brace && !next)) {
-        ShowRefusal(!top
-                        ? "There is no staff below this one."
-                        : "A brace joins a staff with the next one. There is none below this one.");
+    if (!top) {
+        ShowRefusal("There is no staff below this one.");
         return false;
     }
-    NE::CTrack* bottom = m_kind == Kind::Brace ? next->GetTrack() : top->GetTrack();
     NE::CConductor& conductor = *place.view.GetScore()->GetConductor();
     const int measure = system.GetFirstMeasureNumber();
     const NE::CEngraveBracket* made = nullptr;
     const bool done = Edit("Add bracket or brace", [&](CUndoManager* undo) {
-        made = conductor.AddEngraveBracket(undo, top->GetTrack(), bottom, m_kind);
+        made = conductor.AddEngraveBracket(undo, top->GetTrack(), top->GetTrack(), m_kind);
     });
     NE::CSystem* shown = done ? place.view.GetScore()->FindSystemOfMeasure(measure) : nullptr;
     if (!shown)

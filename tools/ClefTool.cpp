@@ -64,11 +64,8 @@ public:
 
 private:
     void Set(NE::ClefCode clef); // to what is selected
-    bool TakeBackTried() const;
 
     NE::ClefCode m_clef = NE::ClefTreble;
-    const CUndoTransaction* m_tried = nullptr; // the last Set; perhaps gone
-    std::vector<NE::CNotationPtr> m_triedOn;
 };
 
 const CToolEntry entry([] { return std::make_unique<CClefTool>(); });
@@ -85,16 +82,16 @@ const CCommands commands = {
     { .name = "ChangeClef",
       .text = "&Change clef using dialog",
       .gesture = "Shift+Enter",
+      .picture = "@document-edit",
+      .tip = "Change clef using dialog (Shift + Enter)",
       .run = &CClefTool::EditSelection },
     { .name = "SetClefInRange",
       .text = "Set clef in &range of measures...",
-      .picture = "#97,5,17 -17,22,30,22 -17,18,17,26 -30,18,30,26",
-      .tip = "Set clef in range of measures",
       .run = &CClefTool::AskForRange },
 };
 
-const CPalette palette(Palette::Clefs, { "TrebleClef", "BassClef", "AltoClef", "TenorClef", "TrebleClef8va",
-    "TrebleClef8vb", "-", "SetClefInRange" });
+const CPalette palette(Palette::Clefs, { "ChangeClef", "-", "TrebleClef", "BassClef", "AltoClef",
+    "TenorClef", "TrebleClef8va", "TrebleClef8vb" });
 // clang-format on
 
 // ---------------------------------------------------------------------------------------------
@@ -171,34 +168,14 @@ void CClefTool::Choose(NE::ClefCode clef)
     Set(clef);
 }
 
-// One tries a clef, and then another. The first may have become one with that of later measures, and the
-// second would then change those too: so the first is taken back before.
-bool CClefTool::TakeBackTried() const
-{
-    const CUndoTransaction* last =
-        GetView()->GetSongDocument()->GetUndoManager().GetLastCommittedTransaction();
-    return last && last == m_tried && last->GetDescription() == SetClefEdit &&
-           GetSelection().GetPtrs() == m_triedOn && GetFrame().SendCommand("Undo");
-}
-
 void CClefTool::Set(NE::ClefCode clef)
 {
-    const bool mayBeRefused = clef == NE::ClefPercussion;
-    if (!mayBeRefused && TakeBackTried() && GetState(clef) == 1)
-        return;
-    const CUndoManager& undo = GetView()->GetSongDocument()->GetUndoManager();
-    const CUndoTransaction* before = undo.GetLastCommittedTransaction();
-    const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
     Edit(SetClefEdit, [&](CUndoManager* undo) {
         for (NE::CClef* present : GetSelection().Collect<NE::CClef>()) {
             if (TakesClef(*present->GetTrack(), clef))
                 present->SetClef(undo, clef);
         }
     });
-    if (undo.GetLastCommittedTransaction() != before) {
-        m_tried = undo.GetLastCommittedTransaction();
-        m_triedOn = selected;
-    }
 }
 
 int CClefTool::GetState(NE::ClefCode clef) const

@@ -60,18 +60,6 @@ constexpr CDynamic Dynamics[] = {
 };
 constexpr int Forte = 7;
 
-// The mark that the next click adds once the palette of a letter is chosen.
-constexpr struct
-{
-    const char* way;
-    int dynamic;
-} FirstMarks[] = {
-    { "DynamicsP", 4 },
-    { "DynamicsM", 5 },
-    { "DynamicsF", Forte },
-    { "DynamicsS", 12 },
-};
-
 // A letter chooses a mark, and typed again leads to the palette that it has elsewhere.
 struct CLetter
 {
@@ -107,11 +95,7 @@ public:
     bool Add(const CPlace& click) override;
     void EditSelection() override;
     Palette GetPaletteId() const override;
-    bool OnChosen(const std::string& command, char key) override;
     bool TakesLettersOf(const CCommandRow& command) const override;
-    bool HasFeedback() const override { return true; }
-    void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
-
     // In add mode, what a click adds; in select mode, what is selected.
     void Choose(int dynamic);
     int GetStateOf(int dynamic) const;
@@ -130,8 +114,6 @@ private:
 
     int m_dynamic = Forte;
     int m_place = BelowStaff;
-    bool m_isFirstMark = false; // m_dynamic came with its palette
-    bool m_keepsMark = false;   // while a repeated letter leads to another palette
 };
 
 const CToolEntry entry([] { return std::make_unique<CDynamicMarkTool>(); });
@@ -220,7 +202,8 @@ CDynamicMarkTool::CDynamicMarkTool()
                         "DiminuendoWord",
                         PLACES,
                         "-",
-                        "DeleteSelection" } })
+                        "DeleteSelection" },
+              .menuTitle = "&Dynamic" })
 {
 }
 #undef PLACES
@@ -247,18 +230,6 @@ bool CDynamicMarkTool::TakesLettersOf(const CCommandRow& command) const
                                     [&](const CLetter& row) { return row.palette == shown; });
 }
 
-bool CDynamicMarkTool::OnChosen(const std::string& command, char)
-{
-    for (const auto& first : FirstMarks) {
-        if (command == first.way && !m_keepsMark) {
-            SetNext(first.dynamic);
-            m_isFirstMark = true;
-        }
-    }
-    return true;
-}
-
-// The M of "mp" has chosen mp already. Its P must not count as typed again, and lead away.
 void CDynamicMarkTool::TypeLetter(char letter)
 {
     CPaletteMgr& palettes = GetFrame().GetPaletteMgr();
@@ -266,13 +237,10 @@ void CDynamicMarkTool::TypeLetter(char letter)
     for (const CLetter& row : Letters) {
         if (row.palette != shown || row.letter != letter)
             continue;
-        if (row.dynamic && (GetStateOf(row.dynamic) != 1 || (IsAddMode() && m_isFirstMark))) {
+        if (row.dynamic && GetStateOf(row.dynamic) != 1)
             Choose(row.dynamic);
-            return;
-        }
-        m_keepsMark = row.dynamic != 0;
-        palettes.SwitchTo(row.way);
-        m_keepsMark = false;
+        else
+            palettes.SwitchTo(row.way);
         return;
     }
 }
@@ -310,17 +278,6 @@ bool CDynamicMarkTool::Add(const CPlace& click)
     return done;
 }
 
-void CDynamicMarkTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
-{
-    const NE::CStaffArrangement& part = *place.view.GetStaffArrangement();
-    const int font = place.view.GetSong()->GetFonts().GetRoleGlobalFontIndex(part, NE::FontDefault);
-    const NE::CVerticalMeasure& column =
-        *place.view.GetScore()->GetVerticalMeasure(place.location.measure);
-    dc.DrawDynamicMark(m_dynamic, font, false, false,
-                       { column.PositionToX(place.location.slice), place.point.y },
-                       NE::CNotation::Greyed);
-}
-
 void CDynamicMarkTool::Set(const char* edit, std::optional<int> dynamic, std::optional<int> place)
 {
     Edit(edit, [&](CUndoManager* undo) {
@@ -345,7 +302,6 @@ void CDynamicMarkTool::Choose(int dynamic)
 void CDynamicMarkTool::SetNext(int dynamic)
 {
     m_dynamic = dynamic;
-    m_isFirstMark = false;
     if (m_place == BetweenStaves)
         return;
     const bool above = m_place == AboveChord || m_place == AboveStaff;

@@ -24,12 +24,13 @@ class CKeySigTool : public CTool
 {
 public:
     CKeySigTool()
-        : CTool({ .name = "&KeySig",
+        : CTool({ .name = "&Key Signature",
                   .command = "KeySignatures",
                   .palette = Palette::KeySignatures,
                   .picks = { &NE::CKeySig::Class },
                   .menu = { "ChangeKeySignature", "-", "ShowConcertPitches",
-                            "ShowTransposedPitches", "-", "DeleteSelection" } })
+                            "ShowTransposedPitches", "-", "DeleteSelection" },
+                  .menuTitle = "&KeySig" })
     {
     }
 

@@ -325,8 +325,12 @@ bool CLyricTool::OnTypedKey(const CKeyMessage& message)
         Advance(back ? Back : Forward);
         return true;
     }
-    // Down from the last verse begins a new one.
     CEditTextCtl& editor = *GetEditor();
+    const bool isBlank =
+        m_typed.IsEmpty() && editor.GetText().find_first_not_of('\n') == std::string::npos;
+    if (isBlank && !message.shift && (message.key == VK_LEFT || message.key == VK_RIGHT))
+        return SelectNeighbour(message.key == VK_LEFT ? Back : Forward);
+    // Down from the last verse begins a new one.
     if (message.key == VK_DOWN && editor.GetCaretLine() + 1 == editor.document()->blockCount()) {
         editor.moveCursor(QTextCursor::EndOfBlock);
         editor.InsertText("\n");
@@ -362,21 +366,23 @@ bool CLyricTool::ChangeVerse(int by)
     return true;
 }
 
-// Notes without words are passed over.
+// At a note without words an empty field opens, which leaves nothing behind unless one types.
 bool CLyricTool::SelectNeighbour(Way way)
 {
-    const NE::CLyric* lyric = GetLyrics().front();
-    NE::CTrack& track = *lyric->GetTrack();
-    const NE::CTrackMeasureSlice* next = FindNeighbour(track, lyric->GetLocation(), way);
-    while (next && !next->FindMark<NE::CEngraveLyric>())
-        next = FindNeighbour(track, next->GetLocation(), way);
-    NE::CNotation* shown =
-        next ? FindShown<NE::CEngraveLyric>(track, next->GetLocation()) : nullptr;
-    if (shown)
-        shown = GetView()->BringIntoView(*shown);
-    if (shown)
+    const NE::CLyric* lyric = IsTyping() ? nullptr : GetLyrics().front();
+    NE::CTrack& track = lyric ? *lyric->GetTrack() : *m_new.track;
+    const NE::CTrackMeasureSlice* next =
+        FindNeighbour(track, lyric ? lyric->GetLocation() : m_new.location, way);
+    if (!next)
+        return false;
+    const NE::CLocation there = next->GetLocation();
+    FinishTyping();
+    NE::CNotation* shown = FindShown<NE::CEngraveLyric>(track, there);
+    if (!shown)
+        TypeAt(track, there);
+    else if ((shown = GetView()->BringIntoView(*shown)))
         Select({ shown });
-    return shown;
+    return true;
 }
 
 void CLyricTool::ShiftLyrics(Way way, bool withFollowing)

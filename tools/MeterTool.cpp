@@ -130,40 +130,6 @@ void ChangeMeter(CUndoManager* undo, NE::CConductor& conductor, int first, int l
     conductor.ChangeMeter(undo, first, last, meter);
 }
 
-// What is written before the upbeat, as the tempo, stands above its first note from then on. Hairpins and
-// lines that lead into it begin there.
-void MoveMarksToUpbeat(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& begin)
-{
-    const NE::CTrackMeasure* measure = track.FindTrackMeasure(0);
-    for (auto* slice = measure ? measure->GetFirstSlice() : nullptr;
-         slice && slice->GetPosition() < begin.slice; slice = slice->GetNext())
-        MoveMarks(undo, *slice, *track.GetSliceAtLocation(begin, undo, true));
-    for (auto* text = measure ? measure->GetFirstFreeText() : nullptr; text; text = text->GetNext())
-        if (text->GetPosition() < begin.slice)
-            text->SetPosition(undo, begin.slice);
-    for (auto* span : NE::GetSpansStartingIn(track, 0, 0))
-        if (span->GetStartLocation() < begin && span->GetEndLocation() > begin)
-            span->SetStart(undo, track, begin);
-}
-
-// Many files fill up the upbeat with rests before it: they go.
-void ShortenToUpbeat(CUndoManager* undo, const NE::CSong& song)
-{
-    NE::CConductor& conductor = *song.GetConductor();
-    NE::CLocation begin(1);
-    if (conductor.GetMeasureCount() < 2 ||
-        conductor.GetMeter(0).GetMeasureLength() < conductor.GetMeter(1).GetMeasureLength())
-        return;
-    for (const NE::CTrack* track : song.GetTracks())
-        begin = FindNextAttackInVoice(*track, NE::CLocation(), true, begin, NE::AnyVoice);
-    if (begin.measure || begin.slice.IsZero() || !begin.slice.IsOn128thNoteGrid())
-        return;
-    for (NE::CTrack* track : song.GetTracks())
-        MoveMarksToUpbeat(undo, *track, begin);
-    conductor.SplitMeasure(undo, 0, begin.slice);
-    conductor.DeleteMeasures(undo, 0, 1);
-}
-
 CMeterTool::Range CMeterTool::ChangePart(CUndoManager* undo, NE::CConductor& conductor,
                                          Range measures, const NE::CMeterDef& meter, int visibility,
                                          int atOnce)
@@ -204,8 +170,6 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
             atOnce = conductor.GetMeasureCount();
         conductor.CheckNewMeter(measures.first, measures.last, choice.GetMeter());
         left = ChangePart(undo, conductor, measures, choice.GetMeter(), visibility, atOnce);
-        if (upbeat && !measures.first)
-            ShortenToUpbeat(undo, song);
         conductor.SetUpbeatMeasure(undo, measures.first, upbeat);
     });
     RestoreStatusPrompt();

@@ -6,11 +6,11 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/MusicDefinitions.h"
 #include "tools/NotesTool.h"
-#include "tools/frame/PaletteMgr.h"
 #include "view/PlayedNotes.h"
 
 #include <algorithm>
@@ -96,13 +96,21 @@ void KeepEndInView(const CNotesTool& tool)
         view.GoToMeasure(measure);
 }
 
+// Small steps stop there; only a new value makes a note last longer.
+bool EndsAtNextAttack(const Note& note)
+{
+    const NE::CTrack& track = *note.GetTrack();
+    const NE::CTrackMeasureSlice* slice = track.FindSlice(note.GetNotatedEnd());
+    return slice && slice->HasNoteInVoice(note.GetVoice(), true);
+}
+
 template <bool Later>
 void MoveEnd(CNotesTool& tool)
 {
     Change(tool, "Change as-notated duration", NE::NoteOrder::FromFirst,
            [](CUndoManager* undo, Note& note, int step) -> Note& {
                const auto to = Advance<Later>(note, note.GetNotatedEnd(), step);
-               if (to)
+               if (to && !(Later && EndsAtNextAttack(note)))
                    SetWrittenLength(undo, note,
                                     note.GetConductor()->GetTicksBetween(note.GetLocation(), *to));
                return note;
@@ -114,44 +122,26 @@ const CCommands commands = {
     { .name = "MoveAttackRight",
       .text = "Move attack right, as-notated only",
       .keys = "a+Right",
-      .picture = "-5,21,29,21,3 -4,9,16,9,1.4 -12,5,16,9,1.4 -12,13,16,9,1.4 -5,15,5,27,1.4",
       .run = MoveStart<true, false> },
     { .name = "MoveAttackLeft",
       .text = "Move attack left, as-notated only",
       .keys = "a+Left",
-      .picture = "-5,21,29,21,3 -16,9,4,9,1.4 -8,5,4,9,1.4 -8,13,4,9,1.4 -5,15,5,27,1.4",
       .run = MoveStart<false, false> },
     { .name = "LongerNote",
       .text = "Increase duration, as-notated only",
       .keys = "d+Right",
-      .picture = "-5,21,29,21,3 -18,9,30,9,1.4 -26,5,30,9,1.4 -26,13,30,9,1.4 -29,15,29,27,1.4",
       .run = MoveEnd<true> },
     { .name = "ShorterNote",
       .text = "Decrease duration, as-notated only",
       .keys = "d+Left",
-      .picture = "-5,21,29,21,3 -30,9,18,9,1.4 -22,5,18,9,1.4 -22,13,18,9,1.4 -29,15,29,27,1.4",
       .run = MoveEnd<false> },
     { .name = "ShiftNoteRight",
       .text = "Shift note right, as-notated only",
       .keys = "Shift+Right",
-      .picture = "-5,21,29,21,3 -5,9,29,9,1.4 -25,5,29,9,1.4 -25,13,29,9,1.4 -5,15,5,27,1.4 "
-                 "-29,15,29,27,1.4",
       .run = MoveStart<true, true> },
     { .name = "ShiftNoteLeft",
       .text = "Shift note left, as-notated only",
       .keys = "Shift+Left",
-      .picture =
-          "-5,21,29,21,3 -29,9,5,9,1.4 -9,5,5,9,1.4 -9,13,5,9,1.4 -5,15,5,27,1.4 -29,15,29,27,1.4",
       .run = MoveStart<false, true> },
-    { .name = "NoteTiming",
-      .text = "Show the buttons for &this",
-      .letters = "en",
-      .tip = "Edit as-notated note attacks and durations (en)",
-      .run = [](CNotesTool& tool) { tool.GetFrame().GetPaletteMgr().SwitchTo("NoteTiming"); } },
 };
-
-const CPalette palette(Palette::NoteTiming,
-                       { "NoteValues", "-", "MoveAttackLeft", "MoveAttackRight", "-", "ShorterNote",
-                         "LongerNote", "-", "ShiftNoteLeft", "ShiftNoteRight" });
-
 }

@@ -1,11 +1,12 @@
 #include "engine/engrave/NoteEdits.h"
-#include "engine/engrave/Tuplets.h"
+
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/MakeTuplet.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -33,7 +34,8 @@ public:
                        .command = "NoteValues",
                        .palette = Palette::NoteValues,
                        .picks = { &NE::CNoteHead::Class },
-                       .menu = Menu() })
+                       .menu = Menu(),
+                       .deleteText = "&Delete note" })
     {
     }
 
@@ -60,10 +62,12 @@ std::vector<const char*> CNoteTool::Menu()
         ">&Triplets and quintuplets",
             "DivideTuplet", "JoinTuplets", "<",
         ">Attack and release",
-            "MoveAttackRight", "MoveAttackLeft", "-",
-            "LongerNote", "ShorterNote", "-",
-            "ShiftNoteRight", "ShiftNoteLeft", "-",
-            "NoteTiming", "<",
+            ">&Move both attack and release",
+                "ShiftNoteRight", "ShiftNoteLeft", "<",
+            ">Move &attack only",
+                "MoveAttackRight", "MoveAttackLeft", "<",
+            ">Move &release only",
+                "LongerNote", "ShorterNote", "<", "<",
         "-",
         "DeleteSelection", "AddTie", "CollapseTie", "CourtesyAccidental", "NoCourtesyAccidental", "-",
         ">&Enharmonic spelling",
@@ -85,9 +89,10 @@ std::vector<const char*> CNoteTool::Menu()
         "OrnamentToNotes", "-",
         ">Clean up rests and overlapping notes",
             ">Remove rests smaller than . . .",
-                "RemoveRestsBelow16th", "RemoveRestsBelow8th", "RemoveRestsBelowQuarter", "<",
-            "RemoveRests", "RemoveOverlaps", "<",
-        "RemoveSilentNotes",
+                "NotesRemoveRestsBelow16th", "NotesRemoveRestsBelow8th",
+                "NotesRemoveRestsBelowQuarter", "<",
+            "NotesRemoveRests", "NotesRemoveOverlaps", "<",
+        "NotesRemoveSilentNotes",
     };
 }
 // clang-format on
@@ -109,32 +114,19 @@ bool CNoteTool::Edits(const NE::CSelectedNotationList& selection) const
 // In a tuplet a note of an even length belongs to it too.
 NE::NoteValue ValueOf(const Note& note) { return NE::DecomposeDuration(GetWrittenLength(note)); }
 
-constexpr char NoRoom[] = "The next note of the voice begins there.";
-
 using ChangeValue = std::function<void(NE::NoteValue&)>;
 
 void ChangeValues(CNotesTool& tool, const ChangeValue& change)
 {
-    bool stopped = false;
-    const bool done =
-        tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
-            bool anyHasRoom = false;
-            ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
-                NE::NoteValue value = ValueOf(note);
-                change(value);
-                const int length =
-                    NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet);
-                const int before = GetWrittenLength(note);
-                SetWrittenLength(undo, note, length);
-                anyHasRoom |= GetWrittenLength(note) != before;
-                stopped |= GetWrittenLength(note) < length;
-                return note;
-            });
-            if (stopped && !anyHasRoom)
-                NE::Refuse(NoRoom);
+    tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
+        ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
+            NE::NoteValue value = ValueOf(note);
+            change(value);
+            SetWrittenLength(undo, note,
+                             NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet));
+            return note;
         });
-    if (done && stopped)
-        ShowStatus(NoRoom);
+    });
 }
 
 // Notes with equal dots lose them, others keep their own.
@@ -154,40 +146,10 @@ void SetValueClass(CNotesTool& tool, int valueClass)
 
 void MakeTuplet(CNotesTool& tool, int count)
 {
-    tool.EditNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes& notes) {
-        const Note& first = *notes.front();
-        auto [start, end] = GetWrittenSpan(first);
-        const NE::CLocation firstStart = start;
-        bool severalPositions = false;
-        for (const Note* note : notes) {
-            if (note->GetTrack() != first.GetTrack())
-                NE::Refuse("Cannot create tuplet for notes and rests in different tracks.");
-            const NE::CWrittenSpan span = GetWrittenSpan(*note);
-            if (span.start.measure != start.measure)
-                NE::Refuse("Cannot create tuplet for notes and rests in different measures.");
-            if (note->GetVoice() != first.GetVoice())
-                NE::Refuse("Cannot create tuplet for notes and rests in different voices.");
-            severalPositions |= span.start != firstStart;
-            start = std::min(start, span.start);
-            end = std::max(end, span.end);
-        }
-        for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>()) {
-            if (rest->GetTrack() != first.GetTrack())
-                NE::Refuse("Cannot create tuplet for notes and rests in different tracks.");
-            severalPositions = true;
-            start = std::min(start, rest->GetLocation());
-            end = std::max(end, rest->GetEndLocation());
-        }
-        if (!severalPositions)
-            NE::Refuse("Select all notes and rests of the triplet or quintuplet first.");
-        ConvertToTuplet(*first.GetTrack(), undo,
-                        { .measure = start.measure,
-                          .start = start,
-                          .end = end,
-                          .count = count,
-                          .voice = first.GetVoice(),
-                          .adjustLengths = severalPositions });
-    });
+    if (tool.EditNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes&) {
+            NE::MakeTuplet(undo, tool.GetSelection(), count);
+        }))
+        tool.GetView()->ClearSelection();
 }
 
 std::set<NE::CTrackMeasureZone*> GetTuplets(const Notes& notes)
@@ -202,10 +164,11 @@ std::set<NE::CTrackMeasureZone*> GetTuplets(const Notes& notes)
 
 void RemoveTuplets(CNotesTool& tool)
 {
-    tool.EditNotes("Convert to Non-Tuplet", [](CUndoManager* undo, const Notes& notes) {
-        for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
-            zone->RemoveTuplet(undo, false);
-    });
+    if (tool.EditNotes("Convert to Non-Tuplet", [](CUndoManager* undo, const Notes& notes) {
+            for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
+                zone->RemoveTuplet(undo, false);
+        }))
+        tool.GetView()->ClearSelection();
 }
 
 int TupletOf(const Note& note)
@@ -361,8 +324,8 @@ CCommandRow Head(int shape, const char* name, const char* text, const char* lett
 {
     return Row(
         name, text, letters, "",
-        [shape](CNotesTool& tool) {
-            tool.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
+        [shape](CAlsoWhilePlaying<CNotesTool>& notes) {
+            notes.tool.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
                 note.SetNoteHeadShape(undo, shape);
             });
         },
@@ -502,15 +465,28 @@ CCommandRow Letters(const char* name, const char* letters)
     return { .name = name, .letters = letters, .run = [](CNotesTool&) {} };
 }
 
+// The same for those that the tool's menu shows with these letters.
+CCommandRow InMenu(const char* name, const char* ofRegion, const char* text, const char* letters)
+{
+    return { .name = name,
+             .text = text,
+             .letters = letters,
+             .run = [ofRegion](CNotesTool& tool) { tool.GetFrame().SendCommand(ofRegion); },
+             .enabled =
+                 [ofRegion](CNotesTool& tool) {
+                     return tool.GetFrame().QueryCommand(ofRegion).enabled;
+                 } };
+}
+
 const CCommands ofRegion = {
-    Letters("RemoveRests", "rr"),
-    Letters("RemoveOverlaps", "ro"),
     Letters("RemoveRestsAndOverlaps", "cro"),
-    Letters("RemoveRestsBelow16th", "r16r"),
-    Letters("RemoveRestsBelow8th", "r8r"),
-    Letters("RemoveRestsBelowQuarter", "r4r"),
     Letters("RemoveRestsBelowHalf", "r2r"),
-    Letters("RemoveSilentNotes", "rsn"),
+    InMenu("NotesRemoveRests", "RemoveRests", "Remove rests", "rr"),
+    InMenu("NotesRemoveOverlaps", "RemoveOverlaps", "Remove overlaps of notes", "ro"),
+    InMenu("NotesRemoveRestsBelow16th", "RemoveRestsBelow16th", "16th rest", "r16r"),
+    InMenu("NotesRemoveRestsBelow8th", "RemoveRestsBelow8th", "8th rest", "r8r"),
+    InMenu("NotesRemoveRestsBelowQuarter", "RemoveRestsBelowQuarter", "quarter rest", "r4r"),
+    InMenu("NotesRemoveSilentNotes", "RemoveSilentNotes", "Remove silent notes...", "rsn"),
 };
 
 const CPalette palette(Palette::NoteValues,

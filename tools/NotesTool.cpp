@@ -74,21 +74,19 @@ void CNotesTool::DeleteSelection()
         const auto* head = handle.Get<NE::CNoteHead>();
         return head && head->GetChord().kind == NE::CChord::TrailingGrace;
     });
-    const bool done = Edit("Delete Note", [&](CUndoManager* undo) {
-        const NE::CTwoVoices before(GetNotes());
-        for (const NE::CNotationPtr& handle : handles) {
-            if (NE::CNotation* object = handle.GetNotation())
-                object->DeleteModelObject();
-        }
-        before.JoinWhereOneIsLeft(undo);
-    });
-    if (done)
-        Select({});
+    const NE::CTwoVoices before(GetNotes());
+    DeleteIn("Delete Note", handles, [&](CUndoManager* undo) { before.JoinWhereOneIsLeft(undo); });
 }
 
 // -- Clicks and keys --------------------------------------------------------------------------
 
 bool CNotesTool::Add(const CPlace&)
+{
+    ExplainThatNothingIsAdded();
+    return true;
+}
+
+void CNotesTool::ExplainThatNothingIsAdded() const
 {
     const bool grace = GetDescription().palette == GetFrame().GetPaletteMgr().GetCurrentPalette() &&
                        GetToolMgr().selectionMode == CToolMgr::GraceNotes;
@@ -97,11 +95,14 @@ bool CNotesTool::Add(const CPlace&)
                     ? "In Select Mode, select a note before attempting to convert it to grace note"
                     : "Brevanto Solvio supports editing notation of notes, but not adding new "
                       "notes");
-    return true;
 }
 
 bool CNotesTool::OnKeyDown(const CKeyMessage& message)
 {
+    if (message.key == VK_INSERT && IsAddMode()) { // as a click
+        ExplainThatNothingIsAdded();
+        return true;
+    }
     if (!GetView() || GetSelection().IsEmpty())
         return false;
     // While another tool hands its keys on, those of the commands come here too.

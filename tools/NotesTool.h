@@ -10,7 +10,7 @@ class CEngraveNote;
 }
 
 // The tools that edit notes: the note tool itself, and those of grace notes and ornaments. Commands whose
-// handlers take a CNotesTool work in all of them (NoteCommands.cpp, NoteTiming.cpp), and so do the arrow
+// handlers take a CNotesTool work in all of them (NoteTool.cpp, NoteTiming.cpp), and so do the arrow
 // keys, which lead from note to note. None of them adds notes.
 class CNotesTool : public CTool
 {
@@ -44,6 +44,8 @@ public:
     void SelectInChord(bool up);
 
 private:
+    void ExplainThatNothingIsAdded() const;
+
     struct CKnownNotes
     {
         std::vector<Note*> notes;

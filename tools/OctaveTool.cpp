@@ -58,7 +58,7 @@ const CCommands commands = {
                           "'15ma'", "Play two octaves higher (15ma)"),
 };
 
-const CPalette palette(Palette::Octaves, { "Octave8va", "Octave8vb", "Octave15ma", "-",
+const CPalette palette(Palette::Octaves, { "NoteValues", "-", "Octave8va", "Octave8vb", "Octave15ma", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });
 // clang-format on
 

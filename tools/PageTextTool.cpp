@@ -61,7 +61,8 @@ public:
                                 "PageTextLeft",  "PageTextCentred",  "PageTextRight",
                                 "AlignTextTops", "AlignTextBottoms", "-",
                                 "AddPageNumber", "AddSongTitle",     "AddFileName",
-                                "AddPartName" } },
+                                "AddPartName" },
+                      .menuTitle = "&PageText" },
                     { .object = &NE::CPageText::Class,
                       .fontRole = NE::FontPageText,
                       .fontTitle = "Select Font for Page Text",
@@ -74,7 +75,6 @@ public:
     void Activate() override;
     void Deactivate() override;
     void OnSelectionChanged() override;
-    bool OnClickSelected(NE::CNotation& object, QPoint inWindow) override;
     bool GreysMusic() const override { return true; }
     bool MovesOnSelectClick() const override { return true; }
 
@@ -385,16 +385,6 @@ void CPageTextTool::OnSelectionChanged()
 {
     if (HasField(SongTitle))
         ShowStatus(GetHint());
-}
-
-// To type over the field would part the sheet's title from the song's.
-bool CPageTextTool::OnClickSelected(NE::CNotation& object, QPoint inWindow)
-{
-    const auto* text = As<NE::CPageText>(&object);
-    if (!text || text->GetPageText()->GetText() != SongTitle)
-        return CTextTool::OnClickSelected(object, inWindow);
-    GetView()->SendCommand("SongTitle");
-    return true;
 }
 
 int CPageTextTool::HasField(const char* code) const

@@ -7,7 +7,10 @@
 #include "engine/notation/ConvertSelection.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/PaletteMgr.h"
 #include "tools/frame/Tool.h"
+#include "view/Program.h"
 
 #include <algorithm>
 
@@ -36,6 +39,17 @@ public:
         return !selection.Collect<NE::CRest>().empty() && NE::GetSelectedChords(selection).empty();
     }
     bool CanAdd() const override { return false; }
+    bool Add(const CPlace&) override
+    {
+        GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+        ShowRefusal("Rests cannot be added. Select one to change it.");
+        return true;
+    }
+    // Hidden rests cannot be selected, so the command that shows them has to work without.
+    bool WantsActivationWithoutSelection() const override
+    {
+        return GetFrame().GetPaletteMgr().GetCurrentPalette() == Palette::Rests;
+    }
     // From rest to rest, and to notes.
     bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 
@@ -145,30 +159,35 @@ bool IsInTuplet(CRestTool& tool) { return GetTuplet(tool) != nullptr; }
 
 // -- Commands ---------------------------------------------------------------------------------
 
+bool HasRests(CRestTool& tool) { return !tool.GetRests().empty(); }
+
 const CCommands commands = {
     { .name = "RestSingleVoice",
       .text = "&One single voice",
       .letters = "1v sv",
       .picture = "#90",
       .run = SetVoices<false>,
+      .enabled = HasRests,
       .checked = HasVoices<false> },
     { .name = "RestSplitVoices",
       .text = "&Two split voices",
       .letters = "2v uv lv",
       .picture = "#90,9,9 #90,22,18",
       .run = SetVoices<true>,
+      .enabled = HasRests,
       .checked = HasVoices<true> },
     { .name = "HideRest",
       .text = "&Hide rest",
       .letters = "h",
       .picture = "#90 -6,26,28,4,1.4",
       .run = HideOrShow,
+      .enabled = HasRests,
       .checked = [](CRestTool& tool) { return CheckStateOf(tool.GetRests(), IsHidden); } },
     { .name = "ShowHiddenRests",
       .text = "&Show hidden rests",
       .letters = "r",
       .picture = "@view-visible",
-      .run = [](CRestTool& tool) { ShowHiddenRests(*tool.GetView()); },
+      .run = [](CAlsoWhilePlaying<CRestTool>& rests) { ShowHiddenRests(*rests.tool.GetView()); },
       .checked =
           [](CRestTool& tool) {
               return int(tool.GetView() && AreHiddenRestsShown(*tool.GetView()));

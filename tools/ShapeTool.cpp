@@ -93,8 +93,17 @@ const CToolEntry entry([] { return std::make_unique<CShapeTool>(); });
 
 bool HasSelection(CShapeTool& tool) { return !tool.GetSelection().IsEmpty(); }
 
-const auto InDynamics =
-    ToolChoices<CShapeTool, int>(&CShapeTool::ChooseLayer, &CShapeTool::GetStateOfLayer);
+CCommandRow InDynamics(int layer, const char* name, const char* text, const char* letters,
+                       const char* picture)
+{
+    return { .name = name,
+             .text = text,
+             .letters = letters,
+             .picture = picture,
+             .run =
+                 [layer](CAlsoWhilePlaying<CShapeTool>& lines) { lines.tool.ChooseLayer(layer); },
+             .checked = [layer](CShapeTool& tool) { return tool.GetStateOfLayer(layer); } };
+}
 
 // clang-format off
 const CCommands commands = {
@@ -117,7 +126,7 @@ const CCommands commands = {
       .run = &CShapeTool::StraightenAsItLies, .enabled = HasSelection },
 };
 
-const CPalette palette(Palette::Lines, { "SolidLine", "DottedLine", "DashedLine", "WaveLine", "GlissandoLine",
+const CPalette palette(Palette::Lines, { "NoteValues", "-", "SolidLine", "DottedLine", "DashedLine", "WaveLine", "GlissandoLine",
     "PortamentoLine", "-", "LineInDynamicsAbove", "LineInDynamicsBelow", "LineInDynamicsBetween", "-",
     "LevelLine", "UprightLine", "-",
     "StartToPreviousMeasure", "StartToNextMeasure", "EndToNextMeasure", "EndToPreviousMeasure" });

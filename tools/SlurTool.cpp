@@ -52,14 +52,6 @@ private:
         constexpr int End = 3;
         return m_way == AcrossNotes ? End : NotDrawn;
     }
-    // Where the user points says on which side a slur over several notes goes.
-    NE::SlurSide GetSideAt(const CPlace& place) const
-    {
-        constexpr int Middle = 4;
-        return (m_way == AcrossNotes ? place.step < Middle : m_above) ? NE::SlurSide::Above
-                                                                      : NE::SlurSide::Below;
-    }
-
     Way m_way = AcrossNotes;
     bool m_above = true;
 };
@@ -113,14 +105,18 @@ const CPalette palette(Palette::Slurs, { "SlurAcrossNotes", "SlurToNextNote", "A
 
 NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& place)
 {
-    // One that is drawn on can begin before a rest.
-    const NE::CLocation afterDownbeat(place.location.measure + 1, NE::CSlice(1));
-    const NE::CLocation limit = m_way == AcrossNotes ? place.track.GetEndLocation() : afterDownbeat;
-    NE::CChord* chord = place.FindChord();
-    NE::CSlur* slur = chord && !chord->IsRest()
-                          ? place.view.GetScore()->AddSlurToNextAttack(
-                                undo, place.track, chord->GetLocation(), limit, GetSideAt(place))
-                          : nullptr;
+    NE::CScore& score = *place.view.GetScore();
+    if (m_way == AcrossNotes) { // where the user points says on which side it goes
+        constexpr int MiddleLine = 4;
+        const NE::CSlur* slur = score.CreateSlur(undo, place.track, place.location,
+                                                 place.GetHeight(), place.step < MiddleLine);
+        return slur ? slur->GetEngraveSlur() : nullptr;
+    }
+    const NE::CChord* chord = score.FindNoteChordAt(&place.track, place.location.measure,
+                                                    place.location.slice, m_above ? 1 : 2);
+    const NE::SlurSide side = m_above ? NE::SlurSide::Above : NE::SlurSide::Below;
+    NE::CSlur* slur =
+        chord && !chord->IsRest() ? score.AddSlurToNextAttack(undo, *chord, side) : nullptr;
     if (!slur)
         NE::Refuse("Click a note that another one follows: the slur leads from it to the next.");
     if (m_way == AccentToNextNote) {

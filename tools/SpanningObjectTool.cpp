@@ -98,12 +98,12 @@ void CSpanningObjectTool::EditSelection()
                   " mark to change its length.");
 }
 
-// While marks are added, the first Esc lets go of the last one, the next leaves add mode.
+// While marks are added, Esc only lets go of the last one; Enter or a right click leaves add mode.
 bool CSpanningObjectTool::OnKeyDown(const CKeyMessage& message)
 {
     const bool leaves =
         message.key == VK_ESCAPE || (message.key == VK_RETURN && !message.shift && !IsAddMode());
-    if (!leaves || !GetView() || GetSelected().empty())
+    if (!leaves || !GetView() || (GetSelected().empty() && !IsAddMode()))
         return false;
     GetView()->ClearSelection();
     return true;

@@ -61,7 +61,7 @@ static void ToggleBold(CTextTool& tool)
 static void ToggleItalic(CTextTool& tool)
 {
     const bool italic = GetItalicState(tool) != 1;
-    tool.ChangeFonts(italic ? "Set Italic Text" : "Set Text Not Italic",
+    tool.ChangeFonts(italic ? "Set Italics Text" : "Set Text Not Italics",
                      [=](NE::CFontDescription& font) { font.italic = italic; });
 }
 
@@ -80,7 +80,7 @@ static const CCommands commands = {
       .picture = "@preferences-desktop-font",
       .tip = "Change font type, size, bold and italic setting using dialog (Ctrl + F)",
       .run = &CTextTool::AskForFont,
-      .enabled = HasTexts },
+      .enabled = [](CTextTool& tool) { return tool.HasFontDialog() && tool.HasTexts(); } },
     { .name = "LargerText",
       .text = "Increase font size",
       .keys = "Ctrl+KeypadPlus",
@@ -440,6 +440,15 @@ void CTextTool::EditInDialog(const std::string& name, const Ask& ask)
             NE::CMIText(*GetTexts().front()).SetText(undo, ForSong(*answer));
         });
     }
+}
+
+// A new text is not in the song yet, and left empty it never gets there.
+void CTextTool::DeleteSelection()
+{
+    if (!IsTyping() || !m_typed.IsEmpty())
+        return CTool::DeleteSelection();
+    m_editor->SetText({});
+    FinishTyping();
 }
 
 void CTextTool::FinishEntry()

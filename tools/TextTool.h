@@ -52,7 +52,7 @@ public:
     {
         const CRuntimeClass* object;
         int fontRole;
-        const char* fontTitle; // of the dialog
+        const char* fontTitle; // of the dialog; empty where no font can be chosen
         bool severalLines = false;
         bool isCentred = false; // on its note
         int frame = 0;
@@ -66,6 +66,7 @@ public:
     bool Add(const CPlace& place) override;
     bool OnClickSelected(NE::CNotation& object, QPoint inWindow) override;
     bool OnKeyDown(const CKeyMessage& message) override;
+    void DeleteSelection() override;
     void Deactivate() override { FinishTyping(); }
 
     CBVView*
@@ -82,6 +83,7 @@ public:
     void ChangeFonts(const std::string& name, const FontChange& change, unsigned step = 0);
     int GetFontState(const std::function<bool(const NE::CFontDescription&)>& isSo) const;
     void AskForFont();
+    bool HasFontDialog() const { return *m_kind.fontTitle; }
     bool HasTexts() const { return IsTyping() || !GetTexts().empty(); }
     // Alike edges for all that is selected: that of the first.
     void AlignEdges(bool top);

@@ -5,6 +5,7 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/tracks/TrackMeasureSliceVoice.h"
+#include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/ConvertSelection.h"
@@ -18,6 +19,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <set>
 
 // The tie tool: makes one sounding note of two neighbours of the same pitch, by a click or for the
 // selected notes, and bows ties up or down.
@@ -35,7 +37,8 @@ public:
                   .palette = Palette::Ties,
                   .picks = { &NE::CTie::Class },
                   .menu = { "TieToNextNote", "CollapseTie", "-", "TieArcUp", "TieArcDown",
-                            "TieArcDefault", "-", "DeleteSelection" } })
+                            "TieArcDefault", "-", "DeleteSelection" },
+                  .deleteText = "&Delete tie" })
     {
     }
 
@@ -110,8 +113,9 @@ const CCommands commands = {
       .run = [](CTieTool& tool) { tool.SetArc({}); } },
 };
 
-const CPalette palette(Palette::Ties, { "NoteValues", "-", "TieToNextNote", "CollapseTie", "-",
-                                        "TieArcUp", "TieArcDown", "TieArcDefault" });
+const CPalette palette(Palette::Ties,
+                       { "NoteValues", "-", "TieToNextNote", "DeleteSelection", "CollapseTie", "-",
+                         "TieArcUp", "TieArcDown", "TieArcDefault" });
 
 // -- Who can be tied to whom ------------------------------------------------------------------
 
@@ -153,36 +157,33 @@ void Tie(CUndoManager* undo, const CPair& pair)
 
 // -- One value instead of two -----------------------------------------------------------------
 
-// The chord to which all notes of this one are tied, in the same measure, without others.
+// Returns the chord of the same measure that notes of this one are tied to, or null.
 const NE::CChord* FindContinuation(const NE::CChord& chord)
 {
-    const NE::CChord* next = nullptr;
-    int tied = 0;
-    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead())) {
-        if (!head->GetOutgoingTie())
-            return nullptr;
-        next = &head->GetOutgoingTie()->GetTo().GetChord();
-        ++tied;
-    }
-    if (!next || next->GetMeasureNumber() != chord.GetMeasureNumber())
-        return nullptr;
-    for ([[maybe_unused]] const NE::CNoteHead* head : NE::CChain(next->GetFirstNoteHead()))
-        --tied;
-    return tied ? nullptr : next;
+    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead()))
+        if (const NE::CNoteHead* next = head->GetNextTiedNoteHead();
+            next && next->GetMeasureNumber() == chord.GetMeasureNumber())
+            return &next->GetChord();
+    return nullptr;
 }
 
-// Of a chord that is cut into tied values, by a beat or by the user: can one value show it?
-bool CanCollapse(const NE::CChord& first)
+// Returns the length of the chord together with its continuation, or 0 when one value cannot show both:
+// the sum is irregular, or other notes begin with the continuation.
+int ComputeCollapsedTieDuration(const NE::CChord& chord)
 {
-    int length = first.duration;
-    const NE::CChord* last = &first;
-    while (const NE::CChord* next = FindContinuation(*last)) {
-        last = next;
-        length += last->duration;
-    }
+    const NE::CChord* next = FindContinuation(chord);
+    if (!next || next->GetTuplet() != chord.GetTuplet())
+        return 0;
+    for (const NE::CNoteHead* head : NE::CChain(next->GetFirstNoteHead()))
+        if (const NE::CNoteHead* from = head->GetPreviousTiedNoteHead();
+            !from || &from->GetChord() != &chord)
+            return 0;
+    const int length = chord.duration - chord.leadIn + next->duration;
     const NE::NoteValue value = NE::DecomposeDuration(length);
-    return last != &first && value.plain && !value.tuplet && value.dots <= 2;
+    return value.plain && value.dots <= 2 && (!value.tuplet || chord.GetTuplet()) ? length : 0;
 }
+
+constexpr char Irregular[] = "Collapsing the tie would result in irregular note duration.";
 
 bool IsCollapsed(const NE::CChord& chord)
 {
@@ -191,28 +192,30 @@ bool IsCollapsed(const NE::CChord& chord)
     return voice && voice->GetCollapsedTieLength();
 }
 
-// Notes that the user has tied become one.
-void JoinTiedNotes(CUndoManager* undo, const NE::CChord& chord)
+void SetCollapsedLength(CUndoManager* undo, const NE::CChord& chord, int length)
 {
-    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead())) {
-        NE::CEngraveNote* note = head->GetEngraveNote();
-        while (NE::CEngraveNote* piece = note ? note->GetNextPiece() : nullptr) {
-            if (piece->GetLocation().measure != chord.GetMeasureNumber())
-                break;
-            piece->Delete(undo);
-        }
-    }
-}
-
-void SetCollapsed(CUndoManager* undo, const NE::CChord& chord, bool collapsed)
-{
-    constexpr int Whole = 1920;
-    if (collapsed)
-        JoinTiedNotes(undo, chord);
     chord.GetTrack()
         ->GetSliceAtLocation(chord.GetLocation(), undo, true)
         ->GetVoice(chord.GetVoice(), undo, true)
-        ->SetCollapsedTieLength(undo, collapsed ? Whole : 0);
+        ->SetCollapsedTieLength(undo, length);
+}
+
+// The tied pieces go, and notes of the chord that were not tied get the new value with the others.
+void CollapseTie(CUndoManager* undo, const NE::CChord& chord)
+{
+    const int length = ComputeCollapsedTieDuration(chord);
+    if (!length)
+        NE::ThrowNotationWarning(18227, Irregular);
+    const NE::CChord& next = *FindContinuation(chord);
+    for (const NE::CNoteHead* head : NE::CChain(chord.GetFirstNoteHead())) {
+        const NE::CNoteHead* tied = head->GetNextTiedNoteHead();
+        NE::CEngraveNote* piece = (tied ? tied : head)->GetEngraveNote();
+        if (piece && !tied)
+            piece->GetFirstPieceOfEvent()->SetNotatedEnd(undo, next.GetEndLocation(), false);
+        else if (piece && piece != head->GetEngraveNote())
+            piece->Delete(undo);
+    }
+    SetCollapsedLength(undo, chord, length);
 }
 
 std::vector<NE::CChord*> CTieTool::GetSelectedChords() const
@@ -229,16 +232,27 @@ void CTieTool::CollapseSelected()
 {
     if (IsAddMode())
         return ChooseClick(!m_collapses);
-    const auto chords = GetSelectedChords();
-    const bool collapses = std::any_of(chords.begin(), chords.end(),
-                                       [](const auto* chord) { return CanCollapse(*chord); });
-    if (!collapses && std::none_of(chords.begin(), chords.end(),
-                                   [](const auto* chord) { return IsCollapsed(*chord); }))
-        return ShowRefusal("Select a tied note that one note value can show.");
+    auto chords = GetSelectedChords();
+    std::ranges::stable_sort(chords, std::less(), &NE::CChord::GetLocation);
+    const auto any = [&](auto isSo) {
+        return std::ranges::any_of(chords,
+                                   [&](const NE::CChord* chord) { return bool(isSo(*chord)); });
+    };
+    const bool collapses = any(ComputeCollapsedTieDuration);
+    if (!collapses && !any(IsCollapsed))
+        return ShowRefusal(
+            any(FindContinuation) ? Irregular : "Select a tied note that one note value can show.");
     const bool done = Edit(collapses ? "Collapse Tie" : "Uncollapse Tie", [&](CUndoManager* undo) {
-        for (const NE::CChord* chord : chords)
-            if (collapses ? CanCollapse(*chord) : IsCollapsed(*chord))
-                SetCollapsed(undo, *chord, collapses);
+        std::set<const NE::CChord*> absorbed;
+        for (const NE::CChord* chord : chords) {
+            if (!collapses && IsCollapsed(*chord)) {
+                SetCollapsedLength(undo, *chord, 0);
+            } else if (collapses && !absorbed.contains(chord) &&
+                       ComputeCollapsedTieDuration(*chord)) {
+                absorbed.insert(FindContinuation(*chord));
+                CollapseTie(undo, *chord);
+            }
+        }
     });
     const auto shown = GetSelectedChords();
     if (done && !collapses && std::none_of(shown.begin(), shown.end(), [](const auto* chord) {
@@ -279,13 +293,13 @@ bool CTieTool::Collapse(const CPlace& place)
         *place.view.GetCurrentPage(), place.view.GetScore()->GetMeasuringDC(), place.point, {},
         &NE::CTie::Class));
     NE::CNoteHead* note = tie ? &tie->GetFrom() : place.FindNoteHead();
-    if (!note || !CanCollapse(note->GetChord())) {
+    if (!note || !FindContinuation(note->GetChord())) {
         ShowStatus("Click a tied note that can be replaced as a Collapsed untied note.");
         return false;
     }
     const NE::CNotationPtr handle(*note);
     const bool done = Edit("Replace Tie with Collapsed Note",
-                           [&](CUndoManager* undo) { SetCollapsed(undo, note->GetChord(), true); });
+                           [&](CUndoManager* undo) { CollapseTie(undo, note->GetChord()); });
     if (NE::CNotation* collapsed = done ? handle.GetNotation() : nullptr)
         Select({ collapsed });
     return done;

@@ -165,11 +165,17 @@ private:
 
 }
 
+// The piano roll brings the timing line with it.
+static bool HasLine(CPlayedNotes::Numbers which)
+{
+    return which != CPlayedNotes::NoNumbers || CPlayedNotes::IsPianoRollShown();
+}
+
 static std::string Describe(const Notes& notes, CPlayedNotes::Numbers which)
 {
-    if (notes.empty() || which == CPlayedNotes::NoNumbers)
+    if (notes.empty() || !HasLine(which))
         return {};
-    if (which == CPlayedNotes::Timing)
+    if (which != CPlayedNotes::Loudness)
         return DescribeTiming(notes);
     const CLoudness loudness(notes);
     return Print("Loudness Avg: %i (Hi/Lo: %i/%i)  Cresc: %i  Contrast: %i  for %i notes",
@@ -185,5 +191,5 @@ void CPlayedNotes::ShowNumbers(const Notes& notes, Numbers which)
 
 std::string CPlayedNotes::DescribeSelection(CBVView& view)
 {
-    return GetNumbers() == NoNumbers ? "" : Describe(GetSelectedNotes(view), GetNumbers());
+    return !HasLine(GetNumbers()) ? "" : Describe(GetSelectedNotes(view), GetNumbers());
 }

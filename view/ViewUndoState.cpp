@@ -19,7 +19,8 @@ public:
           m_pianoRoll(CPlayedNotes::IsPianoRollShown()), m_staffButtons(view.ShowsStaffButtons()),
           m_addMode(Frame().GetMouseModeMgr().IsAddMode()),
           m_addingTool(Frame().GetToolMgr().GetAddingTool()),
-          m_palette(Frame().GetPaletteMgr().GetCurrentPalette())
+          m_palette(Frame().GetPaletteMgr().GetCurrentPalette()),
+          m_selectionMode(Frame().GetToolMgr().selectionMode)
     {
     }
 
@@ -41,8 +42,10 @@ public:
             Frame().GetToolMgr().ChooseTool(m_addingTool);
         else
             Frame().GetMouseModeMgr().BringBackSelectMode();
-        if (m_addMode == Frame().GetMouseModeMgr().IsAddMode())
+        if (m_addMode == Frame().GetMouseModeMgr().IsAddMode()) {
             Frame().GetPaletteMgr().BringBack(m_palette);
+            Frame().GetToolMgr().selectionMode = m_selectionMode;
+        }
     }
 
 private:
@@ -54,6 +57,7 @@ private:
     const bool m_pianoRoll, m_staffButtons, m_addMode;
     CTool& m_addingTool;
     const Palette m_palette;
+    const CToolMgr::SelectionMode m_selectionMode;
 };
 
 }

@@ -6,6 +6,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackAttacks.h"
+#include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/notation/NoteHead.h"
@@ -13,6 +14,8 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
+#include <string>
 
 namespace NE {
 namespace {
@@ -45,7 +48,7 @@ struct CSameStart
     struct Note
     {
         int pitch, voice;
-        const CEngraveNote* before;
+        std::vector<const CEngraveNote*> before; // all tied pieces: any of them may be selected
         std::vector<CScore*> shownIn;
     };
     std::vector<Note> notes;
@@ -68,8 +71,11 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         if (chord == chords.end())
             chord = chords.insert(chords.end(), { track, start, lower, false, {} });
         chord->ornamented |= ornament != nullptr;
+        std::vector<const CEngraveNote*> pieces;
+        for (const CEngraveNote* piece = note; piece; piece = piece->GetNextPiece())
+            pieces.push_back(piece);
         chord->notes.push_back(
-            { note->GetPitch(), note->GetVoice(), note, GetScoresShowing(*note) });
+            { note->GetPitch(), note->GetVoice(), pieces, GetScoresShowing(*note) });
     }
     std::stable_sort(chords.begin(), chords.end(), [&](const auto& a, const auto& b) {
         return order == NoteOrder::FromFirst ? a.start < b.start : b.start < a.start;
@@ -91,10 +97,11 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
             chord.start = changed.GetLocation();
             // Without its ornament it was another one than was selected.
             for (CScore* score : shownIn)
-                score->GetSelection().Follow(selected, &changed,
-                                             CNoteHead::MakeKey(chord.track, chord.start.measure,
-                                                                chord.start.slice,
-                                                                changed.GetVoice(), pitch));
+                for (const CEngraveNote* piece : selected)
+                    score->GetSelection().Follow(
+                        piece, &changed,
+                        CNoteHead::MakeKey(chord.track, chord.start.measure, chord.start.slice,
+                                           changed.GetVoice(), pitch));
         }
     }
     for (const CSameStart& chord : chords) {
@@ -130,7 +137,7 @@ void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
         if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
             Refuse("Remove Arpeggio first before changing attack or duration of notes.");
         if (type == CEngraveOrnament::TremoloBetweenChords)
-            Refuse("Remove double tremelo before changing attack or duration of notes.");
+            Refuse("Remove double tremolo before changing attack or duration of notes.");
     }
     ChangePlainNotes(undo, notes, order, step);
 }
@@ -153,13 +160,21 @@ int GetWrittenLength(const CEngraveNote& note)
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks)
 {
     if (ticks <= 0)
-        Refuse("A note cannot be shorter than that.");
-    const CTrack& track = *note.GetTrack();
+        Refuse("Cannot change note length to zero for note pitch " +
+               std::to_string(note.GetPitch()) + " at " + note.GetLocation().Format(true) +
+               " in track " + note.GetTrack()->GetName());
     const CLocation start = note.GetLocation();
-    const CLocation wanted = track.GetConductor()->OffsetLocationByTicks(start, ticks);
-    const CLocation next = FindNextAttackInVoice(track, start, false, wanted, note.GetVoice());
-    if (note.GetNotatedEnd() <= next)
-        ticks = track.GetConductor()->GetTicksBetween(start, next);
+    const CLocation end = note.GetConductor()->OffsetLocationByTicks(start, ticks);
+    if (end > note.GetNotatedEnd())
+        for (const CEngraveNote* other :
+             CollectNotesInRange(*note.GetTrack(), note.GetNotatedEnd(), end))
+            if (other->GetPitch() == note.GetPitch() && other->GetVoice() == note.GetVoice() &&
+                other->IsAttack() && other->GetLocation() >= note.GetNotatedEnd())
+                Refuse("The note would last beyond the next one of the same pitch.");
+    // A value that was collapsed for the former length would cut the new one.
+    if (auto* record = note.GetSlice()->GetVoice(note.GetVoice());
+        record && record->GetCollapsedTieLength())
+        record->SetCollapsedTieLength(undo, 0);
     note.SetNotatedDuration(undo, ticks, CEngraveNote::Release::Keep);
 }
 
@@ -215,6 +230,7 @@ static bool HasNotes(const CTrackMeasure& measure, const CSlice& start, const CS
 
 CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
 {
+    std::set<std::pair<const CTrackMeasure*, int>> known;
     for (const CEngraveNote* note : notes)
         for (const CEngraveNote* piece = note->GetFirstPieceOfEvent(); piece;
              piece = piece->GetNextPiece()) {
@@ -222,7 +238,7 @@ CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
             const auto [start, end] = measure->GetVoiceSplitAt(piece->GetSlice()->GetPosition());
             const Stretch stretch{ measure, start, end };
             if (HasNotes(*measure, start, end, 1) && HasNotes(*measure, start, end, Lower) &&
-                !std::count(m_stretches.begin(), m_stretches.end(), stretch))
+                known.insert({ measure, start.ToUnits() }).second)
                 m_stretches.push_back(stretch);
         }
 }
@@ -329,6 +345,20 @@ bool CanTake(const CTrack& track, int voice, const CEngraveNote& note)
     return !zone || !zone->IsTuplet();
 }
 
+// A note above or below all that the staff has there takes that side. Between them, and where the staff
+// has two voices already, it takes the side that it comes from.
+bool JoinsLowerVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
+{
+    bool hasHigher = false, hasLower = false;
+    for (const CEngraveNote* other :
+         CollectNotesInRange(track, note.GetLocation(), note.GetNotatedEnd())) {
+        if (other->GetVoice())
+            return upwards;
+        (other->GetPitch() > note.GetPitch() ? hasHigher : hasLower) = true;
+    }
+    return hasHigher == hasLower ? upwards : hasHigher;
+}
+
 int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
 {
     const CLocation start = note.GetLocation();
@@ -338,7 +368,8 @@ int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
     if (!split && !RunsAgainst(track, note) && CanTake(track, 0, note) &&
         !(tuplet && RunsAgainst(track, start.measure, *tuplet)))
         return 0;
-    const int voice = upwards ? Lower : 1, other = upwards ? 1 : Lower;
+    const bool lower = JoinsLowerVoice(track, note, upwards);
+    const int voice = lower ? Lower : 1, other = lower ? 1 : Lower;
     return CanTake(track, voice, note) || !CanTake(track, other, note) ? voice : other;
 }
 

@@ -30,7 +30,7 @@ CWrittenSpan GetWrittenSpan(const CEngraveNote& note);
 int GetWrittenLength(const CEngraveNote& note); // in ticks
 
 // ---- Steps --------------------------------------------------------------------------------------
-// At most until the next note of the voice, unless it lasted longer before.
+// The note may last beyond the next ones of its voice, and is then tied into their chords.
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks);
 // To another start; the end stays unless it goes along. Notes of the voice that lasted until it still do,
 // and it ends where the next one begins.
@@ -38,8 +38,8 @@ CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLo
                                bool withEnd);
 
 // ---- Staves and voices --------------------------------------------------------------------------
-// Where the other staff has two voices, or sounds across the notes, they join the voice that is nearer
-// to where they come from.
+// Where the other staff has two voices, or sounds across the notes, they join the voice that their
+// pitch gives them, or else the one that is nearer to where they come from.
 void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, CTrack& track,
                       bool upwards);
 // 0 single, 1 upper, 2 lower. From the first to the last note of each staff the music is written in as
@@ -58,7 +58,6 @@ private:
     {
         CTrackMeasure* measure;
         CSlice start, end;
-        friend bool operator==(const Stretch&, const Stretch&) = default;
     };
     std::vector<Stretch> m_stretches;
 };

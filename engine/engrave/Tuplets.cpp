@@ -448,6 +448,17 @@ void ChooseMembers(std::vector<Member>& members, int length, int count)
         if (member.target < 0)
             member.target = placeOf(member, finest);
 }
+
+void CheckNoNoteIsDoubled(const std::vector<Member>& members)
+{
+    std::set<std::pair<int, int>> taken;
+    for (const Member& member : members)
+        for (const CEngraveNote* note : member.notes)
+            if (!taken.insert({ member.target, note->GetPitch() }).second)
+                ThrowNotationWarning(
+                    10700,
+                    "This would incorrectly move two notes with same pitch to same location.");
+}
 }
 
 void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& request)
@@ -469,6 +480,7 @@ void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& req
         ThrowNotationWarning(1202, "There are no notes in selected voice to convert to tuplet.");
 
     ChooseMembers(members, length, request.count);
+    CheckNoNoteIsDoubled(members);
     measure.SetZoneTuplet(undo, request.voice, request.count, start, end, false, false);
     MoveToTargets(undo, measure, start, members);
     measure.FitNotesToTupletZones(undo, start, end, request.voice);

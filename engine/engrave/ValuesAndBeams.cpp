@@ -84,7 +84,7 @@ public:
                 (chord->IsGrace() ? m_graceChords : m_chords).push_back(chord);
         for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
             if (const auto* of = slice->GetVoice(voice); of && of->GetCollapsedTieLength())
-                m_whole.push_back(slice->GetPosition());
+                m_collapsed.push_back({ slice->GetPosition(), of->GetCollapsedTieLength() });
     }
 
     void Notate();
@@ -100,6 +100,7 @@ private:
     };
 
     const TupletPlace& FindTuplet(const CChord& chord);
+    int GetCollapsedLength(const CChord& chord, int duration) const;
     int NotateChord(CChord& chord);
     CChord* Continue(CChord& chord, int length);
     bool BelongTogether(const Value& a, const Value& b) const;
@@ -119,7 +120,8 @@ private:
     const int m_voice;
     TupletPlace m_tuplet;
     std::vector<CChord*> m_chords, m_graceChords;
-    std::vector<CSlice> m_whole; // where the user wants one value instead of two that are tied
+    // Where the user wants one value instead of two that are tied, and how long it is.
+    std::vector<std::pair<CSlice, int>> m_collapsed;
     std::vector<Value> m_values;
 };
 
@@ -140,6 +142,15 @@ const CVoiceValues::TupletPlace& CVoiceValues::FindTuplet(const CChord& chord)
     return m_tuplet;
 }
 
+// Returns how much of the duration the user wants as one value; 0 without such a wish.
+int CVoiceValues::GetCollapsedLength(const CChord& chord, int duration) const
+{
+    for (const auto& [position, length] : m_collapsed)
+        if (position == chord.GetSlice())
+            return std::min(length, duration);
+    return 0;
+}
+
 // Gives the chord its value and returns the units that the value does not hold.
 int CVoiceValues::NotateChord(CChord& chord)
 {
@@ -150,6 +161,7 @@ int CVoiceValues::NotateChord(CChord& chord)
     const int share = chord.ornamentType == CEngraveOrnament::TremoloBetweenChords ? 2 : 1;
     const int duration = (chord.duration - chord.leadIn) * share;
     Value entry{ &chord, position, 0, 0, m_groups.Find(position), place.tuplet };
+    const int whole = share > 1 ? duration : GetCollapsedLength(chord, duration);
     NotatedValue value;
     int rest;
     if (place.tuplet) {
@@ -163,16 +175,15 @@ int CVoiceValues::NotateChord(CChord& chord)
 
         // To the notes around, the tuplet is one value.
         entry.group = m_groups.Find(place.start);
-        const NotatedValue whole = NotatePlain(false, place.start, place.length);
+        const NotatedValue all = NotatePlain(false, place.start, place.length);
         if (position == place.start)
-            value.left = std::min(value.left, std::max(whole.left, 1));
+            value.left = std::min(value.left, std::max(all.left, 1));
         if (position + duration >= place.start + place.length)
-            value.right = std::min(value.right, std::max(whole.right, 1));
-    } else if (const NoteValue one = DecomposeDuration(duration);
-               one.plain && !one.tuplet && !chord.IsRest() &&
-               (share > 1 || std::count(m_whole.begin(), m_whole.end(), chord.GetSlice()))) {
+            value.right = std::min(value.right, std::max(all.right, 1));
+    } else if (const NoteValue one = whole ? DecomposeDuration(whole) : NoteValue();
+               whole && one.plain && !one.tuplet && !chord.IsRest()) {
         value = { one.valueClass, one.valueClass, one.dots, 0 };
-        rest = 0;
+        rest = duration - whole;
     } else {
         value = NotatePlain(chord.IsRest(), position, duration);
         rest = ToUnits(value.remainder);

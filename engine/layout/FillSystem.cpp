@@ -154,6 +154,16 @@ void ClearInsideOfRest(const CScore& score, const Unit& unit)
     }
 }
 
+// At the end of a system, the start part of a barline moves to the next one.
+bool FollowsStartBarline(const CScore& score, int measure)
+{
+    const CEngraveBarline* before =
+        measure > 0 ? score.GetConductor()->GetConductorMeasure(measure - 1)->GetBarline()
+                    : nullptr;
+    return before && (before->GetBarlineStyle() == CEngraveBarline::Start ||
+                      before->GetBarlineStyle() == CEngraveBarline::EndAndStart);
+}
+
 void SetUpBarlines(const CSystem& system, const Unit& unit)
 {
     const CScore& score = *system.GetScore();
@@ -162,9 +172,10 @@ void SetUpBarlines(const CSystem& system, const Unit& unit)
     SetBarline(column, SliceSystemStart, starts);
     const bool repeat =
         starts && score.GetVerticalMeasure(unit.first)->GetConductorMeasure()->IsRepeatStart();
-    if (CBarline* barline = SetBarline(column, SliceStartRepeat, repeat)) {
+    const bool opens = repeat || (starts && FollowsStartBarline(score, unit.first));
+    if (CBarline* barline = SetBarline(column, SliceStartRepeat, opens)) {
         barline->style = CEngraveBarline::Start;
-        barline->startRepeat = true;
+        barline->startRepeat = repeat;
     }
 
     const CConductorMeasure& source = *column.GetConductorMeasure();

@@ -57,6 +57,10 @@ void CBarline::SetBarlineStyle(CUndoManager* undo, int newStyle)
         LinkToEngrave(GetVerticalMeasure().GetConductorMeasure()->GetEngraveBarline(undo, true));
     if (CEngraveBarline* engrave = GetEngraveBarline())
         engrave->SetBarlineStyle(undo, newStyle);
+    // The next measure shows the start part when it begins a system, perhaps on the next page.
+    if (const CVerticalMeasure* next = GetVerticalMeasure().GetNextVerticalMeasure();
+        next && newStyle != style)
+        next->GetConductorMeasure()->SetNeedsEngraving(undo);
     style = newStyle;
 }
 
@@ -151,8 +155,8 @@ CBarline::Number CBarline::GetMeasureNumberText(CNotateDC& dc) const
     const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
     const int measure = atStart ? (rest ? rest.first : GetMeasureNumber()) : GetMeasureNumber() + 1;
     if (GetSlicePosition() == SliceSystemStart &&
-        GetVerticalMeasure().GetConductorMeasure()->IsRepeatStart())
-        return {}; // it stands at the repeat sign
+        GetVerticalMeasure().FindBarline(SliceStartRepeat))
+        return {}; // it stands at the start barline
     const int shown = measure + song->GetFirstMeasureNumber();
     const CSong::MeasureNumbering numbering = song->GetMeasureNumbering();
     const bool wanted =

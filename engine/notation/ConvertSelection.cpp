@@ -46,8 +46,8 @@ std::vector<CChord*> GetSelectedChords(const CSelectedNotationList& selection, b
     return chords;
 }
 
-// The heads that the object stands for: one note, or all of its chords.
-static std::vector<CNotation*> HeadsOf(CNotation& object)
+// The heads that the object stands for: one note, or of its chords those that were chosen, or else all.
+static std::vector<CNotation*> HeadsOf(CNotation& object, const CSelectedNotationList& selection)
 {
     if (object.IsKindOf(CNoteHead::Class))
         return { &object };
@@ -57,19 +57,25 @@ static std::vector<CNotation*> HeadsOf(CNotation& object)
     for (CChord* chord : GetChordsOf(object)) {
         if (chord->IsRest())
             heads.push_back(chord);
+        const std::size_t before = heads.size();
         for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
-            heads.push_back(head);
+            if (selection.chosenHeads.contains(CNotationPtr(*head).GetKey()))
+                heads.push_back(head);
+        if (heads.size() == before)
+            for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
+                heads.push_back(head);
     }
     return heads;
 }
 
-static std::vector<CNotation*> Converted(CNotation& object, SelectionOf wanted)
+static std::vector<CNotation*> Converted(CNotation& object, SelectionOf wanted,
+                                         const CSelectedNotationList& selection)
 {
     if (wanted == SelectionOf::NoteHeads)
-        return HeadsOf(object);
+        return HeadsOf(object, selection);
     std::vector<CNotation*> found;
     if (wanted == SelectionOf::Ties) {
-        for (CNotation* head : HeadsOf(object)) {
+        for (CNotation* head : HeadsOf(object, selection)) {
             if (auto* note = As<CNoteHead>(head); note && note->GetOutgoingTie())
                 found.push_back(note->GetOutgoingTie()->GetMain());
         }
@@ -97,16 +103,20 @@ bool ConvertSelection(CSelectedNotationList& selection, SelectionOf wanted)
             after.push_back(handle);
             continue;
         }
-        for (CNotation* found : Converted(*object, wanted)) {
+        for (CNotation* found : Converted(*object, wanted, selection)) {
             after.emplace_back(*found);
             any = true;
         }
     }
     if (!any || after == before)
         return false;
-    selection.Clear();
-    for (const CNotationPtr& handle : after)
-        selection.Add(handle);
+    if (wanted == SelectionOf::NoteHeads)
+        selection.chosenHeads.clear();
+    else
+        for (const CNotationPtr& handle : before)
+            if (handle.GetNotationClass() == &CNoteHead::Class)
+                selection.chosenHeads.insert(handle.GetKey());
+    selection.Replace(after);
     return true;
 }
 }

@@ -1,5 +1,6 @@
 #include "engine/notation/Measure.h"
 
+#include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
@@ -198,10 +199,13 @@ bool CMeasure::IsEmptyForMultiRest() const
             return true; // they are left out over collapsed rests
         if (cell->GetLayer() != CCell::StaffBody)
             return false;
+        if (const auto* rests = As<CChordCell>(cell)) // the player has to see a fermata
+            return std::ranges::none_of(rests->GetChords(), [](const CChord* rest) {
+                return rest && rest->GetArticulation();
+            });
         const auto* clef = As<CClef>(cell);
         return clef ? clef->IsStartClef() || clef->IsEndClef()
-                    : cell->IsKindOf(CChordCell::Class) || cell->IsKindOf(CKeySig::Class) ||
-                          cell->IsKindOf(CMeter::Class);
+                    : cell->IsKindOf(CKeySig::Class) || cell->IsKindOf(CMeter::Class);
     });
 }
 
@@ -224,6 +228,8 @@ void CMeasure::MakeImpliedRest()
         rest.durationClass = static_cast<std::int8_t>(value.valueClass);
         rest.dots = static_cast<std::uint8_t>(value.dots);
     }
+    if (const CTrackMeasure* source = m_row.GetTrack().FindTrackMeasure(GetNumber()))
+        HideRests(*this, *source, m_row.GetScore().filter);
 }
 
 // ---- Clef and key -------------------------------------------------------------------------------

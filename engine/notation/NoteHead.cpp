@@ -15,6 +15,7 @@
 #include "engine/notation/Score.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/VerticalMeasure.h"
+#include "engine/notation/marks/Articulation.h"
 
 #include <algorithm>
 
@@ -294,6 +295,8 @@ void CNoteHead::DeleteModelObject()
         ornament->DeleteWrittenNote(GetUndoManager(), *note);
     else
         note->DeleteNote(GetUndoManager());
+    for (const CNoteHead* head = first; head; head = head->GetNextTiedNoteHead())
+        RemoveAccentsOfRest(GetUndoManager(), track, head->GetLocation(), head->GetVoice());
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

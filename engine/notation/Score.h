@@ -211,9 +211,11 @@ public:
     CSlur* AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
     CSlur* AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
                      const CLocation& end, SlurSide side);
-    // The next note must begin before the limit.
-    CSlur* AddSlurToNextAttack(CUndoManager* undo, const CTrack& track, const CLocation& location,
-                               const CLocation& limit, SlurSide side);
+    // To the next note of the chord's voice, or else of any voice; no further than the next downbeat.
+    CSlur* AddSlurToNextAttack(CUndoManager* undo, const CChord& from, SlurSide side);
+    // From any place to the last note before a rest or the barline; without one, to the next downbeat.
+    CSlur* CreateSlur(CUndoManager* undo, CTrack& track, const CLocation& start, int height,
+                      bool above);
     // Along the measures, as if no line ended between them.
     int GetHorzDistance(const CLocation& from, const CLocation& to) const;
 

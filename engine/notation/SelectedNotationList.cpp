@@ -2,6 +2,7 @@
 
 #include "engine/model/EngineHost.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/notation/Chord.h"
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
@@ -69,23 +70,36 @@ bool CSelectedNotationList::Remove(const CNotationPtr& handle)
     auto found = std::find(m_handles.rbegin(), m_handles.rend(), handle);
     Show(*found, false);
     Report(*found, false);
-    const auto place = std::next(found).base();
-    m_engraves.erase(m_engraves.begin() + (place - m_handles.begin()));
-    m_ticks.erase(m_ticks.begin() + (place - m_handles.begin()));
-    m_handles.erase(place);
+    Erase(static_cast<std::size_t>(m_handles.rend() - found) - 1);
     return true;
+}
+
+void CSelectedNotationList::Erase(std::size_t index)
+{
+    const auto place = static_cast<std::ptrdiff_t>(index);
+    m_handles.erase(m_handles.begin() + place);
+    m_engraves.erase(m_engraves.begin() + place);
+    m_ticks.erase(m_ticks.begin() + place);
 }
 
 void CSelectedNotationList::Clear()
 {
+    Replace({});
+    chosenHeads.clear();
+}
+
+void CSelectedNotationList::Replace(const std::vector<CNotationPtr>& handles)
+{
     MarkChanged();
+    m_keys.clear();
     HideHighlights();
     for (const CNotationPtr& handle : m_handles)
         Report(handle, false);
     m_handles.clear();
     m_engraves.clear();
     m_ticks.clear();
-    m_keys.clear();
+    for (const CNotationPtr& handle : handles)
+        Add(handle);
 }
 
 // ---- After edits --------------------------------------------------------------------------------
@@ -186,11 +200,11 @@ void CSelectedNotationList::NoteTick(std::size_t index)
 
 void CSelectedNotationList::FollowMusic(const CConductor& conductor)
 {
+    m_keys.clear();
     HideHighlights();
     MarkChanged();
     const int from = conductor.GetConductorMeasures().GetFirstShiftedTick();
     const int added = conductor.GetEndTick() - std::exchange(m_songEnd, conductor.GetEndTick());
-    m_keys.clear();
     std::size_t kept = 0;
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
         CNotationKey key = m_handles[i].GetKey();
@@ -221,16 +235,43 @@ void CSelectedNotationList::FollowMusic(const CConductor& conductor)
 void CSelectedNotationList::Follow(const CEngrave* old, const CEngrave* now,
                                    const CNotationKey& key)
 {
-    for (std::size_t i = 0; old && i < m_handles.size(); ++i)
-        if (m_engraves[i] == old) {
+    for (std::size_t i = 0; old && i < m_handles.size();) {
+        if (m_engraves[i] != old) {
+            ++i;
+        } else if (!(m_handles[i].GetKey() == key) && m_keys.contains(key) &&
+                   std::ranges::count(m_engraves, now)) { // another tied head stands for it already
+            m_keys.erase(m_handles[i].GetKey());
+            Show(m_handles[i], false);
+            Erase(i);
+        } else {
             Rename(i, key);
-            m_engraves[i] = now;
+            m_engraves[i++] = now;
         }
+    }
 }
 
-void CSelectedNotationList::Show(const CNotationPtr& handle, bool selected)
+void CSelectedNotationList::Show(const CNotationPtr& handle, bool selected) const
 {
-    if (CNotation* object = handle.GetNotation())
-        Highlight(*object, CNotation::Selected, selected);
+    CNotation* object = handle.GetNotation();
+    if (!object)
+        return;
+    Highlight(*object, CNotation::Selected, selected);
+    if (auto* head = As<CNoteHead>(object))
+        ShowTieChain(*head, selected);
+    else if (const auto* chord = As<CChord>(object))
+        for (CNoteHead* each : CChain(chord->GetFirstNoteHead()))
+            ShowTieChain(*each, selected);
+}
+
+// Edits work on the whole of a tied note, so all its heads are highlighted while one is selected.
+void CSelectedNotationList::ShowTieChain(CNoteHead& head, bool selected) const
+{
+    if (!head.GetIncomingTie() && !head.GetOutgoingTie())
+        return;
+    CNoteHead* const first = head.GetFirstTiedNoteHead();
+    for (CNoteHead* each = first; each && !selected; each = each->GetNextTiedNoteHead())
+        selected = Contains(*each) || Contains(each->GetChord());
+    for (CNoteHead* each = first; each; each = each->GetNextTiedNoteHead())
+        each->ModifyStateFlags(CNotation::Selected, selected);
 }
 }

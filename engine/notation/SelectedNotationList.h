@@ -7,6 +7,7 @@
 namespace NE {
 class CChord;
 class CConductor;
+class CNoteHead;
 
 // The selected objects of a score, in the order in which they were selected. It keeps handles, so
 // the selection outlives engraving, and a copy of the list is all that an undo step needs. A note that
@@ -40,6 +41,11 @@ public:
     bool Remove(const CNotation& object);
     bool Remove(const CNotationPtr& handle);
     void Clear();
+    // The same selection in another form, as chords in place of their notes: chosenHeads stays.
+    void Replace(const std::vector<CNotationPtr>& handles);
+
+    // The heads that were selected before the selection was converted to their chords.
+    std::unordered_set<CNotationKey> chosenHeads;
     // After engraving: the new objects are drawn as selected. Each layout does it.
     void RefreshHighlights();
     // After measures came or went, or barlines moved: what is selected goes with its music. The notation still has
@@ -52,7 +58,9 @@ private:
     friend std::vector<CChord*> GetSelectedChords(const CSelectedNotationList&, bool);
 
     void MarkChanged();
-    static void Show(const CNotationPtr& handle, bool selected);
+    void Show(const CNotationPtr& handle, bool selected) const;
+    void ShowTieChain(CNoteHead& head, bool selected) const;
+    void Erase(std::size_t index);
     void HideHighlights();
     bool FindMoved(std::size_t index);
     void Rename(std::size_t index, const CNotationKey& key);

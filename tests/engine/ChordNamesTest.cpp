@@ -266,21 +266,11 @@ TEST(ChordNames, TypedNamesLookLikeTheOthers)
     EXPECT_EQ(Names(music), "");
 }
 
-TEST(ChordNames, TypedMinusMeansMinorUnlessTheSongWritesDiminishedSo)
+TEST(ChordNames, OnlyASmallMMeansMinor)
 {
-    const CChordNameDisplayOptions plain, minusDim{ 1, 0, 0, 0, 0 }, minusDim7{ 0, 1, 0, 0, 0 };
-    const struct
-    {
-        const char* typed;
-        const CChordNameDisplayOptions& options;
-        const char* kept;
-    } cases[] = {
-        { "C-7", plain, "Cm7" },    { "Bb/Db-", plain, "Bb/Dbm" }, { "f#-7b5", plain, "f#m7b5" },
-        { "C-7", minusDim, "Cm7" }, { "C-", minusDim, "C-" },      { "C-7", minusDim7, "C-7" },
-        { "C-", minusDim7, "Cm" },  { "C7-9", plain, "C7-9" },     { "-", plain, "-" },
-    };
-    for (const auto& c : cases)
-        EXPECT_EQ(ReadMinusAsMinor(c.typed, c.options), c.kept) << c.typed;
+    EXPECT_TRUE(ParseChordName("Cm7b5"));
+    for (const char* major : { "CM7", "CM7b5", "CM7/b5" })
+        EXPECT_FALSE(ParseChordName(major)) << major;
 }
 
 // Whatever options a song has, what they write is read again as the same chord.

@@ -75,11 +75,11 @@ TEST(NoteEdits, LeaveNeighboursWhole)
               MoveBy(undo, Find(m, { { 60, 0 }, { 60, 240 }, { 60, 480 } }), 120, true);
           },
           "60@120+240 60@360+240 60@600+240" },
-        { "a longer note ends there too", "60@0+240 62@480+480",
+        { "a longer note lasts beyond the next", "60@0+240 62@480+480",
           [](auto* undo, auto& m) {
               SetLength(undo, Find(m, { { 60, 0 } }), 960);
           },
-          "60@0+480 62@480+480" },
+          "60@0+960 62@480+480" },
         { "past its end", "60@0+240",
           [](auto* undo, auto& m) {
               MoveBy(undo, Find(m, { { 60, 0 } }), 480, false);

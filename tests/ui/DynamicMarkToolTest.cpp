@@ -48,7 +48,7 @@ TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
     EXPECT_TRUE(Shown<NE::CDynamicMark>().empty());
 }
 
-TEST_F(DynamicMarks, PaletteOfALetterChoosesItsMark)
+TEST_F(DynamicMarks, ALetterTypedAgainLeadsToItsPalette)
 {
     // The palette, what is typed in it, the mark that a click adds, and the palette shown then.
     struct
@@ -57,10 +57,7 @@ TEST_F(DynamicMarks, PaletteOfALetterChoosesItsMark)
         int type;
         Palette shown;
     } cases[] = {
-        { "DynamicsP", "", 4, Palette::DynamicsP },  // p
-        { "DynamicsM", "", 5, Palette::DynamicsM },  // mp
-        { "DynamicsF", "", 7, Palette::DynamicsF },  // f
-        { "DynamicsS", "", 12, Palette::DynamicsS }, // sf
+        { "DynamicsP", "", 7, Palette::DynamicsP },  // a palette alone chooses no mark
         { "DynamicsM", "p", 5, Palette::DynamicsM }, // mp, typed in full
         { "DynamicsM", "pp", 5,
           Palette::DynamicsP }, // only a repeated letter leads on, and keeps the mark

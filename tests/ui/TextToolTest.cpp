@@ -546,21 +546,23 @@ TEST_F(TextTools, ARehearsalMarkStaysAtTheHeightWhereItIsTyped)
     EXPECT_NEAR(typed, stays, 3);
 }
 
-TEST_F(TextTools, ADoubleClickOnTheTitleChangesTheSongsTitle)
+TEST_F(TextTools, AHeaderOfTheFirstPageLiesOnEverySheet)
 {
-    view().SendCommand("PageView");
-    const auto title = [&] { return Shown<NE::CPageText>().front(); };
-    ASSERT_EQ(title()->GetPageText()->GetText(), "<songtitle>");
-    WhenAsked([](QDialog& dialog) {
-        Field<QLineEdit>(dialog, "Title").setText("Sonata");
-        dialog.accept();
-    });
-    const QPoint at = Where(*title());
-    QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at);
-    QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at);
-    QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at);
-    EXPECT_EQ(view().GetSong()->GetDisplayTitle(), "Sonata");
-    EXPECT_EQ(title()->GetPageText()->GetText(), "<songtitle>");
+    std::string notes;
+    for (int i = 0; i < 600; ++i)
+        notes += "60@" + std::to_string(i * 480) + "-" + std::to_string(i * 480 + 480) + " ";
+    Play({ notes });
+    Type("TP");
+    ClickAt(view().ToWindow({ 2000, 200 }).toPoint());
+    Write("Header");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    ASSERT_TRUE(view().GoToPage(1));
+    int headers = 0;
+    for (const NE::CPageText* text : Shown<NE::CPageText>()) {
+        headers += text->GetShownText() == "Header";
+        EXPECT_GE(text->GetAbsoluteRect(view().GetScore()->GetMeasuringDC()).top, 0);
+    }
+    EXPECT_EQ(headers, 1);
 }
 
 TEST_F(TextTools, ADoubleClickCloseToATextOpensIt)

@@ -94,16 +94,6 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     EXPECT_EQ(Signs(), "- 3 - - - ");
 }
 
-TEST_F(Tools, TheFirstAccentThatIsChosenIsAddedAlone)
-{
-    Type("A.");
-    Click(*Chords()[1]);
-    EXPECT_EQ(Signs(), "- 0 - - - ");
-    Type("f");
-    Click(*Chords()[2]);
-    EXPECT_EQ(Signs(), "- 0 9+0 - - ");
-}
-
 TEST_F(Tools, UndoAndRedoBringBackWhatStoodAroundTheScore)
 {
     const auto look = [&] {
@@ -162,11 +152,10 @@ TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
         EXPECT_EQ(view().GetSong()->GetUndoManager()->GetUndoCandidate()->GetDescription(),
                   step.edit);
     }
-    // A chord without any does not matter to what the others lose.
+    // With a bare chord among them, all get the accent.
     Click(*Chords()[1], Qt::ShiftModifier);
     Type("v");
-    EXPECT_EQ(Signs(), "- - - - - ");
-    Type("v");
+    EXPECT_EQ(Signs(), "1 1 - 1 - ");
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Signs(), "- - - - - ");
 }
@@ -329,13 +318,25 @@ TEST_F(Tools, NotesThatTheUserTiedAreWrittenAsOne)
     EXPECT_EQ(Chords()[0]->duration, 960);
 }
 
-// A click in add mode would be refused while the tool is that of notes.
-TEST_F(Tools, AddModeDoesNotBeginWithNotes)
+TEST_F(Tools, AStrayEnterOnNotesArmsNoOtherTool)
 {
+    Take("Clefs");
+    QTest::keyClick(&view(), Qt::Key_Escape);
     Click(*Chords()[0]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Return);
-    EXPECT_TRUE(frame().GetMouseModeMgr().IsAddMode());
-    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::Main);
+    Click(*Chords()[1]->GetFirstNoteHead());
+    EXPECT_EQ(LastEdit(), "");
+    EXPECT_FALSE(frame().GetMouseModeMgr().IsAddMode());
+}
+
+TEST_F(Tools, TheMainPaletteEndsAccentMode)
+{
+    Click(*Chords()[0]->GetFirstNoteHead());
+    Type("A");
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    Type("Z");
+    Click(*Chords()[1]->GetFirstNoteHead());
+    EXPECT_EQ(frame().GetToolMgr().GetCurrentTool().GetName(), "Note");
 }
 
 TEST_F(Tools, MessagesGoWithWhatTheyAreAbout)

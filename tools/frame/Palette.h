@@ -15,7 +15,7 @@ enum class Palette {
     PageLayout,
 
     NoteValues,
-    NoteTiming,
+
     Beams,
     Ties,
     GraceNotes,

@@ -64,7 +64,6 @@ const CPaletteMgr::CWay CPaletteMgr::ways[] = {
     { 'F', "DynamicsF",      DynamicsF,      DynamicMarks,  DynamicsF,      CToolMgr::Anything, true },
     { 's', "DynamicsS",      DynamicsS,      DynamicMarks,  DynamicsS,      CToolMgr::Anything, true },
     { 'S', "DynamicsS",      DynamicsS,      DynamicMarks,  DynamicsS,      CToolMgr::Anything, true },
-    { 0,   "NoteTiming",     NoteTiming,     NoteValues,    NoteTiming,     CToolMgr::Notes },
     { 'Z', "MainPalette",    Main,           Main,          Main },
     { 0,   "NotesAndRests",  NotesAndRests,  Main,          NotesAndRests,  CToolMgr::Notes },
     { 'P', "PageLayout",     PageLayout,     Main,          PageTexts },
@@ -145,7 +144,7 @@ static const CCommands commands = {
       .picture = "#213",
       .status = "Show or hide the palette",
       .tip = "Show or hide editing palettes",
-      .run = [](CPaletteMgr& palettes) { palettes.ShowBar(!Setting::DetailPalette); },
+      .run = &CPaletteMgr::ToggleBar,
       .checked = [] { return int(Setting::DetailPalette); } },
 };
 
@@ -286,8 +285,20 @@ void CPaletteMgr::BringBack(Palette palette)
         return;
     m_current = palette;
     m_isBroughtBack = true;
-    if (const CWay* way = FindWay(palette); way && !m_frame.GetToolMgr().IsStandBy(ToolOf(*way)))
-        m_frame.GetToolMgr().selectionMode = way->mode;
+}
+
+// A bar that floats beside the window, perhaps on a screen that is gone, is fetched back first.
+void CPaletteMgr::ToggleBar()
+{
+    const QRect bar = m_bar->frameGeometry();
+    const int x = bar.width() / 8, y = bar.height() / 8;
+    if (!m_bar->isVisible() || !m_bar->isFloating() ||
+        bar.adjusted(x, y, -x, -y).intersects(m_frame.geometry()))
+        return ShowBar(!Setting::DetailPalette);
+    m_frame.removeToolBar(m_bar);
+    m_bar->setParent(&m_frame, Qt::Widget);
+    m_frame.addToolBar(Qt::RightToolBarArea, m_bar);
+    ShowBar(true);
 }
 
 void CPaletteMgr::ShowBar(bool show)
@@ -316,7 +327,7 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
     const auto& shown = CPalette::GetCommands(m_current);
     for (const CWay* way : matching) {
         const bool isShown = std::count(shown.begin(), shown.end(), std::string(way->command));
-        if ((way->parent == m_current || isShown) && way->palette != Main)
+        if (way->parent == m_current || isShown)
             return Follow(*way, true);
     }
     const CWay* current = FindWay(m_current);

@@ -32,6 +32,7 @@ public:
     void BringBack(Palette palette);
 
     void ShowBar(bool show); // or hides it, also in later sessions
+    void ToggleBar();
     CPaletteBar& GetBar() const { return *m_bar; }
 
 private:

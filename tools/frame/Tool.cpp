@@ -23,9 +23,11 @@ static const CCommands commands = {
     { .name = "DeleteSelection",
       .text = "&Delete",
       .keys = "Del",
+      .picture = "@edit-delete",
       .status = "Delete selected object(s) (Del)",
       .run = &CTool::DeleteSelection,
-      .enabled = HasSelection },
+      .enabled = HasSelection,
+      .label = [](CTool& tool) { return std::string(tool.GetDescription().deleteText); } },
     { .name = "EditSelection",
       .text = "&Edit object",
       .keys = "Shift+Enter",
@@ -84,14 +86,14 @@ bool CTool::OfferKeyToNotes(const CKeyMessage& message) const
             return false;
     }
     const std::vector<NE::CNotationPtr> selected = selection.GetPtrs();
+    const auto chosenHeads = selection.chosenHeads;
     GetToolMgr().ConvertSelection(CToolMgr::Notes);
     if (!selection.IsEmpty() && notes.OnKeyDown(message)) {
         GetToolMgr().ConvertSelection(GetToolMgr().selectionMode);
         return true;
     }
-    selection.Clear();
-    for (const NE::CNotationPtr& handle : selected)
-        selection.Add(handle);
+    selection.Replace(selected);
+    selection.chosenHeads = chosenHeads;
     return false;
 }
 
@@ -133,15 +135,24 @@ void CTool::DeleteFromFirstToLast() const
 
 void CTool::Delete(const std::vector<NE::CNotationPtr>& objects) const
 {
-    const bool done = Edit("Delete " + GetName(), [&](CUndoManager*) {
+    DeleteIn("Delete " + GetName(), objects, [](CUndoManager*) {});
+}
+
+void CTool::DeleteIn(const std::string& name, const std::vector<NE::CNotationPtr>& objects,
+                     const std::function<void(CUndoManager*)>& tidyUp) const
+{
+    const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
+    const bool done = Edit(name, [&](CUndoManager* undo) {
+        GetSelection().Clear(); // at once, or each object would be searched for in it
         // One by one: with the first, others may have gone.
         for (const NE::CNotationPtr& handle : objects) {
             if (NE::CNotation* object = handle.GetNotation())
                 object->DeleteModelObject();
         }
+        tidyUp(undo);
     });
-    if (done)
-        Select({});
+    GetSelection().Replace(done ? std::vector<NE::CNotationPtr>() : selected);
+    GetView()->OnSelectionChanged();
 }
 
 void CTool::EditSelection()

@@ -64,6 +64,8 @@ struct CToolDescription
     std::vector<const CRuntimeClass*> picks = {};
     // Names of commands, "-" between groups; ">&Voice" begins a menu of its own, "<" ends it.
     std::vector<const char*> menu = {};
+    const char* menuTitle = nullptr;    // where it is shorter than the name
+    const char* deleteText = "&Delete"; // of "DeleteSelection" in that menu
 };
 
 class CTool : public CCmdTarget
@@ -86,7 +88,7 @@ public:
     virtual bool Add(const CPlace& place) { return false; }
     // The same for tools that add where no staff is near. By default Add, where the music is.
     virtual bool AddAtPoint(CBVView& view, CPoint point);
-    // Whether it adds anything at all. Add mode never begins with a tool that does not.
+    // Whether it adds anything at all. The palette of a tool that does not leads to select mode.
     virtual bool CanAdd() const { return true; }
     // A click on a text that is selected already, and a double click. False: it only selects.
     virtual bool OnClickSelected(NE::CNotation& object, QPoint inWindow) { return false; }
@@ -117,6 +119,8 @@ public:
     virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
     // Whether it edits the selection: by default when one of its picks is there.
     virtual bool Edits(const NE::CSelectedNotationList& selection) const;
+    // Whether the tool that was chosen last stays current in select mode while nothing is selected.
+    virtual bool WantsActivationWithoutSelection() const { return false; }
     // While something is typed the tool stays current, whatever is selected.
     virtual bool IsTyping() const { return false; }
     // Puts it into the song; before anybody else works with that.
@@ -144,6 +148,10 @@ protected:
     // For signs that hold as far as the next one: when a later one went first, what follows it would hold
     // as far as the earlier one, and go along.
     void DeleteFromFirstToLast() const;
+    // Deletes the objects in this order and tidies up, in one edit. Nothing is selected afterwards.
+    void DeleteIn(const std::string& name, const std::vector<NE::CNotationPtr>& objects,
+                  const std::function<void(CUndoManager*)>& tidyUp) const;
+
     // Shows these as selected from now on.
     void Select(const std::vector<NE::CNotation*>& objects) const;
     // In Add, for what has a length: while the button stays down, the mouse moves that handle of the
@@ -228,6 +236,26 @@ CCommandRow ToolChoice(Kind kind, const char* name, const char* text, const char
                                    [](Tool& tool, Kind kind) { return tool.GetState(kind); })(
         kind, name, text, letters, picture, tip);
 }
+
+// A handler that takes this in place of its tool also works while music plays.
+template <class T>
+struct CAlsoWhilePlaying
+{
+    T& tool;
+};
+
+template <class T>
+struct CCommandArgument<CAlsoWhilePlaying<T>>
+{
+    static bool Fits(CCmdTarget& target) { return dynamic_cast<T*>(&target); }
+    static bool IsEnabled(CCmdTarget& target) { return dynamic_cast<T&>(target).GetView(); }
+    template <class Work>
+    static auto With(CCmdTarget& target, const CCommandRow&, const Work& work)
+    {
+        CAlsoWhilePlaying<T> argument{ dynamic_cast<T&>(target) };
+        return work(argument);
+    }
+};
 
 // Commands of a tool work while music shows and none plays.
 template <class T>

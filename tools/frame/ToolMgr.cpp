@@ -107,6 +107,8 @@ CTool& CToolMgr::FindToolForSelection() const
             if (tool->Edits(m_standBy->GetSelection()))
                 return *tool;
         }
+    } else if (view && m_chosen->WantsActivationWithoutSelection()) {
+        return *m_chosen;
     }
     return *m_standBy;
 }
@@ -144,14 +146,12 @@ void CToolMgr::Refresh()
     m_current->Deactivate();
     m_current = &tool;
     m_current->Activate();
-    // What the user edits is also what he adds next.
-    if (!IsStandBy(tool) && tool.CanAdd())
-        m_chosen = &tool;
+    ChooseTool(tool); // what the user edits is also what he adds next
 }
 
 void CToolMgr::ChooseTool(CTool& tool)
 {
-    if (!IsStandBy(tool) && tool.CanAdd())
+    if (!IsStandBy(tool))
         m_chosen = &tool;
 }
 

@@ -152,16 +152,16 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
     }
 
     const std::string suffix = Lower(text);
+    // Only a small "m" means minor: "CM7" and "CM7b5" are other chords.
+    const bool capitalM = text.starts_with('M');
     for (const WholeText& row : WholeTexts)
-        if (suffix == row.text) {
+        if (suffix == row.text && !capitalM) {
             chord.quality = ChordSymbol::Diminished;
             chord.kind = row.kind;
             return chord;
         }
     for (const QualityText& row : QualityTexts) {
-        // "CM7" is no minor chord.
-        if (!suffix.starts_with(row.text) ||
-            (row.quality == ChordSymbol::Minor && text.front() != 'm'))
+        if (!suffix.starts_with(row.text) || (row.quality == ChordSymbol::Minor && capitalM))
             continue;
         if (const auto kind = ParseKind(std::string_view(suffix).substr(std::strlen(row.text)))) {
             chord.quality = row.quality;
@@ -170,21 +170,6 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
         }
     }
     return {};
-}
-
-std::string ReadMinusAsMinor(const std::string& typed, const CChordNameDisplayOptions& options)
-{
-    std::string_view suffix = typed;
-    if (TakeNoteName(suffix, true).empty())
-        return typed;
-    if (suffix.starts_with('/')) {
-        suffix.remove_prefix(1);
-        TakeNoteName(suffix, false);
-    }
-    const int diminished = suffix == "-7" ? options.diminishedSeventh : options.diminished;
-    if (!suffix.starts_with('-') || diminished == 1)
-        return typed;
-    return typed.substr(0, typed.size() - suffix.size()) + 'm' + std::string(suffix.substr(1));
 }
 
 static std::string TransposeNoteName(const std::string& name, int fifths)

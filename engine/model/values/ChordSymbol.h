@@ -39,8 +39,6 @@ struct ChordSymbol
 std::string FormatChordName(const ChordSymbol& chord, const CChordNameDisplayOptions& options);
 // Reads whatever the options may have made of a chord. None when anything is left over.
 std::optional<ChordSymbol> ParseChordName(std::string_view text);
-// To players "C-7" is C minor seventh. It is diminished only in a song that writes it so.
-std::string ReadMinusAsMinor(const std::string& typed, const CChordNameDisplayOptions& options);
 // Moves root and bass along the line of fifths: two up, "C/Em7" is "D/F#m7". What else the text says
 // may be anything.
 std::string TransposeChordName(const std::string& text, int fifths);

@@ -1,8 +1,10 @@
 #include "engine/notation/marks/Articulation.h"
 
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/Measure.h"
@@ -45,6 +47,29 @@ CEngraveArticulation* CArticulation::GetEngraveArticulation() const
 
 CNotation* CArticulation::GetParent() const { return &m_chord; }
 
+// Older songs may have kept the accent of a deleted note under its fermata.
+int CArticulation::GetSecondKind() const
+{
+    const CEngraveArticulation* engrave = GetEngraveArticulation();
+    return engrave && !m_chord.IsRest() ? engrave->GetSecondKind() : CEngraveArticulation::None;
+}
+
+void RemoveAccentsOfRest(CUndoManager* undo, CTrack& track, const CLocation& location, int voice)
+{
+    const CTrackMeasureSliceVoice* record = track.GetSliceVoice(location, voice);
+    CEngraveArticulation* marks = record ? record->GetArticulation() : nullptr;
+    if (!marks)
+        return;
+    const CLocation justAfter(location.measure, location.slice.AddUnits(1));
+    for (const CEngraveNote* note : CollectNotesInRange(track, location, justAfter))
+        if (note->GetVoice() == voice)
+            return;
+    if (IsFermata(marks->GetFirstKind()))
+        marks->SetKind(undo, marks->GetFirstKind(), marks->GetPlacement());
+    else
+        marks->Delete(undo);
+}
+
 // By the voice; in a single voice beside the heads or at the stem, as the user has it.
 bool CArticulation::IsAbove() const
 {
@@ -78,8 +103,7 @@ CPoint CArticulation::GetAnchor(CNotateDC& dc) const
     const int gap = fermata ? 64 : 32;
     const CChord::VerticalExtent chord = m_chord.GetVerticalExtent(dc, {});
     const int height =
-        dc.GetArticulationRect(engrave->GetFirstKind(), engrave->GetSecondKind(), above, 0, 0)
-            .Height();
+        dc.GetArticulationRect(engrave->GetFirstKind(), GetSecondKind(), above, 0, 0).Height();
     int y = (above ? chord.top - height - gap : chord.bottom + gap) + engrave->GetYOffset();
     if (!engrave->GetYOffset())
         y = KeepOffStaffLines(dc, y, height, above);
@@ -114,7 +138,7 @@ void CArticulation::Draw(CNotateDC& dc)
     if (!engrave)
         return;
     const CPoint at = GetAnchor(dc);
-    dc.DrawArticulation(engrave->GetFirstKind(), engrave->GetSecondKind(), IsAbove(), at.x, at.y,
+    dc.DrawArticulation(engrave->GetFirstKind(), GetSecondKind(), IsAbove(), at.x, at.y,
                         GetStateFlags());
 }
 

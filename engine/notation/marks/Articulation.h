@@ -3,6 +3,7 @@
 
 namespace NE {
 class CChord;
+class CLocation;
 class CEngraveArticulation;
 
 // The marks on one chord: accents, dots, a fermata. One or two, above or below, clear of the notes,
@@ -18,6 +19,7 @@ public:
 
     CChord& GetChord() const { return m_chord; }
     CEngraveArticulation* GetEngraveArticulation() const;
+    int GetSecondKind() const; // as it is shown
     bool IsAbove() const;
     CPoint GetAnchor(CNotateDC& dc) const; // top centre
 
@@ -30,4 +32,7 @@ public:
 private:
     CChord& m_chord;
 };
+
+// After a note has gone: when the voice rests there now, all marks but a fermata are deleted.
+void RemoveAccentsOfRest(CUndoManager* undo, CTrack& track, const CLocation& location, int voice);
 }

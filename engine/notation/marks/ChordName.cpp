@@ -39,9 +39,8 @@ int GetChordNameTransposition(const CScore& score, int measure)
 
 std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed)
 {
-    const std::string text = ReadMinusAsMinor(typed, score.GetSong()->GetChordNameDisplayOptions());
     const int fifths = GetChordNameTransposition(score, measure);
-    return fifths ? TransposeChordName(text, -fifths) : text;
+    return fifths ? TransposeChordName(typed, -fifths) : typed;
 }
 
 CChordName::CChordName(CMeasure& measure, const CSlice& position, CEngraveChordName& engrave)

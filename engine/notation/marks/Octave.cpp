@@ -4,9 +4,12 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "engine/notation/Cell.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
 #include <iterator>
 
 namespace NE {
@@ -30,6 +33,28 @@ int COctave::GetLayer() const
 
 // The line is away from the notes, its hook points to them.
 int COctave::GetLineY() const { return GetLayer() == CCell::OctaveLinesBelow ? 64 : -64; }
+
+// From the middle of a note head to a little beyond its edge.
+constexpr int BesideHead = 48;
+
+// The notes at both ends are shifted too, so the line encloses them.
+CSpanningObject::Offsets COctave::GetEndOffsets() const
+{
+    const Offsets stored = CSpanningObject::GetEndOffsets();
+    return { std::min(stored.start, -BesideHead), std::max(stored.end, BesideHead) };
+}
+
+// An end that is let go in front of a note, as on the barline, leaves that note out.
+int COctave::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point)
+{
+    const CLocation start = GetSpan()->GetStartLocation();
+    Place last = place;
+    if (handle == 1 && place.offset < -BesideHead && place.location > start) {
+        last.location = FindPrevAttackInVoice(*GetTrack(), place.location, false, start, AnyVoice);
+        last.offset = std::max(BesideHead, GetSpan()->GetStartOffset());
+    }
+    return CSpanningObject::OnHandleMoved(undo, handle, last, point);
+}
 
 void COctave::Draw(CNotateDC& dc)
 {

@@ -19,7 +19,9 @@ public:
     void Draw(CNotateDC& dc) override;
 
 protected:
+    Offsets GetEndOffsets() const override;
     std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const override;
+    int OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point) override;
 
 private:
     int GetLineY() const;

@@ -115,6 +115,13 @@ std::string CPageText::GetShownText() const
 
 // ---- On the page --------------------------------------------------------------------------------
 
+// Printers leave the very edge of the paper blank.
+static int KeepOnSheet(int start, int size, int sheet)
+{
+    constexpr int Edge = 128;
+    return std::max(Edge, std::min(start, sheet - Edge - size));
+}
+
 CRect CPageText::GetRect(CNotateDC& dc, bool) const
 {
     const CEngravePageText* engrave = GetPageText();
@@ -134,7 +141,10 @@ CRect CPageText::GetRect(CNotateDC& dc, bool) const
     case CEngravePageText::Centred: x = (width - size.cx) / 2; break;
     default: x += engrave->IsFromLeft() ? 0 : width;
     }
-    const int y = engrave->GetYOffset() + (engrave->IsFromTop() ? 0 : height);
+    int y = engrave->GetYOffset() + (engrave->IsFromTop() ? 0 : height);
+    // The offsets count from the music's frame, which stands elsewhere on other pages.
+    x = KeepOnSheet(x + m_page.frame.left, size.cx, GetScore()->extentX) - m_page.frame.left;
+    y = KeepOnSheet(y + m_page.frame.top, size.cy, GetScore()->extentY) - m_page.frame.top;
     return { x, y, x + size.cx, y + size.cy };
 }
 
@@ -163,14 +173,12 @@ void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
     const CRect rect = GetRect(dc);
     const int height = m_page.frame.Height();
     bool fromTop = engrave.IsFromTop(), fromLeft = engrave.IsFromLeft();
-    int x = engrave.GetXOffset(), y = engrave.GetYOffset();
     if (engrave.GetJustification() != CEngravePageText::AtOffset) {
-        x = rect.left;
         fromLeft = true;
         engrave.SetJustification(undo, CEngravePageText::AtOffset);
     }
-    x += distance.cx;
-    y += distance.cy;
+    const int x = rect.left + distance.cx - (fromLeft ? 0 : m_page.frame.Width());
+    int y = rect.top + distance.cy - (fromTop ? 0 : height);
     if (fromTop && y > height / 2) {
         fromTop = false;
         y -= height;
@@ -179,12 +187,6 @@ void CPageText::MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int)
         y += height;
     }
     engrave.SetPlacement(undo, fromTop, fromLeft, x, y);
-}
-
-void CPageText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)
-{
-    if (const CSize back = GetWayOntoSheet(*this, dc); back.cx || back.cy)
-        MoveBy(undo, dc, back);
 }
 
 void CPageText::SetPageSelection(CUndoManager* undo, bool first, bool left, bool right)

@@ -37,15 +37,16 @@ CSlur::Chords CSlur::GetEndChords() const
     return { find(slur.GetTrack(), shown.start), find(slur.GetEndTrack(), shown.end) };
 }
 
-CSlur::References CSlur::GetReferences() const
+CSlur::References CSlur::GetReferences(bool forEdit) const
 {
     const auto referenceOf = [&](const CChord* chord) {
         if (!chord)
             return CEngraveSlur::Reference();
-        // Notes of another system may not be laid out yet: beams and accents count only here.
-        const bool here = chord->GetVerticalMeasure().system == &GetParentSystem();
+        // While this system is laid out, beams and accents of other systems may have no shape yet.
+        const CSystem* system = chord->GetVerticalMeasure().system;
+        const bool shaped = forEdit ? system != nullptr : system == &GetParentSystem();
         const auto extent = chord->GetVerticalExtent(GetScore()->GetMeasuringDC(),
-                                                     { .articulation = here, .slanted = here });
+                                                     { .articulation = shaped, .slanted = shaped });
         return CEngraveSlur::Reference(IsAbove() ? extent.top : extent.bottom);
     };
     const Chords chords = GetEndChords();
@@ -54,7 +55,7 @@ CSlur::References CSlur::GetReferences() const
 
 CEngraveSlur::Heights CSlur::GetCurveHeights() const
 {
-    const References references = GetReferences();
+    const References references = GetReferences(false);
     return GetEngraveSlur()->GetHeights(references.start, references.end);
 }
 
@@ -147,8 +148,10 @@ CSlur::Curve CSlur::GetCurve(Curve* visible) const
         }
     }
     Curve curve{ { left, heights.start },
-                 { left + slur.GetEndpointAnchor(true).offset, heights.startControl },
-                 { right + slur.GetEndpointAnchor(false).offset, heights.endControl + toEndStaff },
+                 { left + slur.GetEndpointAnchor(true).offset,
+                   heights.startControl + m_bowedOverSigns },
+                 { right + slur.GetEndpointAnchor(false).offset,
+                   heights.endControl + toEndStaff + m_bowedOverSigns },
                  { right, heights.end + toEndStaff } };
     if (visible) {
         const int from = ends.starts ? left : std::min(ends.start.x, ends.end.x - LeastWidth);
@@ -198,6 +201,25 @@ std::optional<CSpanningObject::Handle> CSlur::GetHandle(CNotateDC&, int handle) 
     }
 }
 
+void CSlur::TurnAround(CUndoManager* undo, bool startMoved, const Place& place)
+{
+    CEngraveSlur& slur = *GetEngraveSlur();
+    const bool above = IsAbove();
+    const Values before = GetAllValues();
+    const Place from =
+        startMoved ? Place{ slur.GetEndTrack(), before.end, before.endOffset, before.endHeight }
+                   : place;
+    const Place to =
+        startMoved ? place
+                   : Place{ slur.GetTrack(), before.start, before.startOffset, before.startHeight };
+    slur.SetStart(undo, *from.track, from.location);
+    slur.SetEndTrack(undo, to.track);
+    ShapeCurve(
+        undo,
+        { from.location, to.location, from.offset, from.height, to.offset, to.height, {}, {} },
+        above);
+}
+
 int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point)
 {
     Values values = GetAllValues();
@@ -215,10 +237,15 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
         return handle;
     }
 
-    // The ends never pass each other, and the curve keeps its proportions.
     const bool start = handle == 0;
-    if (start ? place.location >= values.end : place.location <= values.start)
+    const CLocation other = start ? values.end : values.start;
+    if (place.location == other)
         return handle;
+    if (start == (place.location > other)) { // it has passed the other end, and takes its role
+        TurnAround(undo, start, place);
+        return start ? 3 : 0;
+    }
+    // The curve keeps its proportions.
     const int before = GetLength(values);
     // The end that is dragged may go to another staff.
     CEngraveSlur& slur = *GetEngraveSlur();

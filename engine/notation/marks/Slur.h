@@ -41,6 +41,8 @@ public:
     void SetAllValues(CUndoManager* undo, const Values& values);
     void Shift(CUndoManager* undo, CSize distance);
     void Bow(CUndoManager* undo, int outwards); // how much further out; it never turns over
+    // Stores these ends with the plain curve between them.
+    void ShapeCurve(CUndoManager* undo, Values ends, bool above);
     // From note to note on that side, clear of the notes between.
     void FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
     // The ends go to the nearest notes first.
@@ -51,6 +53,8 @@ public:
     std::string GetTypeName() const override { return "Slur"; }
     bool IsRectangular() const override { return false; }
     void Draw(CNotateDC& dc) override;
+    // Bows the curve over ornaments and fingerings that were added under it.
+    void PlaceInLayer(CStaff& staff, CNotateDC& dc) override;
     // It goes from note to note.
     void OnEndDrawing(CUndoManager* undo) override
     {
@@ -71,12 +75,17 @@ private:
     {
         CEngraveSlur::Reference start, end;
     };
-    References GetReferences() const;
+    // Edits come after layout and see the notes of all systems as they are drawn, so that what they
+    // store holds in each segment.
+    References GetReferences(bool forEdit) const;
     int GetLength(const Values& values) const;
+    void TurnAround(CUndoManager* undo, bool startMoved, const Place& place);
     void ClearWhatIsBetween(const CChord& from, const CChord& to, bool above, Values& values);
     std::vector<const CSlur*> GetSlursWithin(const CLocation& start, const CLocation& end,
                                              bool above) const;
     CEngraveSlur::Heights GetCurveHeights() const;
+
+    int m_bowedOverSigns = 0; // by layout; the song does not keep it
 };
 
 CPoint GetPointOf(const CSlur::Curve& curve, double t); // 0 is its start, 1 its end

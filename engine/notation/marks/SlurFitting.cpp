@@ -1,4 +1,6 @@
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
+#include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/TrackAttacks.h"
@@ -8,6 +10,8 @@
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/Tuplet.h"
+#include "engine/notation/marks/Fingering.h"
+#include "engine/notation/marks/Ornament.h"
 #include "engine/notation/marks/Slur.h"
 
 #include <algorithm>
@@ -24,7 +28,8 @@ namespace NE {
 CSlur::Values CSlur::GetAllValues() const
 {
     const CEngraveSlur& slur = *GetEngraveSlur();
-    const CEngraveSlur::Heights heights = GetCurveHeights();
+    const References references = GetReferences(true);
+    const CEngraveSlur::Heights heights = slur.GetHeights(references.start, references.end);
     const auto control = [&](bool start, int height) {
         return CEngraveSlur::ControlPoint{ slur.GetEndpointAnchor(start).offset,
                                            static_cast<std::int16_t>(height) };
@@ -50,7 +55,7 @@ void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
     slur.SetEndHeight(undo, values.endHeight);
     slur.SetEndpointAnchor(undo, true, values.startControl);
     slur.SetEndpointAnchor(undo, false, values.endControl);
-    const References references = GetReferences();
+    const References references = GetReferences(true);
     slur.UpdateRelativeHeights(undo, references.start, references.end);
 }
 
@@ -139,6 +144,21 @@ SlurArms ShapeSlur(int length, int rise, bool above)
     return { start, { -end.x, end.y } };
 }
 
+static void SetArms(CSlur::Values& values, int length, bool above)
+{
+    const SlurArms arms = ShapeSlur(length, values.startHeight - values.endHeight, above);
+    values.startControl = { static_cast<std::int16_t>(arms.start.x),
+                            static_cast<std::int16_t>(values.startHeight + arms.start.y) };
+    values.endControl = { static_cast<std::int16_t>(arms.end.x),
+                          static_cast<std::int16_t>(values.endHeight + arms.end.y) };
+}
+
+void CSlur::ShapeCurve(CUndoManager* undo, Values ends, bool above)
+{
+    SetArms(ends, GetLength(ends), above);
+    SetAllValues(undo, ends);
+}
+
 int CScore::GetHorzDistance(const CLocation& from, const CLocation& to) const
 {
     int distance = 0;
@@ -189,13 +209,30 @@ struct Box // of a chord, from its staff's top line
 {
     int top, bottom, topHead, bottomHead;
 };
+// The sign of a trill, turn or mordent; empty without one. An arpeggio stands beside the heads.
+CRect GetOrnamentRect(const CChord& chord, CNotateDC& dc)
+{
+    const bool isSign = chord.GetOrnament() && chord.ornamentType < CEngraveOrnament::ArpeggioUp;
+    return isSign ? chord.GetOrnament()->GetRect(dc) : CRect();
+}
+
+// A mark beside the outermost head counts as part of that head.
 Box GetBox(const CChord& chord, CNotateDC& dc)
 {
     constexpr int StepHeight = 32;
-    const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
-    const CNoteHead *first = chord.GetFirstNoteHead(), *last = chord.GetLastNoteHead();
-    return { extent.top, extent.bottom, first ? (first->step - 1) * StepHeight : extent.top,
-             last ? (last->step + 1) * StepHeight : extent.bottom };
+    const auto extent = chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
+    Box box{ extent.top, extent.bottom, extent.top, extent.bottom };
+    if (const CRect sign = GetOrnamentRect(chord, dc); !sign.IsEmpty()) {
+        box.top = box.topHead = std::min(box.top, sign.top);
+        box.bottom = box.bottomHead = std::max(box.bottom, sign.bottom);
+    }
+    if (chord.GetFirstNoteHead() && chord.HasStem()) {
+        if (chord.IsStemUp())
+            box.topHead = (chord.GetFirstNoteHead()->step - 1) * StepHeight;
+        else
+            box.bottomHead = (chord.GetLastNoteHead()->step + 1) * StepHeight;
+    }
+    return box;
 }
 
 bool ChooseAbove(const CChord& from, const CChord& to, const Box& a, const Box& b, bool grace)
@@ -257,34 +294,32 @@ public:
     // Bows the curve out until they are within it. Close to an end that does not help: the end moves.
     void Clear(CSlur::Values& values, int length) const
     {
-        constexpr double LeastLift = 0.3, MostBow = 512, FarthestEnd = 256;
-        double start = 0, end = 0, bow = 0;
-        for (const bool ends : { true, false }) {
-            const double x[] = { 0, double(values.startControl.offset),
-                                 double(length + values.endControl.offset), double(length) };
-            const double y[] = { double(values.startHeight), double(values.startControl.height),
-                                 double(values.endControl.height), double(values.endHeight) };
-            for (const Point& point : m_points) {
-                double low = 0, high = 1;
-                for (int i = 0; i < 12; ++i)
-                    (At(x, (low + high) / 2) < point.x ? low : high) = (low + high) / 2;
-                const double lift = 3 * low * (1 - low); // of the curve, when its arms rise by one
-                const double missing = m_side * (point.y - At(y, low));
-                if (!ends)
-                    bow = std::max(bow, missing / std::max(lift, LeastLift));
-                else if (lift < LeastLift)
-                    (low < 0.5 ? start : end) = std::max(low < 0.5 ? start : end, missing);
+        constexpr double FarthestEnd = 256;
+        double start = 0, end = 0;
+        for (const Point& point : m_points)
+            if (const Miss miss = Measure(values, length, point); miss.lift < LeastLift) {
+                double& nearer = miss.t < 0.5 ? start : end;
+                nearer = std::max(nearer, miss.distance);
             }
-            if (!ends)
-                break;
-            const int atStart = m_side * static_cast<int>(std::min(start, FarthestEnd)),
-                      atEnd = m_side * static_cast<int>(std::min(end, FarthestEnd));
-            values.startHeight += atStart, values.startControl.height += atStart;
-            values.endHeight += atEnd, values.endControl.height += atEnd;
-        }
-        const int rise = m_side * static_cast<int>(std::min(bow, MostBow));
+        const int atStart = m_side * static_cast<int>(std::min(start, FarthestEnd)),
+                  atEnd = m_side * static_cast<int>(std::min(end, FarthestEnd));
+        values.startHeight += atStart, values.startControl.height += atStart;
+        values.endHeight += atEnd, values.endControl.height += atEnd;
+        const int rise = GetMissingBow(values, length);
         values.startControl.height += rise;
         values.endControl.height += rise;
+    }
+
+    // Returns how far both control points have to move for all points to lie within the curve.
+    int GetMissingBow(const CSlur::Values& values, int length) const
+    {
+        constexpr double MostBow = 512;
+        double bow = 0;
+        for (const Point& point : m_points) {
+            const Miss miss = Measure(values, length, point);
+            bow = std::max(bow, miss.distance / std::max(miss.lift, LeastLift));
+        }
+        return m_side * static_cast<int>(std::min(bow, MostBow));
     }
 
 private:
@@ -292,6 +327,24 @@ private:
     {
         double x, y;
     };
+    static constexpr double LeastLift = 0.3;
+    struct Miss
+    {
+        double t;        // where the curve passes the point, from 0 to 1
+        double lift;     // of the curve there, when its arms rise by one
+        double distance; // by which the point lies outside
+    };
+    Miss Measure(const CSlur::Values& values, int length, const Point& point) const
+    {
+        const double x[] = { 0, double(values.startControl.offset),
+                             double(length + values.endControl.offset), double(length) };
+        const double y[] = { double(values.startHeight), double(values.startControl.height),
+                             double(values.endControl.height), double(values.endHeight) };
+        double low = 0, high = 1;
+        for (int i = 0; i < 12; ++i)
+            (At(x, (low + high) / 2) < point.x ? low : high) = (low + high) / 2;
+        return { low, 3 * low * (1 - low), m_side * (point.y - At(y, low)) };
+    }
     static double At(const double (&p)[4], double t)
     {
         const double s = 1 - t;
@@ -349,6 +402,9 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
                     const Box box = GetBox(*chord, dc);
                     for (const int side : { -HalfHead, HalfHead })
                         obstacles.Add(xOf(where) + side, (above ? box.top : box.bottom) + room);
+                    if (const CRect sign = GetOrnamentRect(*chord, dc); !sign.IsEmpty())
+                        obstacles.Add(std::min(xOf(where) + sign.right, length),
+                                      (above ? sign.top : sign.bottom) + room);
                     const CNoteHead* outer =
                         above ? chord->GetFirstNoteHead() : chord->GetLastNoteHead();
                     const CRect withAccidental = outer->GetRect(dc);
@@ -360,6 +416,73 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
         }
     }
     obstacles.Clear(values, length);
+}
+
+// Returns the ornament signs and fingerings of the staff between two places, from the system's left edge.
+static std::vector<CRect> GetSignsBetween(const CStaff& staff, CNotateDC& dc,
+                                          const CLocation& start, const CLocation& end)
+{
+    std::vector<CRect> signs;
+    const int last = std::min(end.measure, staff.GetLastMeasureNumber());
+    for (int n = std::max(start.measure, staff.GetFirstMeasureNumber()); n <= last; ++n) {
+        const CMeasure* measure = staff.FindMeasure(n);
+        if (!measure)
+            continue;
+        for (const CCell* cell : measure->GetCells(CCell::StaffBody)) {
+            const CLocation where(n, cell->GetSlicePosition());
+            if (where <= start || where >= end)
+                continue;
+            const auto add = [&](const CRect& sign) {
+                if (!sign.IsEmpty())
+                    signs.push_back(sign + CPoint{ cell->GetXInSystem(), 0 });
+            };
+            if (const auto* chords = As<CChordCell>(cell)) {
+                for (const CChord* chord : chords->GetChords())
+                    if (chord)
+                        add(GetOrnamentRect(*chord, dc));
+            } else if (cell->IsKindOf(CFingering::Class)) {
+                add(cell->GetRect(dc));
+            }
+        }
+    }
+    return signs;
+}
+
+void CSlur::PlaceInLayer(CStaff& staff, CNotateDC& dc)
+{
+    m_bowedOverSigns = 0;
+    if (!GetEngrave() || GetEndStaff() != &staff)
+        return;
+    const Locations shown = GetShownLocations();
+    const std::vector<CRect> signs = GetSignsBetween(staff, dc, shown.start, shown.end);
+    if (signs.empty())
+        return;
+    const bool above = IsAbove();
+    const Curve curve = GetCurve();
+    const auto control = [](CPoint point, int fromX) {
+        return CEngraveSlur::ControlPoint{ static_cast<std::int16_t>(point.x - fromX),
+                                           static_cast<std::int16_t>(point.y) };
+    };
+    Values values{ shown.start,
+                   shown.end,
+                   0,
+                   curve.start.y,
+                   0,
+                   curve.end.y,
+                   control(curve.control1, curve.start.x),
+                   control(curve.control2, curve.end.x) };
+    const int length = curve.end.x - curve.start.x;
+    CObstacles obstacles(above);
+    for (const CRect& sign : signs) {
+        CObstacles innerEdge(above);
+        innerEdge.Add(sign.Center().x - curve.start.x, above ? sign.bottom + Gap : sign.top - Gap);
+        if (innerEdge.GetMissingBow(values, length))
+            continue; // the sign stands clear outside the curve
+        for (const int x : { sign.left, sign.right })
+            if (x < curve.end.x)
+                obstacles.Add(x - curve.start.x, above ? sign.top - Gap : sign.bottom + Gap);
+    }
+    m_bowedOverSigns = obstacles.GetMissingBow(values, length);
 }
 
 std::vector<const CSlur*> CSlur::GetSlursWithin(const CLocation& start, const CLocation& end,
@@ -402,11 +525,7 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
     const int length =
         GetScore()->GetHorzDistance(from.GetCell().GetLocation(), to.GetCell().GetLocation()) +
         end.offset - start.offset;
-    const SlurArms arms = ShapeSlur(length, start.height - end.height, above);
-    values.startControl = { static_cast<std::int16_t>(arms.start.x),
-                            static_cast<std::int16_t>(start.height + arms.start.y) };
-    values.endControl = { static_cast<std::int16_t>(arms.end.x),
-                          static_cast<std::int16_t>(end.height + arms.end.y) };
+    SetArms(values, length, above);
     const int startWay = GetWayPastTuplet(from, dc, above, start.height),
               endWay = GetWayPastTuplet(to, dc, above, end.height);
     values.startHeight += startWay, values.startControl.height += startWay;
@@ -482,15 +601,75 @@ CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocatio
                                                           : nullptr;
 }
 
-CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CTrack& track,
-                                   const CLocation& location, const CLocation& limit, SlurSide side)
+CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CChord& from, SlurSide side)
 {
-    constexpr int AnyVoice = 3;
-    const CLocation next = FindNextAttackInVoice(track, location, false, limit, AnyVoice);
+    const CTrack& track = *from.GetTrack();
+    const CLocation start = from.GetLocation();
+    const CLocation limit(from.GetCell().GetLocation().measure + 1, CSlice(1));
+    const auto nextIn = [&](int voice) {
+        return FindNextAttackInVoice(track, start, false, limit, voice);
+    };
+    // A voice goes on where the staff has a single one again.
+    const int voice = from.GetVoice() ? from.GetVoice() : side == SlurSide::Below ? 2 : 1;
+    CLocation next = std::min(nextIn(voice), nextIn(0));
+    if (next >= limit)
+        next = nextIn(AnyVoice);
     if (next >= limit)
         return nullptr;
-    const CLocation previous =
-        FindPrevAttackInVoice(track, next, false, CLocation(location.measure), AnyVoice);
-    return AddSlurAt(undo, track, previous, next, side);
+    const CLocation shown = GetShownLocation(track, next);
+    const CChord* to = FindNoteChordAt(&track, shown.measure, shown.slice, voice);
+    return to && !to->IsRest() ? AddSlur(undo, from, *to, side) : nullptr;
+}
+
+// Returns the last note of the measure before the voice rests, or null when no note follows.
+static const CChord* FindLastNoteOfPhrase(const CMeasure& measure, const CSlice& start, int voice)
+{
+    const CChord* last = nullptr;
+    for (const CCell* cell : measure.GetCells(CCell::StaffBody)) {
+        const auto* chords = As<CChordCell>(cell);
+        if (!chords || cell->GetSlicePosition() <= start)
+            continue;
+        const CChord* chord = chords->GetChords()[chords->GetChords()[0] ? 0 : voice];
+        if (chord && !chord->IsRest())
+            last = chord;
+        else if (chord && last)
+            break;
+    }
+    return last;
+}
+
+CSlur* CScore::CreateSlur(CUndoManager* undo, CTrack& track, const CLocation& start, int height,
+                          bool above)
+{
+    const int voice = above ? 1 : 2;
+    const auto notesAt = [&](const CLocation& place) {
+        const CChord* chord = FindNoteChordAt(&track, place.measure, place.slice, voice);
+        return chord && !chord->IsRest() ? chord : nullptr;
+    };
+    const CMeasure* measure = FindMeasure(&track, start.measure);
+    const CLocation downbeat(start.measure + 1);
+    const bool endsSong = start.measure == GetLastMeasureNumber();
+    const CChord* from = notesAt(start);
+    const CChord* to = measure ? FindLastNoteOfPhrase(*measure, start.slice, voice) : nullptr;
+    if (!to && !endsSong)
+        to = notesAt(downbeat);
+    if (from && to)
+        return AddSlur(undo, *from, *to, above ? SlurSide::Above : SlurSide::Below);
+
+    // Without a note at each end it is level. At the end of the music it leads into the open.
+    constexpr int OpenLength = 192;
+    const CLocation begin =
+        from ? from->GetLocation() : GetConductor()->ApplyLocationTickOffset(start, false);
+    const CLocation end = to ? to->GetLocation() : endsSong ? begin : downbeat;
+    auto* slur = track.AddSpan<CEngraveSlur>(undo, begin, height);
+    if (!slur)
+        return nullptr;
+    slur->SetEnd(undo, end);
+    slur->SetEndTrack(undo, &track);
+    auto* shown = static_cast<CSlur*>(ShowSpan(*this, *slur));
+    if (shown)
+        shown->ShapeCurve(
+            undo, { begin, end, 0, height, end == begin ? OpenLength : 0, height, {}, {} }, above);
+    return shown;
 }
 }

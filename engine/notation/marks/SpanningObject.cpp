@@ -1,6 +1,7 @@
 #include "engine/notation/marks/SpanningObject.h"
 
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveOctave.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/FindLocationAtPoint.h"
 #include "engine/layout/Page.h"
@@ -36,11 +37,12 @@ CSpanningObject::Locations FindShownLocations(const CEngraveSpanningObject& span
 }
 
 // Does anything of the span show in a system that begins there? What ends on its first beat was
-// over with the line before; only a slur still leads there.
+// over with the line before, but a slur leads to that note and an octave line still shifts it.
 bool Reaches(const CEngraveSpanningObject& span, int firstMeasure)
 {
+    const bool includesEnd = span.LeadsToItsEnd() || span.IsKindOf(CEngraveOctave::Class);
     return span.GetEndLocation() > CLocation(firstMeasure) ||
-           (span.LeadsToItsEnd() && span.GetEndLocation() == CLocation(firstMeasure));
+           (includesEnd && span.GetEndLocation() == CLocation(firstMeasure));
 }
 }
 
@@ -123,6 +125,11 @@ CSpanningObject::Heights CSpanningObject::GetHeights() const
 {
     return { GetSpan()->GetStartHeight() + m_movedOffNotes,
              GetSpan()->GetEndHeight() + m_movedOffNotes };
+}
+
+CSpanningObject::Offsets CSpanningObject::GetEndOffsets() const
+{
+    return { GetSpan()->GetStartOffset(), GetSpan()->GetEndOffset() };
 }
 
 int CSpanningObject::GetSideOfStaff(const CStaff& staff) const
@@ -213,14 +220,14 @@ CSpanningObject::Ends CSpanningObject::GetEnds() const
     const auto heightAt = [&](int share) { return startY + (endY - startY) * share / WholeShare; };
 
     const Locations shown = GetShownLocations();
+    const Offsets offsets = GetEndOffsets();
     Ends ends{ {}, {}, shown.start.measure >= first, !Reaches(span, last + 1) };
-    ends.start =
-        ends.starts
-            ? CPoint{ m_system.LocationToX(dc, shown.start) + span.GetStartOffset(), startY }
-            : CPoint{ m_system.LocationToX(dc, CLocation(first)) - 2 * Margin,
-                      heightAt(shares.from) };
+    ends.start = ends.starts
+                     ? CPoint{ m_system.LocationToX(dc, shown.start) + offsets.start, startY }
+                     : CPoint{ m_system.LocationToX(dc, CLocation(first)) - 2 * Margin,
+                               heightAt(shares.from) };
     const int right = m_system.GetMeasureHorzExtent(last).right;
-    ends.end = ends.ends ? CPoint{ m_system.LocationToX(dc, shown.end) + span.GetEndOffset(), endY }
+    ends.end = ends.ends ? CPoint{ m_system.LocationToX(dc, shown.end) + offsets.end, endY }
                          : CPoint{ right, heightAt(shares.to) };
     ends.start.x = std::max(ends.start.x, Margin);
     ends.end.x = std::min(ends.end.x, right - Margin);

@@ -95,6 +95,11 @@ protected:
         int start, end; // each from the top line of its staff
     };
     virtual Heights GetHeights() const;
+    struct Offsets
+    {
+        int start, end; // each to the right of its location
+    };
+    virtual Offsets GetEndOffsets() const;
     // Which side of the staff it keeps to: -1 wholly above the lines, 1 below them, 0 neither.
     int GetSideOfStaff(const CStaff& staff) const;
     // Both ends at one height, or nearly.
