@@ -39,6 +39,15 @@ static CCommandHandler<void> ShowOrHideThe(const char* name)
     };
 }
 
+// These are shown in all parts or in none.
+static void ShowOrHideAdjustmentBarlines(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    const bool show = song.HidesAdjustmentBarlines();
+    view.Edit(ShowOrHide(show, "Adjustment Barlines"),
+              [&](CUndoManager* undo) { song.SetHideAdjustmentBarlines(undo, !show); });
+}
+
 using Kinds = NE::CHideTypesOfObjects;
 
 static const CCommands kindsOfObjects = {
@@ -87,6 +96,16 @@ static const CCommands kindsOfObjects = {
       .run = ShowOrHideThe<&Kinds::brackets>("Brackets"),
       .enabled = NeedsPages,
       .checked = IsShown<&Kinds::brackets> },
+    { .name = "ShowAdjustmentBarlines",
+      .text = "Show &adjustment barlines",
+      .status = "Show or hide the movable barlines that some songs have for fitting measures to a "
+                "free performance",
+      .run = ShowOrHideAdjustmentBarlines,
+      .enabled = NeedsPages,
+      .checked =
+          [](const CBVView& view) {
+              return view.GetSong() && !view.GetSong()->HidesAdjustmentBarlines();
+          } },
 };
 
 // -- Staves -----------------------------------------------------------------------------------

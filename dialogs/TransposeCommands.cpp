@@ -39,10 +39,10 @@ static std::optional<bool> AskToShowPitches(const CBVView& view, bool transposed
 
 static void SetShownPitches(CUndoManager* undo, CBVView& view, bool transposed, bool inAllParts)
 {
-    for (NE::CStaffArrangement* part : view.GetSong()->GetStaffArrangements()) {
-        if (inAllParts || part == view.GetStaffArrangement())
-            part->SetShowTransposedPitches(undo, transposed);
-    }
+    if (inAllParts)
+        view.GetSong()->SetShowConcertPitchInAllArrangements(undo, !transposed);
+    else
+        view.GetStaffArrangement()->SetShowTransposedPitches(undo, transposed);
 }
 
 template <bool Transposed>

@@ -610,7 +610,10 @@ void CopyOrnamentsInRange(CTrack& track, CUndoManager* undo, CTrack& source, con
     };
     bool copied = false;
     for (CEngraveOrnament* ornament : CollectOrnaments(source, from.measure, to.measure))
-        if (ornament->GetStartLocation() >= from && ornament->GetEndLocation() <= to) {
+        // Grace notes whose main note stays behind are copied as plain notes.
+        if (ornament->GetStartLocation() >= from &&
+            (ornament->SpanIncludesEnd() ? ornament->GetEndLocation() < to
+                                         : ornament->GetEndLocation() <= to)) {
             ornament->CopyShifted(undo, track, mapped(ornament->GetSlice()->GetLocation()), ticks);
             copied = true;
         }

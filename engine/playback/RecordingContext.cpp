@@ -91,9 +91,14 @@ void CRecordingContext::NoteOff(int tick, int pitch, int releaseVelocity)
         return;
     OpenNote& open = m_open[static_cast<std::size_t>(pitch)];
     // While more attacks than releases have come, the release belongs to a note that the next attack
-    // has ended already.
-    if (open.pending == 0 || --open.pending > 0 || !open.note)
+    // has ended already. Some files never send the other release, so the open note ends here for now.
+    if (open.pending == 0)
         return;
+    --open.pending;
+    if (!open.note)
+        return;
+    if (open.pending > 0)
+        return EndNote(*open.note, std::max(tick, open.note->GetStartTime() + 1), releaseVelocity);
     if (tick < open.note->GetStartTime()) {
         open.note->Delete(nullptr);
     } else {
@@ -106,9 +111,8 @@ void CRecordingContext::NoteOff(int tick, int pitch, int releaseVelocity)
 void CRecordingContext::EndNote(CEventNoteOn& note, int tick, int releaseVelocity)
 {
     if (note.GetNoteOff())
-        note.SetNoteOffTime(nullptr, tick);
-    else
-        new CEventNoteOff(nullptr, &note, &Stream(), tick, SearchFromLast, releaseVelocity);
+        note.GetNoteOff()->Delete(nullptr);
+    new CEventNoteOff(nullptr, &note, &Stream(), tick, SearchFromLast, releaseVelocity);
 }
 
 void CRecordingContext::ControlChange(int tick, int controller, int value)

@@ -9,6 +9,7 @@
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
+#include "engine/transcribe/MendMeasures.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -194,6 +195,7 @@ void CPlainTrack::GiveOrnamentsTo(CTrack& track) const
         GiveTo(track, ornament);
     for (const GraceNotes& group : m_graceNotes)
         GiveTo(track, group);
+    MendMeasures(m_undo, track);
 }
 
 // The voice in which no other note would be taken for one of the ornament's: that of its plain notes, or the

@@ -13,6 +13,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/DrumPlaces.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"
@@ -222,6 +223,18 @@ static void RestoreReleases(CUndoManager* undo, const CTrack& track, const Relea
             on->SetNoteOffTime(undo, found->second);
 }
 
+// A note in unison with the plain note of another staff's ornament has gone with that plain note.
+static void AddMissingNotes(CUndoManager* undo, CTrack& merged, const std::vector<CTrack*>& tracks)
+{
+    Releases present = GetReleases(merged);
+    for (const CTrack* track : tracks)
+        for (const auto* on = track->GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+             on = on->GetNextOf<CEventNoteOn>())
+            if (present.try_emplace({ on->GetTick(), on->GetPitch() }).second)
+                on->CopyWithRelease(undo, merged.GetEventStream(), 0);
+    AdoptLooseNotes(undo, merged);
+}
+
 void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& options,
                  const std::vector<CTrack*>& tracks)
 {
@@ -254,6 +267,7 @@ void MergeTracks(CTrack& merged, CUndoManager* undo, const CRhythmStyleOptions& 
         each.GiveOrnamentsTo(merged);
         each.Delete();
     }
+    AddMissingNotes(undo, merged, tracks);
     merged.GetEventStream()->PartOverlappingNotes(undo);
     CopyMarks(undo, tracks, merged, [](const CEngrave& mark, const CLocation&) {
         // The others play elsewhere, and the words have been put together.

@@ -234,11 +234,11 @@ protected:
         CBVDoc* document = Open(path);
         if (!document)
             return ExpectDamaged(path);
-        if (!path.ends_with(".qsf"))
+        if (!path.ends_with(".qsf") && std::filesystem::file_size(path))
             ExpectNotesOfFile(path);
         m_sound = Listen(Song());
         ExpectSavedSongOpens("opening");
-        ExpectShowingChangesNothing();
+        ExpectShowingAndPlayingChangeNothing();
         for (const bool undoes : { true, false }) {
             m_undoes = undoes;
             GiveAllCommands();
@@ -469,12 +469,16 @@ private:
                 }
     }
 
-    void ExpectShowingChangesNothing()
+    void ExpectShowingAndPlayingChangeNothing()
     {
         const std::vector<std::uint8_t> bytes = SongToBytes(Song());
         View().GetScore()->LayOutAll();
+        for (const char* command : { "StartOrEndPlayback", "StopPlayback" }) {
+            EXPECT_TRUE(app->GetMainFrame()->SendCommand(command));
+            QCoreApplication::processEvents();
+        }
         if (SongToBytes(Song()) != bytes)
-            Expect("laying out all pages", "the song has changed");
+            Expect("laying out and playing", "the song has changed");
     }
 
     std::string m_piece;

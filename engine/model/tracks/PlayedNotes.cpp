@@ -146,19 +146,26 @@ void ValidatePlayedNotes(const CTrack& track, int measure)
             Refuse("A note would end before it begins.");
 }
 
+void AdoptLooseNotes(CUndoManager* undo, const CTrack& track)
+{
+    Notes written, loose;
+    for (CEventNoteOn* note : GetAllNotes(track))
+        if (!note->GetOwner())
+            (note->GetEngraveNote() ? written : loose).push_back(note);
+    if (!written.empty())
+        for (CEventNoteOn* note : loose)
+            note->SetOwner(undo, GuessOwner(*note, written));
+}
+
 void MendLoadedNotes(CTrack& track)
 {
-    Notes written, unwritten;
     for (CEventNoteOn* note : GetAllNotes(track)) {
-        if (note->GetDurationOrZero() < 0)
-            note->SetNoteOffTime(nullptr, note->GetTick() + 1);
+        if (CEventNoteOff* release = note->GetNoteOff(); release && !note->IsBefore(*release))
+            release->MoveTo(nullptr, note->GetTick() + 1);
         if (CEngraveNote* first = note->GetEngraveNote())
             first->DeletePiecesOutOfOrder(nullptr);
-        (note->GetEngraveNote() ? written : unwritten).push_back(note);
     }
-    if (!written.empty())
-        for (CEventNoteOn* note : unwritten)
-            note->SetOwner(nullptr, GuessOwner(*note, written));
+    AdoptLooseNotes(nullptr, track);
 }
 
 void SerializeNoteOwners(CArchive& ar, CSong& song)

@@ -4,6 +4,7 @@
 #include <vector>
 
 class CArchive;
+class CUndoManager;
 
 // What sounds and what is written stay one. In a track that has been transcribed, every played note is
 // written or has a written owner (EventNote.h), and no note ends before it begins.
@@ -19,6 +20,9 @@ class CTrack;
 std::vector<CEventNoteOn*> CollectNoteEvents(const CTrack& track, const CLocation& from,
                                              const CLocation& to);
 std::vector<CEventNoteOn*> WithUnwrittenNotes(std::vector<CEventNoteOn*> notes);
+
+// Gives each note that is neither written nor owned to the nearest written note.
+void AdoptLooseNotes(CUndoManager* undo, const CTrack& track);
 
 // For the commit of an edit: throws when a note that is played in the measure breaks the rules above.
 void ValidatePlayedNotes(const CTrack& track, int measure);
