@@ -6,6 +6,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <set>
 #include <utility>
 
 namespace NE {
@@ -64,6 +66,22 @@ CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
 {
     const CEventNoteOn* played = FindPlayedNote(track, tick, pitch);
     return played ? played->GetEngraveNote() : nullptr;
+}
+
+using Attacks = std::multiset<std::pair<int, int>>; // ticks and pitches
+
+// Returns how the notes of these measures are struck, but for those of an ornament.
+Attacks GetOtherAttacks(const CTrack& track, int firstMeasure, int lastMeasure,
+                        const Attacks& ofOrnament)
+{
+    Attacks attacks;
+    for (const CEventNoteOn* note :
+         CollectNoteEvents(track, CLocation(firstMeasure), CLocation(lastMeasure + 1)))
+        attacks.emplace(note->GetTick(), note->GetPitch());
+    for (const auto& attack : ofOrnament)
+        if (const auto found = attacks.find(attack); found != attacks.end())
+            attacks.erase(found);
+    return attacks;
 }
 
 // A recording may have more notes than are written. All that is near tells what they are.
@@ -129,6 +147,23 @@ bool CPlainTrack::IsPlayedAsUsual(CUndoManager* undo, const std::vector<CTrack::
            });
 }
 
+// The plain notes are found again by attack and pitch, and the ornament's notes by the pitch of their plain
+// note, so these must be unique. And no other note may have gone with the ornament.
+bool CPlainTrack::CanBeGivenBack(const Ornament& taken, const Attacks& others) const
+{
+    Attacks plain;
+    std::set<int> pitches;
+    for (const auto& [tick, pitch] : taken.plain) {
+        if (!pitches.insert(pitch).second || others.contains({ tick, pitch }))
+            return false;
+        plain.emplace(tick, pitch);
+    }
+    const bool allHavePlainNotes = std::ranges::all_of(
+        taken.notes, [&](const CTrack::NewNote& note) { return pitches.contains(note.pitch); });
+    return (allHavePlainNotes || !IsOfChord(taken.request.type)) &&
+           GetOtherAttacks(*m_track, taken.start.measure, taken.end.measure, plain) == others;
+}
+
 // From the copy; the source stays as it is. Long trills and tremolos of recordings are found again.
 void CPlainTrack::Take(const CEngraveOrnament& ornament)
 {
@@ -141,6 +176,12 @@ void CPlainTrack::Take(const CEngraveOrnament& ornament)
             taken.notes.push_back(Describe(*note));
     if (taken.notes.empty() || HasUnwrittenNotes(m_source, taken.start.measure, taken.end.measure))
         return;
+
+    Attacks played;
+    for (const CTrack::NewNote& note : taken.notes)
+        played.emplace(*note.attackTick, note.pitch);
+    const Attacks others =
+        GetOtherAttacks(*m_track, taken.start.measure, taken.end.measure, played);
 
     CAtomicEdit edit(m_undo, "Take Ornament");
     CUndoManager* const undo = edit.Undo();
@@ -161,6 +202,8 @@ void CPlainTrack::Take(const CEngraveOrnament& ornament)
             note->SetReleaseTick(undo, tick + note->GetNotatedDurationTicks(false));
             taken.plain.push_back({ note->GetAttackTick(), note->GetPitch() });
         }
+        if (!CanBeGivenBack(taken, others))
+            return;
         edit.Commit();
         m_ornaments.push_back(std::move(taken));
     } catch (const CNotationException&) {

@@ -3,6 +3,8 @@
 #include "engine/model/tracks/Track.h"
 
 #include <functional>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace NE {
@@ -50,6 +52,8 @@ private:
         int stemDirection, flags;
     };
     void Take(const CEngraveOrnament& ornament);
+    bool CanBeGivenBack(const Ornament& taken,
+                        const std::multiset<std::pair<int, int>>& others) const;
     bool IsPlayedAsUsual(CUndoManager* undo, const std::vector<CTrack::NewNote>& notes,
                          const OrnamentRequest& request) const;
     void Remember(const CEngraveGraceNoteGroup& group);

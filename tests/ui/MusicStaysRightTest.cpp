@@ -19,7 +19,9 @@
 #include "tests/ui/Shell.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
+#include <functional>
 #include <map>
 #include <set>
 #include <sstream>
@@ -72,24 +74,27 @@ Sound Listen(const CSong& song)
     return sound;
 }
 
-// The attacks of a MIDI file. An attack for which the file has no release is no note.
+// The attacks of a MIDI file. An attack is no note when no release follows, or when its key is struck
+// again at once, as by two voices in unison.
 Sound Listen(const std::string& path)
 {
+    struct Later
+    {
+        bool release = false;
+        int attack = INT_MAX;
+    };
     Sound sound;
     for (const MidiTrack& track : ReadMidiTracks(ReadFile(path)).tracks) {
-        std::map<std::pair<int, int>, int> releases; // that follow, by channel and key
-        std::set<std::tuple<int, int, int>>
-            struck; // channel, key and tick: twice at once is one note
+        std::map<std::pair<int, int>, Later> keys; // by channel and pitch
         for (auto event = track.rbegin(); event != track.rend(); ++event) {
             const int kind = event->status & 0xF0;
-            int& following = releases[{ event->GetChannel(), event->data1 }];
+            Later& later = keys[{ event->GetChannel(), event->data1 }];
             if (kind == MidiEvent::NoteOn && event->data2) {
                 sound.push_back({ event->data1, event->tick, event->tick, event->data2 });
-                const bool twice =
-                    !struck.emplace(event->GetChannel(), event->data1, event->tick).second;
-                sound.back().mayLack = following == 0 || twice;
+                sound.back().mayLack = !later.release || later.attack <= event->tick + 1;
+                later.attack = event->tick;
             } else if (kind == MidiEvent::NoteOn || kind == MidiEvent::NoteOff) {
-                ++following;
+                later.release = true;
             }
         }
     }
