@@ -244,7 +244,7 @@ CLocation CNoteClusterArray::CExactEnd::ChooseBeforeSilence() const
     if (measure >= conductor.GetMeasureCount())
         return CLocation(conductor.GetMeasureCount());
     const int measureStart = conductor.LocationToTicks(CLocation(measure));
-    const CMeterDef& meter = conductor.GetConductorMeasure(measure)->GetMeter();
+    const CMeterDef& meter = conductor.GetMeter(measure);
     const CTrackMeasure* written = m_array.m_track->FindTrackMeasure(measure);
     const CTrackMeasureZone* zone =
         written ? written->FindZone(CTrackMeasureZone::AnyVoice,

@@ -289,12 +289,11 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 // Clusters of one measure.
 void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters, int measure)
 {
-    const CConductorMeasure* conductorMeasure =
-        m_conductor.GetConductorMeasure(measure, nullptr, true);
-    const CMeterDef& meter = conductorMeasure->GetMeter();
+    const CMeterDef& meter = m_conductor.GetMeter(measure);
+    const int measureStart = m_conductor.LocationToTicks(CLocation(measure));
     Ticks attacks;
     for (const CNoteCluster* cluster : clusters)
-        attacks.push_back(std::max(cluster->time - conductorMeasure->GetStartTick(), 0));
+        attacks.push_back(std::max(cluster->time - measureStart, 0));
     const CTupletFinder finder(attacks, meter);
     int previous = -1;
     for (std::size_t i = 0; i < attacks.size(); ++i) {

@@ -90,13 +90,10 @@ void CNoteClusterArray::QuantizeRhythm(const CRhythmStyleOptions& options)
     }
     const int lastMeasure = m_conductor.TicksToLocation(m_clusters.back().time).measure;
     for (span.measure = 0; span.measure <= lastMeasure; ++span.measure) {
-        const CConductorMeasure* measure =
-            m_conductor.GetConductorMeasure(span.measure, nullptr, true);
-        ENGINE_ASSERT(measure, "Rhythm");
-        const int measureStart = measure->GetStartTick();
-        const int measureLength = measure->GetMeterLength();
-        const int spanLength = GetSpanLength(measure->GetMeter());
-        span.meter = &measure->GetMeter();
+        span.meter = &m_conductor.GetMeter(span.measure);
+        const int measureStart = m_conductor.LocationToTicks(CLocation(span.measure));
+        const int measureLength = span.meter->GetMeasureLength();
+        const int spanLength = GetSpanLength(*span.meter);
         for (span.position = 0; span.position < measureLength; span.position += span.length) {
             span.length = std::min(spanLength, measureLength - span.position);
             const int end = measureStart + span.position + span.length;
