@@ -243,6 +243,14 @@ bool CBVApp::OnIdle(int count)
     return more;
 }
 
+bool CBVApp::IsBusy() const
+{
+    for (CBVView* view = nullptr; (view = GetNextScoreView(view));)
+        if (view->IsDragging() || view->GetSongDocument()->GetUndoManager().IsOpen())
+            return true;
+    return false;
+}
+
 void CBVApp::BeforeInput()
 {
     for (CBVView* view = nullptr; (view = GetNextScoreView(view));)

@@ -32,6 +32,7 @@ public:
     int ExitInstance() override;
     bool OnIdle(int count) override;
     void BeforeInput() override;
+    bool IsBusy() const override;
     void ProcessWndProcException(const std::exception* exception, Occasion occasion) override;
     bool PrintFile(const CCommandLineInfo& info) override;
 

@@ -4,6 +4,7 @@
 #include "app/MainFrame.h"
 #include "platform/ui/Command.h"
 #include "view/BVView.h"
+#include "platform/ui/MessageBox.h"
 
 #include <QHelpEvent>
 #include <QLabel>
@@ -161,9 +162,14 @@ void ShowStatus(const std::string& text)
 
 void ShowRefusal(const std::string& reason)
 {
-    if (CCustomStatusBar* bar = FindStatusBar())
+    CCustomStatusBar* bar = FindStatusBar();
+    if (bar)
         bar->HoldText(reason);
+    if (bar && bar->isHidden())
+        AfxMessageBox(reason);
 }
+
+void ShowHint(const std::string& text) { AfxMessageBox(text, MB_ICONINFORMATION); }
 
 void RestoreStatusPrompt()
 {

@@ -8,6 +8,8 @@
 #include "settings/Settings.h"
 #include "tools/frame/Palette.h"
 #include "tools/frame/ToolMgr.h"
+#include "platform/ui/Keys.h"
+#include "view/BVView.h"
 
 #include <QAction>
 #include <QHBoxLayout>
@@ -21,6 +23,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 static const CCommands commands = {
     { .name = "UsersGuide",
@@ -319,11 +322,25 @@ public:
 private:
     bool eventFilter(QObject*, QEvent* event) override
     {
-        if (event->type() != QEvent::KeyPress)
+        if (event->type() == QEvent::MouseButtonPress)
+            m_waitsForRelease = false;
+        if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
             return false;
         auto& key = static_cast<QKeyEvent&>(*event);
-        if (key.key() != Qt::Key_F1 || key.modifiers())
+        if (key.key() != Qt::Key_F1)
             return false;
+        NoteKeyState(key);
+        if (key.isAutoRepeat())
+            return true;
+        if (event->type() == QEvent::KeyPress)
+            return !key.modifiers() && OnPress();
+        if (std::exchange(m_waitsForRelease, false))
+            ShowHelp();
+        return false;
+    }
+
+    bool OnPress()
+    {
         auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
         auto* dialog = QApplication::activeModalWidget();
         if (dialog && !menu)
@@ -337,10 +354,14 @@ private:
         const CCommandRow* row = action ? FindCommand(CMDIFrameWnd::CommandOf(action)) : nullptr;
         if (row)
             ShowHelp(*row);
+        else if (!menu && dynamic_cast<CBVView*>(QApplication::focusWidget()))
+            m_waitsForRelease = true;
         else
             ShowHelp();
         return true;
     }
+
+    bool m_waitsForRelease = false; // in a score, F1 with a click sets the playback position instead
 };
 
 }

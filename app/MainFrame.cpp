@@ -209,8 +209,7 @@ void CMainFrame::ShowLastWarning(unsigned text)
                           "to display or print music until this font problem is corrected.");
         return;
     }
-    GetStatusBar()->SetText(warning.IsSomething() && !warning.text.empty() ? warning.text
-                                                                           : LoadString(text));
+    ShowRefusal(warning.IsSomething() && !warning.text.empty() ? warning.text : LoadString(text));
 }
 
 // -- Start page -------------------------------------------------------------------------------
@@ -263,7 +262,7 @@ void CMainFrame::RunTyped(const CCommandRow& row)
     if (QueryCommand(row.id).enabled)
         SendCommand(row.id);
     else
-        ShowStatus("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used now.");
+        ShowRefusal("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used now.");
 }
 
 // Who has typed a q, by chance or not, reads what can follow.
@@ -344,6 +343,8 @@ void CMainFrame::RefreshTool()
 {
     m_tools->Refresh();
     m_palettes->Refresh();
+    if (CBVView* view = GetActiveScoreView())
+        view->OnPaletteChanged();
     if (QMenu* menu = FindToolMenu(); menu && m_toolOfMenu != &m_tools->GetCurrentTool()) {
         const CToolDescription& tool = m_tools->GetCurrentTool().GetDescription();
         m_toolOfMenu = &m_tools->GetCurrentTool();

@@ -68,6 +68,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     song.SyncWithTracks(nullptr);
     song.ApplyStartVolumes(nullptr);
     song.HideStavesOfEmptyTracks(nullptr);
+    song.GetCurrentStaffArrangement()->ClearStaffReferences();
     NE::ChooseStaffSize(song);
     NE::JoinStaves(song);
     AddPageTexts();

@@ -163,8 +163,9 @@ void CChordStyleChooser::Delete()
 
 static NE::ChordRecognition GetRange(const CBVView& view, const CRangeSelection::Region& region)
 {
-    NE::ChordRecognition range{ .lastMeasure =
-                                    view.GetSong()->GetConductor()->GetMeasureCount() - 1 };
+    NE::ChordRecognition range;
+    range.firstMeasure = view.GetScore()->GetFirstMeasureNumber();
+    range.lastMeasure = view.GetScore()->GetLastMeasureNumber();
     if (region) {
         range.firstMeasure = region.from.measure;
         range.lastMeasure = std::min(range.lastMeasure, region.GetLastMeasure());
@@ -184,7 +185,7 @@ static void TranscribeChordNames(CBVView& view)
             range.tracks.push_back(&row->GetTrack());
     int length = 0;
 
-    CSongForm form(song, "Transcribe Chord Names");
+    CSongForm form(song, "Chord Name Transcription");
     form.Staves("Staves with the harmonies", range.tracks, pitched);
     form.Measures("Measures", range.firstMeasure, range.lastMeasure);
     form.DropDown("Length of the chords", length,
@@ -197,6 +198,7 @@ static void TranscribeChordNames(CBVView& view)
     range.spanLength = Lengths[length];
     NE::CChordStyle::SetMostRecentStyleName(file, styles->GetName());
     const NE::CChordStyle style = styles->GetStyle();
+    ShowStatus("Transcribing chord names...");
     const bool done = view.Edit("Transcribe Chord Names", [&](CUndoManager* undo) {
         NE::CHideTypesOfObjects hidden = view.GetStaffArrangement()->GetHiddenTypes();
         hidden.chordNames = false;
@@ -211,11 +213,11 @@ static void RemoveChordNames(CBVView& view)
 {
     constexpr char Question[] =
         "This command permanently removes all chord names from the score. Use the Show Chord "
-        "Names command in the View menu if you only wish to hide them.\n\n"
+        "Names command in the View menu if you do not wish to permanently remove the chord names.  "
         "Do you wish to permanently remove the chord names?";
     NE::CConductor& conductor = *view.GetSong()->GetConductor();
     if (!HasChordNames(conductor))
-        return ShowRefusal("There are no chord names.");
+        return ShowHint("There are no chord names.");
     if (AfxMessageBox(Question, MB_YESNO | MB_ICONQUESTION) == IDYES)
         view.Edit("Remove Chord Names", [&](CUndoManager* undo) {
             DeleteChordNames(conductor, undo, 0, conductor.GetMeasureCount() - 1);

@@ -243,5 +243,5 @@ static const CCommands commands = {
       .text = "Te&xt fonts...",
       .status = "Choose the fonts of lyrics, chord names, titles and all other texts",
       .run = AskForTextFonts,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
 };

@@ -186,7 +186,7 @@ static void AskForPartsAndPrint(CBVView& view)
         names.push_back(part->GetName());
     std::vector<NE::CStaffArrangement*> chosen = parts;
     CForm form("Print Parts");
-    form.Several("Parts", ChosenFrom(parts, chosen), names);
+    form.Several("Parts", ChosenFrom(parts, chosen), names, "Select All Parts", "Unselect All Parts");
     if (!form.Ask() || chosen.empty())
         return;
     view.isPrinting = true;
@@ -209,12 +209,12 @@ static const CCommands commands = {
       .letters = "qmn",
       .status = "Choose which measures show their number, and where counting begins",
       .run = AskForMeasureNumbers,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "SongTitle",
       .text = "Song title and a&uthors...",
       .status = "Change the title and the names that the first page shows",
       .run = AskForTitle,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "RefreshPage",
       .text = "Refresh current &page",
       .status = "Engrave the music on this page anew",

@@ -19,36 +19,41 @@
 
 // -- The clipboard ----------------------------------------------------------------------------
 
+static constexpr char ClipboardHint[] =
+    "To use the Edit Copy command, first select a region using the Select Range command.  Or, "
+    "select a region with Ctrl-drag, that is  by dragging the mouse while holding down the Ctrl "
+    "key.\n\nTo use the Paste command, first use Edit Copy, and then select the region in which you "
+    "wish to paste the clipboard contents.";
+
 static void CopyLyrics(CBVView& view)
 {
     std::string text;
     const CRangeSelection::Region& region = view.GetRegion().Get();
     const auto tracks = view.GetRegion().GetTracks();
-    if (region && !tracks.empty()) {
+    if (!tracks.empty()) {
         text = ExportLyricsText(*tracks.front(), region.from, region.to);
     } else {
         for (const NE::CNotation* object : view.GetScore()->GetSelection().Collect<NE::CNotation>())
             if (NE::CMIText::HasText(*object))
                 text += (text.empty() ? "" : " ") + NE::CMIText(*object).GetText();
+        if (text.empty())
+            return ShowHint(ClipboardHint);
     }
-    if (text.empty())
-        return ShowRefusal(
-            "Select a region of a staff that has lyrics, or select a text, before copying.");
     QApplication::clipboard()->setText(QString::fromStdString(text));
-    ShowStatus("The words have been copied.");
+    if (!text.empty())
+        ShowStatus("The words have been copied.");
 }
 
-static void PasteLyrics(CScoreEdit& edit)
+static void PasteLyrics(CBVView& view)
 {
-    const CRangeSelection::Region& region = edit.view.GetRegion().Get();
-    const auto tracks = edit.view.GetRegion().GetTracks();
-    if (tracks.empty())
-        NE::Refuse(
-            "Select a region first: the words are written under the notes of its top staff.");
+    const CRangeSelection::Region region = view.GetRegion().Get();
+    const auto tracks = view.GetRegion().GetTracks();
     const std::string text = QApplication::clipboard()->text().toStdString();
-    if (text.empty())
-        NE::Refuse("There is no text on the clipboard.");
-    PasteLyricsText(*tracks.front(), edit.undo, text, region.from, region.to);
+    if (tracks.empty() || text.empty())
+        return ShowHint(ClipboardHint);
+    view.Edit("Paste Lyrics", [&](CUndoManager* undo) {
+        PasteLyricsText(*tracks.front(), undo, text, region.from, region.to);
+    });
 }
 
 // -- From staff to staff ----------------------------------------------------------------------
@@ -69,10 +74,10 @@ static void CopyLyricsBetweenStaves(CBVView& view)
         track = track ? track : &row->GetTrack();
     }
     if (!source || !destination)
-        return ShowRefusal("This needs a staff with lyrics, and another one.");
+        return ShowHint("This needs a staff with lyrics, and another one.");
     CSongStretch stretch(song, region.from,
                          region ? region.to : song.GetConductor()->GetEndLocation());
-    CSongForm form(song, "Copy Lyrics Between Staves");
+    CSongForm form(song, "Copy Lyrics Between Tracks");
     form.Staff("From staff", source, Sings);
     form.Staff("To staff", destination);
     form.Gap();
@@ -104,7 +109,7 @@ static void HideLyricsInStaves(CBVView& view)
             hidden.push_back(staff);
     }
     if (staves.empty())
-        return ShowRefusal("No staff has lyrics.");
+        return ShowHint("No staff has lyrics.");
     CSongForm form(*view.GetSong(), "Hide Lyrics in Selected Staves");
     form.Several("Hide the lyrics of", ChosenFrom(staves, hidden), names);
     form.EditLive([&](CUndoManager* undo) {
@@ -126,10 +131,10 @@ static const CCommands commands = {
       .text = "Paste l&yrics",
       .letters = "qpl",
       .status = "Write text from the clipboard under the notes of the region, as one more verse",
-      .edit = "Paste Lyrics",
-      .run = PasteLyrics },
+      .run = PasteLyrics,
+      .enabled = NeedsPages },
     { .name = "CopyLyricsBetweenStaves",
-      .text = "Copy lyrics between &staves...",
+      .text = "Copy lyrics &between staves...",
       .status = "Write the words of one staff under the notes of another one too",
       .run = CopyLyricsBetweenStaves,
       .enabled = NeedsPages },

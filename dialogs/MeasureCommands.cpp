@@ -29,6 +29,7 @@ void AskAndRemoveMeasures(CBVView& view)
                  "A song needs at least one measure.");
     if (!form.Ask())
         return;
+    ShowStatus("Deleting measure . . .");
     view.Edit("Delete Measures", [&](CUndoManager* undo) {
         conductor.DeleteMeasures(undo, first, last - first + 1);
         view.GetRegion().Clear();

@@ -26,11 +26,6 @@ static NE::CListStaffArrangement& PartsOf(const CBVView& view)
     return view.GetSong()->GetStaffArrangements();
 }
 
-static std::string NameOf(const Part& part)
-{
-    return part.GetName().empty() ? "unnamed part" : part.GetName();
-}
-
 // -- Which staves it shows --------------------------------------------------------------------
 
 static std::set<const NE::CTrack*> GetAllTracks(const Part& part)
@@ -43,20 +38,11 @@ static std::set<const NE::CTrack*> GetAllTracks(const Part& part)
     return tracks;
 }
 
-// Those that were added while another part was viewed. They are hidden until the user has chosen. In a new
-// song all staves are marked, and nobody wonders.
-static std::set<const NE::CStaffDescription*> FindNewStaves(const Part& part)
+static std::string NameOf(const Part& part)
 {
-    std::set<const NE::CStaffDescription*> found;
-    bool all = true;
-    for (const NE::CStaffDescription* staff : part.GetStaves()) {
-        if (staff->IsConductor())
-            continue;
-        all &= staff->GetReferenceValue() != 0;
-        if (staff->GetReferenceValue() && staff->IsHidden())
-            found.insert(staff);
-    }
-    return all ? std::set<const NE::CStaffDescription*>() : found;
+    if (!part.GetName().empty())
+        return part.GetName();
+    return part.GetVisibleTracks() == GetAllTracks(part) ? "All Staves" : "unnamed part";
 }
 
 static void ChooseStaves(CBVView& view)
@@ -64,23 +50,24 @@ static void ChooseStaves(CBVView& view)
     Part& part = *view.GetStaffArrangement();
     std::vector<NE::CStaffDescription*> all, shown;
     CForm::Texts names;
-    const auto added = FindNewStaves(part);
-    const bool anyNew = !added.empty();
+    bool anyNew = false;
     for (NE::CStaffDescription* staff : part.GetStaves()) {
         if (staff->IsConductor())
             continue;
         all.push_back(staff);
-        names.push_back((added.contains(staff) ? "(new) " : "") + staff->GetTrack()->GetName());
+        anyNew |= staff->IsNew();
+        names.push_back((staff->IsNew() ? "(new) " : "") + staff->GetTrack()->GetName());
         if (!staff->IsHidden())
             shown.push_back(staff);
     }
     CForm form("Show and Hide Staves");
-    form.Several("Staves of " + NameOf(part), ChosenFrom(all, shown), names);
+    form.Several("Staves of " + (part.GetName().empty() ? "unnamed" : part.GetName()),
+                 ChosenFrom(all, shown), names, "Show All Staves", "Hide All Staves");
     form.Note([anyNew]() -> std::string {
-        return anyNew
-                   ? "One or more new staves have been added since the last time you viewed this "
-                     "part."
-                   : "Any staff not selected will be hidden.";
+        return anyNew ? "One or more new staves have been added since the last time you viewed this "
+                        "part. Optionally select any of the new staves to be included in this part."
+                      : "Select one or more staves to be included in the current part.  Any staff "
+                        "not selected will be hidden.";
     });
     form.Require([&] { return !shown.empty(); }, "At least one staff must be selected");
     const bool answered = form.Ask();
@@ -97,8 +84,7 @@ static void ChooseStaves(CBVView& view)
 
 void AskAboutNewStaves(CBVView& view)
 {
-    Part& shown = *view.GetStaffArrangement();
-    if (!FindNewStaves(shown).empty() && shown.CheckNewStaves())
+    if (view.GetStaffArrangement()->CheckNewStaves())
         ChooseStaves(view);
 }
 
@@ -145,9 +131,8 @@ static void SelectPart(CBVView& view)
     CForm::Texts names;
     bool anyWhole = false;
     for (const Part* part : parts) {
-        const bool isWhole = part->GetVisibleTracks() == GetAllTracks(*part);
-        names.push_back(part->GetName().empty() && isWhole ? "All Staves" : NameOf(*part));
-        anyWhole |= isWhole;
+        names.push_back(NameOf(*part));
+        anyWhole |= part->GetVisibleTracks() == GetAllTracks(*part);
     }
     if (!anyWhole) {
         parts.push_back(nullptr); // made when it is wanted
@@ -155,7 +140,7 @@ static void SelectPart(CBVView& view)
     }
     Part* chosen = view.GetStaffArrangement();
     CForm form("Select Part");
-    form.List("Previously named part", PlaceIn(parts, chosen), names);
+    form.List("Select previously named part", PlaceIn(parts, chosen), names);
     if (!form.Ask() || !form.IsChanged())
         return;
     view.Edit("Select Part", [&](CUndoManager* undo) {
@@ -193,11 +178,15 @@ static void DeletePart(CBVView& view)
 
 // -- New parts --------------------------------------------------------------------------------
 
-static void RequireOwnName(CForm& form, const CBVView& view, const std::string& name,
-                           const Part* except = nullptr)
+static void RequireName(CForm& form, const std::string& name)
 {
     form.Require([&name] { return !name.empty(); }, "Please type a name for the part.");
-    form.Require([&name, &view, except] { return !PartsOf(view).FindByName(name, except); },
+}
+
+static void RequireOwnName(CForm& form, const CBVView& view, const std::string& name)
+{
+    RequireName(form, name);
+    form.Require([&name, &view] { return !PartsOf(view).FindByName(name); },
                  "Another part has this name.");
 }
 
@@ -289,7 +278,7 @@ static void EditPartName(CBVView& view)
     std::string name = part.GetName();
     CForm form("Part Name");
     form.Text("Name", name);
-    RequireOwnName(form, view, name, &part);
+    RequireName(form, name);
     if (form.Ask() && form.IsChanged())
         view.Edit("Part Name", [&](CUndoManager* undo) { part.SetName(undo, name); });
 }

@@ -95,6 +95,7 @@ bool CPartWizard::Ask(bool isOffered)
                 "song stays as it is: the Part menu leads back to it.");
         });
         form.Gap();
+        form.SetCancelText("Not now");
     }
     CForm::Texts titles;
     for (const auto& kind : Kinds)
@@ -140,13 +141,23 @@ void CPartWizard::NameChords(CUndoManager* undo)
 void CPartWizard::WriteSong(CUndoManager* undo, NE::CStaffArrangement& part)
 {
     const bool withChordNames = m_kind == LeadSheet || m_withChordNames;
-    if (withChordNames && !HasChordNames(*m_song.GetConductor()))
+    const bool namesChords = withChordNames && !HasChordNames(*m_song.GetConductor());
+    const bool copiesWords =
+        m_withWords && m_singer &&
+        std::none_of(m_staves.begin(), m_staves.end(), [](auto* staff) { return HasLyrics(*staff); });
+    if (namesChords)
         NameChords(undo);
-    if (m_withWords && m_singer && std::none_of(m_staves.begin(), m_staves.end(), [](auto* staff) {
-            return HasLyrics(*staff);
-        }))
+    if (copiesWords)
         CopyLyricsFromTrack(*m_staves.front(), undo, *m_singer, 0, NE::CLocation(),
                             NE::CLocation(m_song.GetConductor()->GetMeasureCount()));
+    // The other parts look as before: what is written for this one is hidden there.
+    for (NE::CStaffArrangement* other : m_song.GetStaffArrangements()) {
+        NE::CHideTypesOfObjects hidden = other->GetHiddenTypes();
+        hidden.chordNames = hidden.chordNames || namesChords;
+        other->SetHiddenTypes(undo, hidden);
+        if (copiesWords)
+            other->FindStaffOfTrack(m_staves.front())->SetLyricsHidden(undo, true);
+    }
     NE::CHideTypesOfObjects hidden = part.GetHiddenTypes();
     hidden.lyrics = !m_withWords;
     hidden.chordNames = !withChordNames;

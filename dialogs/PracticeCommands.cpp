@@ -172,7 +172,7 @@ static void LoopAtMark(CBVView& view, bool next)
     loop.from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
     loop.to = end != marks.end() ? std::optional(*end) : std::nullopt;
     view.InvalidateScore();
-    view.PointOut(loop.from.measure);
+    view.GoToLocation(loop.from);
 }
 
 // -- Counting in, page turns, colours ---------------------------------------------------------
@@ -312,7 +312,6 @@ static const CCommands commands = {
     { .name = "StartPractice",
       .text = "Start pra&ctice",
       .keys = "Alt+Space", // some desktops keep it for themselves
-      .letters = "qstp",
       .status = "Repeat what the practice setup says; Space ends it",
       .run = [](CBVView& view) { Player().Practise(view); },
       .enabled = NeedsPages },

@@ -284,10 +284,8 @@ static void AskForRepeatInstructions(CBVView& view)
     order->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     form.Widget("Played", order);
     grid->setFocus();
-    form.EditLive([&](CUndoManager* undo) {
-        WriteInstructions(undo, conductor, instructions);
-        order->setText(QString::fromStdString(DescribePlayOrder(song)));
-    });
+    form.EditLive([&](CUndoManager* undo) { WriteInstructions(undo, conductor, instructions); },
+                  [&] { order->setText(QString::fromStdString(DescribePlayOrder(song))); });
 }
 
 static const CCommands commands = {

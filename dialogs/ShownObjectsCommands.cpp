@@ -131,7 +131,7 @@ static void AskForEmptyStaves(CBVView& view)
     NE::CSong& song = *view.GetSong();
     bool hide = song.HidesEmptyStaves(), notBesideControls = Setting::HideEmptyStavesOpt2;
     const bool before = notBesideControls;
-    CSongForm form(song, "Hide Empty Staves");
+    CSongForm form(song, "Hide Empty Staves", "Hide/Show Empty Staves");
     form.Check("Hide empty staves", hide);
     form.Check("Do not hide empty staves when staff controls are shown", notBesideControls)
         .EnabledIf([&] { return hide; })
@@ -159,7 +159,7 @@ static const CCommands staves = {
       .letters = "qsin",
       .status = "Show the names of the instruments before their staves",
       .run = ShowOrHideInstrumentNames,
-      .enabled = NeedsPages,
+      .enabled = HasScore,
       .checked =
           [](CBVView& view) {
               return view.GetStaffArrangement() &&
@@ -170,14 +170,14 @@ static const CCommands staves = {
       .letters = "qhes",
       .status = "Leave out staves without notes, line by line",
       .run = ShowOrHideEmptyStaves,
-      .enabled = NeedsPages,
+      .enabled = HasScore,
       .checked =
           [](CBVView& view) { return view.GetSong() && view.GetSong()->HidesEmptyStaves(); } },
     { .name = "HideEmptyStavesOptions",
       .text = "Hide empty staves op&tions...",
       .status = "Choose when staves without notes are left out",
       .run = AskForEmptyStaves,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "CollapseRests",
       .text = "Co&llapse multiple measure rests",
       .letters = "qcmr",
@@ -244,7 +244,7 @@ static const CCommands dialogs = {
       .letters = "qin",
       .status = "Choose where instruments are named in full, in short, or not at all",
       .run = AskForInstrumentNames,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "ShowTypesOfObjects",
       .text = "Show or hide types of &objects...",
       .letters = "qsob",
@@ -279,7 +279,7 @@ static void AskForFontSizeAndSpacing(CBVView& view)
     const double sizeBefore = size;
     const int spacingBefore = spacing, stavesBefore = staves, systemsBefore = systems;
 
-    CSongForm form(song, "Font Size and Spacing");
+    CSongForm form(song, "Font Size and Spacing", "Set Font Size and Spacing");
     form.Number("Size of the music", size, { 4, 72, "points", 1 });
     form.Number("Distance between notes", spacing, { 25, 300, "%" });
     form.Number("Least distance between staves", staves, { 0, 1000, "%" });
@@ -375,45 +375,45 @@ static const CCommands sizes = {
       .letters = "qfs",
       .status = "Change the size of notes and texts, and the room between them",
       .run = AskForFontSizeAndSpacing,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "LargerFonts",
       .text = "&Increase font size",
       .keys = "f+Up",
       .picture = "'A',4,24 'A',15,22 -27,14,27,4 -27,4,24,8 -27,4,30,8",
       .run = ChangeFontSize<true>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "SmallerFonts",
       .text = "&Decrease font size",
       .keys = "f+Down",
       .picture = "'A',4,24 'A',15,22 -27,4,27,14 -27,14,24,10 -27,14,30,10",
       .run = ChangeFontSize<false>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "MuchWider",
       .text = "Increase horizontal spacing in large increments",
       .keys = "h+Up",
       .picture = "-14,6,14,23 -20,6,20,23 -11,14,2,14 -2,14,6,10.5 -2,14,6,17.5 -23,14,32,14 "
                  "-32,14,28,10.5 -32,14,28,17.5",
       .run = ChangeSpacing<true, true>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "MuchNarrower",
       .text = "Decrease horizontal spacing in large increments",
       .keys = "h+Down",
       .picture = "-14,6,14,23 -20,6,20,23 -2,14,11,14 -11,14,7,10.5 -11,14,7,17.5 -23,14,32,14 "
                  "-23,14,27,10.5 -23,14,27,17.5",
       .run = ChangeSpacing<false, true>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "Wider",
       .text = "Increase horizontal spacing in small increments",
       .keys = "h+Right",
       .picture = "-14,6,14,23 -20,6,20,23 -11,14,6,14 -6,14,9,11.5 -6,14,9,16.5 -23,14,28,14 "
                  "-28,14,25,11.5 -28,14,25,16.5",
       .run = ChangeSpacing<true, false>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "Narrower",
       .text = "Decrease horizontal spacing in small increments",
       .keys = "h+Left",
       .picture = "-14,6,14,23 -20,6,20,23 -6,14,11,14 -11,14,8,11.5 -11,14,8,16.5 -23,14,28,14 "
                  "-23,14,26,11.5 -23,14,26,16.5",
       .run = ChangeSpacing<false, false>,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
 };

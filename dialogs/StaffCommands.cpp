@@ -21,7 +21,7 @@ NE::CTrack* ChooseStaff(CBVView& view, const std::string& title, const CStaffQue
     CSongForm form(*view.GetSong(), title);
     const std::vector<NE::CTrack*> staves = form.FindStaves(question.fits);
     if (staves.empty()) {
-        ShowRefusal(question.noneFits);
+        ShowHint(question.noneFits);
         return nullptr;
     }
     const std::vector<NE::CTrack*> region = view.GetRegion().GetTracks();
@@ -121,7 +121,7 @@ static void MergeStaves(CBVView& view)
     propose();
     CSongForm form(*view.GetSong(), "Merge Staves");
     if (form.FindStaves().size() < 2)
-        return ShowRefusal("The part shows only one staff.");
+        return ShowHint("The part shows only one staff.");
     form.Staves("Staves to merge into one", staves);
     form.Text("Name", name);
     form.Text("Short name", shortName);
@@ -147,7 +147,7 @@ static void HideStaff(CBVView& view)
     const std::vector<NE::CTrack*> staves = view.GetRegion().GetTracks();
     NE::CStaffArrangement& part = *view.GetStaffArrangement();
     if (int(staves.size()) == part.GetStaffCount(true, true))
-        return ShowRefusal("The part must show at least one staff.");
+        return ShowHint("The part must show at least one staff.");
     view.Edit("Hide Staff", [&](CUndoManager* undo) {
         for (const NE::CTrack* track : staves)
             part.FindStaffOfTrack(track)->SetHidden(undo, true);
@@ -172,7 +172,7 @@ static void ChooseEasyNotes(CBVView& view)
             easy.push_back(staff);
     }
     if (staves.empty())
-        return ShowRefusal("The part shows only drums, which have no note names.");
+        return ShowHint("The part shows only drums, which have no note names.");
     CSongForm form(*view.GetSong(), "Set Easy Notes Staff(s)");
     form.Several("Staves with their names in the notes", ChosenFrom(staves, easy), names);
     form.EditLive([&](CUndoManager* undo) {
@@ -206,7 +206,12 @@ static const CCommands commands = {
       .letters = "qms",
       .status = "Write the music of several staves on one",
       .run = MergeStaves,
-      .enabled = NeedsPages },
+      .enabled = NeedsPages,
+      .label =
+          [](CBVView& view) {
+              const bool areChosen = HasScore(view) && view.GetRegion().GetTracks().size() > 1;
+              return std::string(areChosen ? "&Merge staves" : "&Merge staves...");
+          } },
     { .name = "HideStaff",
       .text = "&Hide staff",
       .status = "Leave the staves of the region out of this part; they still play",

@@ -75,7 +75,6 @@ public:
     void Activate() override;
     void Deactivate() override;
     void OnSelectionChanged() override;
-    bool GreysMusic() const override { return true; }
     bool MovesOnSelectClick() const override { return true; }
 
     // In add mode, where the next text will stand; in select mode, where the selected ones do.

@@ -18,6 +18,7 @@
 #include "view/Program.h"
 #include "view/SongDocument.h"
 #include "view/player/Player.h"
+#include "engine/notation/marks/PageText.h"
 
 #include <QResizeEvent>
 #include <QScrollBar>
@@ -74,6 +75,7 @@ void CBVView::OnInitialUpdate()
     if (!GetSong())
         return;
     CWaitCursor wait;
+    ShowStatus("Engraving the score . . .");
     if (auto* frame = dynamic_cast<CMDIChildWnd*>(GetParentFrame());
         frame && GetProgram()->GetMainWindow())
         GetProgram()->GetMainWindow()->MDIMaximize(frame);
@@ -89,6 +91,7 @@ void CBVView::OnInitialUpdate()
     m_score->pageDefaults.bottom =
         100; // low notes of the last staff keep clear of the window's edge
     LayOutScore();
+    RestoreStatusPrompt();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
     if (GetSongDocument()->isKaraoke)
         PostCommand("OfferSingAlongPart");
@@ -110,6 +113,7 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintUndo:
     case HintRedo:
         LayOutScore();
+        ShowSelection(hint == HintUndo || hint == HintRedo);
         GetProgram()->GetMainWindow()->RefreshTool();
         if (hint == HintRedo)
             ContinueEditSoon(); // it may have been undone before its rest was done
@@ -137,11 +141,19 @@ bool CBVView::EditWhileTyping(const std::string& name,
                               const std::function<void(CUndoManager*)>& work,
                               std::uintptr_t subject)
 {
-    CWaitCursor wait;
     const CUndoManager& undo = GetSongDocument()->GetUndoManager();
     const CUndoTransaction* last = undo.GetUndoCandidate();
     const std::size_t count = undo.GetCount();
-    const auto refusal = EditSong(*GetSong(), name, work, subject);
+    const int shown = m_currentMeasure;
+    const std::optional<int> elsewhere = FindSelectionElsewhere();
+    const auto refusal = [&] {
+        CWaitCursor wait;
+        return EditSong(*GetSong(), name, work, subject);
+    }();
+    const bool isDeleted = elsewhere && m_score->GetSelection().IsEmpty() &&
+                           !GetProgram()->GetMainWindow()->GetMouseModeMgr().IsAddMode();
+    if (isDeleted && m_currentMeasure == shown)
+        GoToMeasure(*elsewhere);
     const bool joined = subject && last && last->GetUserValue() == subject;
     if (refusal)
         ShowRefusal(*refusal);
@@ -149,7 +161,7 @@ bool CBVView::EditWhileTyping(const std::string& name,
         RestoreStatusPrompt(); // a former refusal is history
     if (!refusal && !joined && !undo.IsOpen() && undo.GetUndoCandidate() == last &&
         undo.GetCount() == count)
-        ShowStatus("There is nothing to change here.");
+        ShowRefusal("There is nothing to change here.");
     return !refusal;
 }
 
@@ -178,6 +190,40 @@ void CBVView::LayOutScore()
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();
     ReLayOutPages();
+}
+
+// While music plays, the page that sounds stays in sight.
+std::optional<int> CBVView::FindSelectionElsewhere() const
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || GetProgram()->IsPlaying())
+        return {};
+    std::optional<int> first;
+    for (const NE::CNotationPtr& handle : m_score->GetSelection().GetPtrs()) {
+        const NE::CNotation* object = handle.GetNotation();
+        if (!object)
+            continue;
+        const int from = object->GetMeasureNumber();
+        const int to = std::max(from, object->GetEndMeasureNumber());
+        const bool isPageText = object->IsKindOf(NE::CPageText::Class);
+        if (isPageText ||
+            (from <= page->GetLastMeasureNumber() && to >= page->GetFirstMeasureNumber()))
+            return {};
+        first = std::min(from, first.value_or(from));
+    }
+    return first;
+}
+
+// The user sees what an edit, or its undo, has changed.
+void CBVView::ShowSelection(bool scrollsToIt)
+{
+    if (const std::optional<int> measure = FindSelectionElsewhere())
+        GoToMeasure(*measure);
+    const NE::CNotation* first = m_score->GetSelection().GetFirst();
+    if (!scrollsToIt || !first || !GetCurrentPage() || first->GetPage() != GetCurrentPage())
+        return;
+    if (const QRect rect = GetRectInWindow(*first); !rect.intersects(viewport()->rect()))
+        BringIntoView(rect);
 }
 
 void CBVView::NotePlace()
@@ -256,9 +302,14 @@ void CBVView::StopRepagination()
 void CBVView::resizeEvent(QResizeEvent* event)
 {
     QAbstractScrollArea::resizeEvent(event);
-    if (!m_score)
-        return;
-    if (m_pageView || GetSizeToFill() == m_laidOutSize) {
+    if (m_score)
+        FitPagesToWindow();
+}
+
+// New pages wait for the end of a drag, which holds objects of the present ones.
+void CBVView::FitPagesToWindow()
+{
+    if (m_pageView || GetSizeToFill() == m_laidOutSize || m_drag.IsActive()) {
         UpdateScrollBars();
         InvalidateScore();
         return;

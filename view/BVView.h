@@ -15,6 +15,7 @@
 
 #include <functional>
 #include <string>
+#include <optional>
 
 class CSongDocument;
 
@@ -54,8 +55,8 @@ public:
     bool GoToPage(int index); // from 0; past the end, the last one
     void GoToLastPage();
     void GoToMeasure(int measure);
-    void PointOut(int measure); // goes there and colours it for a moment
-    // The staff there stays at its height whenever pages turn. The same again lets it go.
+    void GoToLocation(const NE::CLocation& place); // the next playing begins there
+    // The staff there stays at its height whenever pages turn.
     void KeepStaffAt(CPoint point);
     int GetCurrentMeasure() const { return m_currentMeasure; }
     void SetCurrentMeasure(int measure) { m_currentMeasure = measure; } // before a layout
@@ -98,6 +99,9 @@ public:
     // For tools: an object that this press of the mouse has added. Pulled on, the press moves that
     // handle of it, in the same step of undo.
     void DragNew(NE::CNotation& object, int handle);
+    // True from the press to the release of a button that moves an object, or draws a region or a
+    // rubber band.
+    bool IsDragging() const;
     CRangeSelection& GetRegion() { return m_region; }
     // Pages may be made for it, and the object anew: answers what it is now.
     NE::CNotation* BringIntoView(NE::CNotation& object);
@@ -132,6 +136,7 @@ public:
     bool isPrinting = false;
 
     void InvalidateScore();
+    void OnPaletteChanged(); // two palettes grey the music
     // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
     // more.
     bool CatchUpOnLayout();
@@ -147,7 +152,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
-    void OnTimer(int id) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void scrollContentsBy(int dx, int dy) override;
     void wheelEvent(QWheelEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
@@ -170,13 +175,19 @@ private:
     void LayOutScore();   // after changes of the song
     void ReLayOutPages(); // after changes of size, zoom or kind of view
     void StartLayout(int neededMeasure);
+    void FitPagesToWindow();
+    // Returns the first selected measure when all that is selected lies on other pages.
+    std::optional<int> FindSelectionElsewhere() const;
+    void ShowSelection(bool scrollsToIt);
 
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
     void UpdatePicture();
     void PaintPart(const QRegion& part);
     void PaintSheet(QPainter& painter) const;
-    void PaintPointedOut(QPainter& painter) const;
+    enum class Greying { None, Music, All };
+    Greying GetGreying() const;
+    void PaintPageGuides(QPainter& painter) const;
     void PaintCursor(QPainter& painter) const;
     void PaintStaffMarks(QPainter& painter) const;
     struct StaffButton;
@@ -185,6 +196,7 @@ private:
     void LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const;
     void LightOne(NE::CNotation& object, unsigned flag, bool on);
     void PaintAnew(const NE::CNotation& object); // where it is now
+    void PaintGraph(QPainter& painter) const;
     void PaintRegion(QPainter& painter) const;
     void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
@@ -211,7 +223,8 @@ private:
     static const NE::CStaff* FindShownStaff(const NE::CSystem& system, const NE::CTrack* track);
     // From the staff's top line to its lowest, in pixels of the window.
     std::pair<int, int> GetLinesInWindow(const NE::CStaff& staff) const;
-    KeptStaff FindWorkedOnStaff() const; // of a selected object, or of the region
+    const NE::CTrack* FindWorkedOnTrack() const; // of a selected object, or of the region
+    KeptStaff FindWorkedOnStaff() const;
     bool FitsWindow(const NE::CSystem& system) const;
     // False: the system does not show it.
     bool ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept);
@@ -227,12 +240,13 @@ private:
     bool BeginLayoutDrag(CPoint point);
     void DragTo(CPoint point);
     void EndDrag(CPoint point);
+    void CancelDrag();
     bool IsPulled() const; // far enough from where the button went down
     std::vector<NE::CNotation*> GetLayoutObjects() const; // of the page, that have handles
     bool PressSelectedText(CPoint point);
     void DragPressedText();
     bool ToggleAt(CPoint point);
-    void SelectIn(const CRect& rect, CPoint point);
+    void SelectIn(const CRect& rect, CPoint point, bool deselects = false);
     void SelectBandTo(QPoint pixel);
     void NotePlace();
     void SelectHandlesIn(const CRect& band);
@@ -241,7 +255,9 @@ private:
     NE::CNotationDrag m_drag; // goes before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
-    bool m_isSelecting = false; // while the button is down
+    // What a rubber band does. The object under the press decides; Pressed is not yet a drag.
+    enum class Band { None, Pressed, Selects, Deselects } m_band = Band::None;
+    bool m_pressDeselected = false;
     bool m_beganOnObject = false;
     QPoint m_press;           // where the button went down, or the last drag ended
     CPoint m_bandStart;       // the same on the page, for the rubber band
@@ -264,10 +280,9 @@ private:
 
     QImage m_picture;
     bool m_pictureValid = false;
-    bool m_isGrey = false;  // the music, while page texts are worked on
+    Greying m_greying = Greying::None; // of the picture
     QPoint m_pictureOrigin; // of the page, when it was painted
     QRegion m_stale;        // of the page: notes that changed their colour
-    int m_pointedOut = -1;  // measure
     CPlaceInMusic m_playbackPlace;
     QElapsedTimer m_followingPause;
     int m_followedSystem = -1; // its first measure
@@ -281,4 +296,5 @@ private:
 };
 
 // The user plays this staff himself, with its sound, or does so no longer.
-void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff);
+void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff,
+                     const char* editName = "Change Staff Solo");

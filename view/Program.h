@@ -71,5 +71,9 @@ void ApplyPlaybackColours();
 // The main window's status bar from anywhere. Without a window, as when only printing, these do
 // nothing.
 void ShowStatus(const std::string& text);
-void ShowRefusal(const std::string& reason); // stays until something else is shown
+// The reason stays until something else is shown. While the bar is hidden, a message box has it.
+void ShowRefusal(const std::string& reason);
 void RestoreStatusPrompt();
+
+// Tells in a message box what a command of the menus needs before it can run.
+void ShowHint(const std::string& text);

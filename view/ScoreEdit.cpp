@@ -10,7 +10,9 @@
 #include <algorithm>
 #include <unordered_set>
 
-bool NeedsPages(const CBVView& view) { return view.GetScore() && NotWhilePlaying(); }
+bool HasScore(const CBVView& view) { return view.GetScore(); }
+
+bool NeedsPages(const CBVView& view) { return HasScore(view) && NotWhilePlaying(); }
 
 // -- Notes ------------------------------------------------------------------------------------
 

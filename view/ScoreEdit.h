@@ -25,6 +25,7 @@ struct CScoreEdit
 
     // What the user must do first, as a sentence; nothing when all is there.
     static std::string FindMissing(CBVView&) { return {}; }
+    static void ShowMissing(const std::string& text) { ShowRefusal(text); }
 
     CBVView& view;
     NE::CSong& song;
@@ -55,11 +56,14 @@ struct CStretchesEdit : CScoreEdit
 
     CStretchesEdit(CBVView& view, CUndoManager* undo);
     static std::string FindMissing(CBVView& view);
+    static void ShowMissing(const std::string& text) { ShowHint(text); }
     static std::vector<Stretch> Collect(CBVView& view);
 
     std::vector<Stretch> stretches; // of one staff they do not touch
 };
 
+// The rule of commands that need music on the screen, and work while it plays.
+bool HasScore(const CBVView& view);
 // The rule of commands that need music on the screen, and silence.
 bool NeedsPages(const CBVView& view);
 
@@ -76,7 +80,7 @@ struct CCommandArgument<Edit>
     {
         auto& view = dynamic_cast<CBVView&>(target);
         if (const std::string missing = Edit::FindMissing(view); !missing.empty())
-            return ShowRefusal(missing);
+            return Edit::ShowMissing(missing);
         view.Edit(*row.edit ? row.edit : row.GetTitle(), [&](CUndoManager* undo) {
             Edit edit(view, undo);
             work(edit);

@@ -9,8 +9,8 @@
 
 #include <algorithm>
 
-CSongForm::CSongForm(NE::CSong& song, const std::string& title)
-    : CForm(title), m_song(song), m_title(title)
+CSongForm::CSongForm(NE::CSong& song, const std::string& title, const std::string& editName)
+    : CForm(title), m_song(song), m_editName(editName.empty() ? title : editName)
 {
 }
 
@@ -153,7 +153,7 @@ void CSongForm::Stretch(CSongStretch& stretch)
             Changed();
         }
     });
-    Require([&] { return stretch.from < stretch.GetEnd(); },
+    Require([&] { return stretch.from <= stretch.GetEnd(); },
             "The 'from' location must be less than the 'to' location.");
 }
 
@@ -165,22 +165,22 @@ bool CSongForm::Edit(const Work& work)
         if (!IsChanged())
             return {};
         CWaitCursor wait;
-        return EditSong(m_song, m_title, work);
+        return EditSong(m_song, m_editName, work);
     });
 }
 
-bool CSongForm::EditLive(const Work& work)
+bool CSongForm::EditLive(const Work& work, const std::function<void()>& onShown)
 {
     bool isShown = false; // as an edit that is still open
     const auto takeBack = [&] {
         if (std::exchange(isShown, false))
             m_song.AbortTransaction();
     };
-    OnChange([&] {
+    const auto show = [&] {
         takeBack();
         if (!IsChanged())
             return;
-        m_song.BeginTransaction(m_title);
+        m_song.BeginTransaction(m_editName);
         isShown = true;
         try {
             work(m_song.GetUndoManager());
@@ -192,6 +192,11 @@ bool CSongForm::EditLive(const Work& work)
             takeBack();
             throw;
         }
+    };
+    OnChange([&] {
+        show();
+        if (onShown)
+            onShown();
     });
     if (IsChanged()) // by what is suggested
         Changed();
@@ -199,7 +204,7 @@ bool CSongForm::EditLive(const Work& work)
         takeBack();
         if (!IsChanged())
             return {};
-        return EditSong(m_song, m_title, work);
+        return EditSong(m_song, m_editName, work);
     });
     takeBack();
     return answered;

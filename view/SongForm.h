@@ -48,7 +48,8 @@ std::string GetKeyName(int fifths, bool isMinor); // "E flat major"
 class CSongForm : public CForm
 {
 public:
-    CSongForm(NE::CSong& song, const std::string& title); // also names the edit
+    // The edit has the title as its name, unless another is given.
+    CSongForm(NE::CSong& song, const std::string& title, const std::string& editName = {});
 
     using Which = std::function<bool(const NE::CTrack&)>;
     std::vector<NE::CTrack*> FindStaves(const Which& which = {}) const; // from top to bottom
@@ -69,13 +70,14 @@ public:
     // They ask, and run the work as one edit when something was changed. False: cancelled.
     using Work = std::function<void(CUndoManager*)>;
     bool Edit(const Work& work);
-    bool EditLive(const Work& work);
+    // `onShown` is called whenever the song has followed the fields, also back to what it was.
+    bool EditLive(const Work& work, const std::function<void()>& onShown = {});
 
 private:
     CNumberRange GetMeasureNumbers() const;
     CFormVariable<double> AsNumber(int& measure) const;
 
     NE::CSong& m_song;
-    const std::string m_title;
+    const std::string m_editName;
     bool m_withHidden = false;
 };

@@ -13,7 +13,6 @@
 #include "view/CommandPicture.h"
 #include "view/Program.h"
 #include "view/SongDocument.h"
-#include "view/SongForm.h"
 #include "view/player/Player.h"
 
 #include <QHelpEvent>
@@ -186,9 +185,9 @@ static void ToggleSolo(CBVView& view, NE::CStaffDescription& staff)
     });
 }
 
-void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff)
+void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff, const char* editName)
 {
-    view.Edit("Change Staff Solo", [&](CUndoManager* undo) {
+    view.Edit(editName, [&](CUndoManager* undo) {
         view.GetStaffArrangement()->TogglePlayAlongStaff(undo, &staff);
     });
     NE::CMidiSystem& midi = GetProgram()->GetPlayer().GetMidi();
@@ -263,31 +262,17 @@ NE::CStaffDescription* CBVView::GetClickedStaff() const
     return m_clickedStaff ? GetStaffArrangement()->FindStaffOfTrack(m_clickedStaff) : nullptr;
 }
 
-static NE::CTrack* AskForStaff(CBVView& view)
-{
-    const NE::CStaffArrangement& part = *view.GetStaffArrangement();
-    const NE::CStaffDescription* first = part.GetFirstStaff(true);
-    while (first && first->GetTrack()->IsConductor())
-        first = part.GetNextStaff(first, true);
-    NE::CTrack* track = first ? first->GetTrack() : nullptr;
-    CSongForm form(*view.GetSong(), "Staff Properties");
-    form.Staff("Staff", track);
-    form.Note([] {
-        return "While holding down the 'S' key, click the mouse on anywhere on the staff that you "
-               "wish to mute, un-mute, solo, select, or change the sound assignment.\n\n"
-               "Alternatively, select the Show Staff Controls option in the View menu, and click "
-               "one of the four staff controls.";
-    });
-    return form.Ask() ? track : nullptr;
-}
-
-// For the one staff in the region. Without it, who has no mouse can choose one by name.
+// For the one staff in the region.
 static void AskForStaffMenu(CBVView& view)
 {
     const std::vector<NE::CTrack*> chosen = view.GetRegion().GetTracks();
-    const NE::CTrack* track = chosen.size() == 1 ? chosen.front() : AskForStaff(view);
-    if (!track)
-        return;
+    if (chosen.size() != 1)
+        return ShowHint("While holding down the 'S' key, click the mouse on anywhere\n"
+                        "on the staff that you wish to mute, un-mute, solo,\n"
+                        "select, or change the sound assignment.\n\n"
+                        "Alternatively, select the Show Staff Controls option in the\n"
+                        "View menu, and click one of the four staff controls.");
+    const NE::CTrack* track = chosen.front();
     NE::CPage* page = view.GetCurrentPage();
     const NE::CSystem* system = page ? page->GetFirstSystem() : nullptr;
     const NE::CStaff* staff = system ? system->FindStaff(track) : nullptr;
@@ -342,5 +327,5 @@ static const CCommands commands = {
               view.OnUpdate(nullptr, HintLayout, nullptr);
           },
       .enabled = [](CBVView& view) { return view.GetScore() && !view.IsPageView(); },
-      .checked = &CBVView::ShowsStaffButtons },
+      .checked = [](CBVView& view) { return view.ShowsStaffButtons() && !view.IsPageView(); } },
 };

@@ -14,7 +14,7 @@
 #include "tools/frame/ToolMgr.h"
 #include "view/PlayedNotes.h"
 #include "view/Program.h"
-#include "view/TempoGraph.h"
+#include "tools/frame/PaletteMgr.h"
 
 #include <QPainter>
 #include <QScrollBar>
@@ -136,11 +136,7 @@ void CBVView::PaintPart(const QRegion& region)
         // Rounding may move things by a pixel.
         const CPoint from = ToPage(part.topLeft() - QPoint(2, 2));
         const CPoint to = ToPage(part.bottomRight() + QPoint(2, 2));
-        const bool grey = // page texts stand only on sheets
-            m_pageView && GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool().GreysMusic();
-        if (grey || std::exchange(m_isGrey, grey))
-            page->SetGreyed(grey, false);
-        m_isGrey = grey;
+        page->SetGreyed(m_greying != Greying::None, m_greying == Greying::All);
         const CRect visible(from.x, from.y, to.x, to.y);
         DrawObjectAndDescendents(*page, *dc, &visible);
     } catch (const NE::CNotationException&) {
@@ -166,6 +162,8 @@ static void MovePicture(QImage& picture, QPoint by)
 void CBVView::UpdatePicture()
 {
     const QPoint origin = GetPageOrigin();
+    if (const Greying now = GetGreying(); std::exchange(m_greying, now) != now)
+        m_pictureValid = false;
     if (m_picture.size() != GetViewportSize()) {
         m_picture = QImage(GetViewportSize(), QImage::Format_RGB32);
         m_pictureValid = false;
@@ -186,18 +184,41 @@ void CBVView::UpdatePicture()
         PaintPart(changed);
 }
 
-void CBVView::PaintPointedOut(QPainter& painter) const
+// What the palette does not work on is grey: all but the layout handles, or all but the page texts,
+// which stand only on sheets.
+CBVView::Greying CBVView::GetGreying() const
 {
-    const NE::CSystem* system = m_score->FindSystemOfMeasure(m_pointedOut);
-    if (!system || &system->GetParentPage() != GetCurrentPage())
-        return;
-    const NE::CVerticalMeasure& column = *system->GetVerticalMeasure(m_pointedOut);
-    const auto dc = CreateNotateDC(nullptr);
-    const CRect rect = system->GetAbsoluteRect(*dc);
-    const QRectF pixels(QPointF(dc->ToPixelsX(column.GetLeftX()), dc->ToPixelsY(rect.top)),
-                        QPointF(dc->ToPixelsX(column.GetRightX()), dc->ToPixelsY(rect.bottom)));
+    const Palette shown = GetProgram()->GetMainWindow()->GetPaletteMgr().GetCurrentPalette();
+    if (shown == Palette::PageLayout)
+        return Greying::All;
+    return shown == Palette::PageTexts && m_pageView ? Greying::Music : Greying::None;
+}
+
+void CBVView::OnPaletteChanged()
+{
+    if (GetGreying() != m_greying)
+        viewport()->update();
+}
+
+// With the layout palette, the margins. With that of the page texts, a line under the room that only
+// the first page has at its top.
+void CBVView::PaintPageGuides(QPainter& painter) const
+{
+    const int index = GetCurrentPage()->GetIndex();
+    painter.save();
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
-    painter.fillRect(pixels.translated(GetPageOrigin()), QColor(255, 210, 0, 70));
+    if (m_greying == Greying::All) {
+        m_score->DrawPageMarginFrame(*CreateNotateDC(&painter), index, m_pageView);
+    } else if (m_greying == Greying::Music && index == 0) {
+        const NE::CNotateDC& dc = m_score->GetMeasuringDC();
+        const int room = m_score->GetPageMarginRect(dc, 0, true).top -
+                         m_score->GetPageMarginRect(dc, 1, true).top;
+        const QPoint left = GetPageOrigin() + QPoint(0, CreateNotateDC(nullptr)->ToPixelsY(room));
+        painter.setPen(QPen(Qt::red, 1, Qt::DotLine));
+        if (room > 0)
+            painter.drawLine(left, left + QPoint(GetPagePixels().width(), 0));
+    }
+    painter.restore();
 }
 
 // Grey, as if it lay behind the music.
@@ -235,10 +256,10 @@ std::vector<NE::CNotation*> CBVView::GetLayoutObjects() const
 }
 
 // Filled where the user has moved something.
-static bool IsMoved(const NE::CNotation& object)
+static bool IsMoved(const NE::CNotation& object, int handle)
 {
     if (const auto* system = As<NE::CSystem>(&object))
-        return !system->HasDefaultLayout();
+        return handle == 0 ? system->GetStoredOffset() : system->GetStoredStaffSpan();
     if (const auto* staff = As<NE::CStaff>(&object))
         return !staff->HasDefaultOffset();
     const auto* barline = As<NE::CBarline>(&object);
@@ -265,8 +286,12 @@ void CBVView::PaintHandles(QPainter& painter) const
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
     {
         const auto dc = CreateNotateDC(&painter);
-        for (NE::CNotation* object : objects)
-            DrawHandles(*object, *dc, !ofLayout || IsMoved(*object));
+        for (NE::CNotation* object : objects) {
+            if (const auto* system = As<NE::CSystem>(object))
+                system->DrawSpanSpring(*dc);
+            for (int handle = 0; handle < object->GetHandleCount(); ++handle)
+                DrawHandle(*object, *dc, handle, !ofLayout || IsMoved(*object, handle));
+        }
     }
     painter.restore();
 }
@@ -300,13 +325,13 @@ void CBVView::paintEvent(QPaintEvent*)
         painter.fillRect(viewport()->rect(), QColor(PaperInTheDark));
         painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
     }
-    if (m_pointedOut >= 0)
-        PaintPointedOut(painter);
+    if (GetCurrentPage())
+        PaintPageGuides(painter);
     if (m_region && GetCurrentPage())
         PaintRegion(painter);
     if (m_score && GetCurrentPage())
         PaintHandles(painter);
-    PaintTempoGraph(*this, painter);
+    PaintGraph(painter);
     PaintFeedback(painter);
     PaintStaffButtons(painter);
     if (!GetCurrentPage() || !GetProgram()->showsPlaybackPlace)

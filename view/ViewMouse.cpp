@@ -44,12 +44,8 @@ void CBVView::KeepStaffAt(CPoint point)
     const auto under = FindPlace(*this, point);
     if (!under)
         return;
-    const KeptStaff there{ under->track, GetLinesInWindow(*under->staff).first };
-    const bool again = there.track == m_anchor.track && there.top == m_anchor.top;
-    m_anchor = again ? KeptStaff() : there;
-    ShowStatus(again ? "The staff no longer stays at its height when pages turn."
-                     : "The staff stays at its height when pages turn. V and the same click let it "
-                       "go.");
+    m_anchor = { under->track, GetLinesInWindow(*under->staff).first };
+    ShowStatus("The staff stays at its height when pages turn.");
     viewport()->update();
 }
 
@@ -60,6 +56,7 @@ static bool IsHeld(char letter, int functionKey)
 }
 
 static bool KeepsStaff() { return IsHeld('V', 7); }
+static bool SetsPosition() { return IsHeld('P', 1); }
 static bool WantsMenu() { return IsHeld('S', 4); }
 static bool PlaysAlong() { return IsHeld('R', 3); }
 
@@ -69,7 +66,7 @@ static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
 {
     const bool keepsStaff = KeepsStaff(), wantsMenu = WantsMenu();
     const bool playsAlong = PlaysAlong() && NotWhilePlaying();
-    if (!keepsStaff && !wantsMenu && !playsAlong && !IsKeyDown('P') && !GetProgram()->IsPlaying())
+    if (!keepsStaff && !wantsMenu && !playsAlong && !SetsPosition() && !GetProgram()->IsPlaying())
         return false;
     Frame().ForgetHeldLetter();
     if (keepsStaff) {
@@ -81,7 +78,8 @@ static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
     if (under && wantsMenu) {
         view.PopUpStaffMenu(*under->track, screen);
     } else if (under && playsAlong) {
-        TogglePlayAlong(view, *view.GetStaffArrangement()->FindStaffOfTrack(under->track));
+        TogglePlayAlong(view, *view.GetStaffArrangement()->FindStaffOfTrack(under->track),
+                        "Change Play-Along Staff");
         player.UpdateTracks();
     } else if (under)
         player.MoveTo(view, under->location);
@@ -90,9 +88,11 @@ static bool ClickPlace(CBVView& view, CPoint point, const QPoint& screen)
 
 void CBVView::mousePressEvent(QMouseEvent* event)
 {
+    if (event->button() != Qt::LeftButton && IsDragging())
+        return;
+    CancelDrag(); // the last release may have gone to another window
     const QPoint pixel = ToPixel(*event);
     m_isTextNew = false;
-    m_isSelecting = false;
     if (!GetCurrentPage())
         return;
     if (event->button() == Qt::RightButton)
@@ -124,8 +124,10 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     }
     m_region.Clear();
     RestoreStatusPrompt(); // what was refused before is history
-    m_isSelecting = true;
+    m_band = Band::Pressed;
+    const int selected = m_score->GetSelection().GetCount();
     SelectAt(point, shift);
+    m_pressDeselected = shift && m_score->GetSelection().GetCount() < selected;
     m_beganOnObject = !m_score->GetSelection().IsEmpty();
     CurrentTool().OnSelectClick(event->pos());
     m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
@@ -133,16 +135,18 @@ void CBVView::mousePressEvent(QMouseEvent* event)
 
 void CBVView::mouseReleaseEvent(QMouseEvent* event)
 {
+    if (event->button() != Qt::LeftButton)
+        return;
     m_added = {};
-    m_isSelecting = false;
-    if (event->button() == Qt::LeftButton && m_drag.IsActive())
+    m_band = Band::None;
+    if (m_drag.IsActive())
         return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
         if (!m_isTextNew && !CurrentTool().OnClickSelected(*text, event->pos()))
             SelectAt(ToPage(ToPixel(*event)));
         return;
     }
-    if (event->button() == Qt::LeftButton && m_region.IsDragging()) {
+    if (m_region.IsDragging()) {
         m_region.End();
         Frame().RefreshTool();
     }
@@ -160,7 +164,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
         return; // the first click has done it
     if (GetProgram()->IsPlaying())
         return KeepStaffAt(point);
-    if (IsKeyDown('P')) {
+    if (SetsPosition()) {
         if (const auto under = FindPlace(*this, point))
             GetProgram()->GetPlayer().Play(*this, under->location);
         return;
@@ -195,7 +199,7 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
         DragTo(ToPage(m_mouse));
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
-    else if (m_isSelecting)
+    else if (m_band != Band::None)
         SelectBandTo(m_mouse);
     else if (CurrentTool().HasFeedback())
         viewport()->update();
@@ -205,6 +209,34 @@ void CBVView::leaveEvent(QEvent*)
 {
     m_mouse = { -1, -1 };
     viewport()->update();
+}
+
+// A menu, a dialog or another window takes the release of the button along with the keyboard.
+void CBVView::focusOutEvent(QFocusEvent* event)
+{
+    CancelDrag();
+    QAbstractScrollArea::focusOutEvent(event);
+}
+
+bool CBVView::IsDragging() const
+{
+    return m_drag.IsActive() || !m_added.IsEmpty() || !m_pressedText.IsEmpty() ||
+           m_region.IsDragging() || m_band == Band::Selects || m_band == Band::Deselects;
+}
+
+// A dragged object goes back to its place. A region or a selection stays as far as it has come.
+void CBVView::CancelDrag()
+{
+    m_added = m_pressedText = {};
+    m_band = Band::None;
+    if (m_region.IsDragging()) {
+        m_region.End();
+        Frame().RefreshTool();
+    }
+    if (!m_drag.IsActive())
+        return;
+    m_drag.Cancel();
+    FitPagesToWindow();
 }
 
 // -- Handles ----------------------------------------------------------------------------------
@@ -307,7 +339,7 @@ void CBVView::EndDrag(CPoint point)
 {
     if (const auto refusal = m_drag.EndMove(*CreateNotateDC(nullptr), point))
         ShowRefusal(*refusal);
-    InvalidateScore();
+    FitPagesToWindow();
 }
 
 // -- Selecting --------------------------------------------------------------------------------
@@ -374,11 +406,11 @@ void CBVView::SelectAt(CPoint point, bool toggle)
     }
 }
 
-void CBVView::SelectIn(const CRect& rect, CPoint point)
+void CBVView::SelectIn(const CRect& rect, CPoint point, bool deselects)
 {
     const auto classes = Frame().GetToolMgr().GetSelectableClasses();
     NE::CBandSelection band{ .classes = classes, .sameClassOnly = true, .restsWithNotes = true };
-    band.mode = NE::CBandSelection::Selecting;
+    band.mode = deselects ? NE::CBandSelection::Deselecting : NE::CBandSelection::Selecting;
     SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), rect, point, band);
     Frame().GetToolMgr().FitSelectionToMode();
     OnSelectionChanged();
@@ -390,12 +422,15 @@ void CBVView::SelectBandTo(QPoint pixel)
     if (!IsPulled())
         return;
     m_press = pixel;
+    m_band = m_pressDeselected ? Band::Deselects : Band::Selects;
     const CPoint point = ToPage(pixel);
     CRect band(std::min(m_bandStart.x, point.x), std::min(m_bandStart.y, point.y),
                std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
     band.Inflate(Tolerance, Tolerance);
     if (AreLayoutHandlesShown())
         return SelectHandlesIn(band);
+    if (m_band == Band::Deselects)
+        return SelectIn(band, point, true);
     // Whoever began on a rest wants rests. Else notes count, also when a rest was passed first.
     NE::CSelectedNotationList& selection = m_score->GetSelection();
     if (const auto* rest = As<NE::CRest>(selection.GetFirst()); rest && !m_beganOnObject)

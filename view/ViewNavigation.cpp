@@ -9,6 +9,10 @@
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
+#include "platform/ui/WinApp.h"
+#include "tools/frame/PaletteMgr.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "view/player/Player.h"
 
 #include <QMenu>
 #include <QMouseEvent>
@@ -66,14 +70,15 @@ void CBVView::TurnPage(int step, PagePart part)
         ScrollToStaff(*first, staff);
 }
 
-// Page Up and Page Down: through the page, then on to the next. Who works on one staff out of many goes on
-// with the same staff, if that is on the next page.
+// Page Up and Page Down: through the page, then on to the next. Who works on a staff, or keeps one of
+// a single system in sight, goes on with the same staff on the next page.
 void CBVView::PageScroll(int step)
 {
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
-    if (first && page->GetSystems().size() == 1 && CanTurnPage(step) && !FitsWindow(*first) &&
-        (FindShownStaff(*first, m_anchor.track) || FindWorkedOnStaff().track))
+    const bool keepsStaff = first && page->GetSystems().size() == 1 && !FitsWindow(*first) &&
+                            FindShownStaff(*first, m_anchor.track);
+    if (CanTurnPage(step) && (keepsStaff || FindWorkedOnTrack()))
         return TurnPage(step);
     QScrollBar& bar = *verticalScrollBar();
     const int before = bar.value();
@@ -106,15 +111,18 @@ bool CBVView::FitsWindow(const NE::CSystem& system) const
     return dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top) <= GetViewportSize().height();
 }
 
+const NE::CTrack* CBVView::FindWorkedOnTrack() const
+{
+    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (object->GetTrack())
+            return object->GetTrack();
+    }
+    return m_region.Get().firstTrack;
+}
+
 CBVView::KeptStaff CBVView::FindWorkedOnStaff() const
 {
-    const NE::CTrack* track = m_region.Get().firstTrack;
-    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
-        if (object->GetTrack()) {
-            track = object->GetTrack();
-            break;
-        }
-    }
+    const NE::CTrack* track = FindWorkedOnTrack();
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* first = page ? page->GetFirstSystem() : nullptr;
     const NE::CStaff* staff = first ? FindShownStaff(*first, track) : nullptr;
@@ -138,7 +146,12 @@ void CBVView::GoToLastPage()
         return;
     CWaitCursor wait;
     m_score->LayOutAll();
-    GoToPage(m_score->GetPageCount() - 1);
+    if (!GoToPage(m_score->GetPageCount() - 1))
+        return;
+    const int last = m_score->GetLastMeasureNumber();
+    const NE::CMeterDef& meter = GetSong()->GetConductor()->GetMeter(last);
+    PlayFromHere(
+        NE::CLocation(last, std::max(meter.GetMeasureLength() - meter.GetBeatUnitLength(), 0)));
 }
 
 void CBVView::GoToMeasure(int measure)
@@ -169,24 +182,10 @@ void CBVView::ScrollToMeasure(int measure)
         ScrollToStaff(*system, m_anchor);
 }
 
-static constexpr int PointOutTimer = 104;
-
-void CBVView::PointOut(int measure)
+void CBVView::GoToLocation(const NE::CLocation& place)
 {
-    constexpr int Milliseconds = 1500;
-    GoToMeasure(measure);
-    PlayFromHere(NE::CLocation(measure));
-    m_pointedOut = measure;
-    SetTimer(PointOutTimer, Milliseconds);
-}
-
-void CBVView::OnTimer(int id)
-{
-    if (id != PointOutTimer)
-        return CView::OnTimer(id);
-    KillTimer(id);
-    m_pointedOut = -1;
-    viewport()->update();
+    GoToMeasure(place.measure);
+    PlayFromHere(place);
 }
 
 int CBVView::GetMeasureToKeep() const
@@ -285,29 +284,29 @@ bool CBVView::IsScrollPause() const
     return m_lastScrollStep.isValid() && !m_lastScrollStep.hasExpired(Milliseconds);
 }
 
-// Ctrl and an arrow, or the arrow of the bar: past the page's edge it leads on to the next one.
+// Ctrl and an arrow, or a click on the bar: past the page's edge it leads on to the next page.
 void CBVView::OnScrollStep(int action)
 {
-    const int step = action == QAbstractSlider::SliderSingleStepAdd   ? 1
-                     : action == QAbstractSlider::SliderSingleStepSub ? -1
-                                                                      : 0;
+    using Bar = QAbstractSlider;
+    const bool byLine = action == Bar::SliderSingleStepAdd || action == Bar::SliderSingleStepSub;
+    if (!byLine && action != Bar::SliderPageStepAdd && action != Bar::SliderPageStepSub)
+        return;
+    const int step = action == Bar::SliderSingleStepAdd || action == Bar::SliderPageStepAdd ? 1 : -1;
     const QScrollBar& bar = *verticalScrollBar();
-    if (!step)
-        return;
     const bool isAtEdge = bar.value() == (step > 0 ? bar.maximum() : bar.minimum());
-    if (isAtEdge && IsScrollPause())
+    if (byLine && isAtEdge && IsScrollPause())
         return;
-    m_lastScrollStep.start();
+    if (byLine)
+        m_lastScrollStep.start();
     if (isAtEdge)
         TurnPage(step, step > 0 ? Top : Bottom);
 }
 
 bool CBVView::OnKeyDown(const CKeyMessage& message)
 {
-    if (m_drag.IsActive()) { // the song waits for its end
+    if (CWinApp::Get()->IsBusy()) {
         if (message.key == VK_ESCAPE)
-            m_drag.Cancel();
-        InvalidateScore();
+            CancelDrag();
         return true;
     }
     if (GetProgram()->GetMainWindow()->OnViewKeyDown(message))
@@ -350,6 +349,8 @@ void CBVView::keyReleaseEvent(QKeyEvent* event)
 // At the edge of a page the wheel turns it, after a little resistance. With Ctrl it zooms.
 void CBVView::wheelEvent(QWheelEvent* event)
 {
+    if (m_drag.IsActive())
+        return;
     if (event->modifiers() & Qt::ControlModifier) {
         const QPoint mouse = (event->position() * devicePixelRatioF()).toPoint();
         const int up = event->angleDelta().y();
@@ -358,10 +359,16 @@ void CBVView::wheelEvent(QWheelEvent* event)
         event->accept();
         return;
     }
-    const int before = verticalScrollBar()->value();
-    QAbstractScrollArea::wheelEvent(event);
     const int delta = event->angleDelta().y();
-    if (verticalScrollBar()->value() != before || delta == 0) {
+    if (std::abs(event->angleDelta().x()) >= std::abs(delta))
+        return QAbstractScrollArea::wheelEvent(event);
+    QScrollBar& bar = *verticalScrollBar();
+    if (bar.value() != (delta < 0 ? bar.maximum() : bar.minimum())) {
+        constexpr int FourSpaces = 4 * 64;
+        const int notch =
+            std::min(CreateNotateDC(nullptr)->ToPixelsY(FourSpaces), bar.pageStep() / 4);
+        const int pixels = std::max(std::abs(delta) * notch / WheelNotch, 1); // a touch pad's too
+        bar.setValue(bar.value() + (delta < 0 ? pixels : -pixels));
         m_wheel = 0;
         return;
     }
@@ -375,14 +382,36 @@ void CBVView::wheelEvent(QWheelEvent* event)
 
 // -- Commands ---------------------------------------------------------------------------------
 
+static void GoToFirstPage(CBVView& view)
+{
+    view.GoToPage(0);
+    const NE::CLocation start(view.GetScore()->GetFirstMeasureNumber());
+    if (GetProgram()->GetPlayerView() == &view)
+        GetProgram()->GetPlayer().MoveTo(view, start);
+    else
+        view.SetPlaybackPlace(start);
+}
+
+// The page texts and the layout handles that were worked on belong to the pages that go.
+static void SwitchView(CBVView& view, bool pageView)
+{
+    CPaletteMgr& palettes = GetProgram()->GetMainWindow()->GetPaletteMgr();
+    const Palette shown = palettes.GetCurrentPalette();
+    if (shown == Palette::PageTexts || shown == Palette::PageLayout) {
+        view.ClearSelection();
+        GetProgram()->GetMainWindow()->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
+        palettes.SwitchToPalette(Palette::Main);
+    }
+    view.SetPageView(pageView);
+}
+
 static void AskForPage(CBVView& view)
 {
-    constexpr int NotKnownYet = 9999;
+    constexpr int Highest = 9999; // a number past the end leads to the last page
     const auto [page, count, first] = view.GetPageAndLayoutState();
     int number = first + std::max(page, 0);
     CForm form("Go to Page");
-    form.Number("Page number", number,
-                { double(first), double(count > 0 ? first + count - 1 : NotKnownYet) });
+    form.Number("Page number", number, { double(first), double(first + Highest) });
     if (form.Ask() && view.GoToPage(number - first))
         view.PlayFromHere(NE::CLocation(view.GetCurrentMeasure()));
 }
@@ -393,7 +422,7 @@ static void AskForMeasure(CBVView& view)
     CSongForm form(*view.GetSong(), "Go to Measure");
     form.Measure("Measure number", measure);
     if (form.Ask())
-        view.PointOut(measure);
+        view.GoToLocation(NE::CLocation(measure));
 }
 
 static void AskForRehearsalMark(CBVView& view)
@@ -408,7 +437,7 @@ static void AskForRehearsalMark(CBVView& view)
     CForm form("Go to Rehearsal Mark");
     form.List("", chosen, texts);
     if (form.Ask() && !marks.empty())
-        view.PointOut(marks[std::size_t(chosen)].place.measure);
+        view.GoToLocation(marks[std::size_t(chosen)].place);
 }
 
 static void ShowGoToMenu(CBVView& view)
@@ -452,13 +481,11 @@ static void AskForRulerSpacing(CBVView& view)
     usual.Set(pixels);
 }
 
-static bool ShowsWindow(CBVView& view) { return NeedsPages(view) && !view.IsPageView(); }
+static bool ShowsWindow(CBVView& view) { return HasScore(view) && !view.IsPageView(); }
 static bool HasRulerSpacing(CBVView& view)
 {
     return ShowsWindow(view) && view.GetRulerSpacing() > 0;
 }
-
-static bool HasMusic(const CBVView& view) { return view.GetScore(); }
 
 static const CCommands commands = {
     { .name = "NextPage",
@@ -477,30 +504,26 @@ static const CCommands commands = {
       .text = "&First page",
       .keys = "Ctrl+Home",
       .status = "Turn to the first page",
-      .run =
-          [](CBVView& view) {
-              view.GoToPage(0);
-              view.PlayFromHere({});
-          },
-      .enabled = NeedsPages },
+      .run = GoToFirstPage,
+      .enabled = HasScore },
     { .name = "LastPage",
       .text = "&Last page",
       .keys = "Ctrl+End",
       .status = "Turn to the last page",
       .run = &CBVView::GoToLastPage,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "GoToPageNumber",
       .text = "Go to pa&ge number...",
       .letters = "qgp",
       .status = "Turn to the page of that number",
       .run = AskForPage,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "GoToMeasureNumber",
       .text = "Go to &measure number...",
       .letters = "qgm",
       .status = "Show the measure of that number",
       .run = AskForMeasure,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "GoToRehearsalMark",
       .text = "Go to &rehearsal mark...",
       .letters = "qgr",
@@ -514,25 +537,25 @@ static const CCommands commands = {
       .text = "&Go to...",
       .keys = "Ctrl+G",
       .run = ShowGoToMenu,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
 
     { .name = "PageView",
       .text = "&Page view",
       .letters = "qpv",
       .status = "Show the sheets as they are printed",
-      .run = [](CBVView& view) { view.SetPageView(true); },
+      .run = [](CBVView& view) { SwitchView(view, true); },
       .enabled = NeedsPages,
       .checked = &CBVView::IsPageView },
     { .name = "WindowView",
       .text = "&Window view",
       .letters = "qwv",
       .status = "Fit the music into the window",
-      .run = [](CBVView& view) { view.SetPageView(false); },
+      .run = [](CBVView& view) { SwitchView(view, false); },
       .enabled = NeedsPages,
       .checked = [](CBVView& view) { return !view.IsPageView(); } },
     { .name = "TogglePageView",
       .text = "Page View",
-      .run = [](CBVView& view) { view.SetPageView(!view.IsPageView()); },
+      .run = [](CBVView& view) { SwitchView(view, !view.IsPageView()); },
       .enabled = NeedsPages,
       .checked = &CBVView::IsPageView },
 
@@ -543,7 +566,7 @@ static const CCommands commands = {
       .status = "Show the music larger (also Ctrl and the mouse wheel)",
       .run = [](CBVView& view) { view.SetZoom(Larger(view.GetZoom())); },
       .enabled =
-          [](CBVView& view) { return HasMusic(view) && view.GetZoom() < CBVView::LargestZoom; } },
+          [](CBVView& view) { return HasScore(view) && view.GetZoom() < CBVView::LargestZoom; } },
     { .name = "ZoomOut",
       .text = "Zoom &out",
       .keys = "z+Up",
@@ -551,19 +574,19 @@ static const CCommands commands = {
       .status = "Show the music smaller (also Ctrl and the mouse wheel)",
       .run = [](CBVView& view) { view.SetZoom(Smaller(view.GetZoom())); },
       .enabled =
-          [](CBVView& view) { return HasMusic(view) && view.GetZoom() > CBVView::SmallestZoom; } },
+          [](CBVView& view) { return HasScore(view) && view.GetZoom() > CBVView::SmallestZoom; } },
     { .name = "NoZoom",
       .text = "&No zoom",
       .keys = "z+Enter",
       .status = "Show the music as large as it is printed",
       .run = [](CBVView& view) { view.SetZoom(100); },
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "ZoomPercentage",
       .text = "Zoom &percentage...",
       .letters = "qzp qz%",
       .status = "Choose how large the music shows",
       .run = AskForZoom,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
 
     { .name = "IncreaseRulerSpacing",
       .text = "&Increase spacing between ruler marks",
@@ -587,7 +610,7 @@ static const CCommands commands = {
       .text = "&Specify spacing between ruler marks...",
       .status = "Choose how much room notes have in the window",
       .run = AskForRulerSpacing,
-      .enabled = NeedsPages },
+      .enabled = HasScore },
     { .name = "ZoomIn", .keys = "z+Left" },
     { .name = "ZoomOut", .keys = "z+Right" },
     { .name = "IncreaseRulerSpacing", .keys = "s+Up" },

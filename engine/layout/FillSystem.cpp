@@ -273,7 +273,12 @@ void Remove(CSystem& system, const Unit& unit)
 }
 }
 
-int FindDrawnMeasure(const CScore& score, int measure) { return GetUnitAt(score, measure).last; }
+int FindDrawnMeasure(const CScore& score, int measure)
+{
+    const int shown =
+        std::min(std::max(measure, score.GetFirstMeasureNumber()), score.GetLastMeasureNumber());
+    return GetUnitAt(score, shown).last;
+}
 
 bool BreaksOnlyWhenFull(const CScore& score, int measure)
 {

@@ -22,7 +22,8 @@ struct CSystemFill
 // rests stay whole.
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill);
 
-// Of the measure or the collapsed rest that begins there.
+// Of the measure or the collapsed rest that begins there. For a measure outside the range that the
+// score shows, the nearest one inside counts.
 int FindDrawnMeasure(const CScore& score, int measure);
 
 // Does a line begin with that measure only because it did not fit on the one before?

@@ -5,8 +5,10 @@
 
 #include <array>
 #include <memory>
+#include <functional>
 
 namespace NE {
+class CEvent;
 class CAnnouncement;
 class CEnding;
 class CStaffDescription;
@@ -42,6 +44,11 @@ public:
     int GetTop() const { return top; }
     int GetBottom(CNotateDC& dc) const; // the lowest line
     int GetBarlineBottom(CNotateDC& dc) const;
+
+    // The events of one kind (a controller by its number, pitch bend, pressure, or the conductor's
+    // tempo) as a step line over the staff, in the coordinates of the page. Commands show only the tempo.
+    void DrawContinuousGraph(CNotateDC& dc, const CRuntimeClass& eventClass, int subtype = 0,
+ const std::function<bool(const CEvent&)>& isSelected = {}) const;
 
     // ---- Set by layout --------------------------------------------------------------------------
     std::array<int, CCell::Layers> layerOffset{}; // from the staff body

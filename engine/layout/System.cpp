@@ -244,6 +244,15 @@ bool CSystem::ForEachChild(ChildVisitor visit, CListDescendentInfo& walk)
 
 // ---- Layout handles -----------------------------------------------------------------------------
 
+static const CStaff* FindLastVisibleStaff(const CSystem& system)
+{
+    const CStaff* last = nullptr;
+    for (auto* staff = system.GetFirstVisibleStaff(); staff;
+         staff = system.GetNextVisibleStaff(*staff))
+        last = staff;
+    return last;
+}
+
 bool CSystem::IsMovable() const { return GetScore()->AreLayoutHandlesShown(); }
 
 int CSystem::GetHandleCount() const { return !IsMovable() ? 0 : CountVisibleStaves() > 1 ? 2 : 1; }
@@ -255,10 +264,37 @@ CPoint CSystem::GetHandlePosition(CNotateDC& dc, int handle) const
         const CStaff* first = GetFirstVisibleStaff();
         return { measuresWidth / 2, (first ? first->GetTop() : 0) - size.cy / 2 };
     }
-    const CStaff* last = nullptr;
-    for (const CStaff* staff = GetFirstVisibleStaff(); staff; staff = GetNextVisibleStaff(*staff))
-        last = staff;
+    const CStaff* last = FindLastVisibleStaff(*this);
     return { -3 * dc.NoteHeadWidth - size.cx / 2, last ? last->GetBottom(dc) : 0 };
+}
+
+// Coils of half a staff's height, from the bottom upwards.
+void CSystem::DrawSpanSpring(CNotateDC& dc) const
+{
+    const CStaff *first = GetFirstVisibleStaff(), *last = FindLastVisibleStaff(*this);
+    if (first == last)
+        return;
+    constexpr int Coil = 2 * 64;
+    const int bottom = last->GetBottom(dc);
+    const int span = GetStoredStaffSpan() ? GetStoredStaffSpan() : bottom - first->GetTop();
+    const int coils = (span - 2 * Coil) / Coil;
+    if (coils <= 0)
+        return;
+    const CPoint origin = GetAbsolutePosition();
+    const int x = origin.x - 3 * dc.NoteHeadWidth, bulge = 2 * dc.NoteHeadWidth;
+    int y = origin.y + bottom - (span - coils * Coil) / 2;
+    std::vector<CPoint> path;
+    for (int i = 0; i < coils; ++i, y -= Coil) {
+        const int top = y - 14 * Coil / 8;
+        path.insert(path.end(), { { x, y }, { x - bulge, y }, { x - bulge, top }, { x, top } });
+        if (i + 1 < coils)
+            path.insert(path.end(), { { x + bulge, top }, { x + bulge, y - 7 * Coil / 8 } });
+    }
+    CDrawModeGuard guard(dc);
+    dc.SetDrawMode(CNotateDC::Logical);
+    dc.DC->SetViewportOrg({ dc.OriginX, dc.OriginY });
+    dc.DC->SelectObject(CPen{ PS_SOLID, 1, IsSelected() ? RGB(0, 0, 255) : RGB(255, 0, 0) });
+    dc.DC->PolyBezier(path);
 }
 
 void CSystem::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int handle)

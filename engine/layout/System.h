@@ -111,6 +111,7 @@ public:
 
     // While layout handles are shown: 0 moves it, 1 spreads its staves.
     bool IsMovable() const override;
+    void DrawSpanSpring(CNotateDC& dc) const; // above handle 1; over the page, as the handles are
     int GetHandleCount() const override;
     CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) override;

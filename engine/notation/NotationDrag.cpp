@@ -35,7 +35,7 @@ CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle)
            object.GetHandlePosition(dc, handle);
 }
 
-void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled)
+void DrawHandle(const CNotation& object, CNotateDC& dc, int handle, bool filled)
 {
     const COLORREF color =
         object.IsSelected() ? dc.GetFlagColor(CNotation::Selected) : RGB(255, 0, 0);
@@ -44,8 +44,7 @@ void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled)
     dc.DC->SetViewportOrg({ dc.OriginX, dc.OriginY });
     dc.DC->SelectObject(CPen{ PS_SOLID, 1, color });
     dc.DC->SelectObject(filled ? CBrush{ color } : HOLLOW_BRUSH);
-    for (int i = 0; i < object.GetHandleCount(); ++i)
-        dc.DC->Rectangle(GetHandleRect(object, dc, i));
+    dc.DC->Rectangle(GetHandleRect(object, dc, handle));
 }
 
 CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc)

@@ -67,6 +67,6 @@ CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc);
 CSize GetHandleSize(const CNotateDC& dc);
 // The handle's square, absolute.
 CRect GetHandleRect(const CNotation& object, CNotateDC& dc, int handle);
-// All handles of an object, over everything else; what is selected has them filled.
-void DrawHandles(const CNotation& object, CNotateDC& dc, bool filled);
+// Over everything else; what is selected has its handles filled.
+void DrawHandle(const CNotation& object, CNotateDC& dc, int handle, bool filled);
 }

@@ -368,13 +368,14 @@ CRect CScore::GetPageMarginRect(const CNotateDC& dc, int pageIndex, bool ofPart)
              extentY - dc.ToLogicalY(page.bottom) };
 }
 
-void CScore::DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) const
+void CScore::DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart)
 {
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);
+    dc.DC->SetViewportOrg({ dc.OriginX, dc.OriginY });
     dc.DC->SelectObject(CPen{ PS_DOT, 1, RGB(255, 0, 0) });
     dc.DC->SelectObject(HOLLOW_BRUSH);
-    dc.DC->Rectangle(GetPageMarginRect(dc, pageIndex, ofPart));
+    dc.DC->Rectangle(GetPageMarginRect(GetMeasuringDC(), pageIndex, ofPart));
 }
 
 bool CScore::ShowsTransposedPitches() const

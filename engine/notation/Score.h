@@ -164,7 +164,7 @@ public:
     };
     PageMetrics GetPageMetrics(const CNotateDC& dc, bool ofPart) const;
     CRect GetPageMarginRect(const CNotateDC& dc, int pageIndex, bool ofPart) const; // logical
-    void DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart) const;
+    void DrawPageMarginFrame(CNotateDC& dc, int pageIndex, bool ofPart);
 
     bool ShowsTransposedPitches() const;
     bool AreLayoutHandlesShown() const { return GetHost().AreLayoutHandlesShown(); }

@@ -71,7 +71,10 @@ CCmdUI CCmdTarget::QueryCommand(CCommandId id)
 bool CCmdTarget::SendCommand(CCommandId id)
 {
     const CCommandRow* row = FindCommand(id);
-    if (CWinApp* app = CWinApp::Get(); app && !(row && row->interrupts))
+    CWinApp* app = CWinApp::Get();
+    if (app && app->IsBusy())
+        return false;
+    if (app && !(row && row->interrupts))
         app->BeforeInput();
     return QueryCommand(id).enabled && OnCmdMsg({ id });
 }

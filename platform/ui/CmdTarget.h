@@ -10,7 +10,8 @@ struct CCommandRow;
 // are, and how one adds another, stands in Command.h.
 //
 // Menus, toolbars, keys, typed letters and posted commands all go through SendCommand. It asks first
-// whether the command is enabled, so a disabled one does nothing, whichever way it comes in.
+// whether the command is enabled, so a disabled one does nothing, whichever way it comes in. Nor
+// does any command run inside a drag or an open edit: see CWinApp::IsBusy.
 
 // A command by its name, or by the number that a menu item or a posted message holds for it.
 class CCommandId

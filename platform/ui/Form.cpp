@@ -546,7 +546,7 @@ static void TickByWholeLine(QListWidget* list)
 }
 
 CFormField& CForm::Several(const std::string& label, CFormVariable<std::vector<bool>> values,
-                           const Texts& texts)
+                           const Texts& texts, const std::string& all, const std::string& none)
 {
     auto* list = new QListWidget;
     for (const std::string& text : texts)
@@ -565,8 +565,8 @@ CFormField& CForm::Several(const std::string& label, CFormVariable<std::vector<b
     TickByWholeLine(list);
     CFormField& field = Add(label, list);
     const std::size_t count = texts.size();
-    Button("All", [values, count] { values.set(std::vector<bool>(count, true)); });
-    Beside().Button("None", [values, count] { values.set(std::vector<bool>(count, false)); });
+    Button(all, [values, count] { values.set(std::vector<bool>(count, true)); });
+    Beside().Button(none, [values, count] { values.set(std::vector<bool>(count, false)); });
     return field;
 }
 
@@ -704,6 +704,11 @@ void CForm::EndButton(const std::string& text, bool& pressed, ButtonRank rank)
         m_dialog->accept();
         pressed = m_dialog->result() == QDialog::Accepted;
     });
+}
+
+void CForm::SetCancelText(const std::string& text)
+{
+    m_dialog->m_buttons->button(QDialogButtonBox::Cancel)->setText(ToQt(text));
 }
 
 bool CForm::Ask(std::function<std::optional<std::string>()> work)

@@ -146,8 +146,10 @@ public:
     CFormField& DropDownOf(const std::string& label, CFormVariable<int> value,
                            std::function<Texts()> texts);
     CFormField& List(const std::string& label, CFormVariable<int> value, const Texts& texts);
+    // Two buttons below the list tick all of its lines, or none.
     CFormField& Several(const std::string& label, CFormVariable<std::vector<bool>> values,
-                        const Texts& texts);
+                        const Texts& texts, const std::string& all = "All",
+                        const std::string& none = "None");
     CFormField& Colour(const std::string& label, CFormVariable<int> value); // 0x00BBGGRR
     // The filter is like "Songs (*.qsf)"; without one the path is that of a folder.
     CFormField& File(const std::string& label, CFormVariable<std::string> path,
@@ -183,6 +185,7 @@ public:
     // Ends the dialog as OK does. The main one is what most come for: Enter presses it.
     enum ButtonRank { OtherButton, MainButton };
     void EndButton(const std::string& text, bool& pressed, ButtonRank rank = OtherButton);
+    void SetCancelText(const std::string& text);
     // False: cancelled. OK runs the work first; a reason that it hands back is shown, and the dialog
     // stays open.
     bool Ask(std::function<std::optional<std::string>()> work = {});

@@ -74,11 +74,16 @@ static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
     QPointer<QWidget> alive(focus);
     CKeyMessage key = KeyDownOf(event);
     auto* main = CWnd::FindAround<CMDIFrameWnd>(focus);
+    CWnd* window = CWnd::FromWidget(focus);
+    if (main && s_app->IsBusy()) { // the key can only cancel what is going on
+        if (window)
+            window->OnKeyDown(key);
+        return true;
+    }
     if (main && main->TranslateAccelerator(key))
         return true;
     if (PreTranslate(focus, key) || !alive)
         return true;
-    CWnd* window = CWnd::FromWidget(focus);
     bool handled = window && window->OnKeyDown(key);
     if (!alive)
         return true;

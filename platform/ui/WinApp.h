@@ -73,6 +73,8 @@ public:
     // Before each key and click outside menus, and before each command, but for those that interrupt: what must not
     // be half done then is finished here.
     virtual void BeforeInput() {}
+    // True during a drag and while an edit is open. No command runs then, whichever way it comes in.
+    virtual bool IsBusy() const { return false; }
     // Something happened outside of the user interface that idle work should look at.
     void WakeIdle();
 

@@ -26,6 +26,7 @@
 #include <QMenu>
 #include <QPointer>
 #include <QSlider>
+#include <QListWidget>
 
 #include <bit>
 #include <cstdlib>
@@ -51,6 +52,7 @@ public:
     }
     int asked = 0;
     std::function<bool()> changes = [] { return true; }; // this field?
+    std::function<int(int count)> picks = [](int count) { return count - 1; }; // a list's line
 
 private:
     void Answer()
@@ -63,23 +65,34 @@ private:
         const bool again = dialog == m_last;
         m_last = dialog;
         asked += !again;
-        if (again || qobject_cast<QFileDialog*>(dialog)) {
+        if (again || qobject_cast<QFileDialog*>(dialog) || dialog->inherits("QPrintDialog")) {
             dialog->reject();
             return;
         }
-        for (QWidget* field : dialog->findChildren<QWidget*>())
-            if (field->isEnabled() && field->isVisible() && changes())
+        const auto children = dialog->findChildren<QWidget*>();
+        for (const auto& field : std::vector<QPointer<QWidget>>(children.begin(), children.end()))
+            if (field && field->isEnabled() && field->isVisible() && changes())
                 Change(*field);
         if (dialog->isVisible())
             dialog->accept();
     }
-    static void Change(QWidget& field)
+    static void Choose(QListWidget& list, int line)
+    {
+        QListWidgetItem& item = *list.item(line);
+        if (item.data(Qt::CheckStateRole).isValid())
+            item.setCheckState(item.checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+        else
+            list.setCurrentRow(line);
+    }
+    void Change(QWidget& field)
     {
         auto* button = qobject_cast<QAbstractButton*>(&field);
         if (button && button->isCheckable())
             button->click();
         else if (auto* list = qobject_cast<QComboBox*>(&field); list && list->count())
             list->setCurrentIndex((list->currentIndex() + 1) % list->count());
+        else if (auto* lines = qobject_cast<QListWidget*>(&field); lines && lines->count())
+            Choose(*lines, picks(lines->count()));
         else if (auto* number = qobject_cast<QAbstractSpinBox*>(&field))
             number->stepBy(1);
         else if (auto* slider = qobject_cast<QSlider*>(&field))
@@ -93,7 +106,8 @@ private:
     QPointer<QDialog> m_last;
 };
 
-// Those that need somebody else, end what is tried, or are no edit and have tests of their own.
+// Those that need somebody else, end what is tried, or are no edit and have tests of their own. The
+// random commands give these too.
 const std::set<std::string> LeftOut = {
     "Exit",
     "New",
@@ -520,6 +534,10 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 class RandomCommands : public EveryCommand
 {
 protected:
+    // No command reaches the desktop: the programs that open links and register file types are not found.
+    RandomCommands() { qputenv("PATH", folder.path().toUtf8()); }
+    ~RandomCommands() override { qputenv("PATH", m_path); }
+
     int Pick(std::size_t count) { return count ? int(m_random() % count) : 0; }
     bool Chance(int percent) { return Pick(100) < percent; }
     template <class T>
@@ -571,7 +589,10 @@ protected:
         if (Chance(30)) {
             const QPoint to = Chance(50) ? AnyPlace() : from + QPoint(Pick(60) - 30, Pick(60) - 30);
             Log("drag " + ToText(from) + " to " + ToText(to) + ", " + std::to_string(with));
-            Drag(from, to, with);
+            Drag(from, to, with, [&] {
+                if (view().IsDragging() && Chance(50))
+                    Chance(40) ? PressKey() : Chance(50) ? TypeLetters() : GiveCommand();
+            });
             return;
         }
         Log("click " + ToText(from) + ", " + std::to_string(with));
@@ -579,6 +600,7 @@ protected:
         if (Chance(10)) {
             Log("again");
             QTest::mouseDClick(view().viewport(), Qt::LeftButton, with, from);
+            QTest::mouseRelease(view().viewport(), Qt::LeftButton, with, from);
         }
     }
     void PressKey()
@@ -586,7 +608,7 @@ protected:
         const auto key = Any<Qt::Key>(
             { Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right, Qt::Key_Tab, Qt::Key_Return,
               Qt::Key_Escape, Qt::Key_Delete, Qt::Key_Delete, Qt::Key_Backspace, Qt::Key_PageDown,
-              Qt::Key_PageUp, Qt::Key_Home, Qt::Key_End, Qt::Key_Insert });
+              Qt::Key_PageUp, Qt::Key_Home, Qt::Key_End, Qt::Key_Insert, Qt::Key_Space });
         const Qt::KeyboardModifiers with = AnyModifiers();
         Log("key " + QKeySequence(with | key).toString().toStdString());
         QTest::keyClick(GetTarget(), key, with);
@@ -621,8 +643,7 @@ protected:
         const bool ofTool = Chance(60);
         CTool& tool = frame().GetToolMgr().GetCurrentTool();
         for (const CCommandRow* row : GetCommandRows())
-            if (*row->text && row->run.call && !LeftOut.contains(row->name) &&
-                (!ofTool || (row->run.Fits(tool) && !row->run.Fits(*app))) &&
+            if (row->run.call && (!ofTool || (row->run.Fits(tool) && !row->run.Fits(*app))) &&
                 frame().QueryCommand(row->id).enabled)
                 rows.push_back(row);
         if (rows.empty())
@@ -630,6 +651,19 @@ protected:
         const CCommandRow& row = *Any(rows);
         Log(std::string("command ") + row.name);
         frame().SendCommand(row.id);
+    }
+    // After commands that show something else in the place of the score, or close it.
+    void ReturnToScore(const std::string& file)
+    {
+        if (app->GetActiveScoreView() && frame().isVisible())
+            return;
+        frame().show();
+        while (frame().MDIGetActive() && !app->GetActiveScoreView()) {
+            frame().MDIGetActive()->DestroyWindow();
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        if (!app->GetActiveScoreView())
+            Show(file);
     }
     void SwitchTool()
     {
@@ -659,16 +693,27 @@ protected:
                     : Travel();
     }
 
+    std::string CopyToEmptyFolder(const std::filesystem::path& file)
+    {
+        const std::filesystem::path songs = Path("songs");
+        std::filesystem::remove_all(songs);
+        std::filesystem::create_directory(songs);
+        std::filesystem::copy_file(file, songs / file.filename());
+        return songs / file.filename();
+    }
+
     // What is wrong after those steps, or nothing; those that come after the fault are taken off. Each
     // has random numbers of its own, so that it does the same when others are left out.
-    std::string Run(const std::string& file, std::vector<unsigned>& steps)
+    std::string Run(const std::string& original, std::vector<unsigned>& steps)
     {
         EndProgram();
+        const std::string file = CopyToEmptyFolder(original); // it may be saved
         std::filesystem::copy_file(Path("settings.ini"), ConfigFolder() + "/settings.ini");
         StartProgram();
         frame().show();
-        trying = file;
-        std::puts(file.c_str());
+        trying = original;
+        std::puts(original.c_str());
+        answers.picks = [this](int count) { return Pick(std::size_t(count)); };
         answers.changes = [this] { return Chance(30); };
         Show(file);
         Bytes last = NE::SongToBytes(*view().GetSong());
@@ -676,6 +721,7 @@ protected:
             messages.clear();
             m_random.seed(steps[i]);
             Step();
+            ReturnToScore(file);
             view().viewport()->repaint();
             if (!view().GetCurrentPage()) {
                 steps.resize(i + 1);
@@ -750,6 +796,7 @@ protected:
     }
 
 private:
+    const QByteArray m_path = qgetenv("PATH");
     std::mt19937 m_random;
 };
 

@@ -42,6 +42,10 @@ TEST_F(RepeatInstructions, PlayAPassageThreeTimesWithAnotherEnding)
         const auto order = [&] { return Field<QLabel>(dialog, "Played").text().toStdString(); };
         EXPECT_EQ(order(), "1–10");
         Fill(grid, 1, "8  1 ");
+        Field<QPushButton>(dialog, "As the signs say").click();
+        HandleAllEvents();
+        EXPECT_EQ(order(), "1–10") << "as the song was";
+        Fill(grid, 1, "8  1 ");
         Fill(grid, 2, "8  1 ");
         EXPECT_EQ(order(), "1–8, 1–8, 1–10");
         Fill(grid, 3, "6 3 9 "); // the third time

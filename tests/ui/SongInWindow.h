@@ -9,6 +9,8 @@
 
 #include <QTest>
 
+#include <functional>
+
 // A song in a window, worked on with mouse and keys alone.
 class SongInWindow : public Shell
 {
@@ -49,7 +51,8 @@ protected:
         QCoreApplication::processEvents();
     }
     // From press to release, with a stop half way.
-    void Drag(QPoint from, QPoint to, Qt::KeyboardModifiers with = Qt::NoModifier)
+    void Drag(QPoint from, QPoint to, Qt::KeyboardModifiers with = Qt::NoModifier,
+              const std::function<void()>& atStops = [] {})
     {
         QWidget* window = view().viewport();
         QTest::mousePress(window, Qt::LeftButton, with, from);
@@ -57,6 +60,7 @@ protected:
             QMouseEvent move(QEvent::MouseMove, point, QPointF(), Qt::NoButton, Qt::LeftButton,
                              with);
             QApplication::sendEvent(window, &move);
+            atStops();
         }
         QTest::mouseRelease(window, Qt::LeftButton, with, to);
     }

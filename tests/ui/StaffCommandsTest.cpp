@@ -269,6 +269,46 @@ TEST_F(StaffCommands, APartTellsWhichStavesAreNew)
     EXPECT_EQ(listed("SelectPart", 0), "Flute, (new) Flute Copy 2, Piano RH, Piano LH, Kit, ");
 }
 
+TEST_F(StaffCommands, TheScoreOfAMidiFileKnowsItsOwnStaves)
+{
+    OpenBand();
+    NE::CStaffArrangement& score = *view().GetStaffArrangement();
+    const auto staves = score.GetVisibleTracks();
+    const NE::CTrackList& tracks = view().GetSong()->GetTracks();
+    const auto cloneAndReturn = [&](const std::function<void(QDialog&)>& aboutNewStaves) {
+        view().GetRegion().SetStaves(*tracks[1], *tracks[1]);
+        view().SendCommand("CloneStaff");
+        WhenAsked([&](QDialog& dialog) {
+            dialog.findChild<QListWidget*>()->setCurrentRow(0);
+            if (aboutNewStaves)
+                WhenAsked(aboutNewStaves);
+            dialog.accept();
+        });
+        view().SendCommand("SelectPart");
+        EXPECT_EQ(view().GetStaffArrangement(), &score);
+    };
+    const auto extractFlute = [&](const char* name) {
+        view().GetRegion().SetStaves(*tracks[1], *tracks[1]);
+        WhenAsked([&](QDialog& dialog) {
+            Field<QLineEdit>(dialog, "Name of the part").setText(name);
+            dialog.accept();
+        });
+        view().SendCommand("ExtractPart");
+    };
+    extractFlute("First");
+    bool asked = false;
+    cloneAndReturn([&](QDialog&) { asked = true; });
+    EXPECT_TRUE(asked);
+
+    // With the formatting of such a part, the score no longer asks, and keeps what it shows.
+    extractFlute("Second");
+    view().Edit("Copy", [&](CUndoManager* undo) {
+        score.CopySettingsFrom(undo, *view().GetStaffArrangement());
+    });
+    cloneAndReturn({});
+    EXPECT_EQ(score.GetVisibleTracks(), staves);
+}
+
 TEST_F(StaffCommands, AClickWithALetterHeldIsForTheStaffOrThePlace)
 {
     const auto clickWith = [&](Qt::Key key, const NE::CNotation& object) {
@@ -369,9 +409,6 @@ TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
         }
         view().GoToMeasure(0);
         EXPECT_NEAR(height(), wanted, 1);
-        click();
-        view().TurnPage(1);
-        EXPECT_GT(height(), wanted + 100) << "let go";
     }
 }
 

@@ -107,8 +107,6 @@ public:
     // Whether the letters of the command count now: they may mean one thing in one palette and another
     // in the next.
     virtual bool TakesLettersOf(const CCommandRow& command) const { return true; }
-    // Whether all but its own objects are drawn grey while it is current.
-    virtual bool GreysMusic() const { return false; }
     // Under the mouse in add mode: what a click would do. Draws over the page, which stays as it is.
     virtual bool HasFeedback() const { return false; }
     virtual void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) {}

@@ -280,20 +280,11 @@ void CStaffArrangement::SetStaffVisibilityForTracks(CUndoManager* undo,
                                    !(keepConductor && staff->IsConductor()));
 }
 
-bool CStaffArrangement::CheckNewStaves()
+bool CStaffArrangement::CheckNewStaves() const
 {
-    bool any = false;
-    for (CStaffDescription* staff : m_staves) {
-        if (staff->GetReferenceValue() == 0 || staff->IsConductor())
-            continue;
-        if (TracksNewStaves()) {
-            any = true;
-        } else {
-            staff->SetHidden(nullptr, true);
-            staff->SetReferenceValue(nullptr, 0);
-        }
-    }
-    return any;
+    return TracksNewStaves() &&
+           std::any_of(m_staves.begin(), m_staves.end(),
+                       [](const CStaffDescription* staff) { return staff->IsNew(); });
 }
 
 void CStaffArrangement::ClearStaffReferences()

@@ -101,8 +101,8 @@ public:
     void SetStaffVisibilityForTracks(CUndoManager* undo, const std::set<const CTrack*>& tracks,
                                      bool keepConductor);
     // Are there staves of new tracks about which the user should be asked? A part that does not track
-    // them hides them and says no.
-    bool CheckNewStaves();
+    // them leaves them hidden and says no.
+    bool CheckNewStaves() const;
     void ClearStaffReferences();
 
     // ---- Playback -------------------------------------------------------------------------------

@@ -48,6 +48,9 @@ public:
     // 1 for a staff that came with a new track and that the user has not been asked about.
     int GetReferenceValue() const { return m_referenceValue; }
     void SetReferenceValue(CUndoManager* undo, int value);
+    // Its track was added while another part was viewed, and the staff stays hidden until the user
+    // has chosen. A staff that the part shows is known, whatever its reference value.
+    bool IsNew() const { return m_referenceValue && IsHidden() && !IsConductor(); }
 
     void Serialize(CArchive& archive) override;
     // What older files leave to be taken from the track.

@@ -1,0 +1,254 @@
+// What keys and the mouse do to the score view itself, and what the view shows in answer.
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
+#include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/SongFile.h"
+#include "engine/model/events/EventContinuous.h"
+#include "engine/model/events/EventController.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/notation/Measure.h"
+#include "engine/notation/NoteHead.h"
+#include "platform/graphics/QtDC.h"
+#include "tests/ui/Answers.h"
+#include "tests/ui/SongInWindow.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "view/player/Player.h"
+
+#include <QDoubleSpinBox>
+#include <QPainter>
+#include <QScrollBar>
+#include <QWindow>
+
+namespace {
+
+class ViewInput : public SongInWindow
+{
+protected:
+    void OpenPages()
+    {
+        std::string notes;
+        for (int beat = 0; beat < 800; ++beat)
+            notes += "72@" + std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 480) + ' ';
+        Play({ notes, notes });
+        while (view().CatchUpOnLayout()) {
+        }
+    }
+    int Page() { return view().GetPageAndLayoutState().page; }
+    auto Bytes() { return NE::SongToBytes(*view().GetSong()); }
+    int CountSelected() { return view().GetScore()->GetSelection().GetCount(); }
+    void DrawHairpin(const std::function<void()>& meanwhile)
+    {
+        view().ClearSelection();
+        Type("<");
+        frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+        const QPoint below(0, 30);
+        Drag(Where(*Chords()[0]) + below, Where(*Chords()[3]) + below, Qt::NoModifier, meanwhile);
+    }
+};
+
+TEST_F(ViewInput, NoCommandRunsInsideADrag)
+{
+    const auto before = Bytes();
+    DrawHairpin([] {});
+    const auto drawn = Bytes();
+    ASSERT_NE(drawn, before);
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        { "key", [&] { QTest::keyClick(&view(), Qt::Key_Delete); } },
+        { "Space", [&] { QTest::keyClick(&view(), Qt::Key_Space); } },
+        { "letters", [&] { Type("qsl"); } },
+        { "sent", [&] { frame().SendCommand("Undo"); } },
+        { "posted", [&] { frame().PostCommand("ShowLyrics"), HandleAllEvents(); } },
+        { "right button", [&] { QTest::mouseClick(view().viewport(), Qt::RightButton); } },
+    };
+    for (const auto& [name, act] : ways) {
+        ASSERT_TRUE(view().SendCommand("Undo")) << name;
+        ASSERT_EQ(Bytes(), before) << name;
+        DrawHairpin(act);
+        EXPECT_EQ(Bytes(), drawn) << name;
+        EXPECT_FALSE(app->IsPlaying()) << name;
+    }
+}
+
+TEST_F(ViewInput, EscAndTheLossOfTheKeyboardEndADrag)
+{
+    QFocusEvent lost(QEvent::FocusOut);
+    const std::function<void()> ways[] = { [&] { QTest::keyClick(&view(), Qt::Key_Escape); },
+                                           [&] { QApplication::sendEvent(&view(), &lost); } };
+    for (const auto& end : ways) {
+        bool isFirstStop = true;
+        DrawHairpin([&] {
+            if (!std::exchange(isFirstStop, false))
+                return;
+            EXPECT_TRUE(app->IsBusy());
+            end();
+            EXPECT_FALSE(app->IsBusy());
+        });
+        view().SendCommand("Undo");
+    }
+}
+
+TEST_F(ViewInput, NoCommandRunsUnderADialogThatShowsItsEdit)
+{
+    const auto before = Bytes();
+    WhenAsked([&](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(150);
+        HandleAllEvents();
+        EXPECT_FALSE(frame().SendCommand("ShowLyrics"));
+    });
+    Type("qfs");
+    EXPECT_EQ(Bytes(), before);
+}
+
+TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
+{
+    OpenPages();
+    view().Edit("Range", [&](CUndoManager* undo) { view().GetSong()->SetViewRangeStart(undo, 4); });
+    for (const bool isKey : { true, false }) {
+        const NE::CMeasure& first = *Chords()[0]->GetMeasure();
+        NE::CNotation* sign = first.FindKeySigCell();
+        if (!isKey)
+            sign = first.FindMeterCell();
+        ASSERT_TRUE(sign);
+        view().ClearSelection();
+        view().GetScore()->GetSelection().Add(*sign);
+        view().OnSelectionChanged();
+        bool answered = false;
+        WhenAsked([&](QDialog& dialog) {
+            Field<QDoubleSpinBox>(dialog, "Measures").setValue(1);
+            dialog.accept();
+            answered = !dialog.isVisible();
+        });
+        QTest::keyClick(&view(), Qt::Key_Return, Qt::ShiftModifier);
+        HandleAllEvents();
+        EXPECT_TRUE(answered) << isKey << messages;
+    }
+}
+
+TEST_F(ViewInput, NotesGrowAndPagesTurnWhileItPlays)
+{
+    OpenPages();
+    frame().SendCommand("StartOrEndPlayback");
+    const int size = view().GetScore()->GetMusicFontSize();
+    for (const char* command : { "LargerFonts", "MuchWider", "HideEmptyStaves", "ShowInstrumentNames",
+                                 "NoZoom", "LastPage" })
+        EXPECT_TRUE(frame().SendCommand(command)) << command;
+    EXPECT_GT(view().GetScore()->GetMusicFontSize(), size);
+    EXPECT_GT(Page(), 0);
+    frame().SendCommand("FirstPage");
+    EXPECT_EQ(Page(), 0);
+    EXPECT_TRUE(app->IsPlaying());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return view().GetPlaybackPlace() > NE::CLocation(); }, 60000));
+}
+
+TEST_F(ViewInput, AnEditOnAnotherPageIsShownAndSoIsItsUndo)
+{
+    OpenPages();
+    view().GoToPage(2);
+    Click(*Chords()[1]->GetFirstNoteHead());
+    view().GoToPage(0);
+    QTest::keyClick(&view(), Qt::Key_Delete);
+    EXPECT_EQ(Page(), 2);
+    view().GoToPage(0);
+    view().SendCommand("Undo");
+    EXPECT_EQ(Page(), 2);
+}
+
+TEST_F(ViewInput, TheLastPageIsWhereHighNumbersLeadAndWherePlayingBeginsThen)
+{
+    OpenPages();
+    WhenAsked([](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Page number").setValue(400);
+        dialog.accept();
+    });
+    Type("qgp");
+    EXPECT_EQ(Page(), view().GetPageAndLayoutState().count - 1);
+    view().SendCommand("LastPage");
+    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(199, 1440));
+}
+
+TEST_F(ViewInput, ARefusalIsSeenWithoutTheStatusBar)
+{
+    const auto refuse = [&] { view().Edit("Nothing", [](CUndoManager*) {}); };
+    refuse();
+    EXPECT_EQ(messages, "");
+    frame().SendCommand("ShowStatusBar");
+    refuse();
+    EXPECT_EQ(messages, "There is nothing to change here.\n");
+}
+
+TEST_F(ViewInput, F1WithAClickSetsThePositionAndAloneOpensHelp)
+{
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&frame()));
+    view().setFocus();
+    const auto showsHelp = [&] { return Status().find("help") != std::string::npos; };
+    QTest::keyPress(frame().windowHandle(), Qt::Key_F1);
+    Click(*Chords()[2]);
+    QTest::keyRelease(frame().windowHandle(), Qt::Key_F1);
+    EXPECT_EQ(view().GetPlaybackPlace(), Chords()[2]->GetLocation());
+    EXPECT_FALSE(showsHelp());
+    QTest::keyClick(frame().windowHandle(), Qt::Key_F1);
+    EXPECT_TRUE(showsHelp());
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window != &frame())
+            window->hide();
+}
+
+TEST_F(ViewInput, ABandThatBeginsOnASelectedNoteDeselects)
+{
+    const auto head = [&](int i) { return Where(*Chords()[std::size_t(i)]->GetFirstNoteHead()); };
+    Drag(head(0), head(4));
+    ASSERT_EQ(CountSelected(), 5);
+    Drag(head(1), head(3), Qt::ShiftModifier);
+    EXPECT_EQ(CountSelected(), 2);
+    Drag(head(1), head(2), Qt::ShiftModifier);
+    EXPECT_EQ(CountSelected(), 4);
+}
+
+TEST_F(ViewInput, TheMusicIsGreyAsLongAsAPaletteForThePageIsShown)
+{
+    view().SetPageView(true);
+    const auto isGrey = [&] {
+        view().viewport()->repaint();
+        return bool(Chords()[0]->GetStateFlags() & NE::CNotation::Greyed);
+    };
+    HandleAllEvents();
+    for (const char* palette : { "PageTexts", "PageLayout" }) {
+        Take(palette);
+        EXPECT_TRUE(isGrey()) << palette;
+        Type("Z");
+        EXPECT_FALSE(isGrey()) << palette;
+    }
+    Take("PageTexts");
+    view().SendCommand("WindowView");
+    EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::Main);
+}
+
+TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)
+{
+    constexpr int Breath = 2, Expression = 11;
+    const auto& kind = NE::CEventController::Class;
+    view().Edit("Controllers", [&](CUndoManager* undo) {
+        NE::CTrack* track = Chords()[0]->GetTrack();
+        const int highest = NE::GetContinuousValueRange(kind, Breath).maximum;
+        NE::CEventContinuous::CreateContinuousEvent(undo, kind, Breath, track, 960, highest, true);
+        NE::CEventContinuous::CreateContinuousEvent(undo, kind, Expression, track, 240, 100, true);
+    });
+    QImage picture(2000, 600, QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    QPainter painter(&picture);
+    NE::CNotateDC dc(PaintingDC(painter, 96), view().GetScore()->GetMusicFontSize(), 64);
+    const NE::CStaff& staff = *Chords()[0]->GetStaff();
+    staff.DrawContinuousGraph(dc, kind, Breath);
+    // In staff spaces below the top line, at a note.
+    const auto heightAt = [&](std::size_t note) {
+        const int x = dc.ToPixelsX(Chords()[note]->GetAbsolutePosition().x);
+        for (int y = 0; y < picture.height(); ++y)
+            if (picture.pixel(x, y) == qRgb(255, 0, 0))
+                return (dc.ToLogicalY(y) - staff.GetAbsolutePosition().y) / 64.0;
+        return -99.0;
+    };
+    EXPECT_NEAR(heightAt(1), 2, 0.5) << "the default is in the middle";
+    EXPECT_NEAR(heightAt(3), -1, 0.5);
+}
+
+}
