@@ -3,8 +3,8 @@
 #include "app/BVApp.h"
 #include "app/MainFrame.h"
 #include "platform/ui/Command.h"
-#include "view/BVView.h"
 #include "platform/ui/MessageBox.h"
+#include "view/BVView.h"
 
 #include <QHelpEvent>
 #include <QLabel>

@@ -4,11 +4,11 @@
 #include "app/MainFrame.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/Keys.h"
 #include "platform/ui/Resources.h"
 #include "settings/Settings.h"
 #include "tools/frame/Palette.h"
 #include "tools/frame/ToolMgr.h"
-#include "platform/ui/Keys.h"
 #include "view/BVView.h"
 
 #include <QAction>
@@ -361,7 +361,8 @@ private:
         return true;
     }
 
-    bool m_waitsForRelease = false; // in a score, F1 with a click sets the playback position instead
+    bool m_waitsForRelease =
+        false; // in a score, F1 with a click sets the playback position instead
 };
 
 }

@@ -186,7 +186,8 @@ static void AskForPartsAndPrint(CBVView& view)
         names.push_back(part->GetName());
     std::vector<NE::CStaffArrangement*> chosen = parts;
     CForm form("Print Parts");
-    form.Several("Parts", ChosenFrom(parts, chosen), names, "Select All Parts", "Unselect All Parts");
+    form.Several("Parts", ChosenFrom(parts, chosen), names, "Select All Parts",
+                 "Unselect All Parts");
     if (!form.Ask() || chosen.empty())
         return;
     view.isPrinting = true;

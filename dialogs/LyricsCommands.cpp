@@ -22,7 +22,8 @@
 static constexpr char ClipboardHint[] =
     "To use the Edit Copy command, first select a region using the Select Range command.  Or, "
     "select a region with Ctrl-drag, that is  by dragging the mouse while holding down the Ctrl "
-    "key.\n\nTo use the Paste command, first use Edit Copy, and then select the region in which you "
+    "key.\n\nTo use the Paste command, first use Edit Copy, and then select the region in which "
+    "you "
     "wish to paste the clipboard contents.";
 
 static void CopyLyrics(CBVView& view)

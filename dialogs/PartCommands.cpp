@@ -64,10 +64,11 @@ static void ChooseStaves(CBVView& view)
     form.Several("Staves of " + (part.GetName().empty() ? "unnamed" : part.GetName()),
                  ChosenFrom(all, shown), names, "Show All Staves", "Hide All Staves");
     form.Note([anyNew]() -> std::string {
-        return anyNew ? "One or more new staves have been added since the last time you viewed this "
-                        "part. Optionally select any of the new staves to be included in this part."
-                      : "Select one or more staves to be included in the current part.  Any staff "
-                        "not selected will be hidden.";
+        return anyNew
+                   ? "One or more new staves have been added since the last time you viewed this "
+                     "part. Optionally select any of the new staves to be included in this part."
+                   : "Select one or more staves to be included in the current part.  Any staff "
+                     "not selected will be hidden.";
     });
     form.Require([&] { return !shown.empty(); }, "At least one staff must be selected");
     const bool answered = form.Ask();

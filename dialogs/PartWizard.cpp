@@ -142,9 +142,9 @@ void CPartWizard::WriteSong(CUndoManager* undo, NE::CStaffArrangement& part)
 {
     const bool withChordNames = m_kind == LeadSheet || m_withChordNames;
     const bool namesChords = withChordNames && !HasChordNames(*m_song.GetConductor());
-    const bool copiesWords =
-        m_withWords && m_singer &&
-        std::none_of(m_staves.begin(), m_staves.end(), [](auto* staff) { return HasLyrics(*staff); });
+    const bool copiesWords = m_withWords && m_singer &&
+                             std::none_of(m_staves.begin(), m_staves.end(),
+                                          [](auto* staff) { return HasLyrics(*staff); });
     if (namesChords)
         NameChords(undo);
     if (copiesWords)

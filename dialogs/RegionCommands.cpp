@@ -209,7 +209,7 @@ static void RemoveSilentNotes(CBVView& view)
     const CRangeSelection::Region region = view.GetRegion().Get();
     if (!region)
         return ShowHint("Use the Select Region command in the Region menu, or use mouse "
-                           "Ctrl+drag, before using this command.");
+                        "Ctrl+drag, before using this command.");
     constexpr int UsualTicks = 60, UsualVelocity = 10;
     int ticks = Setting::RemoveInaudibleNotesLessThanTick;
     int velocity = Setting::RemoveInaudibleNotesLessThanVelocity;

@@ -8,6 +8,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/values/Error.h"
+#include "engine/notation/marks/PageText.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/ui/Progress.h"
 #include "platform/ui/WinApp.h"
@@ -18,7 +19,6 @@
 #include "view/Program.h"
 #include "view/SongDocument.h"
 #include "view/player/Player.h"
-#include "engine/notation/marks/PageText.h"
 
 #include <QResizeEvent>
 #include <QScrollBar>

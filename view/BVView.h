@@ -14,8 +14,8 @@
 #include <QRegion>
 
 #include <functional>
-#include <string>
 #include <optional>
+#include <string>
 
 class CSongDocument;
 
@@ -281,8 +281,8 @@ private:
     QImage m_picture;
     bool m_pictureValid = false;
     Greying m_greying = Greying::None; // of the picture
-    QPoint m_pictureOrigin; // of the page, when it was painted
-    QRegion m_stale;        // of the page: notes that changed their colour
+    QPoint m_pictureOrigin;            // of the page, when it was painted
+    QRegion m_stale;                   // of the page: notes that changed their colour
     CPlaceInMusic m_playbackPlace;
     QElapsedTimer m_followingPause;
     int m_followedSystem = -1; // its first measure

@@ -11,10 +11,10 @@
 #include "platform/graphics/QtDC.h"
 #include "settings/Settings.h"
 #include "settings/Style.h"
+#include "tools/frame/PaletteMgr.h"
 #include "tools/frame/ToolMgr.h"
 #include "view/PlayedNotes.h"
 #include "view/Program.h"
-#include "tools/frame/PaletteMgr.h"
 
 #include <QPainter>
 #include <QScrollBar>

@@ -5,13 +5,13 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
+#include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/PaletteMgr.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
-#include "platform/ui/WinApp.h"
-#include "tools/frame/PaletteMgr.h"
-#include "tools/frame/MouseModeMgr.h"
 #include "view/player/Player.h"
 
 #include <QMenu>
@@ -291,7 +291,8 @@ void CBVView::OnScrollStep(int action)
     const bool byLine = action == Bar::SliderSingleStepAdd || action == Bar::SliderSingleStepSub;
     if (!byLine && action != Bar::SliderPageStepAdd && action != Bar::SliderPageStepSub)
         return;
-    const int step = action == Bar::SliderSingleStepAdd || action == Bar::SliderPageStepAdd ? 1 : -1;
+    const int step =
+        action == Bar::SliderSingleStepAdd || action == Bar::SliderPageStepAdd ? 1 : -1;
     const QScrollBar& bar = *verticalScrollBar();
     const bool isAtEdge = bar.value() == (step > 0 ? bar.maximum() : bar.minimum());
     if (byLine && isAtEdge && IsScrollPause())

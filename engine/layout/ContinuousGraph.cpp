@@ -61,7 +61,7 @@ int TickToX(const CScore& score, int tick)
 }
 
 void CStaff::DrawContinuousGraph(CNotateDC& dc, const CRuntimeClass& eventClass, int subtype,
- const std::function<bool(const CEvent&)>& isSelected) const
+                                 const std::function<bool(const CEvent&)>& isSelected) const
 {
     if (IsConductor() || IsHidden())
         return;

@@ -4,8 +4,8 @@
 #include "engine/notation/Notation.h"
 
 #include <array>
-#include <memory>
 #include <functional>
+#include <memory>
 
 namespace NE {
 class CEvent;
@@ -48,7 +48,7 @@ public:
     // The events of one kind (a controller by its number, pitch bend, pressure, or the conductor's
     // tempo) as a step line over the staff, in the coordinates of the page. Commands show only the tempo.
     void DrawContinuousGraph(CNotateDC& dc, const CRuntimeClass& eventClass, int subtype = 0,
- const std::function<bool(const CEvent&)>& isSelected = {}) const;
+                             const std::function<bool(const CEvent&)>& isSelected = {}) const;
 
     // ---- Set by layout --------------------------------------------------------------------------
     std::array<int, CCell::Layers> layerOffset{}; // from the staff body

@@ -23,10 +23,10 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMenu>
 #include <QPointer>
 #include <QSlider>
-#include <QListWidget>
 
 #include <bit>
 #include <cstdlib>
@@ -51,7 +51,7 @@ public:
         m_timer.start(3);
     }
     int asked = 0;
-    std::function<bool()> changes = [] { return true; }; // this field?
+    std::function<bool()> changes = [] { return true; };                       // this field?
     std::function<int(int count)> picks = [](int count) { return count - 1; }; // a list's line
 
 private:
@@ -505,6 +505,8 @@ TEST_F(EveryCommand, OfEachPaletteAddsWhereOneClicksOrSaysWhyNot)
 TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 {
     OpenMarks();
+    view().PopUpStaffMenu(*Chords()[2]->GetTrack(), {}); // its commands work on that staff
+    QApplication::activePopupWidget()->close();
     const auto& tools = frame().GetToolMgr().GetTools();
     for (const CCommandRow* row : GetCommandRows()) {
         const bool ofTool = std::any_of(tools.begin(), tools.end(), [&](const auto& tool) {
@@ -534,9 +536,19 @@ TEST_F(EveryCommand, OfTheMenusWorksOrSaysWhyNot)
 class RandomCommands : public EveryCommand
 {
 protected:
-    // No command reaches the desktop: the programs that open links and register file types are not found.
-    RandomCommands() { qputenv("PATH", folder.path().toUtf8()); }
-    ~RandomCommands() override { qputenv("PATH", m_path); }
+    // No command reaches the user's desktop: its programs are not found, and its files lie elsewhere.
+    RandomCommands()
+    {
+        for (const char* name : { "PATH", "XDG_CONFIG_HOME", "XDG_DATA_HOME" }) {
+            m_environment[name] = qgetenv(name);
+            qputenv(name, folder.path().toUtf8());
+        }
+    }
+    ~RandomCommands() override
+    {
+        for (const auto& [name, value] : m_environment)
+            value.isNull() ? qunsetenv(name) : qputenv(name, value);
+    }
 
     int Pick(std::size_t count) { return count ? int(m_random() % count) : 0; }
     bool Chance(int percent) { return Pick(100) < percent; }
@@ -796,7 +808,7 @@ protected:
     }
 
 private:
-    const QByteArray m_path = qgetenv("PATH");
+    std::map<const char*, QByteArray> m_environment; // as it was
     std::mt19937 m_random;
 };
 

@@ -51,8 +51,9 @@ protected:
         QCoreApplication::processEvents();
     }
     // From press to release, with a stop half way.
-    void Drag(QPoint from, QPoint to, Qt::KeyboardModifiers with = Qt::NoModifier,
-              const std::function<void()>& atStops = [] {})
+    void Drag(
+        QPoint from, QPoint to, Qt::KeyboardModifiers with = Qt::NoModifier,
+        const std::function<void()>& atStops = [] {})
     {
         QWidget* window = view().viewport();
         QTest::mousePress(window, Qt::LeftButton, with, from);

@@ -415,8 +415,7 @@ TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
 TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
 {
     frame().SendCommand("CopyLyrics");
-    EXPECT_EQ(Status(),
-              "Select a region of a staff that has lyrics, or select a text, before copying.");
+    EXPECT_TRUE(messages.starts_with("To use the Edit Copy command")) << messages;
     NE::CTrack& track = *Chords()[0]->GetTrack();
     view().Edit("Words", [&](CUndoManager* undo) {
         PasteLyricsText(track, undo, "Verse>> 1: Hap- py", NE::CLocation(), NE::CLocation(2));

@@ -490,7 +490,7 @@ TEST_F(Tools, RegionsGrowForwardOverStavesAndTime)
 TEST_F(Tools, RegionCommandsWorkOnTheRegionOrSayWhatIsMissing)
 {
     Type("qro");
-    EXPECT_EQ(Status(), "Select a region, or select notes and rests, before using this command.");
+    EXPECT_EQ(messages, "Select a region, or select notes and rests, before using this command.\n");
     EXPECT_EQ(view().GetSong()->GetUndoManager()->GetCount(), 0u);
 
     NE::CTrack& track = *Chords()[0]->GetTrack();

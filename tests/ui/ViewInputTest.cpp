@@ -3,10 +3,11 @@
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/SongFile.h"
-#include "engine/model/events/EventContinuous.h"
-#include "engine/model/events/EventController.h"
+#include "engine/model/events/EventControlChange.h"
 #include "engine/model/tracks/Track.h"
+#include "engine/notation/KeySig.h"
 #include "engine/notation/Measure.h"
+#include "engine/notation/Meter.h"
 #include "engine/notation/NoteHead.h"
 #include "platform/graphics/QtDC.h"
 #include "tests/ui/Answers.h"
@@ -28,7 +29,8 @@ protected:
     {
         std::string notes;
         for (int beat = 0; beat < 800; ++beat)
-            notes += "72@" + std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 480) + ' ';
+            notes +=
+                "72@" + std::to_string(beat * 480) + '-' + std::to_string(beat * 480 + 480) + ' ';
         Play({ notes, notes });
         while (view().CatchUpOnLayout()) {
         }
@@ -102,8 +104,12 @@ TEST_F(ViewInput, NoCommandRunsUnderADialogThatShowsItsEdit)
 TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
 {
     OpenPages();
-    view().Edit("Range", [&](CUndoManager* undo) { view().GetSong()->SetViewRangeStart(undo, 4); });
     for (const bool isKey : { true, false }) {
+        view().Edit("Range", [&](CUndoManager* undo) {
+            view().GetSong()->SetViewRangeStart(undo, isKey ? 4 : 0);
+            view().GetSong()->SetViewRangeEnd(undo, 7);
+        });
+        view().GoToPage(0);
         const NE::CMeasure& first = *Chords()[0]->GetMeasure();
         NE::CNotation* sign = first.FindKeySigCell();
         if (!isKey)
@@ -114,7 +120,7 @@ TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
         view().OnSelectionChanged();
         bool answered = false;
         WhenAsked([&](QDialog& dialog) {
-            Field<QDoubleSpinBox>(dialog, "Measures").setValue(1);
+            Field<QDoubleSpinBox>(dialog, "Measures").setValue(isKey ? 1 : 20);
             dialog.accept();
             answered = !dialog.isVisible();
         });
@@ -129,15 +135,16 @@ TEST_F(ViewInput, NotesGrowAndPagesTurnWhileItPlays)
     OpenPages();
     frame().SendCommand("StartOrEndPlayback");
     const int size = view().GetScore()->GetMusicFontSize();
-    for (const char* command : { "LargerFonts", "MuchWider", "HideEmptyStaves", "ShowInstrumentNames",
-                                 "NoZoom", "LastPage" })
+    for (const char* command : { "LargerFonts", "MuchWider", "HideEmptyStaves",
+                                 "ShowInstrumentNames", "NoZoom", "LastPage" })
         EXPECT_TRUE(frame().SendCommand(command)) << command;
     EXPECT_GT(view().GetScore()->GetMusicFontSize(), size);
     EXPECT_GT(Page(), 0);
     frame().SendCommand("FirstPage");
     EXPECT_EQ(Page(), 0);
     EXPECT_TRUE(app->IsPlaying());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return view().GetPlaybackPlace() > NE::CLocation(); }, 60000));
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return view().GetPlaybackPlace() > NE::CLocation(); }, 60000));
 }
 
 TEST_F(ViewInput, AnEditOnAnotherPageIsShownAndSoIsItsUndo)
@@ -226,7 +233,7 @@ TEST_F(ViewInput, TheMusicIsGreyAsLongAsAPaletteForThePageIsShown)
 TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)
 {
     constexpr int Breath = 2, Expression = 11;
-    const auto& kind = NE::CEventController::Class;
+    const auto& kind = NE::CEventControlChange::Class;
     view().Edit("Controllers", [&](CUndoManager* undo) {
         NE::CTrack* track = Chords()[0]->GetTrack();
         const int highest = NE::GetContinuousValueRange(kind, Breath).maximum;
