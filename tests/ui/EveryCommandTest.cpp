@@ -669,6 +669,7 @@ protected:
     {
         if (app->GetActiveScoreView() && frame().isVisible())
             return;
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // closed windows go
         frame().show();
         while (frame().MDIGetActive() && !app->GetActiveScoreView()) {
             frame().MDIGetActive()->DestroyWindow();
