@@ -104,6 +104,10 @@ TEST_F(ViewInput, NoCommandRunsUnderADialogThatShowsItsEdit)
 TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
 {
     OpenPages();
+    view().Edit("Key", [&](CUndoManager* undo) {
+        Chords()[0]->GetTrack()->SetKeySignatureForMeasures(undo, 0, 199,
+                                                            NE::CKeyDef::FromFifths(2), true, true);
+    });
     for (const bool isKey : { true, false }) {
         view().Edit("Range", [&](CUndoManager* undo) {
             view().GetSong()->SetViewRangeStart(undo, isKey ? 4 : 0);
