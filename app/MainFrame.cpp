@@ -73,7 +73,7 @@ static const CCommands commands = {
       .run =
           [](CMainFrame& frame) {
               Setting::PlayToolBar.Set(!Setting::PlayToolBar);
-              frame.findChild<CMainToolBar*>()->setVisible(Setting::PlayToolBar);
+              frame.findChild<CMainToolBar*>()->ShowForView();
           },
       .checked = [] { return int(Setting::PlayToolBar); } },
     { .name = "ShowMidiDisplayButtons",
@@ -116,7 +116,7 @@ static const CCommands commands = {
 
 // ---------------------------------------------------------------------------------------------
 
-// The sides where the palette can be docked, by their numbers in the settings.
+// The sides where a bar can be docked, by their numbers in the settings.
 static const std::map<int, Qt::ToolBarArea> docks = { { 59419, Qt::TopToolBarArea },
                                                       { 59420, Qt::LeftToolBarArea },
                                                       { 59421, Qt::RightToolBarArea },
@@ -124,11 +124,14 @@ static const std::map<int, Qt::ToolBarArea> docks = { { 59419, Qt::TopToolBarAre
 
 void CMainFrame::KeepDockPosition() const
 {
-    QToolBar* bar = &m_palettes->GetBar();
-    for (const auto& [number, area] : docks) {
-        if (toolBarArea(bar) == area)
-            Setting::MainPalette.Set(bar->isFloating() ? Setting::MainPalette.absent : number);
-    }
+    const auto keep = [this](QToolBar* bar, const CIntSetting& setting) {
+        for (const auto& [number, area] : docks) {
+            if (toolBarArea(bar) == area)
+                setting.Set(bar->isFloating() ? setting.absent : number);
+        }
+    };
+    keep(findChild<CMainToolBar*>(), Setting::MainToolBar);
+    keep(&m_palettes->GetBar(), Setting::MainPalette);
 }
 
 CMainFrame::CMainFrame()
@@ -147,9 +150,7 @@ bool CMainFrame::OnCreate()
     bar->SetPrompt(GetIdleMessage());
     bar->setVisible(Setting::StatusBar);
     CreateStartPage();
-    auto* toolBar = new CMainToolBar(*this);
-    toolBar->setVisible(Setting::PlayToolBar);
-    addToolBar(toolBar);
+    addToolBar(docks.at(Setting::MainToolBar), new CMainToolBar(*this));
     m_palettes = std::make_unique<CPaletteMgr>(*this);
     addToolBar(docks.at(Setting::MainPalette), &m_palettes->GetBar());
     resize(QSize(1100, 800).boundedTo(screen()->availableSize() * 9 / 10));
@@ -544,6 +545,7 @@ void CMainFrame::OnActivateChild(CMDIChildWnd* child)
     if (!child && m_typedLetters.starts_with('q'))
         SetQuickCommand("");
     ShowStartPage(!child);
+    findChild<CMainToolBar*>()->ShowForView();
     m_palettes->ShowBar(Setting::DetailPalette);
     m_toolOfMenu = nullptr;
     RefreshTool();

@@ -9,15 +9,19 @@
 #include "view/BVView.h"
 #include "view/player/Player.h"
 
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QSlider>
 #include <QSpinBox>
 #include <QToolButton>
 
 #include <algorithm>
+#include <optional>
 #include <string>
+#include <string_view>
 
 static constexpr int GroupGap = 12;
 
@@ -33,7 +37,7 @@ struct CToolBarGroup
 };
 
 static const CToolBarGroup Listening[] = {
-    { .commands = { "Rewind", "StartOrEndPlayback" }, .endsWithGap = false },
+    { .commands = { "MoveToStart", "StartOrEndPlayback" }, .endsWithGap = false },
     { .commands = { "StopPlayback" }, .givesWay = 4, .endsWithGap = false },
     { { "FastForward" } },
     { { "HearMetronome", Tempo } },
@@ -49,6 +53,85 @@ static const CToolBarGroup Editing[] = {
     { .commands = { "SelectMode", "AddMode" }, .withWords = true },
     { .commands = { "ShowPalette" } },
 };
+
+// What the buttons say and do beyond their commands.
+struct CToolBarButtonRow
+{
+    std::string_view command;
+    bool asksForSong; // without a song it is not grey, but says how to open one
+    const char* tip;
+    const char* doubleClick = nullptr;
+    const char* rightClick = nullptr;
+};
+
+// clang-format off
+static constexpr CToolBarButtonRow Buttons[] = {
+    { "MoveToStart",        true,  "Rewind (Ctrl + Home); Previous Page (single click); First Page (double click)", "Rewind" },
+    { "StartOrEndPlayback", true,  "Play or Stop (Space)" },
+    { "StopPlayback",       true,  "Stop Playback" },
+    { "FastForward",        true,  "Fast Forward (during playback); Next Page (single click); Last Page (double click)", "LastPage" },
+    { "HearMetronome",      true,  "Toggle metronome sound on or off. Right-click to edit metronome sound.", nullptr, "MetronomeSetup" },
+    { "ZoomIn",             true,  "Zoom In (z + Down Arrow, or z + Enter for normal)" },
+    { "ZoomOut",            true,  "Zoom Out (z + Up Arrow, or z + Enter for normal)" },
+    { "ShowPianoRoll",      true,  "Show piano roll, note attacks and releases" },
+    { "ShowLoudness",       false, "Show note velocities" },
+    { "ShowGraph",          false, "Show graph" },
+    { "BrowseForMidiFiles", false, "Browse the Internet for MIDI and .QSF files" },
+    { "SelectMode",         false, "Select objects (Type ENTER key, or Right-click mouse)" },
+    { "AddMode",            false, "Add objects (Type Enter key, or Right-click mouse)" },
+    { "ShowPalette",        false, "Show or hide editing palettes" },
+};
+// clang-format on
+
+namespace {
+
+class CToolBarButton : public QObject
+{
+public:
+    // Gives the toolkit's button what the row says, and lives as long as that button.
+    CToolBarButton(QToolButton& button, CMainFrame& frame, const CToolBarButtonRow& row);
+
+private:
+    bool eventFilter(QObject* button, QEvent* event) override;
+
+    CMainFrame& m_frame;
+    const CToolBarButtonRow& m_row;
+};
+
+CToolBarButton::CToolBarButton(QToolButton& button, CMainFrame& frame, const CToolBarButtonRow& row)
+    : QObject(&button), m_frame(frame), m_row(row)
+{
+    QAction* action = button.defaultAction();
+    action->setToolTip(row.tip);
+    button.setContextMenuPolicy(Qt::PreventContextMenu);
+    button.installEventFilter(this);
+    if (!row.asksForSong)
+        return;
+    action->setProperty(CMDIFrameWnd::EnabledWithoutWindow, true);
+    action->disconnect(&frame);
+    connect(action, &QAction::triggered, this, [this, action] {
+        if (GetApp()->GetActiveScoreView())
+            return m_frame.PostCommand(CMDIFrameWnd::CommandOf(action));
+        action->setChecked(false);
+        GetApp()->RequireOpenSong();
+    });
+}
+
+bool CToolBarButton::eventFilter(QObject*, QEvent* event)
+{
+    const bool twice = event->type() == QEvent::MouseButtonDblClick;
+    if (!twice && event->type() != QEvent::MouseButtonPress)
+        return false;
+    const Qt::MouseButton pressed = static_cast<QMouseEvent*>(event)->button();
+    const char* command = pressed == Qt::RightButton ? m_row.rightClick
+                          : twice                    ? m_row.doubleClick
+                                                     : nullptr;
+    if (command)
+        m_frame.PostCommand(command);
+    return command;
+}
+
+}
 
 // Orange is what sounds.
 static void MakePlayButton(QToolButton& button)
@@ -79,13 +162,53 @@ static void GiveKeysBack()
         view->setFocus();
 }
 
+namespace {
+
+// Takes any number as the nearest tempo there is, and keeps the keyboard only while one types in it.
+class CTempoField : public QSpinBox
+{
+protected:
+    QValidator::State validate(QString& text, int& position) const override
+    {
+        return NumberIn(text) ? QValidator::Acceptable : QSpinBox::validate(text, position);
+    }
+    int valueFromText(const QString& text) const override
+    {
+        return std::clamp(NumberIn(text).value_or(value()), minimum(), maximum());
+    }
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        if (event->key() != Qt::Key_Space)
+            return QSpinBox::keyPressEvent(event);
+        interpretText();
+        GiveKeysBack();
+        GetApp()->GetMainFrame()->SendCommand("StartOrEndPlayback");
+    }
+    // Clicks in the text do not come here, only those on the arrows.
+    void mouseReleaseEvent(QMouseEvent* event) override
+    {
+        QSpinBox::mouseReleaseEvent(event);
+        GiveKeysBack();
+    }
+
+private:
+    static std::optional<int> NumberIn(QString text)
+    {
+        bool isNumber = false;
+        const int number = text.remove('%').trimmed().toInt(&isNumber);
+        return isNumber ? std::optional(number) : std::nullopt;
+    }
+};
+
+}
+
 QList<QWidget*> CMainToolBar::MakeTempo()
 {
     m_beatPicture = new CPictureLabel({ 22, 22 });
     m_beats = new QLabel;
     m_beats->setToolTip("Beats Per Minute");
     m_beats->setMinimumWidth(fontMetrics().horizontalAdvance("= 000 "));
-    m_percent = new QSpinBox;
+    m_percent = new CTempoField;
     m_percent->setRange(CPlayer::SlowestPercent, CPlayer::FastestPercent);
     m_percent->setValue(100);
     m_percent->setSuffix(" %");
@@ -138,16 +261,14 @@ void CMainToolBar::ShowPlayback()
 
 // ---------------------------------------------------------------------------------------------
 
-CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
+CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame), m_frame(frame)
 {
     setObjectName("main"); // by which the window remembers its place
-    setMovable(false);
     const auto addSpace = [this](QSizePolicy::Policy policy) {
         auto* space = new QWidget;
-        space->setFixedHeight(1);
-        space->setSizePolicy(policy, QSizePolicy::Fixed);
+        space->setSizePolicy(policy, policy);
         if (policy == QSizePolicy::Fixed)
-            space->setFixedWidth(GroupGap);
+            space->setFixedSize(GroupGap, GroupGap);
         return addWidget(space);
     };
     const auto addGroup = [&](const CToolBarGroup& group) {
@@ -175,10 +296,9 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
                 m_playButton = button;
                 MakePlayButton(*button);
             }
-            if (name == "HearMetronome") {
-                button->setContextMenuPolicy(Qt::CustomContextMenu);
-                connect(button, &QWidget::customContextMenuRequested, &frame,
-                        [&frame] { frame.SendCommand("MetronomeSetup"); });
+            for (const CToolBarButtonRow& more : Buttons) {
+                if (more.command == name)
+                    new CToolBarButton(*button, frame, more);
             }
         }
         if (made.actions.isEmpty())
@@ -192,6 +312,11 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
     addSpace(QSizePolicy::Expanding);
     for (const CToolBarGroup& group : Editing)
         addGroup(group);
+}
+
+void CMainToolBar::ShowForView()
+{
+    setVisible(Setting::PlayToolBar && (!m_frame.MDIGetActive() || m_frame.GetActiveScoreView()));
 }
 
 void CMainToolBar::changeEvent(QEvent* event)
@@ -208,15 +333,21 @@ void CMainToolBar::resizeEvent(QResizeEvent* event)
     ShowWhatFits();
 }
 
-int CMainToolBar::WidthOf(const Group& group) const
+int CMainToolBar::LengthOf(const QSize& size) const
 {
-    int width = 0;
+    return orientation() == Qt::Horizontal ? size.width() : size.height();
+}
+
+int CMainToolBar::LengthOf(const Group& group) const
+{
+    int length = 0;
     for (QAction* action : group.actions) {
         const QWidget& item = *widgetForAction(action);
-        width += std::clamp(item.sizeHint().width(), item.minimumWidth(), item.maximumWidth()) +
-                 layout()->spacing();
+        const QSize size =
+            item.sizeHint().expandedTo(item.minimumSize()).boundedTo(item.maximumSize());
+        length += LengthOf(size) + layout()->spacing();
     }
-    return width;
+    return length;
 }
 
 void CMainToolBar::ShowWhatFits()
@@ -230,17 +361,17 @@ void CMainToolBar::ShowWhatFits()
                 action->setVisible(false);
             continue;
         }
-        needed += WidthOf(group);
+        needed += LengthOf(group);
         if (group.givesWay)
             givingWay.push_back(&group);
     }
     std::sort(givingWay.begin(), givingWay.end(),
               [](const Group* a, const Group* b) { return a->givesWay < b->givesWay; });
     for (Group* group : givingWay) {
-        const bool fits = needed <= width();
+        const bool fits = isFloating() || needed <= LengthOf(size());
         for (QAction* action : group->actions)
             action->setVisible(fits);
         if (!fits)
-            needed -= WidthOf(*group);
+            needed -= LengthOf(*group);
     }
 }

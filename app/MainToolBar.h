@@ -18,6 +18,8 @@ class CMainToolBar : public QToolBar
 {
 public:
     explicit CMainToolBar(CMainFrame& frame);
+    // Shown if the user wants it, over a score and the start page; not over pages of text or the web.
+    void ShowForView();
     void ShowPlayback(); // tempo and volume as they are now
     void ShowWhatFits(); // and what the user wants to see
 
@@ -32,10 +34,12 @@ private:
         int givesWay; // 0: never; else the lowest first
         const CBoolSetting* isWanted;
     };
-    int WidthOf(const Group& group) const;
+    int LengthOf(const QSize& size) const; // along the bar, which may stand upright at a side
+    int LengthOf(const Group& group) const;
     QList<QWidget*> MakeTempo();
     QList<QWidget*> MakeVolume();
 
+    CMainFrame& m_frame;
     std::vector<Group> m_groups;
     CPictureLabel* m_beatPicture;
     QLabel* m_beats;

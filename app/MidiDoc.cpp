@@ -6,6 +6,7 @@
 #include "dialogs/TranscriptionForm.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/model/values/Error.h"
+#include "engine/transcribe/FinishImport.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
@@ -65,12 +66,7 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     SetPathName(path);
     song.SetPathName(WithoutKnownExtension(path), false);
     song.SetTitle(nullptr, GetTitle());
-    song.SyncWithTracks(nullptr);
-    song.ApplyStartVolumes(nullptr);
-    song.HideStavesOfEmptyTracks(nullptr);
-    song.GetCurrentStaffArrangement()->ClearStaffReferences();
-    NE::ChooseStaffSize(song);
-    NE::JoinStaves(song);
+    NE::FinishImport(song);
     AddPageTexts();
     song.SetUndoEnabled(true);
     SetModifiedFlag(false);

@@ -1,9 +1,5 @@
-#include "engine/engrave/marks/EngraveRehearsalMark.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/PickupBeatsOptions.h"
-#include "engine/model/tracks/TrackMeasure.h"
-#include "engine/model/tracks/TrackMeasureSlice.h"
-#include "engine/model/values/Utility.h"
 #include "engine/notation/Barline.h"
 #include "engine/notation/Chord.h"
 #include "engine/notation/ConvertSelection.h"
@@ -11,11 +7,12 @@
 #include "platform/ui/Command.h"
 #include "settings/Settings.h"
 #include "settings/SongDefaults.h"
-#include "setup/SoundFields.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 #include "view/player/Player.h"
+
+#include <QPainter>
 
 // What one sets before one plays or practises, and the dialogs that ask for it.
 
@@ -33,21 +30,6 @@ static std::string ListPercents(const CPracticeLoop& loop)
                                                      : ", ") +
                 std::to_string(loop.GetPercent(i));
     return text + (loop.times > Listed ? " ... " + std::to_string(loop.lastPercent) : "") + " %.";
-}
-
-std::vector<CMarkPlace> FindRehearsalMarks(const NE::CSong& song)
-{
-    std::vector<CMarkPlace> marks;
-    const NE::CConductor& conductor = *song.GetConductor();
-    for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-        const NE::CTrackMeasure* measure = conductor.FindTrackMeasure(i);
-        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext()) {
-            if (const auto* mark = slice->FindMark<NE::CEngraveRehearsalMark>())
-                marks.push_back({ slice->GetLocation(), mark->GetText() });
-        }
-    }
-    return marks;
 }
 
 // A place that is given by its mark, where one stands there.
@@ -86,25 +68,27 @@ static void SetUpPractice(CBVView& view)
 {
     NE::CSong& song = *view.GetSong();
     CPracticeLoop loop = view.practice;
+    NE::CLocation from = loop.GetFrom(song);
+    std::optional<NE::CLocation> until = loop.GetTo(song);
     if (const CRangeSelection::Region& region = view.GetRegion().Get()) {
-        loop.from = region.from;
-        loop.to = region.to;
+        from = region.from;
+        until = region.to;
     } else if (const auto chords = NE::GetSelectedChords(view.GetScore()->GetSelection(), true);
                chords.size() > 1) { // dragged over, with rests
-        loop.from = chords[0]->GetLocation();
-        loop.to = chords[0]->GetEndLocation();
+        from = chords[0]->GetLocation();
+        until = chords[0]->GetEndLocation();
         for (const NE::CChord* chord : chords) {
-            loop.from = std::min(loop.from, chord->GetLocation());
-            loop.to = std::max(*loop.to, chord->GetEndLocation());
+            from = std::min(from, chord->GetLocation());
+            until = std::max(*until, chord->GetEndLocation());
         }
     } else if (const auto measures = FindMeasuresAtBarlines(view); measures.size() > 1) {
-        loop.from = NE::CLocation(measures.front());
-        loop.to = NE::CLocation(measures.back());
-    } else if (loop.from == NE::CLocation() && !loop.to) { // none was chosen yet
-        loop.from = NE::CLocation(view.GetPlaybackPlace().measure);
+        from = NE::CLocation(measures.front());
+        until = NE::CLocation(measures.back());
+    } else if (from == NE::CLocation() && !until) { // none was chosen yet
+        from = NE::CLocation(view.GetPlaybackPlace().measure);
     }
     const NE::CLocation end = song.GetConductor()->GetEndLocation();
-    NE::CLocation to = std::min(loop.to.value_or(end), end);
+    NE::CLocation to = std::min(until.value_or(end), end);
     bool toEnd = to == end;
     if (toEnd)
         to = NE::CLocation(std::max(end.measure - 1, 0));
@@ -113,8 +97,8 @@ static void SetUpPractice(CBVView& view)
 
     CSongForm form(song, "Practice Setup");
     const std::vector<CMarkPlace> marks = FindRehearsalMarks(song);
-    form.Place("From", loop.from);
-    AddMarks(form, marks, loop.from);
+    form.Place("From", from);
+    AddMarks(form, marks, from);
     form.Place("To the beginning of", to);
     AddMarks(form, marks, to);
     form.Check("To the end of the song", toEnd);
@@ -138,11 +122,11 @@ static void SetUpPractice(CBVView& view)
     number("Wait before the first", loop.pauseBefore, Setting::InitialPause, "s");
     number("Wait between loops", loop.pauseBetween, Setting::PauseBetweenLoops, "s");
     form.Number("Count in", pickup.practiceCountInMeasures, { 0, 99, "measures" });
-    form.Require([&] { return toEnd || loop.from < to; }, "Let the loop end after its beginning.");
+    form.Require([&] { return toEnd || from < to; }, "Let the loop end after its beginning.");
     form.EndButton("Start practice", start, CForm::MainButton);
     if (!form.Ask())
         return;
-    loop.to = toEnd ? std::nullopt : std::optional(to);
+    loop.SetRange(song, from, toEnd ? std::nullopt : std::optional(to));
     view.practice = loop;
     Setting::RepeatCount.Set(loop.times);
     Setting::InitialPause.Set(loop.pauseBefore);
@@ -164,15 +148,16 @@ static void LoopAtMark(CBVView& view, bool next)
     std::vector<NE::CLocation> marks;
     for (const CMarkPlace& mark : FindRehearsalMarks(*view.GetSong()))
         marks.push_back(mark.place);
-    CPracticeLoop& loop = view.practice;
-    auto begin = next ? std::upper_bound(marks.begin(), marks.end(), loop.from)
-                      : std::lower_bound(marks.begin(), marks.end(), loop.from);
+    const NE::CLocation former = view.practice.GetFrom(*view.GetSong());
+    auto begin = next ? std::upper_bound(marks.begin(), marks.end(), former)
+                      : std::lower_bound(marks.begin(), marks.end(), former);
     auto end = next && begin != marks.end() ? begin + 1 : begin;
     const bool fromMark = next ? begin != marks.end() : begin != marks.begin();
-    loop.from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
-    loop.to = end != marks.end() ? std::optional(*end) : std::nullopt;
+    const NE::CLocation from = !fromMark ? NE::CLocation() : next ? *begin : *(begin - 1);
+    view.practice.SetRange(*view.GetSong(), from,
+                           end != marks.end() ? std::optional(*end) : std::nullopt);
     view.InvalidateScore();
-    view.GoToLocation(loop.from);
+    view.GoToLocation(from);
 }
 
 // -- Counting in, page turns, colours ---------------------------------------------------------
@@ -198,12 +183,57 @@ static void AskForPickup(CBVView& view)
 static void AskForPageTurn(CBVView& view)
 {
     constexpr double Quarter = 480;
-    double quarters = view.GetSong()->GetPageTurnAnticipation() / Quarter;
-    CSongForm form(*view.GetSong(), "Page Turn Anticipation");
+    NE::CSong& song = *view.GetSong();
+    const int before = song.GetPageTurnAnticipation();
+    double quarters = (before ? before : Setting::ProposedPageTurnAnticipation.Get()) / Quarter;
+    CSongForm form(song, "Page Turn Anticipation");
     form.Number("Turn the page early by", quarters, { 0, 16, "quarter notes", 2 });
-    form.Edit([&](CUndoManager* undo) {
-        view.GetSong()->SetPageTurnAnticipation(undo, int(quarters * Quarter));
-    });
+    if (!form.Ask())
+        return;
+    const int ticks = int(quarters * Quarter);
+    if (ticks == before || view.Edit("Page Turn Anticipation", [&](CUndoManager* undo) {
+            song.SetPageTurnAnticipation(undo, ticks);
+        }))
+        KeepAsDefault(SongDefault::PageTurns, song);
+}
+
+// Colours are 0x00BBGGRR; what does not light up is black, and there is no line without a colour.
+struct CHighlightSample
+{
+    int note, lyric, chordName;
+    std::optional<int> line;
+};
+
+// Four notes with their words, of which the second one sounds.
+static void DrawSample(QPainter& painter, const QRect& rect, const CHighlightSample& lit)
+{
+    constexpr int Space = 7, Step = 56, Sounding = 1;
+    const char* const words[] = { "Sing", "a", "new", "song" };
+    const auto colour = [](int bgr) {
+        return QColor(bgr & 0xFF, bgr >> 8 & 0xFF, bgr >> 16 & 0xFF);
+    };
+    const int left = rect.center().x() - 2 * Step, top = rect.center().y() - 2 * Space;
+    const auto write = [&](int x, int y, const char* text, int bgr) {
+        painter.setPen(colour(bgr));
+        painter.drawText(QRect(x - Step / 2, y, Step, 3 * Space), Qt::AlignCenter, text);
+    };
+    for (int line = 0; line < 5; ++line)
+        painter.fillRect(left, top + line * Space, 4 * Step, 1, Qt::black);
+    painter.setRenderHint(QPainter::Antialiasing);
+    for (int i = 0; i < 4; ++i) {
+        const bool sounds = i == Sounding;
+        const int x = left + Step / 2 + i * Step;
+        const QPointF head(x, top + (8 - i) * Space / 2.0 + 0.5);
+        painter.setPen(colour(sounds ? lit.note : 0));
+        painter.setBrush(painter.pen().color());
+        painter.drawEllipse(head, 4.5, 3);
+        painter.drawLine(head + QPointF(4.5, 0), head + QPointF(4.5, -3.5 * Space));
+        write(x, top + 5 * Space, words[i], sounds ? lit.lyric : 0);
+        if (sounds)
+            write(x, top - 4 * Space, "Dm", lit.chordName);
+        if (sounds && lit.line)
+            painter.fillRect(x - 12, top - Space, 2, 6 * Space, colour(*lit.line));
+    }
 }
 
 static void AskForHighlighting(CBVView& view)
@@ -224,6 +254,11 @@ static void AskForHighlighting(CBVView& view)
     form.Number("Lyrics light up early by", lead, { 0, 16, "quarter notes", 2 }).EnabledIf([&] {
         return lyrics;
     });
+    form.Picture(100, [&](QPainter& painter, const QRect& rect) {
+        DrawSample(painter, rect,
+                   { notes ? noteColour : 0, lyrics ? lyricColour : 0, chordNames ? lyricColour : 0,
+                     cursor ? std::optional(cursorColour) : std::nullopt });
+    });
     if (!form.Ask())
         return;
     Setting::HighlightActiveNotes.Set(notes);
@@ -238,70 +273,6 @@ static void AskForHighlighting(CBVView& view)
     view.InvalidateScore();
 }
 
-// -- The metronome ----------------------------------------------------------------------------
-
-using CMetronome = NE::CMidiDeviceConfig::Metronome;
-
-static CForm::Texts GetDrumNames()
-{
-    CForm::Texts names;
-    for (int pitch = 0; pitch < 128; ++pitch) {
-        const bool named = pitch >= NE::LowestGMDrum && pitch <= NE::HighestGMDrum;
-        names.push_back(std::to_string(pitch) + "  " +
-                        (named ? NE::GetGMDrumName(pitch) : NE::FormatPitchName(pitch)));
-    }
-    return names;
-}
-
-static void ListenToBeat(NE::CMidiDeviceConfig& config, const CMetronome::Beat& beat)
-{
-    constexpr int Milliseconds = 200;
-    NE::CMidiDevice* device = config.GetMetronomeDevice();
-    if (device)
-        Player().GetMidi().GetAudition().AuditionSound(
-            *device, { device->GetFirstBankValue(), 0, config.GetMetronomeChannel() }, beat.pitch,
-            beat.velocity, Milliseconds);
-}
-
-// It can stay open while a song plays; what one chooses is heard some measures later.
-static void SetUpMetronome()
-{
-    NE::CMidiDeviceConfig* config = Player().GetMidi().GetConfig();
-    if (!config)
-        return;
-    const std::vector<NE::CMidiDevice*> devices = GetOutputDevices(*config);
-    CMetronome metronome = config->GetMetronome();
-    bool hears = Setting::HearMetronomeDuringPlayback;
-    bool hearsWhileRecording = Setting::HearMetronomeDuringRecording;
-    CForm form("Metronome");
-    form.Check("Hear the metronome while the song plays", hears);
-    form.Check("Hear the metronome while recording", hearsWhileRecording);
-    form.Check("The computer clicks itself", metronome.useBeep);
-    const auto usesDevice = [&] { return !metronome.useBeep; };
-    form.DropDown("Instrument", PlaceIn(devices, metronome.device), GetDeviceNames(devices))
-        .EnabledIf(usesDevice);
-    form.DropDown("Channel", metronome.channel, GetChannelNames()).EnabledIf(usesDevice);
-    form.Gap();
-    const CForm::Texts drums = GetDrumNames();
-    const auto beat = [&](const char* label, CMetronome::Beat& sound) {
-        form.DropDown(label, sound.pitch, drums);
-        form.Beside().Number("loudness", sound.velocity, { 0, 127 });
-        form.Beside().Button("Listen", [&] { ListenToBeat(*config, sound); });
-    };
-    beat("Down Beat", metronome.down);
-    beat("Primary Beat", metronome.primary);
-    beat("Secondary Beat", metronome.secondary);
-    const auto apply = [&] {
-        if (metronome != config->GetMetronome())
-            config->SetMetronome(metronome);
-        Player().SetMetronome(hears);
-        Setting::HearMetronomeDuringRecording.Set(hearsWhileRecording);
-    };
-    form.OnChange(apply);
-    form.Ask();
-    apply(); // also what Cancel has given back
-}
-
 static const CCommands commands = {
     { .name = "PracticeSetup",
       .text = "Prac&tice setup...",
@@ -311,7 +282,7 @@ static const CCommands commands = {
       .enabled = NeedsPages },
     { .name = "StartPractice",
       .text = "Start pra&ctice",
-      .keys = "Alt+Space", // some desktops keep it for themselves
+      .keys = "Alt+Space",
       .status = "Repeat what the practice setup says; Space ends it",
       .run = [](CBVView& view) { Player().Practise(view); },
       .enabled = NeedsPages },
@@ -342,8 +313,4 @@ static const CCommands commands = {
       .status = "Choose what lights up while the song plays",
       .run = AskForHighlighting,
       .enabled = NeedsPages },
-    { .name = "MetronomeSetup",
-      .text = "Metronome set&up...",
-      .status = "Choose how the metronome sounds",
-      .run = SetUpMetronome },
 };

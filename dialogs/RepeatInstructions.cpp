@@ -24,10 +24,9 @@ using CInstructions = std::vector<CInstruction>;
 static CInstructions ReadInstructions(NE::CConductor& conductor, NE::BranchList which)
 {
     CInstructions instructions;
-    conductor.ResetBranchCursors(0, which);
     for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
         NE::CConductorMeasure& measure = *conductor.GetConductorMeasure(i);
-        for (int pass = 1; const auto* each = measure.NextBranchInstruction(); ++pass) {
+        for (int pass = 1; const auto* each = measure.GetBranchInstruction(which, pass); ++pass) {
             if (each->target != i + 1 && each->target != NE::CBranchInstruction::GoOn)
                 instructions.push_back({ i, pass, each->target, each->text });
         }

@@ -65,7 +65,7 @@ SWITCH("SetupOptions", HideEmptyStaves, true)
 SWITCH("SetupOptions", HideEmptyStavesOpt2, false) // not while the staff controls show
 SWITCH("SetupOptions", PlaySelectedNotes, true)
 SWITCH("SetupOptions", ShowKaraokeLineBreaks, true)
-SWITCH("SetupOptions", ShowMidiDisplayButtons, true)
+SWITCH("SetupOptions", ShowMidiDisplayButtons, false)
 SWITCH("SetupOptions", DragNotePitches, false)
 SWITCH("SetupOptions", DisplayFirstTip, true)            // offers the tutorial
 NUMBER("SetupOptions", LowMemoryPercentage2, 95, 0, 100) // 0 is replaced by 95 at the start
@@ -90,6 +90,17 @@ NUMBER("SetupOptions", MaxVertSpacingBetweenStaves, 96, 0, 9600)
 NUMBER("SetupOptions", TempoGraphMin, 20, 1, 999)
 NUMBER("SetupOptions", TempoGraphMax, 240, 2, 1000)
 NUMBER("Practice", DefaultPageTurnAnticipation, 0, 0, 7680)
+// The same entry as its dialog reads it: who opens that dialog wants pages to turn early.
+inline constexpr CIntSetting ProposedPageTurnAnticipation{ "Practice",
+                                                           "DefaultPageTurnAnticipation", 480, 0,
+                                                           7680 };
+
+// What the user hears when he plays on a MIDI keyboard; "?": the default instrument
+TEXT("PlayAlongSound", MidiDevice, "?")
+TEXT("PlayAlongSound", BankName, "?")
+NUMBER("PlayAlongSound", MidiProgram, 0, 0, 129)
+NUMBER("PlayAlongSound", Channel, 0, 0, 16) // 16: a free one
+SWITCH("PlayAlongSound", DrumSound, false)
 
 // Transcription
 NUMBER("SetupOptions", MinRestNotRemoved, 7680, 0, 7680)
@@ -162,7 +173,8 @@ TEXT("Browse", SupportPage, "")
 TEXT("Browse", SurveyPage, "")
 TEXT("Browse", UpdatePage, "")
 
-// Windows: number of the side where the palette is docked (top, left, right, bottom), and placements
+// Windows: number of the side where a bar is docked (top, left, right, bottom), and placements
+NUMBER("ControlBarDockPosition", MainToolBar, 59419, 59419, 59422)
 NUMBER("ControlBarDockPosition", MainPalette, 59421, 59419, 59422)
 TEXT("WindowAndToolBarPositions", WindowPos, "")
 TEXT("WindowAndToolBarPositions", MidiConfigWindowPos, "")

@@ -8,15 +8,6 @@
 #include <sstream>
 
 // What the dialog edits of a bank. The sounds and drums of the instrument itself change when it ends.
-struct CSound
-{
-    int number; // from 0
-    std::string name;
-    const NE::CMidiProgram* program = nullptr; // it comes from; null: it is new
-
-    bool operator==(const CSound&) const = default;
-};
-
 struct CDrum
 {
     std::string name;
@@ -24,6 +15,15 @@ struct CDrum
     int plays, recorded;
 
     bool operator==(const CDrum&) const = default;
+};
+
+struct CSound
+{
+    int number; // from 0
+    std::string name;
+    std::vector<CDrum> drums = {}; // of a kit that has its own
+
+    bool operator==(const CSound&) const = default;
 };
 
 struct CBankContent
@@ -39,18 +39,24 @@ static constexpr int Sounds = 128, Pitches = 128;
 
 // ---- The instrument -----------------------------------------------------------------------------
 
+static std::vector<CDrum> ReadDrums(const NE::CMidiProgram& kit)
+{
+    std::vector<CDrum> drums;
+    for (const NE::CDrumNote* drum : kit.GetDrumNotes())
+        drums.push_back({ drum->name, drum->notehead, drum->playbackPitch, drum->recordingPitch });
+    return drums;
+}
+
 static CBankContent Read(NE::CMidiBank& bank)
 {
     CBankContent content{ bank.GetName(), bank.FormatNumber() };
     for (const NE::CMidiProgram* program : bank.GetPrograms()) {
         if (program->GetNumber() != NE::CMidiProgram::DefaultPatch)
-            content.sounds.push_back({ program->GetNumber(), program->GetName(), program });
+            content.sounds.push_back(
+                { program->GetNumber(), program->GetName(), ReadDrums(*program) });
     }
-    if (const NE::CMidiProgram* kit = bank.GetDefaultPatch(false)) {
-        for (const NE::CDrumNote* drum : kit->GetDrumNotes())
-            content.drums.push_back(
-                { drum->name, drum->notehead, drum->playbackPitch, drum->recordingPitch });
-    }
+    if (const NE::CMidiProgram* kit = bank.GetDefaultPatch(false))
+        content.drums = ReadDrums(*kit);
     return content;
 }
 
@@ -70,24 +76,9 @@ static std::optional<int> ReadBankNumber(const std::string& text, int bankSelect
     return first >= 0 && value < Banks ? std::optional(value) : std::nullopt;
 }
 
-// A sound that got another number keeps the drums that it has of its own.
-static void TakeSounds(NE::CMidiBank& bank, const std::vector<CSound>& sounds)
+static void TakeDrums(NE::CMidiProgram& kit, const std::vector<CDrum>& drums)
 {
-    const std::vector<NE::CMidiProgram*> old(bank.GetPrograms().begin(), bank.GetPrograms().end());
-    for (const CSound& sound : sounds) {
-        NE::CMidiProgram* program = bank.AddProgram(sound.number, sound.name);
-        if (sound.program)
-            program->GetDrumNotes().CopyDrumNotesFrom(sound.program->GetDrumNotes());
-    }
-    for (NE::CMidiProgram* program : old) {
-        if (program->GetNumber() != NE::CMidiProgram::DefaultPatch)
-            bank.GetPrograms().Delete(program);
-    }
-}
-
-static void TakeDrums(NE::CMidiBank& bank, const std::vector<CDrum>& drums)
-{
-    NE::CListDrumNote& notes = bank.GetDefaultPatch(true)->GetDrumNotes();
+    NE::CListDrumNote& notes = kit.GetDrumNotes();
     notes.DeleteAll();
     for (const CDrum& drum : drums) {
         NE::CDrumNote& note = *notes.InsertDrumNote();
@@ -95,6 +86,17 @@ static void TakeDrums(NE::CMidiBank& bank, const std::vector<CDrum>& drums)
         note.notehead = drum.notehead;
         note.playbackPitch = std::uint8_t(drum.plays);
         note.recordingPitch = std::uint8_t(drum.recorded);
+    }
+}
+
+static void TakeSounds(NE::CMidiBank& bank, const std::vector<CSound>& sounds)
+{
+    const std::vector<NE::CMidiProgram*> old(bank.GetPrograms().begin(), bank.GetPrograms().end());
+    for (const CSound& sound : sounds)
+        TakeDrums(*bank.AddProgram(sound.number, sound.name), sound.drums);
+    for (NE::CMidiProgram* program : old) {
+        if (program->GetNumber() != NE::CMidiProgram::DefaultPatch)
+            bank.GetPrograms().Delete(program);
     }
 }
 
@@ -107,7 +109,7 @@ static void Take(NE::CMidiBank& bank, const CBankContent& before, const CBankCon
     if (now.sounds != before.sounds)
         TakeSounds(bank, now.sounds);
     if (now.drums != before.drums)
-        TakeDrums(bank, now.drums);
+        TakeDrums(*bank.GetDefaultPatch(true), now.drums);
 }
 
 // ---- The tables ---------------------------------------------------------------------------------
@@ -148,6 +150,20 @@ public:
                 m_things().erase(m_things().begin() + *row - 1);
         }
         selectionModel()->clear(); // else a second click would remove the next rows too
+        ShowAll();
+    }
+
+    // The current thing, one row up or down.
+    void Move(int step)
+    {
+        const auto current = GetCurrentCell();
+        const int count = int(m_things().size());
+        if (!current || !TransferCurrentCell() || current->row > count || current->row + step < 1 ||
+            current->row + step > count)
+            return;
+        std::swap(m_things()[std::size_t(current->row - 1)],
+                  m_things()[std::size_t(current->row - 1 + step)]);
+        MoveCurrentCell(current->row + step, current->col);
         ShowAll();
     }
 
@@ -339,20 +355,40 @@ static CBankContent MakeGeneralMidi()
     NE::CMidiDevice device(nullptr, "Piano", {});
     NE::CMidiBank* bank = device.AddBank(0, "");
     bank->FillGeneralMidi();
-    CBankContent content = Read(*bank);
-    for (CSound& sound : content.sounds)
-        sound.program = nullptr; // it goes with the device
-    return content;
+    return Read(*bank);
+}
+
+namespace {
+
+struct CEdited
+{
+    NE::CMidiBank* bank; // null: a new one
+    CBankContent before, now;
+    bool deleted = false;
+    bool isGeneralMidi = false; // it was filled so: that also says which channel is for drums
+};
+
+}
+
+static void TakeBanks(NE::CMidiDevice& device, const std::vector<CEdited>& banks)
+{
+    // Each one goes to the front, so the last comes first.
+    for (auto edited = banks.rbegin(); edited != banks.rend(); ++edited) {
+        if (edited->deleted && edited->bank)
+            device.GetBanks().Delete(edited->bank);
+        if (edited->deleted)
+            continue;
+        NE::CMidiBank* bank = edited->bank ? edited->bank : device.AddBank(0, "");
+        if (edited->isGeneralMidi)
+            bank->FillGeneralMidi();
+        Take(*bank, edited->bank && !edited->isGeneralMidi ? edited->before : Read(*bank),
+             edited->now);
+        device.MakeDefaultBank(bank);
+    }
 }
 
 bool AskForBanks(NE::CMidiDevice& device)
 {
-    struct CEdited
-    {
-        NE::CMidiBank* bank; // null: a new one
-        CBankContent before, now;
-        bool deleted = false;
-    };
     std::vector<CEdited> banks;
     const auto add = [&](NE::CMidiBank* bank, const CBankContent& content) {
         banks.push_back({ bank, content, content });
@@ -363,12 +399,16 @@ bool AskForBanks(NE::CMidiDevice& device)
         add(nullptr, { "Bank 1", "0" });
 
     int place = 0;
+    int kit = 0; // whose drums are shown: the default patch's, or those of a sound, from 1
     const auto current = [&]() -> CBankContent& { return banks[std::size_t(place)].now; };
+    const auto currentDrums = [&]() -> std::vector<CDrum>& {
+        kit = kit > int(current().sounds.size()) ? 0 : kit;
+        return kit ? current().sounds[std::size_t(kit - 1)].drums : current().drums;
+    };
     CForm form("Banks of " + device.GetName());
     auto* sounds = new CSoundGrid(
         [&]() -> auto& { return current().sounds; }, [&] { form.Changed(); });
-    auto* drums = new CDrumGrid(
-        [&]() -> auto& { return current().drums; }, [&] { form.Changed(); });
+    auto* drums = new CDrumGrid(currentDrums, [&] { form.Changed(); });
     const auto store = [=] {
         return sounds->TransferCurrentCell() && drums->TransferCurrentCell();
     };
@@ -380,12 +420,20 @@ bool AskForBanks(NE::CMidiDevice& device)
         variable.isChanged = [] { return false; };
         return variable;
     };
-    CFormVariable<int> chosen(place);
-    chosen.set = [&, store](int shown) {
-        if (store())
-            place = shown;
+    const auto choice = [store](int& value) {
+        CFormVariable<int> chosen(value);
+        chosen.set = [&value, store](int shown) { value = store() ? shown : value; };
+        return chosen;
     };
-    form.DropDownOf("Bank", chosen, [&] {
+    const auto moveBank = [&, store](int to) {
+        if (!store() || to < 0 || to >= int(banks.size()))
+            return;
+        const CEdited moved = banks[std::size_t(place)];
+        banks.erase(banks.begin() + place);
+        banks.insert(banks.begin() + to, moved);
+        place = to;
+    };
+    form.DropDownOf("Bank", choice(place), [&] {
         CForm::Texts names;
         for (const CEdited& bank : banks)
             names.push_back(bank.now.name + (bank.deleted ? "  (is deleted)" : ""));
@@ -398,12 +446,27 @@ bool AskForBanks(NE::CMidiDevice& device)
         place = int(banks.size()) - 1;
     });
     form.Beside().Button("Delete", [&] { banks[std::size_t(place)].deleted ^= true; });
+    form.Button("Make default", [&] { moveBank(0); })
+        .Tip("New staves get the first bank")
+        .EnabledIf([&] { return place > 0; });
+    form.Beside().Button("Move bank up", [&] { moveBank(place - 1); });
+    form.Beside().Button("Move bank down", [&] { moveBank(place + 1); });
     form.Text("Name", field(&CBankContent::name));
     form.Text("Number", field(&CBankContent::number)).Tip("As the instrument counts: 3, or 1,2");
     form.Widget("Sounds", sounds);
     form.Button("Remove sounds", [sounds] { sounds->Remove(); }).Tip("Those that are selected");
+    form.DropDownOf("Drums of", choice(kit),
+                    [&] {
+                        CForm::Texts names{ "Default Patch" };
+                        for (const CSound& sound : current().sounds)
+                            names.push_back(std::to_string(sound.number + 1) + "  " + sound.name);
+                        return names;
+                    })
+        .Tip("A sound without drums of its own has those of the default patch");
     form.Widget("Drums", drums);
     form.Button("Remove drums", [drums] { drums->Remove(); }).Tip("Those that are selected");
+    form.Beside().Button("Move drum up", [drums] { drums->Move(-1); });
+    form.Beside().Button("Move drum down", [drums] { drums->Move(1); });
     form.Beside()
         .Button("General MIDI",
                 [&, store] {
@@ -412,6 +475,7 @@ bool AskForBanks(NE::CMidiDevice& device)
                     const CBankContent usual = MakeGeneralMidi();
                     current().sounds = usual.sounds;
                     current().drums = usual.drums;
+                    banks[std::size_t(place)].isGeneralMidi = true;
                 })
         .Tip("The sounds and drums that most instruments have");
     form.OnChange([=] {
@@ -429,13 +493,6 @@ bool AskForBanks(NE::CMidiDevice& device)
         "Type the number of the bank, for example 3, or 1,2.");
     if (!form.Ask())
         return false;
-    for (const CEdited& edited : banks) {
-        if (edited.deleted && edited.bank)
-            device.GetBanks().Delete(edited.bank);
-        if (edited.deleted)
-            continue;
-        NE::CMidiBank* bank = edited.bank ? edited.bank : device.AddBank(0, "");
-        Take(*bank, edited.bank ? edited.before : CBankContent(), edited.now);
-    }
+    TakeBanks(device, banks);
     return true;
 }

@@ -70,7 +70,6 @@ CMidiDeviceConfigFrameWnd::CMidiDeviceConfigFrameWnd()
     AddItem(config, "Copy repor&t", Nothing, &W::CopyReport);
 
     QMenu& port = AddMenu("&Port");
-    AddItem(port, "&Look for new ports", Nothing, &W::FindPorts);
     AddItem(port, "An &instrument is behind it", Port, &W::ToggleExternal);
 
     QMenu& device = AddMenu("&Device");
@@ -276,12 +275,6 @@ void CMidiDeviceConfigFrameWnd::CopyReport()
 }
 
 // -- Ports ------------------------------------------------------------------------------------
-
-void CMidiDeviceConfigFrameWnd::FindPorts()
-{
-    GetProgram()->GetPlayer().FindInstruments();
-    m_diagram->Refresh();
-}
 
 void CMidiDeviceConfigFrameWnd::ToggleExternal()
 {

@@ -40,7 +40,6 @@ private:
     void BackUp();
     void Restore();
     void CopyReport();
-    void FindPorts();
     void ToggleExternal();
     void NewDevice();
     void EditDevice();

@@ -1,92 +1,121 @@
 #include "engine/model/EditSong.h"
 #include "engine/model/tracks/TrackList.h"
 #include "platform/ui/Command.h"
+#include "platform/ui/ModelessForm.h"
+#include "settings/Settings.h"
 #include "setup/DeviceTest.h"
 #include "setup/SoundFields.h"
 #include "view/BVView.h"
 #include "view/Program.h"
 #include "view/player/Player.h"
 
-#include <deque>
+#include <map>
 
 // The short ways to choose what plays and what is listened to. MidiDeviceWindow has all the rest.
 
 static CPlayer& Player() { return GetProgram()->GetPlayer(); }
+static NE::CMidiDeviceConfig& Config() { return *Player().GetMidi().GetConfig(); }
 
 // -- Quick set-up -----------------------------------------------------------------------------
 
 // Songs name the instruments that play them. Those of the former one go to the new one.
 static void MoveSongs(const NE::CMidiDevice& from, const NE::CMidiDevice& to)
 {
-    NE::CMidiDeviceConfig& config = *Player().GetMidi().GetConfig();
     for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
         view->Edit("Play on " + to.GetName(), [&](CUndoManager* undo) {
             for (NE::CTrack* track : view->GetSong()->GetTracks()) {
                 if (track->IsConductor() || track->GetMidiDeviceName() != from.GetName())
                     continue;
                 track->SetMidiDeviceName(undo, to.GetName());
-                track->RepairMidiSettings(undo, config);
+                track->RepairMidiSettings(undo, Config());
             }
         });
     }
 }
 
-static void SetUpQuickly()
+static std::vector<NE::CMidiDeviceConnection*> FindInputs()
 {
-    Player().FindInstruments();
-    NE::CMidiDeviceConfig* config = Player().GetMidi().GetConfig();
-    if (!config)
-        return;
-    NE::CMidiDevice* const before = config->GetDefaultOutputDevice();
-    NE::CMidiDevice* output = before;
-    const std::vector<NE::CMidiDevice*> outputs = GetOutputDevices(*config);
-    struct CInput
-    {
-        NE::CMidiDeviceConnection* connection;
-        bool enabled;
-    };
-    std::deque<CInput> inputs;
-    for (NE::CMidiDeviceConnection* connection : config->GetConnections()) {
+    std::vector<NE::CMidiDeviceConnection*> inputs;
+    for (NE::CMidiDeviceConnection* connection : Config().GetConnections()) {
         const NE::CWindowsMidiPort* port = connection->GetPort();
         if (port && port->HasInput() && port->IsDetected())
-            inputs.push_back({ connection, connection->IsInputEnabled() });
+            inputs.push_back(connection);
     }
+    return inputs;
+}
 
-    CForm form("Quick MIDI Device Setup");
-    form.DropDown("Play on", PlaceIn(outputs, output), GetDeviceNames(outputs));
-    form.Beside().Button("Test", [&] {
-        if (output)
+namespace {
+
+// Knows devices by their names: the set-up may be changed elsewhere while this is open.
+class CQuickMidiDeviceSetupDlg : public CModelessForm
+{
+public:
+    CQuickMidiDeviceSetupDlg();
+
+private:
+    void ApplyOutput();
+    void ApplyInputs();
+
+    std::string m_output;
+    std::map<std::string, bool> m_listens;
+};
+
+CQuickMidiDeviceSetupDlg::CQuickMidiDeviceSetupDlg() : CModelessForm("Quick MIDI Device Setup")
+{
+    if (const NE::CMidiDevice* output = Config().GetDefaultOutputDevice())
+        m_output = output->GetName();
+    for (const NE::CMidiDeviceConnection* input : FindInputs())
+        m_listens[input->GetDevice()->GetName()] = input->IsInputEnabled();
+
+    const CForm::Texts outputs = GetDeviceNames(GetOutputDevices(Config()));
+    form.DropDown("Play on", PlaceIn(outputs, m_output), outputs);
+    form.Beside().Button("Test", [this] {
+        if (NE::CMidiDevice* output = Config().FindDevice(m_output))
             TestMidiDevice(*output);
     });
     form.Gap();
-    for (CInput& input : inputs)
-        form.Check("Listen to " + input.connection->GetDevice()->GetName(), input.enabled);
-    if (inputs.empty())
+    for (auto& [name, listens] : m_listens)
+        form.Check("Listen to " + name, listens);
+    if (m_listens.empty())
         form.Note([] {
-            return "No MIDI keyboard is connected. Connect one, switch it on and open this "
-                   "window again.";
+            return "No MIDI keyboard is connected. Connect one, switch it on and start the program "
+                   "again.";
         });
-    const auto apply = [&] {
-        const bool isNew = output != config->GetDefaultOutputDevice() ||
-                           std::any_of(inputs.begin(), inputs.end(), [](const CInput& input) {
-                               return input.enabled != input.connection->IsInputEnabled();
-                           });
-        if (!isNew)
-            return;
-        if (config->GetPlayAlongEcho().device == config->GetDefaultOutputDevice())
-            config->SetPlayAlongEcho({ .device = output });
-        config->SetDefaultOutputDevice(output);
-        for (const CInput& input : inputs)
-            input.connection->SetEnabledDirections(input.enabled,
-                                                   input.connection->IsOutputEnabled());
-        Player().ActivateConfig(*config);
-    };
-    form.OnChange(apply); // to be tried at once
-    form.Ask();
-    Player().Stop(); // a test that still plays
-    apply();
-    if (before && output && output != before)
+    form.OnChange([this] {
+        ApplyOutput();
+        ApplyInputs();
+    });
+}
+
+// The user's own playing and the open songs go along to the new instrument.
+void CQuickMidiDeviceSetupDlg::ApplyOutput()
+{
+    const NE::CMidiDevice* before = Config().GetDefaultOutputDevice();
+    NE::CMidiDevice* output = Config().FindDevice(m_output);
+    if (!output || output == before)
+        return;
+    if (before && Setting::MidiDevice.Get() == before->GetName())
+        Setting::MidiDevice.Set(m_output);
+    Config().SetDefaultOutputDevice(output);
+    Player().ActivateConfig(Config());
+    if (before)
         MoveSongs(*before, *output);
+}
+
+void CQuickMidiDeviceSetupDlg::ApplyInputs()
+{
+    bool changed = false;
+    for (NE::CMidiDeviceConnection* input : FindInputs()) {
+        const auto chosen = m_listens.find(input->GetDevice()->GetName());
+        if (chosen == m_listens.end() || chosen->second == input->IsInputEnabled())
+            continue;
+        input->SetEnabledDirections(chosen->second, input->IsOutputEnabled());
+        changed = true;
+    }
+    if (changed)
+        Player().ActivateConfig(Config());
+}
+
 }
 
 // -- Configurations ---------------------------------------------------------------------------
@@ -113,8 +142,8 @@ static void SelectConfiguration()
 
 static void SelectPlayAlongSound()
 {
-    NE::CMidiDeviceConfig& config = *Player().GetMidi().GetConfig();
-    const NE::CMidiDeviceConfig::Echo& echo = config.GetPlayAlongEcho();
+    NE::CMidiDeviceConfig& config = Config();
+    const NE::CMidiDeviceConfig::Echo& echo = Player().GetPlayAlongSound();
     CSoundChoice sound{ echo.device ? echo.device : config.GetDefaultOutputDevice(), echo.bank,
                         echo.program, echo.channel, echo.drums };
     CForm form("Play-Along Sound");
@@ -122,9 +151,16 @@ static void SelectPlayAlongSound()
     form.Check("Drums", sound.drums);
     form.Note([] { return "This is heard when you play on a MIDI keyboard."; });
     form.OnChange([&] { ListenTo(config, sound); });
-    if (form.Ask() && sound.device)
-        Player().GetMidi().SetPlayAlongSound(
-            { sound.device, sound.channel, sound.bank, sound.program, sound.drums });
+    if (!form.Ask() || !sound.device)
+        return;
+    const NE::CMidiBank* bank = sound.device->FindBank(sound.bank);
+    Setting::MidiDevice.Set(sound.device->GetName());
+    Setting::BankName.Set(bank ? bank->GetName() : "");
+    Setting::MidiProgram.Set(sound.program);
+    Setting::Channel.Set(sound.channel);
+    Setting::DrumSound.Set(sound.drums);
+    Player().SetPlayAlongSound(
+        { sound.device, sound.channel, sound.bank, sound.program, sound.drums });
 }
 
 static const CCommands commands = {
@@ -132,7 +168,7 @@ static const CCommands commands = {
       .text = "&Quick MIDI device setup...",
       .letters = "qqds",
       .status = "Choose the instrument that plays, and the keyboard to listen to",
-      .run = SetUpQuickly,
+      .run = [] { CModelessForm::Show<CQuickMidiDeviceSetupDlg>(); },
       .enabled = NotWhilePlaying },
     { .name = "SelectMidiDeviceConfiguration",
       .text = "&Select MIDI Device Config",

@@ -27,13 +27,6 @@ std::vector<NE::CMidiDevice*> GetOutputDevices(const NE::CMidiDeviceConfig& conf
     return Collect(config, std::mem_fn(&NE::CMidiDeviceConnection::IsOutputActive));
 }
 
-std::vector<NE::CMidiDevice*> GetInputDevices(const NE::CMidiDeviceConfig& config)
-{
-    return Collect(config, [](const NE::CMidiDeviceConnection& connection) {
-        return connection.GetPort() && connection.GetPort()->HasInput();
-    });
-}
-
 CForm::Texts GetDeviceNames(const std::vector<NE::CMidiDevice*>& devices)
 {
     CForm::Texts names;

@@ -41,9 +41,8 @@ std::vector<CSoundPart> GetSoundParts(const NE::CMidiDeviceConfig& config);
 
 void ListenTo(NE::CMidiDeviceConfig& config, const CSoundChoice& sound);
 
-// Those that can play now, or that can be played on.
+// Those that can play now.
 std::vector<NE::CMidiDevice*> GetOutputDevices(const NE::CMidiDeviceConfig& config);
-std::vector<NE::CMidiDevice*> GetInputDevices(const NE::CMidiDeviceConfig& config);
 CForm::Texts GetDeviceNames(const std::vector<NE::CMidiDevice*>& devices);
 // "1" to "16".
 CForm::Texts GetChannelNames();

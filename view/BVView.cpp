@@ -93,6 +93,7 @@ void CBVView::OnInitialUpdate()
     LayOutScore();
     RestoreStatusPrompt();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
+    ApplyPlayAlongSound();
     if (GetSongDocument()->isKaraoke)
         PostCommand("OfferSingAlongPart");
     // The first click into a new song selects, whatever was added to the last one.
@@ -340,6 +341,8 @@ CBVView::PageState CBVView::GetPageAndLayoutState() const
 
 CBVView::PositionTexts CBVView::GetPositionTexts() const
 {
+    if (GetProgram()->GetPlayerView() == this)
+        return { "", GetSong()->GetConductor()->FormatLocation(GetPlaybackPlace(), "%i/%i/%i") };
     NE::CPage* page = GetCurrentPage();
     if (!page || m_mouse.x() < 0)
         return {};

@@ -80,6 +80,8 @@ public:
     void PlayFromHere(const NE::CLocation& place);
     void PauseFollowing(); // for some seconds, when the user turned the page
     void Light(NE::CNotation& object, bool on);
+    // The user's MIDI keyboard gets the sound of the staff that he plays himself, if there is one.
+    void ApplyPlayAlongSound();
     CPracticeLoop practice;
 
     // ---- The buttons beside each staff (StaffButtons.cpp) ---------------------------------------
@@ -150,6 +152,7 @@ protected:
     bool OnKeyDown(const CKeyMessage& message) override;
     bool OnChar(const CKeyMessage& message) override;
     void paintEvent(QPaintEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void changeEvent(QEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
@@ -189,6 +192,7 @@ private:
     Greying GetGreying() const;
     void PaintPageGuides(QPainter& painter) const;
     void PaintCursor(QPainter& painter) const;
+    void PaintPlaybackArrow(QPainter& painter) const;
     void PaintStaffMarks(QPainter& painter) const;
     struct StaffButton;
     std::vector<StaffButton> GetStaffButtons() const;

@@ -190,13 +190,27 @@ void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff, const char* ed
     view.Edit(editName, [&](CUndoManager* undo) {
         view.GetStaffArrangement()->TogglePlayAlongStaff(undo, &staff);
     });
-    NE::CMidiSystem& midi = GetProgram()->GetPlayer().GetMidi();
-    const NE::CTrack& track = *staff.GetTrack();
+    view.ApplyPlayAlongSound();
+}
+
+void CBVView::ApplyPlayAlongSound()
+{
+    const NE::CStaffDescription* staff = GetStaffArrangement()->GetPlayAlongStaff();
+    if (!staff)
+        return;
+    CPlayer& player = GetProgram()->GetPlayer();
+    NE::CTrack& track = *staff->GetTrack();
     const NE::InstrumentSettings& sound = track.GetInstrument();
-    NE::CMidiDevice* device = midi.GetConfig()->FindDevice(sound.deviceName);
-    if (staff.IsPlayAlong() && device)
-        midi.SetPlayAlongSound(
-            { device, sound.channel, sound.bank, sound.program, track.IsPercussion() });
+    if (track.AttachMidiDevice(*player.GetMidi().GetConfig(), false))
+        player.SetPlayAlongSound({ track.GetAttachedDevice(), sound.channel, sound.bank,
+                                   sound.program, track.IsPercussion() });
+}
+
+void CBVView::focusInEvent(QFocusEvent* event)
+{
+    QAbstractScrollArea::focusInEvent(event);
+    if (m_score)
+        ApplyPlayAlongSound();
 }
 
 bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)

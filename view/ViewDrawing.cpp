@@ -334,9 +334,12 @@ void CBVView::paintEvent(QPaintEvent*)
     PaintGraph(painter);
     PaintFeedback(painter);
     PaintStaffButtons(painter);
-    if (!GetCurrentPage() || !GetProgram()->showsPlaybackPlace)
+    if (!GetCurrentPage())
         return;
-    PaintStaffMarks(painter);
-    if (Setting::ShowVerticalCursor)
+    if (GetProgram()->showsPlaybackPlace) {
+        PaintStaffMarks(painter);
+        PaintPlaybackArrow(painter);
+    }
+    if (Setting::ShowVerticalCursor && GetProgram()->GetPlayerView() == this)
         PaintCursor(painter);
 }

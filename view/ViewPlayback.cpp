@@ -86,6 +86,48 @@ void CBVView::PaintCursor(QPainter& painter) const
     painter.restore();
 }
 
+// Fills the rectangle with an arrow that points to the right, and lets the music show through.
+static void PaintArrow(QPainter& painter, const QRectF& arrow, const QColor& colour)
+{
+    const double middle = arrow.center().x(), quarter = arrow.height() / 4;
+    const QPointF outline[] = { { arrow.right(), arrow.center().y() },
+                                { middle, arrow.bottom() },
+                                { middle, arrow.bottom() - quarter },
+                                { arrow.left(), arrow.bottom() - quarter },
+                                { arrow.left(), arrow.top() + quarter },
+                                { middle, arrow.top() + quarter },
+                                { middle, arrow.top() } };
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(colour);
+    painter.setBrush(QColor(colour.red(), colour.green(), colour.blue(), 110));
+    painter.drawPolygon(outline, std::size(outline));
+}
+
+static const QColor Green(0, 160, 0);
+
+// Points down at the playback position, on the first staff that is in the window.
+void CBVView::PaintPlaybackArrow(QPainter& painter) const
+{
+    constexpr int Width = 96, Length = 128; // logical units
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPlace().measure);
+    if (!system || &system->GetParentPage() != GetCurrentPage())
+        return;
+    const NE::CStaff* staff = system->GetFirstVisibleStaff();
+    while (staff && GetLinesInWindow(*staff).first < 0)
+        staff = system->GetNextVisibleStaff(*staff);
+    const auto dc = CreateNotateDC(nullptr);
+    const int x = system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace());
+    const int y = (staff ? staff->GetAbsolutePosition() : system->GetAbsolutePosition()).y;
+    const double length = dc->ToPixelsY(y + Length) - dc->ToPixelsY(y),
+                 width = length * Width / Length;
+    painter.save();
+    painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
+    painter.translate(GetPageOrigin() + QPoint(dc->ToPixelsX(x), dc->ToPixelsY(y)));
+    painter.rotate(90);
+    PaintArrow(painter, QRectF(-length / 2, -width / 2, length, width), Green);
+    painter.restore();
+}
+
 // Green the staff that stays at its height when pages turn, red the one that the user plays himself.
 void CBVView::PaintStaffMarks(QPainter& painter) const
 {
@@ -95,13 +137,13 @@ void CBVView::PaintStaffMarks(QPainter& painter) const
         const NE::CTrack* track;
         int top, bottom; // below the staff's top line
         QColor colour;
-    } marks[] = { { m_anchor.track, -40, 56, QColor(0, 160, 0) },
+    } marks[] = { { m_anchor.track, -40, 56, Green },
                   { own ? own->GetTrack() : nullptr, 200, 296, QColor(200, 0, 0) } };
     constexpr int Left = 224, Right = 96; // before the staff
     const auto dc = CreateNotateDC(nullptr);
     painter.save();
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
-    painter.setRenderHint(QPainter::Antialiasing);
+    painter.translate(GetPageOrigin());
     for (const auto& system : GetCurrentPage()->GetSystems()) {
         for (const auto& [track, top, bottom, colour] : marks) {
             const NE::CStaff* staff = FindShownStaff(*system, track);
@@ -111,19 +153,7 @@ void CBVView::PaintStaffMarks(QPainter& painter) const
             const QRectF arrow(
                 QPointF(dc->ToPixelsX(corner.x - Left), dc->ToPixelsY(corner.y + top)),
                 QPointF(dc->ToPixelsX(corner.x - Right), dc->ToPixelsY(corner.y + bottom)));
-            const double middle = arrow.center().x(), quarter = arrow.height() / 4;
-            const QPointF outline[] = { { arrow.right(), arrow.center().y() },
-                                        { middle, arrow.bottom() },
-                                        { middle, arrow.bottom() - quarter },
-                                        { arrow.left(), arrow.bottom() - quarter },
-                                        { arrow.left(), arrow.top() + quarter },
-                                        { middle, arrow.top() + quarter },
-                                        { middle, arrow.top() } };
-            painter.setPen(colour);
-            painter.setBrush(QColor(colour.red(), colour.green(), colour.blue(), 110));
-            painter.translate(GetPageOrigin());
-            painter.drawPolygon(outline, std::size(outline));
-            painter.translate(-GetPageOrigin());
+            PaintArrow(painter, arrow, colour);
         }
     }
     painter.restore();
@@ -133,9 +163,9 @@ void CBVView::PaintStaffMarks(QPainter& painter) const
 NE::CScoreHost::PracticeMark CBVView::GetPracticeMark(const NE::CRehearsalMark& mark) const
 {
     const NE::CLocation place = mark.GetLocation();
-    if (place == practice.from && place != NE::CLocation())
+    if (place == practice.GetFrom(*GetSong()) && place != NE::CLocation())
         return PracticeMark::Start;
-    return place == practice.to ? PracticeMark::End : PracticeMark::None;
+    return place == practice.GetTo(*GetSong()) ? PracticeMark::End : PracticeMark::None;
 }
 
 // -- Following --------------------------------------------------------------------------------

@@ -12,6 +12,7 @@
 #include "engine/playback/devices/MidiDevice.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace NE {
@@ -67,11 +68,27 @@ void CSong::SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name
         track->SetMidiDeviceName(undo, name);
 }
 
+// Tracks on one channel have one volume: a value that is made up for one of them must not replace the
+// value that another one sets. So the track that sets the volume first speaks for the channel.
 void CSong::ApplyStartVolumes(CUndoManager* undo)
 {
     constexpr int DefaultVolume = 96;
+    using Channel = std::pair<std::string, int>; // of a device
+    const auto channelOf = [](const CTrack& track) {
+        return Channel(track.GetMidiDeviceName(), track.GetMidiChannel());
+    };
+    std::map<Channel, std::pair<int, CTrack*>> firstToSet; // with the tick
     for (CTrack* track : *m_tracks) {
-        if (!track->IsConductor())
+        const std::optional<int> tick = FindFirstVolumeTick(*track);
+        if (!tick || track->GetMidiChannel() == InstrumentSettings::AutomaticChannel)
+            continue;
+        auto& first = firstToSet.try_emplace(channelOf(*track), *tick, track).first->second;
+        if (*tick < first.first)
+            first = { *tick, track };
+    }
+    for (CTrack* track : *m_tracks) {
+        const auto first = firstToSet.find(channelOf(*track));
+        if (!track->IsConductor() && (first == firstToSet.end() || first->second.second == track))
             EnsureStartVolume(*track, undo, DefaultVolume);
     }
 }

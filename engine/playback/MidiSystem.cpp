@@ -93,7 +93,7 @@ void CMidiSystem::SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound)
 {
     GetConfig()->SetPlayAlongEcho(sound);
     if (m_player.IsPlaying())
-        m_player.Seek(m_player.GetTick()); // its channels are dealt out anew
+        m_player.PrepareAnew(); // its channels are dealt out anew
     else
         GetConfig()->StartPlayAlong();
     SetThru(GetConfig()->GetThru());

@@ -10,6 +10,7 @@
 #include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventPitchBend.h"
+#include "engine/model/events/EventProgramChange.h"
 #include "engine/model/events/EventRPNorNRPN.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/EventSysEx.h"
@@ -19,6 +20,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -36,7 +38,7 @@ std::pair<const CRuntimeClass*, std::intptr_t> SettingOf(const CEvent& event)
 {
     std::intptr_t number = 0;
     if (const auto* parameter = As<CEventRPNorNRPN>(&event))
-        number = parameter->GetSubtype();
+        number = parameter->GetParameter() * 2 + parameter->IsRPN();
     else if (const auto* control = As<CEventControlChange>(&event))
         number = control->GetController();
     else if (const auto* change = As<CEventInstrumentSoundChange>(&event))
@@ -51,6 +53,42 @@ bool IsSetting(const CEvent& event)
     return event.IsChasedEvent() || event.IsExactly(CEventPitchBend::Class);
 }
 
+bool IsSoundChange(const CEvent& event)
+{
+    const auto* change = As<CEventInstrumentSoundChange>(&event);
+    return change ? change->GetKind() == CEventInstrumentSoundChange::BankProgram
+                  : event.IsExactly(CEventProgramChange::Class);
+}
+
+// Returns the value that a controller has on an instrument before a song sets it; none for the
+// controllers that are commands.
+std::optional<int> UsualValueOf(int controller)
+{
+    // clang-format off
+    static constexpr struct { int first, last, value; } rows[] = {
+        { 1, 5, 0 },     // modulation, breath, foot, portamento time
+        { 7, 7, 96 },    // volume
+        { 8, 8, 64 },    // balance
+        { 10, 10, 64 },  // pan
+        { 11, 11, 127 }, // expression
+        { 12, 31, 0 },
+        { 64, 69, 0 },   // pedals
+        { 70, 79, 64 },  // brightness, attack and the like, relative to the sound's own
+        { 80, 83, 0 },
+        { 91, 91, 40 },  // reverberation
+        { 92, 95, 0 },   // other effects
+    };
+    // clang-format on
+    for (const auto& row : rows) {
+        if (controller >= row.first && controller <= row.last)
+            return row.value;
+    }
+    return {};
+}
+
+// The same for the registered parameters: range of the pitch bend, fine tuning and coarse tuning.
+constexpr int UsualParameters[] = { 2, 64, 64 };
+
 }
 
 CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
@@ -60,13 +98,12 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
       m_performer(ReadTracks(song), std::move(notify))
 {
     config.StartPlayAlong();
-    AddPlayers();
     if (CMidiDevice* device = config.GetMetronomeDevice()) {
         m_clickOutput = config.GetDeviceOutputHandle(device);
         m_clickAnticipation = device->GetPlaybackAnticipation();
         m_clickChannel = config.GetMetronomeChannel();
     }
-    m_performer.SetSpeed(options.speed);
+    SetSpeed(options.speed);
     m_performer.SetMetronome(options.metronome);
 
     CConductor& conductor = *song.GetConductor();
@@ -75,16 +112,24 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
     m_firstMeasure = conductor.TicksToLocation(options.firstTick).measure;
     m_from = std::max(start, options.firstTick);
     m_measure = conductor.TicksToLocation(m_from).measure;
-    m_passStart = start;
-    conductor.ResetBranchCursors(m_measure, BranchList::InEffect);
+    m_passStart = m_lastBeat = start;
+    if (!m_options.passes)
+        m_options.passes.emplace(conductor.TicksToLocation(options.startTick).measure);
+    m_walker = *m_options.passes;
+    AddPlayers();
 }
 
 // ---- Tracks and their channels ------------------------------------------------------------------
+// A track whose notes are not heard still sends all else: its pedal may be that of another track's notes.
 std::vector<PlaybackTrack> CPlaybackContext::ReadTracks(const CSong& song)
 {
+    const CStaffArrangement* part = song.GetCurrentStaffArrangement();
+    const auto visible = part ? part->GetVisibleTracks() : std::set<const CTrack*>();
     std::vector<PlaybackTrack> tracks;
-    for (const CTrack* track : song.GetTracks())
-        tracks.push_back({ track->IsMuted(), track->GetVolumePercent() });
+    for (const CTrack* track : song.GetTracks()) {
+        const bool plays = !part || visible.contains(track) || track->GetPlaysHidden();
+        tracks.push_back({ track->IsMuted() || !plays, track->GetVolumePercent() });
+    }
     return tracks;
 }
 
@@ -92,29 +137,50 @@ void CPlaybackContext::UpdateTracks() { m_performer.SetTracks(ReadTracks(m_song)
 
 void CPlaybackContext::SetSpeed(double speed)
 {
+    constexpr double Minute = 60e6;
+    if (m_options.fixedTempo > 0)
+        speed *= m_options.fixedTempo * (m_song.GetConductor()->GetTempoAt(0).tempo / Minute);
     m_options.speed = speed;
     m_performer.SetSpeed(speed);
 }
 
 void CPlaybackContext::AddPlayers()
 {
-    const CStaffArrangement* part = m_song.GetCurrentStaffArrangement();
-    const auto visible = part ? part->GetVisibleTracks() : std::set<const CTrack*>();
     for (CTrack* track : m_song.GetTracks()) {
         m_playerOfTrack[track] = static_cast<int>(m_players.size());
         Player& player = m_players.emplace_back();
         player.track = track;
-        const bool plays = !part || visible.contains(track) || track->GetPlaysHidden();
-        if (!track->IsConductor() && plays && track->PrepareForPlayback(m_config))
+        player.hasNotes = track->ContainsNotes();
+        if (!track->IsConductor() && track->PrepareForPlayback(m_config))
             player.device = track->GetAttachedDevice();
     }
-    // Only now all channels are known that tracks have for themselves.
-    for (Player& player : m_players) {
-        if (player.device) {
-            ChooseChannels(player);
-            SendSound(player);
+    // Only now all channels are known that tracks have for themselves. Of the free ones, the tracks that
+    // are heard have the first choice.
+    const std::vector<PlaybackTrack> tracks = ReadTracks(m_song);
+    for (const bool muted : { false, true }) {
+        for (std::size_t i = 0; i < tracks.size(); ++i) {
+            if (m_players[i].device && tracks[i].muted == muted)
+                ChooseChannels(m_players[i]);
         }
     }
+    for (const Player* player : ListPlayers()) {
+        if (player->device)
+            SendSound(*player);
+    }
+}
+
+// Returns the players of the tracks that the song still has. Those without notes come first: where
+// tracks share a channel, the sound and volume of the track with the notes hold.
+std::vector<CPlaybackContext::Player*> CPlaybackContext::ListPlayers()
+{
+    std::vector<Player*> players;
+    for (const CTrack* track : m_song.GetTracks()) {
+        if (Player* player = FindPlayer(track))
+            players.push_back(player);
+    }
+    std::stable_partition(players.begin(), players.end(),
+                          [](const Player* player) { return !player->hasNotes; });
+    return players;
 }
 
 // A track without a channel borrows one of its device. When none is left, it shares that of a track with
@@ -124,11 +190,11 @@ void CPlaybackContext::ChooseChannels(Player& player)
     const InstrumentSettings& instrument = player.track->GetInstrument();
     int channel = instrument.channel;
     if (channel == AutomaticChannel) {
-        if (!player.track->ContainsNotes())
+        if (!player.hasNotes)
             return;
-        if (const auto free = player.device->FindFreeChannel(player.track->IsPercussion())) {
-            channel = *free;
-            player.device->SetChannelOwner(player.track, channel, CMidiDevice::LentChannel);
+        if (const auto lent =
+                player.device->AllocateChannel(player.track, player.track->IsPercussion())) {
+            channel = *lent;
         } else {
             channel = -1;
             for (const Player& other : m_players) {
@@ -174,7 +240,8 @@ bool CPlaybackContext::PrepareAhead()
         return false;
     const auto ahead = static_cast<CPlaybackPerformer::Time>(static_cast<double>(Ahead) *
                                                              std::max(m_options.speed, 1.0));
-    while (!m_finished && m_performer.GetPreparedTime() < ahead)
+    // The next call comes with the next beat, however long the one before it lasts.
+    while (!m_finished && m_performer.GetTimeUntil(m_lastBeat) < ahead)
         m_finished = !PrepareMeasure();
     return true;
 }
@@ -199,20 +266,13 @@ bool CPlaybackContext::PrepareMeasure()
     const int start = conductor.LocationToTicks(CLocation(m_measure));
     const int measureEnd = start + conductor.GetMeter(m_measure).GetMeasureLength();
     const int end = std::min(measureEnd, m_options.endTick);
-    if (!measure || m_from >= m_options.endTick) {
-        m_performer.SetEnd(m_from + m_offset);
-        return false;
-    }
+    if (!measure || m_from >= m_options.endTick)
+        return Finish(m_from);
 
     // A range that ends here is over, whatever is to be repeated; the whole song is not.
     const bool rangeEnds =
         measureEnd >= m_options.endTick && m_options.endTick < conductor.GetEndTick();
-    const CBranchInstruction* instruction =
-        m_options.ignoreRepeats || rangeEnds ? nullptr : measure->NextBranchInstruction();
-    int next = m_measure + 1;
-    if (instruction && instruction->target != CBranchInstruction::GoOn)
-        next = instruction->target;
-
+    int next = rangeEnds ? m_measure + 1 : ChooseNextMeasure(measureEnd);
     PreparePass(m_from, end, next);
     const bool ends = next == CBranchInstruction::EndOfSong || rangeEnds;
     if (!ends && next != m_measure + 1)
@@ -221,15 +281,13 @@ bool CPlaybackContext::PrepareMeasure()
     AddBeats(m_measure, start, m_from, end, goesOn ? next : m_measure);
     Hand(end + m_offset);
 
-    if (ends) {
-        m_performer.SetEnd(end + m_offset);
-        return false;
-    }
+    if (ends)
+        return Finish(end);
     if (next != m_measure + 1) {
         m_from = conductor.LocationToTicks(CLocation(next));
         m_offset += measureEnd - m_from;
         m_passStart = m_from + m_offset;
-        m_jumped = true;
+        m_jumped = m_hasJumped = true;
     } else {
         m_from = measureEnd;
     }
@@ -237,20 +295,66 @@ bool CPlaybackContext::PrepareMeasure()
     return true;
 }
 
+// The measures that are counted in lead straight to the start, and a loop stays behind its beginning.
+int CPlaybackContext::ChooseNextMeasure(int measureEnd)
+{
+    const int following = m_measure + 1;
+    const bool countsIn = !m_hasJumped && measureEnd <= m_options.startTick;
+    if (m_options.ignoreRepeats || countsIn)
+        return following;
+    CConductor& conductor = *m_song.GetConductor();
+    const CBranchInstruction* instruction = m_walker.NextBranchInstruction(conductor, m_measure);
+    if (!instruction)
+        return following;
+    m_branches.push_back({ measureEnd + m_offset, m_measure });
+    const int target = instruction->target;
+    const bool leavesLoop = target <= m_measure &&
+                            conductor.LocationToTicks(CLocation(target)) < m_options.loopStartTick;
+    return target == CBranchInstruction::GoOn || leavesLoop ? following : target;
+}
+
+CBranchWalker CPlaybackContext::GetPassesAt(int runTick) const
+{
+    CConductor& conductor = *m_song.GetConductor();
+    CBranchWalker walker = *m_options.passes;
+    for (const Branch& branch : m_branches) {
+        if (branch.runTick <= runTick && branch.measure < conductor.GetMeasureCount())
+            walker.NextBranchInstruction(conductor, branch.measure);
+    }
+    return walker;
+}
+
+// The music ends at this tick of the song; only clicks may follow. Returns false.
+bool CPlaybackContext::Finish(int tick)
+{
+    const CConductor& conductor = *m_song.GetConductor();
+    const int end = tick + m_options.hangoverTicks;
+    if (end > tick) {
+        const int last = conductor.TicksToLocation(std::max(tick - 1, 0)).measure;
+        const int length = std::max(conductor.GetMeter(last).GetMeasureLength(), 1);
+        for (int start = conductor.LocationToTicks(CLocation(last)); start < end; start += length)
+            AddBeats(last, start, tick, end, last);
+        Hand(end + m_offset);
+    }
+    m_performer.SetEnd(end + m_offset);
+    return false;
+}
+
 void CPlaybackContext::PreparePass(int from, int to, int nextMeasure)
 {
     AddTempos(from, to);
     const int leftOut = nextMeasure == m_measure + 1 ? -1 : m_measure + 1;
-    // The song's list says who still is there.
-    for (const CTrack* track : m_song.GetTracks()) {
-        Player* player = FindPlayer(track);
-        if (!player)
-            continue;
-        if (player->device) {
-            if (m_jumped)
-                ChaseSettings(*player, m_offset != 0);
+    const std::vector<Player*> players = ListPlayers();
+    if (m_jumped && m_hasJumped) {
+        for (Player* player : players)
+            ResetLaterSettings(*player);
+        ResetLaterSounds(players);
+    }
+    if (m_jumped && from > 0)
+        ChaseSettings(players);
+    for (Player* player : players) {
+        if (player->device)
             PrepareTrack(*player, from, to, leftOut);
-        }
         LightWritten(*player, m_measure, from, to);
     }
     m_jumped = false;
@@ -294,38 +398,86 @@ const std::vector<CEvent*>& CPlaybackContext::FindSettings(Player& player)
     return player.settings;
 }
 
-// The instrument is set as if the music before had been played. What is only set later in the song must
-// not last from there, as a pedal that was down at the end of a repeat.
-void CPlaybackContext::ChaseSettings(Player& player, bool jumped)
+// What is only set later in the song must not last from there, as an expression that has faded out at
+// the end of a repeat. The pedal is lifted at every jump.
+void CPlaybackContext::ResetLaterSettings(Player& player)
 {
-    if (!jumped && m_from == 0)
-        return;
-    const int channel = std::max(player.channels[0], 0);
-    std::map<std::pair<const CRuntimeClass*, std::intptr_t>, CEvent*> last;
-    bool pedal = false, bend = false;
-    for (CEvent* event : FindSettings(player)) {
+    std::set<std::pair<const CRuntimeClass*, std::intptr_t>> seen;
+    for (const CEvent* event : FindSettings(player)) {
         const auto* control = As<CEventControlChange>(event);
-        pedal |= control && control->GetController() == CEventControlChange::Sustain;
-        bend |= event->IsExactly(CEventPitchBend::Class);
-        if (event->GetTick() < m_from && !(jumped && event->IsExactly(CEventSysEx::Class)))
-            last[SettingOf(*event)] = event;
+        const bool isPedal = control && control->GetController() == CEventControlChange::Sustain;
+        if (seen.insert(SettingOf(*event)).second && (isPedal || event->GetTick() > m_from))
+            ResetSetting(player, *event);
     }
-    const CEvent& any = *player.track->GetEventStream()->GetFirst();
-    if (jumped && pedal)
-        ScheduleEvent(player.track, m_passStart, any,
-                      ShortMessage(ControlChange, CEventControlChange::Sustain), AnyVoice);
-    if (jumped && bend)
-        ScheduleEvent(player.track, m_passStart, any, ShortMessage(PitchBend, 0, CentredBend),
-                      AnyVoice);
-    std::vector<CEvent*> chased;
-    for (const auto& [setting, event] : last)
-        chased.push_back(event);
-    std::sort(chased.begin(), chased.end(),
-              [](const CEvent* a, const CEvent* b) { return a->GetTick() < b->GetTick(); });
     player.channelChange = -1;
+}
+
+void CPlaybackContext::ResetSetting(const Player& player, const CEvent& later)
+{
+    const auto send = [&](int status, int data1, int data2) {
+        ScheduleEvent(player.track, m_passStart, later, ShortMessage(status, data1, data2),
+                      AnyVoice);
+    };
+    if (later.IsExactly(CEventPitchBend::Class)) {
+        send(PitchBend, 0, CentredBend);
+    } else if (const auto* parameter = As<CEventRPNorNRPN>(&later)) {
+        const int number = parameter->GetParameter();
+        if (!parameter->IsRPN() || number >= std::ssize(UsualParameters))
+            return;
+        send(ControlChange, CEventControlChange::Rpn, 0);
+        send(ControlChange, CEventControlChange::RpnLow, number);
+        send(ControlChange, CEventControlChange::DataEntry, UsualParameters[number]);
+        send(ControlChange, CEventControlChange::DataEntryLow, 0);
+    } else if (const auto* control = As<CEventControlChange>(&later)) {
+        if (const auto usual = UsualValueOf(control->GetController()))
+            send(ControlChange, control->GetController(), *usual);
+    }
+}
+
+// The sound with which a track begins is no event. It is sent again on the channels where any track
+// changes the sound later.
+void CPlaybackContext::ResetLaterSounds(const std::vector<Player*>& players)
+{
+    std::set<std::pair<const CMidiDevice*, int>> changed;
+    for (Player* player : players) {
+        for (const CEvent* event : FindSettings(*player)) {
+            if (event->GetTick() >= m_from && IsSoundChange(*event))
+                changed.emplace(player->device, player->channels[0]);
+        }
+    }
+    for (const Player* player : players) {
+        const int channel = player->channels[0];
+        if (!player->device || channel < 0 || !changed.contains({ player->device, channel }))
+            continue;
+        const InstrumentSettings& sound = player->track->GetInstrument();
+        for (const auto message :
+             player->device->MakeSoundMessages(channel, sound.bank, sound.program))
+            AddObject(PlaybackObject::Message, player->track, m_passStart).message = message;
+    }
+}
+
+// The instruments are set as if the music before had been played: the last setting of each kind is
+// sent, in the order of the song, since tracks may share a channel and one controller resets others.
+void CPlaybackContext::ChaseSettings(const std::vector<Player*>& players)
+{
+    std::vector<std::pair<CEvent*, const Player*>> chased;
+    for (Player* player : players) {
+        const std::vector<CEvent*>& settings = FindSettings(*player);
+        std::set<std::pair<const CRuntimeClass*, std::intptr_t>> seen;
+        const auto first = std::ssize(chased);
+        for (auto event = settings.rbegin(); event != settings.rend(); ++event) {
+            const bool wasSent = m_hasJumped && (*event)->IsExactly(CEventSysEx::Class);
+            if ((*event)->GetTick() < m_from && !wasSent && seen.insert(SettingOf(**event)).second)
+                chased.emplace_back(*event, player);
+        }
+        std::reverse(chased.begin() + first, chased.end());
+    }
+    std::stable_sort(chased.begin(), chased.end(), [](const auto& a, const auto& b) {
+        return a.first->GetTick() < b.first->GetTick();
+    });
     // Their ticks lie before the pass, so they come at its start.
-    for (CEvent* event : chased)
-        event->SchedulePlayback(player.track, m_offset, *this, channel);
+    for (const auto& [event, player] : chased)
+        event->SchedulePlayback(player->track, m_offset, *this, std::max(player->channels[0], 0));
 }
 
 // ---- Tempo and metronome ------------------------------------------------------------------------
@@ -361,8 +513,9 @@ void CPlaybackContext::AddBeats(int measure, int measureStart, int from, int to,
         const int tick = measureStart + std::abs(position);
         if (tick < from || tick >= to)
             continue;
+        m_lastBeat = tick + m_offset;
         AddClick(tick + m_offset, position,
-                 m_options.countInTicks && !m_offset && tick <= m_options.startTick);
+                 m_options.countInTicks && !m_hasJumped && tick <= m_options.startTick);
         AddObject(PlaybackObject::Notice, nullptr, tick + m_offset).notice = {
             Beat, measure, std::int64_t{ next } << 32 | std::abs(position)
         };

@@ -32,6 +32,8 @@ public:
     CNotationPtr TakeHighlight(std::int64_t number, bool on);
     void UpdateTracks(); // mutes and volumes
     void SetSpeed(double speed);
+    // Returns the repeats that are taken when the run has come to that tick of its own.
+    CBranchWalker GetPassesAt(int runTick) const;
 
 private:
     // What the run knows of a track.
@@ -39,6 +41,7 @@ private:
     {
         CTrack* track;
         CMidiDevice* device = nullptr;
+        bool hasNotes = false;
         // For each voice: single, upper, lower. -1: nothing can be heard.
         std::array<int, 3> channels{ -1, -1, -1 };
         int channelChange = -1; // of the song; holds for all voices
@@ -56,7 +59,13 @@ private:
     bool PrepareMeasure(); // false after the last one
     void PreparePass(int from, int to, int nextMeasure);
     void PrepareTrack(Player& player, int from, int to, int leftOutMeasure);
-    void ChaseSettings(Player& player, bool jumped);
+    std::vector<Player*> ListPlayers();
+    int ChooseNextMeasure(int measureEnd);
+    bool Finish(int tick);
+    void ResetLaterSettings(Player& player);
+    void ResetSetting(const Player& player, const CEvent& later);
+    void ResetLaterSounds(const std::vector<Player*>& players);
+    void ChaseSettings(const std::vector<Player*>& players);
     const std::vector<CEvent*>& FindSettings(Player& player);
     void LightWritten(Player& player, int measure, int from, int to);
     void LightOrnaments(CTrack* track, const CTrackMeasureSlice& slice, int tick);
@@ -87,12 +96,20 @@ private:
     int m_clickAnticipation = 0;
     int m_clickChannel = 0;
 
-    int m_measure = 0;    // the next one
-    int m_from = 0;       // begin in it, a tick of the song
-    int m_offset = 0;     // from the song's ticks to the run's
-    int m_firstMeasure;   // nothing before it is played
-    int m_passStart = 0;  // tick of the run: nothing comes before it
-    bool m_jumped = true; // settings must be chased
+    int m_measure = 0;        // the next one
+    int m_from = 0;           // begin in it, a tick of the song
+    int m_offset = 0;         // from the song's ticks to the run's
+    int m_firstMeasure;       // nothing before it is played
+    int m_passStart = 0;      // tick of the run: nothing comes before it
+    int m_lastBeat = 0;       // tick of the run: the last beat that is prepared
+    bool m_jumped = true;     // settings must be chased
+    bool m_hasJumped = false; // ever
+    CBranchWalker m_walker;   // at the measure that is prepared next
+    struct Branch
+    {
+        int runTick, measure;
+    };
+    std::vector<Branch> m_branches; // where the walker has taken an instruction
     bool m_first = true;
     bool m_toldNoChannel = false;
     bool m_finished = false;

@@ -386,12 +386,18 @@ double CPlaybackPerformer::TickAt(Time now) const
                             TicksPerQuarter / tempo.microsecondsPerQuarter;
 }
 
-CPlaybackPerformer::Time CPlaybackPerformer::GetPreparedTime()
+CPlaybackPerformer::Time CPlaybackPerformer::GetTimeUntil(int tick)
 {
     const std::lock_guard guard(m_lock);
     if (m_tempos.empty())
         return 0;
-    return TimeOfTick(m_preparedTo) - (m_begun ? PositionAt(Now()) : m_tempos.front().time);
+    return TimeOfTick(tick) - (m_begun ? PositionAt(Now()) : m_tempos.front().time);
+}
+
+int CPlaybackPerformer::GetRunTick(Time time)
+{
+    const std::lock_guard guard(m_lock);
+    return static_cast<int>(TickAt(time));
 }
 
 int CPlaybackPerformer::GetSongTick(Time time)

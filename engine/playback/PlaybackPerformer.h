@@ -80,8 +80,9 @@ public:
     void SetMetronome(bool sounds);
     static Time Now();
     int GetSongTick(Time time);
-    // How much music is ready beyond what sounds, at the song's own tempo.
-    Time GetPreparedTime();
+    int GetRunTick(Time time);
+    // Returns how much music lies between what sounds and the tick, at the song's own tempo.
+    Time GetTimeUntil(int tick);
 
     // Returns the time at which the next thing is due; LongAfter when there is none.
     Time Play(Time now);

@@ -135,13 +135,32 @@ std::intptr_t CRecordPlaybackEngine::OnMessage(unsigned message, std::intptr_t a
 }
 
 // ---- While it plays -----------------------------------------------------------------------------
-void CRecordPlaybackEngine::Seek(int tick)
+void CRecordPlaybackEngine::Seek(int tick, int countInTicks)
 {
     if (!IsPlaying())
         return;
-    End();
     m_options.startTick = std::max(tick, 0);
-    m_options.countInTicks = 0;
+    m_options.countInTicks = countInTicks;
+    m_options.passes.reset();
+    Restart();
+}
+
+void CRecordPlaybackEngine::PrepareAnew()
+{
+    if (!IsPlaying())
+        return;
+    const CPlaybackPerformer::Time now = CPlaybackPerformer::Now();
+    const int runTick = m_context->GetPerformer().GetRunTick(now);
+    m_options.passes = m_context->GetPassesAt(runTick);
+    m_options.countInTicks = std::max(m_options.startTick - runTick, 0);
+    if (m_options.countInTicks == 0)
+        m_options.startTick = GetTickAt(now);
+    Restart();
+}
+
+void CRecordPlaybackEngine::Restart()
+{
+    End();
     if (!Begin() && m_listener)
         m_listener->OnPlaybackStopped(true);
 }

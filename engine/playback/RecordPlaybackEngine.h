@@ -1,9 +1,11 @@
 #pragma once
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/conductor/PlayOrder.h"
 #include "engine/notation/NotationPtr.h"
 #include "platform/core/Messages.h"
 
 #include <memory>
+#include <optional>
 #include <unordered_set>
 
 namespace NE {
@@ -17,11 +19,18 @@ struct PlaybackOptions
 {
     int startTick = 0;
     int endTick = CConductor::SongEndTick;
-    int firstTick = 0; // of the measures that are shown: nothing before them is played
-    int countInTicks =
-        0; // before the start, with clicks even when the metronome is off, and with music
-           // where there is some
+    int firstTick = 0;     // of the measures that are shown: nothing before them is played
+    int loopStartTick = 0; // of a practice loop: no repeat leads to before it
+    // Before the start, with clicks even when the metronome is off, and with music where there is some.
+    int countInTicks = 0;
+    // After the end the metronome goes on for so long, for a player who is recorded. No command uses this.
+    int hangoverTicks = 0;
     double speed = 1; // 0.5: half as fast as written
+    // Quarter notes in a minute, in place of the song's first tempo; later tempos keep their proportion
+    // to it. 0: as the song has it. No command uses this.
+    int fixedTempo = 0;
+    // The repeats that an earlier run has taken, when this one goes on from there.
+    std::optional<CBranchWalker> passes = {};
     bool metronome = false;
     bool ignoreRepeats = false;
     bool highlightNotes = true;
@@ -75,7 +84,9 @@ public:
     const CSong* GetSong() const; // null when none plays
 
     // While it plays; without effect else.
-    void Seek(int tick); // goes on from there, without count-in
+    void Seek(int tick, int countInTicks = 0); // goes on from there
+    void
+    PrepareAnew(); // after sounds or clicks were changed: goes on where it is, in the same pass
     void SetSpeed(double speed);
     void SetMetronome(bool sounds);
     void UpdateTracks(); // after tracks were muted or their volume percent was set
@@ -84,6 +95,7 @@ public:
 
 private:
     bool Begin();
+    void Restart();
     bool PrepareAhead();
     void End();
     void Light(const CNotationPtr& handle, bool on);

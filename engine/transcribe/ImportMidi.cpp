@@ -106,7 +106,7 @@ public:
     CImportMidiFile(MidiTracks file, CSong& song, bool karaoke);
 
     void Import();
-    void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const;
+    void SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration);
     bool IsKaraoke() const { return m_karaoke; }
 
 private:
@@ -149,6 +149,8 @@ private:
     {
         int program = NoProgram;
         int tick = 0;
+        int bank = 0;              // known once the track that chooses it is set up
+        int firstNote = INT32_MAX; // tick
     };
     std::array<FirstProgram, 16> m_programs; // of each channel, whichever track chooses it
     std::string m_information;
@@ -206,8 +208,12 @@ void CImportMidiFile::ImportTrack(MidiTrack& track)
         } else {
             m_current = &PartOfChannel(event.GetChannel());
             FirstProgram& first = m_programs[static_cast<std::size_t>(event.GetChannel())];
-            if ((event.status & 0xF0) == MidiEvent::Program && first.program == NoProgram)
-                first = { event.data1, event.tick };
+            if ((event.status & 0xF0) == MidiEvent::Program && first.program == NoProgram) {
+                first.program = event.data1;
+                first.tick = event.tick;
+            } else if ((event.status & 0xF0) == MidiEvent::NoteOn) {
+                first.firstNote = std::min(first.firstNote, event.tick);
+            }
             m_current->context->AddShortMessage(event.tick, event.status, event.data1, event.data2);
         }
     }
@@ -502,20 +508,25 @@ void CImportMidiFile::FinishPart(Part& part)
 
 // Banks and programs become sound changes. What is chosen before the first note is the track's own
 // sound; many files choose those of all channels in their first track.
-void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration) const
+void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configuration)
 {
     const CEventInstrumentSoundChange* change =
         track.GetEventStream()->ConvertProgramChangesToSoundChanges(nullptr);
     const auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>();
-    const int firstNote = note ? note->GetTick() : INT32_MAX;
     if (configuration)
         track.AssignDefaultMidiDevice(configuration, false);
     const int channel = track.GetMidiChannel();
-    if (change && change->GetTick() <= firstNote)
+    FirstProgram none;
+    FirstProgram& first = channel < 16 ? m_programs[channel] : none;
+    const int firstNote = note ? note->GetTick() : first.firstNote;
+    if (change && change->GetTick() <= firstNote) {
+        if (change->GetProgram() == first.program)
+            first.bank = change->GetBank();
         track.SetMidiProgram(nullptr, nullptr, change->GetBank(), change->GetProgram(), true);
-    else if (channel < 16 && m_programs[channel].program != NoProgram &&
-             m_programs[channel].tick <= firstNote)
-        track.SetMidiProgram(nullptr, nullptr, track.GetBank(), m_programs[channel].program, false);
+    } else if (first.program != NoProgram && first.tick <= firstNote) {
+        track.SetMidiProgram(nullptr, nullptr, first.bank ? first.bank : track.GetBank(),
+                             first.program, false);
+    }
     track.InitPercussionFromChannel(nullptr);
     if (!track.IsConductor())
         NameAfterSound(track);

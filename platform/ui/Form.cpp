@@ -711,9 +711,8 @@ void CForm::SetCancelText(const std::string& text)
     m_dialog->m_buttons->button(QDialogButtonBox::Cancel)->setText(ToQt(text));
 }
 
-bool CForm::Ask(std::function<std::optional<std::string>()> work)
+void CForm::PrepareToShow()
 {
-    m_dialog->m_work = std::move(work);
     m_dialog->AssignKeys();
     m_dialog->AlignNumbers();
     m_dialog->ShowVariables();
@@ -727,6 +726,40 @@ bool CForm::Ask(std::function<std::optional<std::string>()> work)
     }
     if (auto* first = m_dialog->findChild<QLineEdit*>()) // also that of a number
         first->selectAll();                              // so that typing replaces what it shows
+}
+
+void CForm::Show(Place place, std::function<void()> onClosed)
+{
+    m_dialog->m_buttons->setStandardButtons(
+        QDialogButtonBox::Close | (s_help ? QDialogButtonBox::Help : QDialogButtonBox::NoButton));
+    QObject::connect(m_dialog->m_buttons, &QDialogButtonBox::helpRequested, m_dialog.get(),
+                     &CFormDialog::Help);
+    m_dialog->m_restore.clear(); // closing keeps what was chosen
+    PrepareToShow();
+    const QWidget* window = m_dialog->parentWidget();
+    if (place == InCorner && window && !m_dialog->testAttribute(Qt::WA_Moved)) {
+        constexpr int TitleBar = 32;
+        m_dialog->adjustSize();
+        m_dialog->move(window->mapToGlobal(window->rect().bottomRight()) -
+                       m_dialog->rect().bottomRight() - QPoint(0, TitleBar));
+    }
+    QObject::connect(m_dialog.get(), &QDialog::finished, [this, onClosed = std::move(onClosed)] {
+        m_dialog->RememberPlace();
+        onClosed();
+    });
+    m_dialog->show();
+}
+
+void CForm::Raise()
+{
+    m_dialog->raise();
+    m_dialog->activateWindow();
+}
+
+bool CForm::Ask(std::function<std::optional<std::string>()> work)
+{
+    m_dialog->m_work = std::move(work);
+    PrepareToShow();
     const bool answered = m_dialog->exec() == QDialog::Accepted;
     m_dialog->RememberPlace();
     return answered;

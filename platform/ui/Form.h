@@ -190,6 +190,11 @@ public:
     // stays open.
     bool Ask(std::function<std::optional<std::string>()> work = {});
 
+    // For CModelessForm: shows the dialog over its window, and returns at once.
+    enum Place { InMiddle, InCorner };
+    void Show(Place place, std::function<void()> onClosed);
+    void Raise();
+
     bool IsChanged() const; // does any variable differ from what it held before?
     void Changed();         // shows all variables anew
 
@@ -197,6 +202,7 @@ public:
     static std::function<void(const std::string& title)> s_help;
 
 private:
+    void PrepareToShow();
     CFormField& Add(const std::string& label, QWidget* editor);
     void Keep(std::function<void()> restore, std::function<bool()> isChanged);
     // Show puts the value into the editor.

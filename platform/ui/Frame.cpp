@@ -185,7 +185,8 @@ void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
         if (!id)
             continue;
         CCmdUI ui = QueryCommand(id);
-        action->setEnabled(ui.enabled);
+        action->setEnabled(ui.enabled ||
+                           (!MDIGetActive() && action->property(EnabledWithoutWindow).toBool()));
         if (ui.check) {
             action->setCheckable(true);
             action->setChecked(*ui.check != 0);

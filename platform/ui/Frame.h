@@ -79,6 +79,8 @@ public:
 
     // An item that runs a command, and looks as the command does after UpdateActions.
     QAction* NewAction(CCommandId id, QObject* parent);
+    // A property of an action that is not grey while no document is open, because it says so itself.
+    static constexpr char EnabledWithoutWindow[] = "enabledWithoutWindow";
     void UpdateActions(const QList<QAction*>& actions);
     static unsigned CommandOf(const QAction* action); // 0: none
     // A menu of the resources. Its commands go to this frame wherever it is shown; items are

@@ -4,6 +4,7 @@
 #include "engine/model/values/Error.h"
 #include "engine/playback/PlaybackContext.h"
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
+#include "engine/transcribe/FinishImport.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
@@ -55,7 +56,7 @@ int main(int argc, char** argv)
         if (!ImportMidiFile(ReadFile(argv[1]), song, nullptr, karaoke) ||
             !TranscribeSong(song, options))
             throw std::runtime_error("The file was not read");
-        song.SyncWithTracks(nullptr);
+        FinishImport(song);
         CWaveRecorder recorder(argv[2]);
         Play(song, recorder);
         recorder.Close();

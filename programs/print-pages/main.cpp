@@ -9,6 +9,7 @@
 #include "engine/model/values/Error.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/Score.h"
+#include "engine/transcribe/FinishImport.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/core/File.h"
@@ -67,10 +68,7 @@ SongPtr ReadMidiFile(const char* source, CStopwatch& watch)
     if (!TranscribeSong(*song, options))
         throw CNotationException();
     watch.Lap("transcribed");
-    song->SyncWithTracks(nullptr);
-    song->HideStavesOfEmptyTracks(nullptr);
-    ChooseStaffSize(*song);
-    JoinStaves(*song);
+    FinishImport(*song);
     AddDefaultPageTexts(*song);
     return song;
 }

@@ -191,7 +191,9 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
     EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
     EXPECT_EQ(again->Report(), midi->Report());
     EXPECT_EQ(again->FindDevice("Keyboard")->FindBank(130)->FormatBankText(true, true),
-              "(001,002)* Strings");
+              "(001,002)  Strings");
+    EXPECT_EQ(again->FindDevice("Keyboard")->GetDefaultBank()->GetName(), "General MIDI");
+    EXPECT_EQ(again->FindDevice("Keyboard")->FormatDrumChannels(), "10");
 
     // Another machine: the instruments stay, the wiring is new, and found again at home.
     ports.Remove("Keyboard");
@@ -218,6 +220,9 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
         WriteFile(File, damaged.data(), damaged.size());
         CMidiDeviceConfigManager::LoadOrCreate(File, true)->SelectConfigAtStartUp("Home");
     }
+    midi->FindDevice("Keyboard")->SetSettings({ .bankSelect = 9 });
+    midi->SaveToFile(File);
+    EXPECT_FALSE(CMidiDeviceConfigManager::Load(File)) << "no song could be played with it";
     std::filesystem::remove(File);
 }
 

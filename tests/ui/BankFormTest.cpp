@@ -81,4 +81,33 @@ TEST_F(BankForm, SoundsAndDrumsAreTyped)
     EXPECT_EQ(ListSounds(bank), "128Default Patch Snare/X/38/40 1Organ Click/X/60/60 2Harp ");
 }
 
+TEST_F(BankForm, ABankBecomesTheDefaultAndAKitHasItsOwnDrums)
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    device.AddBank(0, "First");
+    device.AddBank(128, "Second");
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "Bank").setCurrentIndex(1);
+        Field<QPushButton>(dialog, "Make default").click();
+        Field<QPushButton>(dialog, "General MIDI").click();
+        Field<QComboBox>(dialog, "Drums of").setCurrentIndex(9);
+        HandleAllEvents();
+        auto& drums = Field<CGridWnd>(dialog, "Drums");
+        for (const auto& [row, keys] : { std::pair(1, "Kick\n"), { 2, "Rim\n" } }) {
+            drums.MoveCurrentCell(row, 1);
+            TypeInto(drums, keys);
+        }
+        drums.MoveCurrentCell(2, 1);
+        Field<QPushButton>(dialog, "Move drum up").click();
+        dialog.accept();
+    });
+    ASSERT_TRUE(AskForBanks(device));
+    NE::CMidiBank& bank = *device.GetDefaultBank();
+    EXPECT_EQ(bank.GetName(), "Second");
+    EXPECT_EQ(device.FormatDrumChannels(), "10");
+    ASSERT_EQ(bank.FindProgram(8)->GetDrumNotes().Size(), 2u);
+    EXPECT_EQ(bank.FindProgram(8)->GetDrumNotes().First()->name, "Rim");
+    EXPECT_GT(bank.GetDefaultPatch(false)->GetDrumNotes().Size(), 40u);
+}
+
 }

@@ -25,7 +25,9 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QScrollBar>
+#include <QSpinBox>
 #include <QTest>
+#include <QToolBar>
 
 #include <atomic>
 #include <random>
@@ -134,7 +136,7 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     view->practice.times = 2;
     view->practice.pauseBefore = view->practice.pauseBetween = 0;
     view->practice.firstPercent = view->practice.lastPercent = 200;
-    view->practice.from = NE::CLocation(1);
+    view->practice.SetRange(*view->GetSong(), NE::CLocation(1), {});
     player().Practise(*view);
     int runs = 0;
     for (bool played = false; player().IsPractising() && runs < 9; QTest::qWait(5)) {
@@ -161,24 +163,111 @@ TEST_F(Player, LoopsLieBetweenRehearsalMarks)
                 ->SetText(undo, place == mark ? "A" : "B");
     }));
     ASSERT_TRUE(Run("PracticeLoopAtNextMark"));
-    EXPECT_EQ(view->practice.from, mark);
-    EXPECT_EQ(view->practice.to, next);
+    EXPECT_EQ(view->practice.GetFrom(*view->GetSong()), mark);
+    EXPECT_EQ(view->practice.GetTo(*view->GetSong()), next);
     WhenAsked([](QDialog& dialog) {
         Field<QComboBox>(dialog, "mark").setCurrentText("B");
         Field<QCheckBox>(dialog, "To the end of the song").setChecked(true);
         dialog.accept();
     });
     Run("PracticeSetup");
-    EXPECT_EQ(view->practice.from, next);
-    EXPECT_FALSE(view->practice.to);
+    EXPECT_EQ(view->practice.GetFrom(*view->GetSong()), next);
+    EXPECT_FALSE(view->practice.GetTo(*view->GetSong()));
 
-    view->practice.from = {};
+    view->practice.SetRange(*view->GetSong(), {}, {});
     for (NE::CBarline* barline : NE::CollectDescendents<NE::CBarline>(*view->GetCurrentPage()))
         if (barline->IsAtMeasureEnd())
             view->GetScore()->GetSelection().Add(*barline);
     WhenAsked([](QDialog& dialog) { dialog.accept(); });
     Run("PracticeSetup");
-    EXPECT_EQ(view->practice.from, NE::CLocation(1)) << "between the selected barlines";
+    EXPECT_EQ(view->practice.GetFrom(*view->GetSong()), NE::CLocation(1))
+        << "between the selected barlines";
+}
+
+TEST_F(Player, ALoopStaysWithItsMarks)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    NE::CSong& song = *view->GetSong();
+    ASSERT_TRUE(view->Edit("Marks", [&](CUndoManager* undo) {
+        song.GetConductor()
+            ->MakeMark<NE::CEngraveRehearsalMark>(undo, NE::CLocation(1))
+            ->SetText(undo, "A");
+        song.GetConductor()
+            ->MakeMark<NE::CEngraveRehearsalMark>(undo, NE::CLocation(1, 960))
+            ->SetText(undo, "B");
+    }));
+    ASSERT_TRUE(Run("PracticeLoopAtNextMark"));
+    ASSERT_TRUE(view->Edit(
+        "Delete", [&](CUndoManager* undo) { song.GetConductor()->DeleteMeasures(undo, 0, 1); }));
+    EXPECT_EQ(view->practice.GetFrom(song), NE::CLocation(0));
+    EXPECT_EQ(view->practice.GetTo(song), NE::CLocation(0, 960));
+}
+
+TEST_F(Player, TheKeyboardHasTheSoundOfItsStaffOrOfTheSettings)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    const auto program = [&] { return player().GetMidi().GetConfig()->GetPlayAlongEcho().program; };
+    NE::CTrack& track = *view->GetSong()->GetTracks().GetLastTrack();
+    track.SetMidiProgram(nullptr, nullptr, 0, 71, false);
+    TogglePlayAlong(*view, *view->GetStaffArrangement()->FindStaffOfTrack(&track));
+    EXPECT_EQ(program(), 71);
+    ASSERT_TRUE(view->GetDocument()->OnSaveDocument(Path("clarinet.qsf")));
+    Run("CloseWindow");
+    HandleAllEvents();
+
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "Sound").setCurrentIndex(19);
+        dialog.accept();
+    });
+    Run("PlayAlongSound");
+    player().ActivateConfig(*player().GetMidi().GetManager().CreateConfig("Another", true, false));
+    EXPECT_EQ(program(), 19);
+
+    ASSERT_TRUE(Open(Path("clarinet.qsf")));
+    EXPECT_EQ(program(), 71);
+}
+
+TEST_F(Player, TheTempoFieldTakesAnyNumberAndLeavesTheKeysToTheScore)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    CMainFrame* frame = app->GetMainFrame();
+    frame->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(frame));
+    auto* field = frame->findChild<QToolBar*>("main")->findChild<QSpinBox*>();
+    for (const auto& [typed, percent] : { std::pair("400", 300), { "5", 10 }, { "80", 80 } }) {
+        field->setFocus();
+        field->selectAll();
+        QTest::keyClicks(field, typed);
+        QTest::keyClick(field, Qt::Key_Return);
+        EXPECT_EQ(player().GetTempoPercent(), percent);
+    }
+    field->setFocus();
+    QTest::mouseClick(field, Qt::LeftButton, {}, field->rect().bottomRight() - QPoint(5, 5));
+    EXPECT_EQ(player().GetTempoPercent(), 79);
+    EXPECT_TRUE(view->hasFocus());
+    field->setFocus();
+    QTest::keyClick(field, Qt::Key_Space);
+    EXPECT_TRUE(app->IsPlaying());
+    EXPECT_EQ(view->GetPositionTexts().position, "1/1/0") << "the beat that sounds";
+}
+
+TEST_F(Player, TheMusicCanBeStartedWhileClicksAreChosen)
+{
+    ASSERT_TRUE(OpenTune());
+    Run("MetronomeSetup");
+    Run("MetronomeSetup");
+    const auto dialogs = app->GetMainFrame()->findChildren<QDialog*>();
+    ASSERT_EQ(dialogs.size(), 1);
+    Run("StartOrEndPlayback");
+    Field<QComboBox>(*dialogs[0], "Down Beat").setCurrentIndex(56);
+    EXPECT_TRUE(
+        WaitFor([&] { return player().GetMidi().GetConfig()->GetMetronome().down.pitch == 56; }));
+    EXPECT_TRUE(app->IsPlaying());
+    dialogs[0]->reject();
+    EXPECT_EQ(player().GetMidi().GetConfig()->GetMetronome().down.pitch, 56);
 }
 
 TEST_F(Player, StaffButtonsMuteAndPlayAlong)

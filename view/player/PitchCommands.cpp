@@ -20,7 +20,7 @@ static constexpr CPitchCommand PitchCommands[] = {
     { 62, "ResetVolume" },
     { 63, "IncreaseVolume" },
     { 66, "StartOrEndPlayback" },
-    { 68, "Rewind" },
+    { 68, "MoveToStart" },
     { 70, "FastForward" },
     { 73, "DecreaseTempo" },
     { 74, "ResetTempo" },

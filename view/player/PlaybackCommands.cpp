@@ -41,6 +41,14 @@ static void GoToStart(CBVView& view)
     Player().MoveTo(view, NE::CLocation());
 }
 
+static void MoveToStart(CBVView& view)
+{
+    if (Plays(view))
+        GoToStart(view);
+    else
+        view.TurnPage(-1);
+}
+
 static void FastForward(CBVView& view)
 {
     if (Plays(view))
@@ -71,7 +79,6 @@ static const CCommands commands = {
       .keys = "Space",
       .picture = "@media-playback-start",
       .status = "Play from the cursor, or stop",
-      .tip = "Play or Stop (Space)",
       .run = [](CBVView& view) { Player().StartOrStop(view); },
       .enabled = HasMusic,
       .checked = Plays,
@@ -89,24 +96,25 @@ static const CCommands commands = {
       .text = "Stop playback",
       .picture = "@media-playback-stop",
       .status = "Stop playing",
-      .tip = "Stop Playback",
       .run = [] { Player().Stop(); },
       .enabled = Plays },
     { .name = "FastForward",
       .text = "Fast forward",
       .picture = "@media-seek-forward",
       .status = "While it plays: play much faster, or as before; else turn to the next page",
-      .tip = "Fast Forward (during playback); Next Page",
       .run = FastForward,
       .enabled = [](CBVView& view) { return Plays(view) || view.CanTurnPage(1); },
       .checked = [](CBVView& view) { return Plays(view) && Player().IsFastForward(); } },
     { .name = "Rewind",
       .text = "&Rewind",
-      .keys = "Ctrl+R",
-      .picture = "@media-skip-backward",
       .status = "Move playback position to start of song",
-      .tip = "Rewind (Ctrl + R)",
       .run = GoToStart,
+      .enabled = HasMusic },
+    { .name = "MoveToStart",
+      .text = "Rewind or previous page",
+      .picture = "@media-skip-backward",
+      .status = "While it plays: go back to the start of the song; else turn to the previous page",
+      .run = MoveToStart,
       .enabled = HasMusic },
     { .name = "SetPlaybackPosition",
       .text = "Set playback &position",
@@ -120,7 +128,7 @@ static const CCommands commands = {
     { .name = "ShowPlaybackPosition",
       .text = "Show playbac&k position",
       .letters = "qspp",
-      .status = "Show or hide the line where playing begins",
+      .status = "Show or hide the arrow where playing begins",
       .run =
           [](CBVView& view) {
               GetProgram()->showsPlaybackPlace = !GetProgram()->showsPlaybackPlace;
@@ -143,7 +151,6 @@ static const CCommands commands = {
       .letters = "qmet",
       .picture = "-13,4,21,4 -13,4,7,26 -21,4,27,26 -7,26,27,26 -16,21,27,5",
       .status = "Let the metronome sound while the song plays",
-      .tip = "Toggle metronome sound on or off.",
       .run = [] { Player().SetMetronome(!Setting::HearMetronomeDuringPlayback); },
       .checked = [] { return int(Setting::HearMetronomeDuringPlayback); } },
 

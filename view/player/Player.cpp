@@ -31,6 +31,7 @@ static std::string ConfigFile()
 CPlayer::CPlayer() : m_midi(ConfigFile())
 {
     ApplyPitchCommands(m_midi);
+    LoadPlayAlongSound();
     m_second.setInterval(1000);
     QObject::connect(&m_second, &QTimer::timeout, [this] { CountDown(); });
     m_connected.setInterval(1000); // it may have several ports, and needs its time
@@ -38,7 +39,7 @@ CPlayer::CPlayer() : m_midi(ConfigFile())
         if (IsPlaying() || IsPractising() || QApplication::activeModalWidget())
             return; // later
         m_connected.stop();
-        FindInstruments();
+        ReopenPorts();
     });
     m_watcher = RegisterWindow([this](unsigned, std::intptr_t, std::intptr_t) {
         m_connected.start();
@@ -71,22 +72,18 @@ void CPlayer::Save()
     }
 }
 
-void CPlayer::FindInstruments()
+// An instrument that was unplugged and is back would stay silent with its old port.
+void CPlayer::ReopenPorts()
 {
     NE::CMidiDeviceConfig* config = m_midi.GetConfig();
     if (!config)
         return;
-    Stop();
     FindPorts();
-    NE::CMidiDeviceConfigManager& manager = m_midi.GetManager();
-    manager.DetectPorts(true);
-    for (NE::CWindowsMidiPort* port : manager.GetPorts()) {
-        // One that was unplugged and is back has to be opened again. The synthesizer reads its sounds
-        // for long, and cannot be unplugged.
+    m_midi.GetManager().DetectPorts(true);
+    for (NE::CWindowsMidiPort* port : m_midi.GetManager().GetPorts()) {
+        // The synthesizer reads its sounds for long, and cannot be unplugged.
         if (port->GetName() != SynthesizerPort)
             port->Close();
-        if (port->IsDetected() && !config->HasPort(port))
-            port->GetDeviceForPort(*config);
     }
     ActivateConfig(*config);
 }
@@ -104,6 +101,7 @@ void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
     Stop();
     m_midi.ActivateConfig(config);
     m_knowsClosedPort = false;
+    LoadPlayAlongSound();
     AttachSongs(&config); // devices may have gone that tracks still know
 }
 
@@ -112,7 +110,34 @@ void CPlayer::TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup)
     Stop();
     AttachSongs(nullptr);
     m_midi.TakeOver(std::move(backup));
+    LoadPlayAlongSound();
     AttachSongs(m_midi.GetConfig());
+}
+
+void CPlayer::LoadPlayAlongSound()
+{
+    NE::CMidiDeviceConfig& config = *m_midi.GetConfig();
+    NE::CMidiDevice* device = config.FindDevice(Setting::MidiDevice);
+    const std::string bankName = Setting::BankName; // empty for a device without banks
+    const NE::CMidiBank* bank = device ? device->FindBankByName(bankName) : nullptr;
+    const bool isChosen = bank || (device && bankName.empty());
+    if (isChosen) {
+        m_playAlong = { device, Setting::Channel, bank ? bank->GetValue() : 0, Setting::MidiProgram,
+                        Setting::DrumSound };
+    } else {
+        device = config.GetDefaultOutputDevice();
+        m_playAlong = { .device = device, .bank = device ? device->GetFirstBankValue() : 0 };
+    }
+    // Until a keyboard is listened to or a sound is chosen, songs can have all channels.
+    if (isChosen || config.GetPlayAlongEcho().device)
+        m_midi.SetPlayAlongSound(m_playAlong);
+}
+
+void CPlayer::SetPlayAlongSound(const Sound& sound)
+{
+    if (std::exchange(m_playAlong, sound) != sound ||
+        !m_midi.GetConfig()->GetPlayAlongEcho().device)
+        m_midi.SetPlayAlongSound(sound);
 }
 
 void CPlayer::TurnOffStuckNotes()
@@ -230,6 +255,7 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     options.firstTick =
         conductor.LocationToTicks(NE::CLocation(view.GetScore()->GetFirstMeasureNumber()));
     options.endTick = endTick;
+    options.loopStartTick = IsPractising() ? options.startTick : 0;
     options.countInTicks = m_closesView ? 0 : CountInTicks(song, start, IsPractising());
     options.speed = m_tempoPercent / 100.0;
     options.metronome = Setting::HearMetronomeDuringPlayback && !m_closesView;
@@ -241,7 +267,11 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     const bool plays = m_midi.GetPlayer().StartPlayback(song, *config, options, this);
     if (!plays) {
         m_view = nullptr;
-        ShowStatus("There is nothing to play here.");
+        if (config->ChooseOutputDevice())
+            ShowStatus("There is nothing to play here.");
+        else
+            AfxMessageBox("Cannot start playback because there is no MIDI device to play on.  Use "
+                          "the MIDI device configuration command in the Setup menu.");
     }
     ShowState();
     return plays;
@@ -268,7 +298,9 @@ void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
     if (!IsPlaying() || m_view != &view || IsPractising())
         return view.SetPlaybackPlace(place);
     view.BeginFollowing(place);
-    m_midi.GetPlayer().Seek(view.GetSong()->GetConductor()->LocationToTicks(place));
+    NE::CSong& song = *view.GetSong();
+    m_midi.GetPlayer().Seek(song.GetConductor()->LocationToTicks(place),
+                            m_closesView ? 0 : CountInTicks(song, place, false));
 }
 
 // -- What is heard ----------------------------------------------------------------------------
@@ -289,6 +321,8 @@ void CPlayer::OnBeat(int measure, int position, int nextMeasure)
 void CPlayer::OnPlaybackStopped(bool atEnd)
 {
     m_fast = false;
+    if (m_view)
+        m_view->viewport()->update(); // the line goes
     if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
         return WaitForLoop(m_view->practice.pauseBetween);
     EndPractice();
@@ -336,11 +370,7 @@ void CPlayer::SetVolume(int volume)
 }
 
 // What is prepared has the old ones: it goes on from here anew.
-void CPlayer::UpdateSounds()
-{
-    if (IsPlaying())
-        m_midi.GetPlayer().Seek(m_midi.GetPlayer().GetTick());
-}
+void CPlayer::UpdateSounds() { m_midi.GetPlayer().PrepareAnew(); }
 
 void CPlayer::UpdateTracks()
 {
@@ -380,19 +410,6 @@ CPlayer::Beat CPlayer::GetBeat(const CBVView& view)
 
 // -- Practising -------------------------------------------------------------------------------
 
-CPracticeLoop::CPracticeLoop()
-    : times(Setting::RepeatCount), pauseBefore(Setting::InitialPause),
-      pauseBetween(Setting::PauseBetweenLoops), firstPercent(Setting::StartTempoPercent),
-      lastPercent(Setting::StartEndPercent)
-{
-}
-
-int CPracticeLoop::GetPercent(int loop) const
-{
-    return times < 2 ? firstPercent
-                     : firstPercent + loop * (lastPercent - firstPercent) / (times - 1);
-}
-
 void CPlayer::Practise(CBVView& view)
 {
     if (IsPlaying() || !view.GetScore())
@@ -401,8 +418,9 @@ void CPlayer::Practise(CBVView& view)
     m_view = &view;
     m_loop = 0;
     m_percentBefore = m_tempoPercent;
-    view.SetPlaybackPlace(view.practice.from);
-    view.GoToMeasure(view.practice.from.measure);
+    const NE::CLocation from = view.practice.GetFrom(*view.GetSong());
+    view.SetPlaybackPlace(from);
+    view.GoToMeasure(from.measure);
     WaitForLoop(view.practice.pauseBefore);
 }
 
@@ -423,8 +441,15 @@ void CPlayer::WaitForLoop(int seconds)
     if (seconds < 1)
         return StartLoop();
     m_second.start();
-    ++m_countDown;
-    CountDown();
+    // The count is told at once only between loops, and only when there is something to count.
+    if (m_loop > 0 || m_view->practice.times > 1)
+        ShowLoops(m_loop > 0 && seconds > 1 ? seconds : 0);
+}
+
+void CPlayer::ShowLoops(int countDown) const
+{
+    ShowStatus("Remaining practice loops: " + std::to_string(m_view->practice.times - m_loop) +
+               (countDown ? "  COUNT DOWN: " + std::to_string(countDown) : ""));
 }
 
 void CPlayer::CountDown()
@@ -433,8 +458,7 @@ void CPlayer::CountDown()
         return; // the user is busy
     if (--m_countDown < 1)
         return StartLoop();
-    ShowStatus("Remaining practice loops: " + std::to_string(m_view->practice.times - m_loop) +
-               "  COUNT DOWN: " + std::to_string(m_countDown));
+    ShowLoops(m_countDown);
 }
 
 void CPlayer::StartLoop()
@@ -442,10 +466,11 @@ void CPlayer::StartLoop()
     m_second.stop();
     CBVView& view = *m_view;
     const CPracticeLoop& practice = view.practice;
-    const NE::CConductor& conductor = *view.GetSong()->GetConductor();
+    const NE::CSong& song = *view.GetSong();
+    const std::optional<NE::CLocation> to = practice.GetTo(song);
     SetTempoPercent(practice.GetPercent(m_loop));
-    if (!Start(view, practice.from,
-               practice.to ? conductor.LocationToTicks(*practice.to) : NE::CConductor::SongEndTick))
+    if (!Start(view, practice.GetFrom(song),
+               to ? song.GetConductor()->LocationToTicks(*to) : NE::CConductor::SongEndTick))
         return EndPractice();
-    ShowStatus("Remaining practice loops: " + std::to_string(practice.times - m_loop));
+    ShowLoops();
 }

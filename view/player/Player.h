@@ -22,12 +22,15 @@ public:
     NE::CMidiSystem& GetMidi() { return m_midi; }
     // In idle time: the set-up of the instruments, when it has changed.
     void Save();
-    // What was plugged in or out since the start. What is plugged in is found by itself when nothing plays.
-    void FindInstruments();
     // Makes it the current one; also after each change in it. Playing stops.
     void ActivateConfig(NE::CMidiDeviceConfig& config);
     void TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup);
     void TurnOffStuckNotes();
+    // What the user hears when he plays on a MIDI keyboard. It holds until a configuration is activated;
+    // then the sound in the settings is taken.
+    using Sound = NE::CMidiDeviceConfig::Echo;
+    const Sound& GetPlayAlongSound() const { return m_playAlong; }
+    void SetPlayAlongSound(const Sound& sound);
 
     // ---- Playing --------------------------------------------------------------------------------
 
@@ -55,7 +58,7 @@ public:
     // 50: as the song has it. The staves of a region stand out from the others.
     int GetVolume() const { return m_volume; }
     void SetVolume(int volume);
-    void UpdateSounds(); // after staves got other instruments
+    void UpdateSounds(); // after staves got other instruments, or the metronome other clicks
     void UpdateTracks(); // after staves were muted, or another region was chosen
     void SetMetronome(bool sounds);
 
@@ -67,6 +70,8 @@ public:
     Beat GetBeat(const CBVView& view);
 
 private:
+    void ReopenPorts();
+    void LoadPlayAlongSound();
     bool Start(CBVView& view, const NE::CLocation& from, int endTick);
     void OnHighlight(NE::CNotation& object, bool on) override;
     void OnBeat(int measure, int position, int nextMeasure) override;
@@ -75,12 +80,14 @@ private:
 
     void EndPractice();
     void WaitForLoop(int seconds);
+    void ShowLoops(int countDown = 0) const;
     void CountDown();
     void StartLoop();
     void ApplySpeed();
     void TellProblem();
 
     NE::CMidiSystem m_midi;
+    Sound m_playAlong;
     WindowHandle m_watcher = 0; // is told of instruments that are connected
     QTimer m_connected;         // runs until they are used
     bool m_cannotSave = false;

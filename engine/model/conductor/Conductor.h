@@ -121,7 +121,6 @@ public:
                                  std::string text);
     void ClearBranchInstructions(CUndoManager* undo, BranchList which);
     void ResetBranchInstructions(CUndoManager* undo, bool skipEdited, int measure = -1);
-    void ResetBranchCursors(int startMeasure, BranchList which);
     CPlayOrder ListPlayOrder(BranchList which);
     void RenumberBranchTargets(CUndoManager* undo, bool inserted, int first, int last);
 

@@ -502,7 +502,6 @@ void CConductorMeasure::DeleteContents(CUndoManager* undo)
     for (CBranchInstruction*& first : m_branches)
         for (auto* instruction = std::exchange(first, nullptr); instruction;)
             std::exchange(instruction, instruction->next)->DeleteUndoable(undo);
-    m_branchCursor = nullptr;
     for (HorzSpace* space = std::exchange(m_horizontalSpace, nullptr); space;)
         std::exchange(space, space->next)->DeleteUndoable(undo);
     m_conductorLayout.DeleteAll(undo);

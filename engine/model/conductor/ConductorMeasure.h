@@ -84,11 +84,9 @@ public:
     void ClearRepeatsAndEndings(CUndoManager* undo, bool keepRepeatStart);
 
     // ---- Play order: CConductor has the operations (PlayOrder.cpp) ------------------------------
-    // Where to go on at the end of the measure this time; null when the list is used up.
-    CBranchInstruction* NextBranchInstruction();
+    // Returns where to go on at the end of the measure in that pass, from 1; null beyond the list.
+    const CBranchInstruction* GetBranchInstruction(BranchList which, int pass) const;
     int GetBranchInstructionCount(BranchList which) const;
-    int GetBranchInstructionPosition(
-        const CBranchInstruction* instruction) const; // from 1; 0 when absent
 
     // ---- Barlines and brackets ------------------------------------------------------------------
     CEngraveBarline* GetBarline() const { return m_barline; }
@@ -181,8 +179,7 @@ private:
     CEngraveBarline* m_barline = nullptr;
     CEngraveAdjustmentBarline* m_adjustmentBarlines = nullptr;
     CEngraveBracketList* m_brackets = nullptr;
-    CBranchInstruction* m_branches[2] = {};       // by BranchList
-    CBranchInstruction* m_branchCursor = nullptr; // of a walk
+    CBranchInstruction* m_branches[2] = {}; // by BranchList
     HorzSpace* m_horizontalSpace = nullptr;
     CLayout<CConductorMeasureLayoutItem> m_conductorLayout;
 

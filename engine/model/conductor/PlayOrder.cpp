@@ -156,7 +156,6 @@ void CConductor::ClearBranchInstructions(CUndoManager* undo, BranchList which)
 {
     for (int i = 0; i < GetMeasureCount(); ++i) {
         CConductorMeasure& measure = *GetConductorMeasure(i);
-        measure.m_branchCursor = nullptr;
         CBranchInstruction*& first = measure.m_branches[Index(which)];
         if (first) {
             measure.RecordChange(undo);
@@ -181,28 +180,31 @@ void CConductor::ResetBranchInstructions(CUndoManager* undo, bool skipEdited, in
             *link = new CBranchInstruction(undo, from->target, from->text);
             link = &(*link)->next;
         }
-        owner.m_branchCursor = nullptr;
         owner.m_branchesEdited = false;
     }
 }
 
-// Going on counts as done already in the measures before the start: they are not played this time.
-void CConductor::ResetBranchCursors(int startMeasure, BranchList which)
+const CBranchInstruction* CBranchWalker::NextBranchInstruction(CConductor& conductor, int measure)
 {
-    for (int i = 0; i < GetMeasureCount(); ++i) {
-        CConductorMeasure& measure = *GetConductorMeasure(i);
-        measure.m_branchCursor = measure.m_branches[Index(which)];
-        for (CBranchInstruction* each = measure.m_branchCursor; each; each = each->next) {
-            each->pending = i >= startMeasure || each->target != i + 1;
-            if (!each->pending)
-                measure.m_branchCursor = each->next;
-        }
+    const CConductorMeasure& owner = *conductor.GetConductorMeasure(measure);
+    const int count = owner.GetBranchInstructionCount(m_which);
+    if (count == 0)
+        return nullptr;
+    const auto [passes, isFirstVisit] = m_passes.try_emplace(measure, 0);
+    // The music went on from the measures before the start, or it would not have got there.
+    for (int pass = 1; isFirstVisit && measure < m_startMeasure && pass <= count; ++pass) {
+        if (owner.GetBranchInstruction(m_which, pass)->target == measure + 1)
+            passes->second = pass;
     }
+    return owner.GetBranchInstruction(m_which, ++passes->second);
 }
 
-CBranchInstruction* CConductorMeasure::NextBranchInstruction()
+const CBranchInstruction* CConductorMeasure::GetBranchInstruction(BranchList which, int pass) const
 {
-    return m_branchCursor ? std::exchange(m_branchCursor, m_branchCursor->next) : nullptr;
+    const CBranchInstruction* instruction = m_branches[Index(which)];
+    for (; instruction && pass > 1; --pass)
+        instruction = instruction->next;
+    return instruction;
 }
 
 int CConductorMeasure::GetBranchInstructionCount(BranchList which) const
@@ -213,33 +215,18 @@ int CConductorMeasure::GetBranchInstructionCount(BranchList which) const
     return count;
 }
 
-int CConductorMeasure::GetBranchInstructionPosition(const CBranchInstruction* instruction) const
-{
-    for (const CBranchInstruction* first : m_branches) {
-        int position = 1;
-        for (const CBranchInstruction* each = first; each; each = each->next, ++position) {
-            if (each == instruction)
-                return position;
-        }
-    }
-    return 0;
-}
-
 CPlayOrder CConductor::ListPlayOrder(BranchList which)
 {
-    ResetBranchCursors(0, which);
+    CBranchWalker walker(0, which);
     CPlayOrder order;
     int segment = 0;
     for (int i = 0; i < GetMeasureCount();) {
-        CConductorMeasure& measure = *GetConductorMeasure(i);
-        CBranchInstruction* taken = measure.NextBranchInstruction();
+        const CBranchInstruction* taken = walker.NextBranchInstruction(*this, i);
         if (!taken || taken->target == i + 1 || taken->target == CBranchInstruction::GoOn) {
             ++i;
             continue;
         }
-        taken->pending = false;
-        order.jumps.push_back({ segment, i, measure.GetBranchInstructionPosition(taken),
-                                taken->target, taken->text });
+        order.jumps.push_back({ segment, i, walker.GetPass(i), taken->target, taken->text });
         segment = i = order.finalTarget = taken->target;
     }
     return order;

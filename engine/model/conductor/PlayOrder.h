@@ -2,10 +2,12 @@
 #include "Undo/src/UndoObj.h"
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
 namespace NE {
+class CConductor;
 
 // Repeats and endings in play order. Each conductor measure holds two lists of instructions that say
 // where to go on at its end: one for each time that playback gets there, and none once they are used
@@ -27,7 +29,6 @@ public:
     CBranchInstruction* next = nullptr; // the list in the measure owns them all
     std::int32_t target = 0;            // index of the measure that follows, or a code above
     std::string text;                   // says why, in the user's words
-    bool pending = false;               // not yet taken by the walk that is under way
 
     void Serialize(CArchive& archive) override;
 
@@ -36,6 +37,27 @@ private:
 };
 
 enum class BranchList { InEffect, Computed };
+
+// Counts how often one walk through the song has come to the end of each measure. A walker changes
+// nothing in the song and points to nothing in it, so several can walk at once.
+class CBranchWalker
+{
+public:
+    explicit CBranchWalker(int startMeasure = 0, BranchList which = BranchList::InEffect)
+        : m_startMeasure(startMeasure), m_which(which)
+    {
+    }
+
+    // Returns where to go on at the end of the measure this time; null when its list is used up.
+    const CBranchInstruction* NextBranchInstruction(CConductor& conductor, int measure);
+    // Returns which instruction of the measure was taken last, from 1.
+    int GetPass(int measure) const { return m_passes.at(measure); }
+
+private:
+    int m_startMeasure;
+    BranchList m_which;
+    std::map<int, int> m_passes; // by measure, for those that have instructions
+};
 
 // The song as it is played: segments of measures, each left by a jump.
 struct CPlayOrder

@@ -423,6 +423,10 @@ CEventInstrumentSoundChange* CEventStream::ConvertProgramChangesToSoundChanges(C
 {
     int bank = 0, program = 0;
     bool noteSince = false;
+    // A track without notes may choose sounds for the notes of another track, so each choice counts.
+    // The bank and the program of one choice come within a short time.
+    constexpr int OneChoice = 240;
+    const bool hasNotes = GetFirstOf<CEventNoteOn>();
     CEventInstrumentSoundChange* first = nullptr;
     CEventInstrumentSoundChange* current = nullptr;
     CEvent* next = nullptr;
@@ -444,7 +448,8 @@ CEventInstrumentSoundChange* CEventStream::ConvertProgramChangesToSoundChanges(C
         else
             continue;
 
-        if (current && !noteSince) {
+        if (current && !noteSince &&
+            (hasNotes || event->m_tick - current->GetTick() <= OneChoice)) {
             current->SetBankProgram(undo, bank, program);
         } else {
             current = new CEventInstrumentSoundChange(undo, this, event->m_tick,

@@ -65,6 +65,12 @@ StartValue GetStartVolume(const CTrack& track)
     return GetStartValue(*track.GetEventStream(), CEventControlChange::Volume, DefaultVolume);
 }
 
+std::optional<int> FindFirstVolumeTick(const CTrack& track)
+{
+    const auto* first = FirstOfController(*track.GetEventStream(), CEventControlChange::Volume);
+    return first ? std::optional(first->GetTick()) : std::nullopt;
+}
+
 StartValue GetStartPan(const CTrack& track)
 {
     return GetStartValue(*track.GetEventStream(), CEventControlChange::Pan, 64);

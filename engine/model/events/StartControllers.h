@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 
 class CUndoManager;
 
@@ -16,6 +17,7 @@ struct StartValue
 inline constexpr int DefaultVolume = 96;
 
 StartValue GetStartVolume(const CTrack& track);
+std::optional<int> FindFirstVolumeTick(const CTrack& track);
 StartValue GetStartPan(const CTrack& track);
 void SetStartVolume(CTrack& track, CUndoManager* undo, int value);
 void SetStartPan(CTrack& track, CUndoManager* undo, int value);

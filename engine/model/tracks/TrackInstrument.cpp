@@ -94,7 +94,7 @@ namespace {
 std::vector<CEvent*> FindSameAtStart(const CEventStream& stream, int bank, int program)
 {
     std::vector<CEvent*> same;
-    bool noteSeen = false;
+    bool noteSeen = !stream.GetFirstOf<CEventNoteOn>(); // the notes may be in another track
     for (CEvent* event = stream.GetFirst(); event; event = event->GetNext()) {
         noteSeen |= event->IsNoteOn();
         const auto* change = As<CEventInstrumentSoundChange>(event);

@@ -2,6 +2,7 @@
 
 #include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/MidiFile.h"
+#include "engine/model/events/PlaybackSchedule.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/Utility.h"
 #include "engine/playback/devices/MidiDeviceConfig.h"
@@ -99,6 +100,12 @@ const char* CMidiDevice::GetBankSelectName(int method)
 CMidiBank* CMidiDevice::AddBank(int value, std::string name)
 {
     return m_banks->Add(new CMidiBank(m_banks.get(), value, std::move(name)));
+}
+
+void CMidiDevice::MakeDefaultBank(CMidiBank* bank)
+{
+    while (m_banks->Contains(bank) && bank != m_banks->First())
+        m_banks->Move(bank, true);
 }
 
 int CMidiDevice::GetFirstBankValue() const
@@ -210,6 +217,15 @@ std::optional<int> CMidiDevice::FindFreeChannel(bool drums, bool fromLast) const
     return {};
 }
 
+std::optional<int> CMidiDevice::AllocateChannel(const CTrack* track, bool drums)
+{
+    const std::lock_guard guard(m_lock);
+    const std::optional<int> channel = FindFreeChannel(drums);
+    if (channel)
+        SetChannelOwner(track, *channel, LentChannel);
+    return channel;
+}
+
 void CMidiDevice::SetChannelOwner(const CTrack* track, int channel, ChannelState state)
 {
     const std::lock_guard guard(m_lock);
@@ -255,34 +271,44 @@ void CMidiDevice::Send(int status, int channel, int data1, int data2)
                     static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
 }
 
-void CMidiDevice::SendBankAndProgram(int channel, int bank, int program, MidiHandle output)
+std::vector<std::uint32_t> CMidiDevice::MakeSoundMessages(int channel, std::optional<int> bank,
+                                                          int program) const
 {
-    auto send = [&](int status, int data1, int data2 = 0) {
-        SendMidiMessage(output,
-                        static_cast<std::uint32_t>(status | channel | data1 << 8 | data2 << 16));
+    std::vector<std::uint32_t> messages;
+    const auto add = [&](int status, int data1, int data2 = 0) {
+        messages.push_back(ShortMessage(status | channel, data1, data2));
     };
     if (program > CMidiProgram::DefaultPatch)
-        return; // the instrument keeps the sound that it has
-    if (bank != m_lastBanks.at(channel)) {
-        const int high = bank >> 7 & 0x7F, low = bank & 0x7F;
+        return messages; // the instrument keeps the sound that it has
+    if (bank) {
+        const int high = *bank >> 7 & 0x7F, low = *bank & 0x7F;
         switch (m_settings.bankSelect) {
         case CMidiFile::BankByBoth:
-            send(ControlChange, CEventControlChange::BankSelect, high);
-            send(ControlChange, CEventControlChange::BankSelectLow, low);
+            add(ControlChange, CEventControlChange::BankSelect, high);
+            add(ControlChange, CEventControlChange::BankSelectLow, low);
             break;
         case CMidiFile::BankByController0:
-            send(ControlChange, CEventControlChange::BankSelect, low);
+            add(ControlChange, CEventControlChange::BankSelect, low);
             break;
         case CMidiFile::BankByController32:
-            send(ControlChange, CEventControlChange::BankSelectLow, low);
+            add(ControlChange, CEventControlChange::BankSelectLow, low);
             break;
-        case CMidiFile::BankByPatch: send(ProgramChange, low); break;
+        case CMidiFile::BankByPatch: add(ProgramChange, low); break;
         case CMidiFile::BankNone: break;
         default: ENGINE_FAIL(Source);
         }
+    }
+    add(ProgramChange, program & 0x7F);
+    return messages;
+}
+
+void CMidiDevice::SendBankAndProgram(int channel, int bank, int program, MidiHandle output)
+{
+    const auto newBank = bank != m_lastBanks.at(channel) ? std::optional(bank) : std::nullopt;
+    for (const std::uint32_t message : MakeSoundMessages(channel, newBank, program)) {
+        SendMidiMessage(output, message);
         m_lastBanks[channel] = bank;
     }
-    send(ProgramChange, program & 0x7F);
 }
 
 void CMidiDevice::NoteSounding(int pitch, int channel, bool on)

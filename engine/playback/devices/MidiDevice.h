@@ -4,6 +4,8 @@
 
 #include <array>
 #include <mutex>
+#include <optional>
+#include <vector>
 
 namespace NE {
 class CMidiDeviceConnection;
@@ -59,6 +61,7 @@ public:
     CListMidiBank& GetBanks() const { return *m_banks; }
     CMidiBank* AddBank(int value, std::string name);
     CMidiBank* GetDefaultBank() const { return m_banks->First(); }
+    void MakeDefaultBank(CMidiBank* bank);
     int GetFirstBankValue() const;
     CMidiBank* FindBank(int value) const;
     CMidiBank* FindBankByName(std::string_view beginning) const;
@@ -81,26 +84,34 @@ public:
     void ResetChannelAllocation(bool keepReserved = false);
     // The lowest free channel that the connection allows, for drums or not; or the highest.
     std::optional<int> FindFreeChannel(bool drums, bool fromLast = false) const;
+    // Lends the lowest free channel to the track, and returns the channel.
+    std::optional<int> AllocateChannel(const CTrack* track, bool drums);
     void SetChannelOwner(const CTrack* track, int channel, ChannelState state);
     void ReleaseChannel(int channel) { SetChannelOwner(nullptr, channel, FreeChannel); }
     const CTrack* GetChannelOwner(int channel) const; // only of lent ones
     // Counts the notes that sound for a track. A lent channel whose last note ends one time too often
-    // is free again.
+    // is free again. No command uses this: a track keeps its channel while the song plays.
     void AddChannelNotes(int channel, int change);
     int GetValidChannel(int channel) const; // or the first that the connection allows
 
     // ---- What goes out to it --------------------------------------------------------------------
     MidiHandle GetOutput() const { return m_output; }
     void SetOutput(MidiHandle output) { m_output = output; }
+    // Returns the messages that choose the sound on this instrument.
+    std::vector<std::uint32_t> MakeSoundMessages(int channel, std::optional<int> bank,
+                                                 int program) const;
     // The bank only when it is not the channel's present one.
     void SendBankAndProgram(int channel, int bank, int program, MidiHandle output);
     void ResetLastBanks() { m_lastBanks.fill(-1); }
+    // For notes that the caller sends itself. No command uses this: a song's notes are ended by
+    // CPlaybackPerformer, which knows their tracks.
     void NoteSounding(int pitch, int channel, bool on);
     void SendNoteOffs();
     void SilenceOutput(); // ends notes, resets controllers
     void ResetOutput(bool keepVolume);
     void SendController(int controller, int value, int channel);
     // Controllers are remembered for each channel, so that a track can take them along to another.
+    // No command uses this: a track keeps its channel while the song plays.
     void RecordController(int controller, int value, int channel);
     void ForgetControllers(std::optional<int> channel = {}, bool sendResets = false);
     void CopyChannelControllers(int from, int to);

@@ -27,8 +27,6 @@ public:
     const CMidiDevice::ChannelFlags& GetChannels() const { return m_channels; }
     void SetChannels(const CMidiDevice::ChannelFlags& channels);
 
-    int noteActivity = 0; // notes that sound through it now: for the lamp in the set-up window
-
 private:
     friend class CMidiDeviceConfig;
 
@@ -126,6 +124,8 @@ public:
         int bank = 0;
         int program = 0;
         bool drums = false;
+
+        bool operator==(const Echo&) const = default;
     };
     const Echo& GetPlayAlongEcho() const { return m_echo; }
     void SetPlayAlongEcho(const Echo& echo);

@@ -1,5 +1,6 @@
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
 
+#include "engine/model/events/MidiFile.h"
 #include "platform/core/File.h"
 
 #include <set>
@@ -91,6 +92,14 @@ bool AreWhole(const CListMidiDeviceConfig& configs)
     return true;
 }
 
+bool HaveKnownBankSelect(const CListMidiDevice& devices)
+{
+    return std::all_of(devices.begin(), devices.end(), [](const CMidiDevice* device) {
+        const int method = device->GetBankSelectMethod();
+        return method >= CMidiFile::BankByBoth && method <= CMidiFile::BankNone;
+    });
+}
+
 void DeleteSeparately(const std::vector<CObject*>& objects)
 {
     for (CObject* object : objects) {
@@ -118,7 +127,8 @@ std::unique_ptr<CMidiDeviceConfigManager> CMidiDeviceConfigManager::Load(const s
     try {
         archive.Ref(manager);
         std::set<const CObject*> seen{ manager };
-        whole = manager && IsTree(*manager, seen) && AreWhole(*manager->m_configs);
+        whole = manager && IsTree(*manager, seen) && AreWhole(*manager->m_configs) &&
+                HaveKnownBankSelect(*manager->m_devices);
         // Old files hold lists of ports that are no longer used; whatever else is left over is
         // damage.
         std::vector<CObject*> unused;
@@ -308,12 +318,8 @@ CMidiDeviceConfig* CMidiDeviceConfigManager::CreateConfig(std::string name, bool
         m_configs->Add(new CMidiDeviceConfig(m_configs.get(), std::move(name)));
     config->ConnectExternalDevices();
     for (CWindowsMidiPort* port : *m_ports) {
-        if (!port->IsDetected())
-            continue;
-        CMidiDevice* device = port->GetDeviceForPort(*config);
-        if (device->GetSettings().hasOutput && port->HasGeneralMidi() &&
-            !device->FindBankByName("General MIDI"))
-            device->EnsureGeneralMidiBank();
+        if (port->IsDetected())
+            port->GetDeviceForPort(*config);
     }
     if (makeCurrent)
         SetCurrentConfig(config);

@@ -69,11 +69,8 @@ void CWindowsMidiPort::SetExternal(bool external)
     else if (CMidiDevice* device = m_deviceName.empty() ? nullptr : FindDeviceOfPort())
         GetManager()->DeleteDevice(device);
     m_external = external;
-    for (CMidiDeviceConfig* config : GetManager()->GetConfigs()) {
-        CMidiDevice* device = GetDeviceForPort(*config);
-        if (HasGeneralMidi())
-            device->EnsureGeneralMidiBank();
-    }
+    for (CMidiDeviceConfig* config : GetManager()->GetConfigs())
+        GetDeviceForPort(*config);
 }
 
 namespace {
@@ -104,6 +101,8 @@ CMidiDevice* CWindowsMidiPort::GetDeviceForPort(CMidiDeviceConfig& config)
     settings.hasInput |= m_hasInput;
     settings.hasOutput |= m_hasOutput;
     device->SetSettings(settings);
+    if (settings.hasOutput && HasGeneralMidi() && !device->FindBankByName("General MIDI"))
+        device->EnsureGeneralMidiBank();
     if (!m_external)
         SetDeviceName(device->GetName());
     if (!config.FindOutput(device) && !config.FindInput(device))

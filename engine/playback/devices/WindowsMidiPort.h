@@ -30,7 +30,7 @@ public:
     bool IsExternal() const { return m_external; } // an instrument stands behind it
     bool IsClassified() const { return !m_unclassified; }
     // Some samplers bring their own sounds.
-    bool HasGeneralMidi() const { return !m_external && m_name.find("GPO") == std::string::npos; }
+    bool HasGeneralMidi() const { return m_name.find("GPO") == std::string::npos; }
 
     void SetDetected(bool detected) { m_detected = detected; }
     void AddInput() { m_hasInput = true; }
@@ -46,7 +46,7 @@ public:
     CMidiDevice* FindDeviceOfPort();
     // Wires the port anew in every configuration when this changes it.
     void SetExternal(bool external);
-    // The port's device, made and connected if need be.
+    // The port's device, made, connected and given the General MIDI sounds if need be.
     CMidiDevice* GetDeviceForPort(CMidiDeviceConfig& config);
     void RemovePortConnections();
 
