@@ -11,7 +11,12 @@ class CAutoSave;
 class CDesktopColours;
 class CMainFrame;
 class CSessionEnd;
+class CView;
+class CWebSiteView;
+class QMenu;
+struct CCommandRow;
 struct CTextSetting;
+enum WebWindow : int;
 
 namespace NE {
 class CMidiDeviceConfig;
@@ -53,6 +58,24 @@ public:
     CBVView* GetPlayerView() const override;
     bool IsPlaying() const override;
     NE::CMidiDeviceConfig* GetCurrentMidiDeviceConfig() const;
+
+    // ---- Help, announcements and the web --------------------------------------------------------
+    // The user's guide: see Help.h.
+    void ShowHelpTopic(const std::string& page = "index");
+    void ShowHelpTopic(const CCommandRow& command);
+    void ShowHtmlPage(const std::string& name); // an announcement: see HtmlView.h
+    // Shows a page of the web as the user chose: in a window of the program, or in the system's browser. False
+    // when neither can; the user knows why. Only http and https leave the program.
+    //
+    // An address that nobody has set yet, an empty one, leads to the page of the guide that says so.
+    //
+    //     GetApp()->BrowseUrl(Setting::HomePage);
+    bool BrowseUrl(const std::string& address,
+                   const std::string& windowTitle = "Plenwick Web Site");
+    CWebSiteView& OpenBrowserView(const std::string& title);
+    CView* ShowDocumentOfTemplate(WebWindow kind); // brings that window to the front, or opens it
+    // The menu "Bookmarks" of the browser's window: each page a click away, in menus as the folders are.
+    void FillBookmarksMenu(QMenu& menu);
 
     // ---- Folders --------------------------------------------------------------------------------
     std::string GetSongsFolder() const;

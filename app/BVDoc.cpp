@@ -56,7 +56,7 @@ static const CCommands commands = {
       .keys = "Ctrl+Z",
       .status = "Take the last edits back, one or several",
       .interrupts = true,
-      .run = [](CBVDoc& document, unsigned place) { document.Undo(place + 1); },
+      .run = [](CBVDoc& document, unsigned place) { document.OnUndo(place + 1); },
       .enabled =
           [](CBVDoc& document, unsigned place) {
               return document.GetUndoManager().GetUndoCandidate(place) && NotWhilePlaying();
@@ -67,7 +67,7 @@ static const CCommands commands = {
       .text = "Redo",
       .keys = "Ctrl+Y",
       .status = "Bring back what was undone",
-      .run = [](CBVDoc& document, unsigned place) { document.Redo(place + 1); },
+      .run = [](CBVDoc& document, unsigned place) { document.OnRedo(place + 1); },
       .enabled =
           [](CBVDoc& document, unsigned place) {
               return document.GetUndoManager().GetRedoCandidate(place) && NotWhilePlaying();
@@ -79,7 +79,7 @@ static const CCommands commands = {
     { .name = "ClearUndoHistory",
       .text = "&Clear undo history",
       .status = "Forget the edits that could be undone, to free memory",
-      .run = &CBVDoc::ClearUndoHistory,
+      .run = &CBVDoc::OnClearUndoHistory,
       .enabled =
           [](CBVDoc& document) {
               return document.GetUndoManager().GetCount() && NotWhilePlaying();
@@ -87,7 +87,7 @@ static const CCommands commands = {
     { .name = "SaveAsTemplate",
       .text = "Save as &template...",
       .status = "Page texts and fonts of this song are for all MIDI files that are opened later",
-      .run = &CBVDoc::SaveAsTemplate,
+      .run = &CBVDoc::OnSaveAsTemplate,
       .enabled = NotWhilePlaying },
 };
 
@@ -197,7 +197,7 @@ void CBVDoc::RequestFullEngraving()
 
 // -- Undo -------------------------------------------------------------------------------------
 
-void CBVDoc::Undo(unsigned steps)
+void CBVDoc::OnUndo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetUndoCandidate())
         return;
@@ -210,7 +210,7 @@ void CBVDoc::Undo(unsigned steps)
     RestoreStatusPrompt();
 }
 
-void CBVDoc::Redo(unsigned steps)
+void CBVDoc::OnRedo(unsigned steps)
 {
     if (GetApp()->IsPlaying() || !m_undo.GetRedoCandidate())
         return;
@@ -224,7 +224,7 @@ void CBVDoc::Redo(unsigned steps)
     RestoreStatusPrompt();
 }
 
-void CBVDoc::ClearUndoHistory()
+void CBVDoc::OnClearUndoHistory()
 {
     if (AfxMessageBox(
             "The Clear Undo History command itself cannot be undone.\nDo you wish to continue?",
@@ -276,7 +276,7 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
     ShowOpening("Opening Note file . . .");
     std::string error;
     m_knownFile = GetFileStamp(path);
-    m_song = NE::LoadSongFile(path, GetSongHost(), &m_undo, error);
+    m_song = NE::LoadFromFile(path, GetSongHost(), &m_undo, error);
     if (!m_song) {
         ReportSaveLoadException(path, std::runtime_error(error), false, 61697);
         RestoreStatusPrompt();
@@ -443,7 +443,7 @@ bool CBVDoc::SaveAsMidiFile(const std::string& path, const CSaveOptions& options
     return true;
 }
 
-void CBVDoc::SaveAsTemplate()
+void CBVDoc::OnSaveAsTemplate()
 {
     std::string path = GetApp()->GetTemplatesFolder() + "/" + TemplateName;
     std::string error;

@@ -45,10 +45,10 @@ public:
 
     void RequestFullEngraving();
 
-    void Undo(unsigned steps = 1);
-    void Redo(unsigned steps = 1);
-    void ClearUndoHistory(); // asks first
-    void SaveAsTemplate();   // for all MIDI files that are opened later
+    void OnUndo(unsigned steps = 1);
+    void OnRedo(unsigned steps = 1);
+    void OnClearUndoHistory(); // asks first
+    void OnSaveAsTemplate();   // for all MIDI files that are opened later
 
     bool isMidiDocument = false; // Opened by one of the MIDI templates. No command uses this.
     bool isImportedFromMidi = false;

@@ -14,7 +14,7 @@ void OfferErrorReport()
 {
     const std::string fresh = DataFolder() + "/CrashReport.txt";
     if (std::rename(fresh.c_str(), GetErrorReportPath().c_str()) == 0)
-        ShowAnnouncement("error");
+        GetApp()->ShowHtmlPage("error");
 }
 
 static void ToggleErrorReporting(CBVApp& app)

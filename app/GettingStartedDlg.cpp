@@ -1,5 +1,6 @@
 #include "app/GettingStartedDlg.h"
 
+#include "app/BVApp.h"
 #include "app/Help.h"
 #include "platform/ui/MessageBox.h"
 #include "settings/Settings.h"
@@ -50,7 +51,7 @@ void ShowGettingStarted()
         return;
     const int answer = CGettingStartedDlg().exec();
     if (answer == CGettingStartedDlg::Tutorial)
-        ShowHelp("tutorial");
+        GetApp()->ShowHelpTopic("tutorial");
     else if (answer == CGettingStartedDlg::Never)
         Setting::DisplayFirstTip.Set(false);
 }

@@ -30,16 +30,16 @@ static const CCommands commands = {
       .text = "&User's Guide (documentation)",
       .keys = "F1",
       .status = "What the program can do, and how",
-      .run = [] { ShowHelp(); } },
+      .run = [] { GetApp()->ShowHelpTopic(); } },
     { .name = "QuickStartTutorial",
       .text = "&Quick Start Tutorial",
       .status =
           "From a MIDI file to a practised, corrected and printed song in a quarter of an hour",
-      .run = [] { ShowHelp("tutorial"); } },
+      .run = [] { GetApp()->ShowHelpTopic("tutorial"); } },
     { .name = "KeyboardShortcuts",
       .text = "&Keyboard Shortcuts",
       .status = "Keys and typed letters of all commands",
-      .run = [] { ShowHelp("keys"); } },
+      .run = [] { GetApp()->ShowHelpTopic("keys"); } },
 };
 
 struct CHelpPage
@@ -335,7 +335,7 @@ private:
         if (event->type() == QEvent::KeyPress)
             return !key.modifiers() && OnPress();
         if (std::exchange(m_waitsForRelease, false))
-            ShowHelp();
+            GetApp()->ShowHelpTopic();
         return false;
     }
 
@@ -353,11 +353,11 @@ private:
             menu->close();
         const CCommandRow* row = action ? FindCommand(CMDIFrameWnd::CommandOf(action)) : nullptr;
         if (row)
-            ShowHelp(*row);
+            GetApp()->ShowHelpTopic(*row);
         else if (!menu && dynamic_cast<CBVView*>(QApplication::focusWidget()))
             m_waitsForRelease = true;
         else
-            ShowHelp();
+            GetApp()->ShowHelpTopic();
         return true;
     }
 
@@ -367,16 +367,16 @@ private:
 
 }
 
-void ShowHelp(const std::string& page) { HelpWindow().Show(page); }
+void CBVApp::ShowHelpTopic(const std::string& page) { HelpWindow().Show(page); }
 
-void ShowHelp(const CCommandRow& command)
+void CBVApp::ShowHelpTopic(const CCommandRow& command)
 {
     const std::string token = Anchor(command).toStdString();
     for (const CHelpPage& page : pages) {
         if (GetHelpPage(page.name).find(token) != std::string::npos)
             return HelpWindow().Show(page.name, command.name);
     }
-    ShowHelp();
+    ShowHelpTopic();
 }
 
 void InstallHelp()
@@ -385,8 +385,8 @@ void InstallHelp()
     CForm::s_help = [](const std::string&) {
         const CCommandRow* command = CCmdTarget::GetRunningCommand();
         if (command)
-            ShowHelp(*command);
+            GetApp()->ShowHelpTopic(*command);
         else
-            ShowHelp();
+            GetApp()->ShowHelpTopic();
     };
 }

@@ -176,9 +176,9 @@ void AddPageWindow()
     GetApp()->AddDocTemplate(CDocTemplate::Of<CWindowDoc, CChildFrame, CBVHtmlView>(PageWindow));
 }
 
-void ShowAnnouncement(const std::string& name)
+void CBVApp::ShowHtmlPage(const std::string& name)
 {
-    auto& view = static_cast<CBVHtmlView&>(*ShowWebWindow(PageWindow));
+    auto& view = static_cast<CBVHtmlView&>(*ShowDocumentOfTemplate(PageWindow));
     view.BuildPage(name);
     view.GetParentFrame()->GetWidget()->showMaximized();
 }
@@ -188,7 +188,7 @@ void ShowAnnouncement(const std::string& name)
 static void TakeBrowser(bool builtIn)
 {
     Setting::UseInternalBrowser.Set(builtIn);
-    ShowAnnouncement("browser");
+    GetApp()->ShowHtmlPage("browser");
 }
 
 static void AskForAddresses()
@@ -223,22 +223,22 @@ static const CCommands commands = {
     { .name = "TechnicalSupport",
       .text = "&Technical support",
       .status = "Where questions are answered",
-      .run = [] { ShowAnnouncement("support"); } },
+      .run = [] { GetApp()->ShowHtmlPage("support"); } },
     { .name = "FindMidiFiles",
       .text = "Find &MIDI Files",
       .status = "Where MIDI files can be found",
-      .run = [] { ShowAnnouncement("find-music"); } },
+      .run = [] { GetApp()->ShowHtmlPage("find-music"); } },
     { .name = "CheckForUpdate",
       .text = "Check for latest software update",
       .status = "Which version this is, and where to find a newer one",
-      .run = [] { ShowAnnouncement("update"); } },
+      .run = [] { GetApp()->ShowHtmlPage("update"); } },
     { .name = "ProgramError",
       .text = "Report a program error",
-      .run = [] { ShowAnnouncement("error"); } },
+      .run = [] { GetApp()->ShowHtmlPage("error"); } },
     { .name = "UseBuiltInBrowser",
       .text = "Use Brevanto's built-in Internet browser...",
       .status = "Choose whether web pages open here or in your usual browser",
-      .run = [] { ShowAnnouncement("browser"); },
+      .run = [] { GetApp()->ShowHtmlPage("browser"); },
       .checked = [] { return int(Setting::UseInternalBrowser); } },
     { .name = "TakeBuiltInBrowser", .run = [] { TakeBrowser(true); } },
     { .name = "TakeSystemBrowser", .run = [] { TakeBrowser(false); } },
@@ -250,14 +250,16 @@ static const CCommands commands = {
     { .name = "VisitWebSite",
       .text = "&Visit our web site",
       .status = "Open the program's web site",
-      .run = [] { BrowseUrl(Setting::HomePage); } },
+      .run = [] { GetApp()->BrowseUrl(Setting::HomePage); } },
     { .name = "Survey",
       .text = "&Survey",
       .status = "Say what you think of the program",
-      .run = [] { BrowseUrl(Setting::SurveyPage); } },
-    { .name = "UserForum", .text = "User forum", .run = [] { BrowseUrl(Setting::UserForum); } },
-    { .name = "KnowledgeBase", .run = [] { BrowseUrl(Setting::KnowledgeBase); } },
-    { .name = "SupportViaEmail", .run = [] { BrowseUrl(Setting::SupportPage); } },
-    { .name = "MidiFilesPage", .run = [] { BrowseUrl(Setting::MidiFilesURL); } },
-    { .name = "UpdatePage", .run = [] { BrowseUrl(Setting::UpdatePage); } },
+      .run = [] { GetApp()->BrowseUrl(Setting::SurveyPage); } },
+    { .name = "UserForum",
+      .text = "User forum",
+      .run = [] { GetApp()->BrowseUrl(Setting::UserForum); } },
+    { .name = "KnowledgeBase", .run = [] { GetApp()->BrowseUrl(Setting::KnowledgeBase); } },
+    { .name = "SupportViaEmail", .run = [] { GetApp()->BrowseUrl(Setting::SupportPage); } },
+    { .name = "MidiFilesPage", .run = [] { GetApp()->BrowseUrl(Setting::MidiFilesURL); } },
+    { .name = "UpdatePage", .run = [] { GetApp()->BrowseUrl(Setting::UpdatePage); } },
 };

@@ -1,5 +1,4 @@
 #pragma once
-#include <string>
 
 // An announcement: a page of the program's own that says something and offers what to do about it. There is
 // one such window; it stands among the songs until the user returns to them.
@@ -8,7 +7,5 @@
 // begins a button: the rest of its line is what stands on it, and what follows explains it. Which command
 // a button runs is said in HtmlView.cpp; one that is unknown there opens the user's guide.
 //
-//     ShowAnnouncement("support");
-void ShowAnnouncement(const std::string& name);
-
+//     GetApp()->ShowHtmlPage("support");
 void AddPageWindow(); // makes this kind of window known

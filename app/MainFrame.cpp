@@ -340,9 +340,9 @@ bool CMainFrame::OnCmdMsg(const CCommand& command)
            (GetActiveScoreView() && m_tools->GetCurrentTool().OnCmdMsg(command));
 }
 
-void CMainFrame::RefreshTool()
+void CMainFrame::RefreshToolForSelection()
 {
-    m_tools->Refresh();
+    m_tools->ActivateCurrentTool();
     m_palettes->Refresh();
     if (CBVView* view = GetActiveScoreView())
         view->OnPaletteChanged();
@@ -392,7 +392,7 @@ bool CMainFrame::OnViewKeyDown(const CKeyMessage& message)
     CBVView* view = GetActiveScoreView();
     if (leaves && view && (view->GetRegion() || !view->GetScore()->GetSelection().IsEmpty())) {
         view->GetRegion().Clear();
-        view->ClearSelection();
+        view->DeselectAll();
         if (!m_mouseMode->IsAddMode())
             return true;
     }
@@ -546,9 +546,9 @@ void CMainFrame::OnActivateChild(CMDIChildWnd* child)
         SetQuickCommand("");
     ShowStartPage(!child);
     findChild<CMainToolBar*>()->ShowForView();
-    m_palettes->ShowBar(Setting::DetailPalette);
+    m_palettes->ShowPaletteBar(Setting::DetailPalette);
     m_toolOfMenu = nullptr;
-    RefreshTool();
+    RefreshToolForSelection();
     for (QAction* action : menuBar()->actions())
         action->setVisible(!action->menu() || HideWhatNobodyAnswers(*action->menu()));
 }
@@ -560,7 +560,7 @@ void CMainFrame::OnInitMenuPopup(QMenu* menu, int index)
     if (menu->title() == "&Window")
         BuildWindowList(*GetClient(), *menu);
     else if (menu->title() == "&Bookmarks")
-        FillBookmarksMenu(*menu);
+        GetApp()->FillBookmarksMenu(*menu);
 }
 
 void CMainFrame::OnIdleUpdateCmdUI()

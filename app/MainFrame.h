@@ -34,7 +34,7 @@ public:
     CToolMgr& GetToolMgr() const override { return *m_tools; }
     CMouseModeMgr& GetMouseModeMgr() const override { return *m_mouseMode; }
     CPaletteMgr& GetPaletteMgr() const override { return *m_palettes; }
-    void RefreshTool() override;
+    void RefreshToolForSelection() override;
     void PopUpToolMenu(const QPoint& screen) override;
     bool OnViewKeyDown(const CKeyMessage& message) override;
     bool OnViewChar(const CKeyMessage& message) override;

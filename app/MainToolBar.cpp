@@ -233,7 +233,7 @@ QList<QWidget*> CMainToolBar::MakeVolume()
     m_volume->setAccessibleName("Volume");
     m_volume->setToolTip("Volume (v + Up/Down Arrow, or v + Enter to reset)");
     connect(m_volume, &QSlider::valueChanged, this,
-            [](int volume) { GetApp()->GetPlayer().SetVolume(volume); });
+            [](int volume) { GetApp()->GetPlayer().SetPlaybackVolume(volume); });
     return { new CPictureLabel({ 22, 22 }, "@audio-volume-high"), m_volume };
 }
 

@@ -80,7 +80,7 @@ void CMidiDoc::AddPageTexts()
     const std::string path = GetApp()->GetTemplatesFolder() + "/MidiFileDefault.qsf";
     std::string error;
     if (Setting::UseMidiFileDefaultPageSetup && QFileInfo::exists(QString::fromStdString(path))) {
-        if (const NE::SongPtr source = NE::LoadSongFile(path, {}, nullptr, error)) {
+        if (const NE::SongPtr source = NE::LoadFromFile(path, {}, nullptr, error)) {
             NE::AddPageTextsLike(*GetSong(), *source);
             return;
         }

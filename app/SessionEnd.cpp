@@ -50,7 +50,7 @@ CSessionEnd::~CSessionEnd()
         sigaction(signal, &action, nullptr);
 }
 
-// The rest of a long edit and a text that is being typed belong to the song.
+// The remainder of a long edit and a text that is being typed belong to the song.
 static void FinishEdits()
 {
     GetApp()->BeforeInput();

@@ -148,9 +148,8 @@ private:
         Measure("song closed", [&] { m_song.reset(); });
         malloc_trim(0);
         std::string error;
-        Measure("song file read", [&] {
-            m_song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, &m_undo, error);
-        });
+        Measure("song file read",
+                [&] { m_song = LoadFromMemory(bytes.data(), bytes.size(), {}, &m_undo, error); });
         std::printf("%-44s %8.1f MB %s\n", "size of the file",
                     static_cast<double>(bytes.size()) / 1e6, error.c_str());
     }

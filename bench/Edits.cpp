@@ -195,7 +195,7 @@ private:
 
     void PullSelected()
     {
-        const NE::CNotation& mark = *view().GetScore()->GetSelection().GetFirst();
+        const NE::CNotation& mark = *view().GetScore()->GetSelection().GetFirstSelected();
         const CPoint handle = GetHandleRect(mark, view().GetScore()->GetMeasuringDC(), 0).Center();
         const QPoint from = view().ToWindow(handle).toPoint();
         Drag(from, from + QPoint(8, 12));
@@ -243,7 +243,7 @@ private:
     {
         frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
         frame().GetPaletteMgr().SwitchToPalette(Palette::Main);
-        view().ClearSelection();
+        view().DeselectAll();
         view().GetRegion().Clear();
         view().GoToMeasure(measure);
         Pause();
@@ -255,7 +255,7 @@ private:
         if (trial.palette) {
             Take(trial.palette);
         } else {
-            view().GetScore()->GetSelection().Add(*chords[index]->GetFirstNoteHead());
+            view().GetScore()->GetSelection().AddNotation(*chords[index]->GetFirstNoteHead());
             view().OnSelectionChanged();
         }
         Pause();

@@ -5,6 +5,7 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/model/values/ChordStyle.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/marks/ChordName.h"
 #include "engine/transcribe/FormatChordNames.h"
 #include "engine/transcribe/RecognizeChordNames.h"
 #include "grid/DialogGrid.h"
@@ -243,7 +244,7 @@ static void DrawNames(QPainter& painter, const QRect& rect, const CBVView& view,
     NE::CNotateDC dc(PaintingDC(painter, Dpi), view.GetScore()->GetMusicFontSize(), FullSize);
     int column = 0;
     for (const Symbol& chord : chords) {
-        const std::string text = NE::GetChordNameDisplayText(FormatChordName(chord, options));
+        const std::string text = NE::CChordName::GetDisplayText(FormatChordName(chord, options));
         const int x =
             rect.left() + rect.width() * (2 * column++ + 1) / (2 * int(std::size(chords)));
         dc.DrawMixedText(text, dc.ToLogicalX(x) - dc.GetMixedTextRect(text, font, Size).Width() / 2,

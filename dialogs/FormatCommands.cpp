@@ -149,14 +149,14 @@ static void RefreshScore(CBVView& view)
 
 static void AskForPage(CBVView& view)
 {
-    if (AskForPageSetup(*view.GetSong()))
+    if (RunPageSetup(*view.GetSong()))
         view.SetPageView(true); // where its result shows
 }
 
 static void SetUpPrinting()
 {
     if (CBVView* view = GetProgram()->GetActiveScoreView())
-        AskForPaper(*view->GetSong());
+        RunPaperSetup(*view->GetSong());
     else
         AskForPrinter();
 }
@@ -164,7 +164,7 @@ static void SetUpPrinting()
 static void Print(CBVView& view)
 {
     view.isPrinting = true;
-    PrintWithDialog(*view.GetSong(), &view);
+    PrintScore(*view.GetSong(), &view);
     view.isPrinting = false;
 }
 

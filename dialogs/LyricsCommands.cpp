@@ -53,7 +53,7 @@ static void PasteLyrics(CBVView& view)
     if (tracks.empty() || text.empty())
         return ShowHint(ClipboardHint);
     view.Edit("Paste Lyrics", [&](CUndoManager* undo) {
-        PasteLyricsText(*tracks.front(), undo, text, region.from, region.to);
+        ImportLyricsText(*tracks.front(), undo, text, region.from, region.to);
     });
 }
 

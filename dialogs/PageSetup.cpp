@@ -150,7 +150,7 @@ void KeepForNewSongs(const CSheet& sheet)
 
 }
 
-void AskForPaper(NE::CSong& song)
+void RunPaperSetup(NE::CSong& song)
 {
     CSheet sheet(song);
     std::string printer = GetChosenPrinter();
@@ -174,7 +174,7 @@ void AskForPrinter()
         ChoosePrinter(printer);
 }
 
-bool AskForPageSetup(NE::CSong& song)
+bool RunPageSetup(NE::CSong& song)
 {
     const CNumberRange margin{ 0, WidestMargin, "", 2 };
     CSheet sheet(song);

@@ -314,7 +314,7 @@ static void FormatUsingTemplate(CBVView& view)
     if (path.empty())
         return;
     std::string error;
-    const auto song = NE::LoadSongFile(path, {}, nullptr, error);
+    const auto song = NE::LoadFromFile(path, {}, nullptr, error);
     if (!song) {
         AfxMessageBox(error);
         return;

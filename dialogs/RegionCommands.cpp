@@ -88,7 +88,7 @@ static void SelectInRegion(CBVView& view)
     NE::CScore& score = *view.GetScore();
     const CRangeSelection::Region region = view.GetRegion().Get();
     NE::CSelectedNotationList& selection = score.GetSelection();
-    selection.Clear();
+    selection.RemoveAll();
     for (NE::CTrack* track : view.GetRegion().GetTracks()) {
         for (int i = region.from.measure;
              i <= std::min(region.to.measure, score.GetLastMeasureNumber()); ++i) {
@@ -99,7 +99,7 @@ static void SelectInRegion(CBVView& view)
                 *measure,
                 [&](T& object) {
                     if (object.GetLocation() >= region.from && object.GetLocation() < region.to)
-                        selection.Add(object);
+                        selection.AddNotation(object);
                 },
                 false);
         }
@@ -231,9 +231,9 @@ static void RemoveSilentNotes(CBVView& view)
     Setting::RemoveInaudibleNotesLessThanVelocity.Set(isSoft ? velocity : 0);
     view.Edit("Remove Inaudible Notes", [&](CUndoManager* undo) {
         for (NE::CTrack* track : view.GetRegion().GetTracks())
-            RemoveShortOrSoftNotes(*track, undo, region.from, region.to,
-                                   isShort ? std::optional(ticks) : std::nullopt,
-                                   isSoft ? std::optional(velocity) : std::nullopt);
+            RemoveInaudibleNotes(*track, undo, region.from, region.to,
+                                 isShort ? std::optional(ticks) : std::nullopt,
+                                 isSoft ? std::optional(velocity) : std::nullopt);
     });
 }
 

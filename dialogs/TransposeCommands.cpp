@@ -16,7 +16,7 @@
 // -- Concert and instrument pitches -----------------------------------------------------------
 
 // Asks whether the answer holds for all parts, where there are several. None: cancelled.
-static std::optional<bool> AskForAllParts(const CBVView& view, const std::string& question)
+static std::optional<bool> AskApplyToAllParts(const CBVView& view, const std::string& question)
 {
     if (view.GetSong()->GetStaffArrangements().Size() <= 1)
         return true;
@@ -32,7 +32,7 @@ static std::optional<bool> AskForAllParts(const CBVView& view, const std::string
 
 static std::optional<bool> AskToShowPitches(const CBVView& view, bool transposed)
 {
-    return AskForAllParts(
+    return AskApplyToAllParts(
         view, transposed ? "Do you wish to show instrument pitch transpositions for all parts?"
                          : "Do you wish to show concert pitches for all parts?");
 }

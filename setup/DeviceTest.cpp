@@ -64,7 +64,7 @@ static void WriteTune(NE::CSong& song, const NE::CMidiDevice& device)
 
 static bool HasChannel(const NE::CMidiDeviceConfig& config, const NE::CMidiDevice& device)
 {
-    const NE::CMidiDeviceConnection* connection = config.FindOutput(&device);
+    const NE::CMidiDeviceConnection* connection = config.FindByDevice(&device);
     const auto& channels = connection->GetChannels();
     return std::find(channels.begin(), channels.end(), true) != channels.end();
 }
@@ -73,7 +73,7 @@ void TestMidiDevice(NE::CMidiDevice& device)
 {
     CPlayer& player = GetProgram()->GetPlayer();
     const NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
-    if (!config.FindOutput(&device))
+    if (!config.FindByDevice(&device))
         return;
     if (!HasChannel(config, device)) {
         AfxMessageBox("Cannot test playback for this device because no MIDI channels have been "
@@ -146,7 +146,7 @@ static void WriteDrums(NE::CSong& song, const NE::CMidiProgram& kit, bool playba
     }
 }
 
-void ShowDrumNotes(NE::CMidiDevice& device, const NE::CMidiProgram& kit, bool playbackPitches)
+void CreateDrumMapSong(NE::CMidiDevice& device, const NE::CMidiProgram& kit, bool playbackPitches)
 {
     const char* title =
         playbackPitches ? "Drum Note Playback Pitches" : "Drum Note Recording Pitches";

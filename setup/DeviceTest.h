@@ -12,4 +12,4 @@ void TestMidiDevice(NE::CMidiDevice& device);
 
 // The drums of a kit as a score, each with its name: at the pitches that play them, or at those that the
 // instrument sends when they are struck.
-void ShowDrumNotes(NE::CMidiDevice& device, const NE::CMidiProgram& kit, bool playbackPitches);
+void CreateDrumMapSong(NE::CMidiDevice& device, const NE::CMidiProgram& kit, bool playbackPitches);

@@ -164,7 +164,7 @@ void CMidiDeviceConfigFrameWnd::Change(const std::function<void()>& work)
 {
     GetProgram()->GetPlayer().Stop();
     work();
-    GetProgram()->GetPlayer().ActivateConfig(Config());
+    GetProgram()->GetPlayer().ActivateMidiDeviceConfig(Config());
     m_diagram->Refresh();
 }
 
@@ -409,7 +409,7 @@ void CMidiDeviceConfigFrameWnd::ShowDrums()
     form.DropDown("At the pitches", pitches,
                   { "that play them", "that the instrument sends when they are struck" });
     if (form.Ask())
-        ShowDrumNotes(*device, *kit, pitches == 0);
+        CreateDrumMapSong(*device, *kit, pitches == 0);
 }
 
 void CMidiDeviceConfigFrameWnd::PlayByDefault()

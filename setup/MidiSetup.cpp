@@ -97,7 +97,7 @@ void CQuickMidiDeviceSetupDlg::ApplyOutput()
     if (before && Setting::MidiDevice.Get() == before->GetName())
         Setting::MidiDevice.Set(m_output);
     Config().SetDefaultOutputDevice(output);
-    Player().ActivateConfig(Config());
+    Player().ActivateMidiDeviceConfig(Config());
     if (before)
         MoveSongs(*before, *output);
 }
@@ -113,7 +113,7 @@ void CQuickMidiDeviceSetupDlg::ApplyInputs()
         changed = true;
     }
     if (changed)
-        Player().ActivateConfig(Config());
+        Player().ActivateMidiDeviceConfig(Config());
 }
 
 }
@@ -135,7 +135,7 @@ static void SelectConfiguration()
             [] { return "Several configurations fit the instruments that are connected now."; });
     form.List("Configuration", PlaceIn(configs, chosen), names);
     if (form.Ask() && chosen && chosen != manager.GetCurrentConfig())
-        Player().ActivateConfig(*chosen);
+        Player().ActivateMidiDeviceConfig(*chosen);
 }
 
 // -- Playing along ----------------------------------------------------------------------------

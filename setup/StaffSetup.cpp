@@ -112,7 +112,7 @@ static CForm::Texts GetNoteheadNames()
     return names;
 }
 
-void SetUpStaff(CBVView& view, NE::CTrack& track)
+void RunOneStaffSetup(CBVView& view, NE::CTrack& track)
 {
     CPlayer& player = GetProgram()->GetPlayer();
     NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
@@ -334,6 +334,6 @@ static const CCommands commands = {
       .run =
           [](CBVView& view) {
               if (const NE::CStaffDescription* staff = view.GetClickedStaff())
-                  SetUpStaff(view, *staff->GetTrack());
+                  RunOneStaffSetup(view, *staff->GetTrack());
           } },
 };

@@ -41,17 +41,17 @@ public:
     }
 
     std::vector<const CRuntimeClass*> GetSelectableClasses() const override;
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     bool Add(const CPlace& place) override;
     void DeleteSelection() override;
     bool OnKeyDown(const CKeyMessage& message) override { return OfferKeyToNotes(message); }
 
     // In add mode, what a click adds; in select mode, what is selected.
     void ChooseKind(int kind);
-    int GetStateOfKind(int kind) const;
+    int GetSelectionArticulationState(int kind) const;
     void ChoosePlacement(Placement placement);
     int GetStateOfPlacement(Placement placement) const;
-    void ReplaceRestsWithStaccato();
+    void ReplaceNoteAndRestWithStaccato();
 
 private:
     std::vector<NE::CChord*> GetChords() const;
@@ -72,8 +72,8 @@ const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
 CCommandRow Kind(int kind, const char* name, const char* text, const char* letters,
                  const char* picture, const char* tip)
 {
-    static const auto row =
-        ToolChoices<CAccentTool, int>(&CAccentTool::ChooseKind, &CAccentTool::GetStateOfKind);
+    static const auto row = ToolChoices<CAccentTool, int>(
+        &CAccentTool::ChooseKind, &CAccentTool::GetSelectionArticulationState);
     return row(kind, name, text, letters, picture, tip);
 }
 
@@ -105,7 +105,7 @@ const CCommands commands = {
       .letters = "r.",
       .picture = "#213,5,12 #163,7,25 #90,20,16 -18,26,30,6,1.2",
       .tip = "Change note and rest to staccato note (r.)",
-      .run = &CAccentTool::ReplaceRestsWithStaccato },
+      .run = &CAccentTool::ReplaceNoteAndRestWithStaccato },
 };
 
 const CPalette palette(Palette::Accents, {
@@ -127,11 +127,11 @@ std::vector<const CRuntimeClass*> CAccentTool::GetSelectableClasses() const
 }
 
 // While clicks select notes, a whole chord is one that has just lost its last accent.
-bool CAccentTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CAccentTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
     const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
-    const NE::CNotation* first = selection.GetFirst();
-    return CTool::Edits(selection) ||
+    const NE::CNotation* first = selection.GetFirstSelected();
+    return CTool::FindMyObjectInSelection(selection) ||
            (mode == CToolMgr::Accents && !NE::GetSelectedChords(selection, true).empty()) ||
            (mode <= CToolMgr::Voices && first && first->IsExactly(NE::CChord::Class));
 }
@@ -206,7 +206,7 @@ void CAccentTool::ChooseKind(int kind)
         ChooseForAdding(kind, m_first, m_second);
         return;
     }
-    const bool remove = GetStateOfKind(kind) == 1;
+    const bool remove = GetSelectionArticulationState(kind) == 1;
     std::vector<NE::CNotationPtr> chords;
     for (const NE::CChord* chord : GetChords())
         chords.emplace_back(*chord);
@@ -256,7 +256,7 @@ const std::vector<NE::CEngraveArticulation*>& CAccentTool::GetArticulations() co
     return m_known;
 }
 
-int CAccentTool::GetStateOfKind(int kind) const
+int CAccentTool::GetSelectionArticulationState(int kind) const
 {
     if (IsAddMode())
         return kind == m_first || kind == m_second;
@@ -298,7 +298,7 @@ void CAccentTool::DeleteSelection()
 }
 
 // The note is written as long as the rests behind it allow, and short by its dot.
-void CAccentTool::ReplaceRestsWithStaccato()
+void CAccentTool::ReplaceNoteAndRestWithStaccato()
 {
     Edit("Change Note and Rest to Staccato Note", [&](CUndoManager* undo) {
         for (NE::CChord* chord : NE::GetSelectedChords(GetSelection())) {

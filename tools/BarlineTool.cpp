@@ -56,7 +56,7 @@ public:
     template <class T>
     T* GetFirstSelected() const
     {
-        return As<T>(GetSelection().GetFirst());
+        return As<T>(GetSelection().GetFirstSelected());
     }
 
 private:

@@ -30,7 +30,7 @@ public:
     }
 
     std::vector<const CRuntimeClass*> GetSelectableClasses() const override;
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     void Deactivate() override;
     bool Add(const CPlace& place) override;
     void DeleteSelection() override { Choose(Flags); }
@@ -79,7 +79,7 @@ struct CSides
     int left, right;
 };
 
-bool HasBeams(const NE::CChord& chord, Beams beams)
+bool HasBeamState(const NE::CChord& chord, Beams beams)
 {
     const auto [left, right] = CSides(chord);
     switch (beams) {
@@ -137,7 +137,7 @@ void SetSide(CUndoManager* undo, const NE::CChord* first, const NE::CChord* seco
         Link(undo, *first, *second, beams ? Group::Connect : Group::Join);
 }
 
-void SetBeams(CUndoManager* undo, const NE::CChord& chord, Beams beams)
+void ApplyBeamCommand(CUndoManager* undo, const NE::CChord& chord, Beams beams)
 {
     const CSides sides(chord);
     const NE::CChord *left = FindBeamNeighbour(chord, false),
@@ -167,7 +167,7 @@ std::vector<const CRuntimeClass*> CBeamTool::GetSelectableClasses() const
     return {};
 }
 
-bool CBeamTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CBeamTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
     return GetToolMgr().selectionMode == CToolMgr::Beams &&
            !NE::GetSelectedChords(selection).empty();
@@ -187,12 +187,12 @@ bool CBeamTool::Add(const CPlace& place)
         ShowStatus("Click a note that is to have the beams.");
         return false;
     }
-    if (HasBeams(*chord, m_beams)) {
+    if (HasBeamState(*chord, m_beams)) {
         ShowStatus("The note has these beams already.");
         return true;
     }
     const NE::CNotationPtr handle(*chord);
-    if (Edit("Change Beam", [&](CUndoManager* undo) { SetBeams(undo, *chord, m_beams); }))
+    if (Edit("Change Beam", [&](CUndoManager* undo) { ApplyBeamCommand(undo, *chord, m_beams); }))
         Select({ handle.GetNotation() });
     return true;
 }
@@ -205,8 +205,8 @@ void CBeamTool::Choose(Beams beams)
     }
     Edit("Change Beams", [&](CUndoManager* undo) {
         for (const NE::CChord* chord : NE::GetSelectedChords(GetSelection())) {
-            if (!HasBeams(*chord, beams))
-                SetBeams(undo, *chord, beams);
+            if (!HasBeamState(*chord, beams))
+                ApplyBeamCommand(undo, *chord, beams);
         }
     });
 }
@@ -216,7 +216,7 @@ int CBeamTool::GetState(Beams beams) const
     if (IsAddMode())
         return beams == m_beams;
     return CheckStateOf(NE::GetSelectedChords(GetSelection()),
-                        [beams](auto* chord) { return HasBeams(*chord, beams); });
+                        [beams](auto* chord) { return HasBeamState(*chord, beams); });
 }
 
 }

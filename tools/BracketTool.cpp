@@ -105,7 +105,7 @@ bool CBracketTool::Add(const CPlace& place)
     for (NE::CBracket* bracket : shown->GetBrackets()) {
         if (bracket->GetEngrave() == made) {
             Select({ bracket });
-            DragNew(*bracket, 1);
+            BeginHandleDrag(*bracket, 1);
         }
     }
     return true;

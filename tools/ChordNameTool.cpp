@@ -47,8 +47,8 @@ public:
     void Shift(Way way);
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
-    NE::CNotation* FindText(const CPlace& place) const override
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
+    NE::CNotation* FindTextObjectAt(const CPlace& place) const override
     {
         return FindShown<NE::CEngraveChordName>(GetConductor(), place.location);
     }
@@ -118,7 +118,7 @@ const CPalette palette(Palette::ChordNames,
 // -- Typing -----------------------------------------------------------------------------------
 
 // The user has chosen sharps and flats, so they stay.
-NE::CEngrave* CChordNameTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CChordNameTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     auto* name = GetConductor().MakeMark<NE::CEngraveChordName>(undo, made.location);
     name->SetAdjusted(undo, true);

@@ -44,15 +44,15 @@ CEditTextCtl::CEditTextCtl(CBVView& view, Typing typing)
     setTextCursor(caret);
 
     connect(document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
-            &CEditTextCtl::Fit);
+            &CEditTextCtl::FitToText);
     m_view.installEventFilter(this);
     m_view.viewport()->installEventFilter(this);
-    Fit();
+    FitToText();
     show();
     setFocus();
 }
 
-void CEditTextCtl::End()
+void CEditTextCtl::EndEditing()
 {
     m_ended = true;
     m_view.removeEventFilter(this);
@@ -111,7 +111,7 @@ static QFont OnScreen(const CFont& font, double pixelsPerUnit, int dotsPerInch)
     return shown;
 }
 
-void CEditTextCtl::Fit()
+void CEditTextCtl::FitToText()
 {
     if (m_ended || std::exchange(m_fitting, true))
         return;
@@ -186,7 +186,7 @@ bool CEditTextCtl::eventFilter(QObject* object, QEvent* event)
         return static_cast<QMouseEvent*>(event)->button() == Qt::RightButton;
     }
     if (onPage && event->type() == QEvent::Paint)
-        QMetaObject::invokeMethod(this, &CEditTextCtl::Fit, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &CEditTextCtl::FitToText, Qt::QueuedConnection);
     else if (object == &m_view && event->type() == QEvent::FocusIn)
         QMetaObject::invokeMethod(
             this, [this] { m_ended ? void() : setFocus(); }, Qt::QueuedConnection);

@@ -53,9 +53,9 @@ public:
     std::string GetLineToCaret() const;
     std::string TakeLineFromCaret();
 
-    void End(); // it disappears, and soon deletes itself
+    void EndEditing(); // it disappears, and soon deletes itself
     // Brings font and place in line with the page.
-    void Fit();
+    void FitToText();
 
 protected:
     bool OnKeyDown(const CKeyMessage& message) override;

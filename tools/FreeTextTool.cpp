@@ -37,7 +37,7 @@ public:
     bool AddsInDialog() const { return IsAddMode() && m_addsInDialog; }
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
     CPoint GetBaseline(const CNewText& made) const override;
     CPoint GetBaseline(const NE::CNotation& object) const override;
 
@@ -66,7 +66,7 @@ const CPalette palette(Palette::FreeTexts,
                        { "MixedText", "-", "TextFont", "LargerText", "SmallerText", "BoldText",
                          "ItalicText", "-", "AlignTextTops", "AlignTextBottoms" });
 
-NE::CEngrave* CFreeTextTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CFreeTextTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     const NE::CScore& score = *GetView()->GetScore();
     const NE::CVerticalMeasure& column = *score.GetVerticalMeasure(made.location.measure);

@@ -89,7 +89,7 @@ public:
     {
     }
 
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     void Deactivate() override;
     bool TakesLettersOf(const CCommandRow& command) const override;
 
@@ -103,7 +103,7 @@ public:
 const CToolEntry entry([] { return std::make_unique<CGraceNoteTool>(); });
 
 // Grace notes, or notes that the user wants to become some.
-bool CGraceNoteTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CGraceNoteTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
     const auto heads = selection.Collect<NE::CNoteHead>();
     const bool allGrace = std::all_of(heads.begin(), heads.end(),
@@ -292,7 +292,7 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
     if (!made)
         NE::Refuse("There must be a note behind the grace notes.");
     if (tool.flags)
-        made->SetFlagCount(undo, *tool.flags);
+        made->SetSizeClass(undo, *tool.flags);
     return CPlaceOfGroup(*made);
 }
 
@@ -321,7 +321,7 @@ std::uintptr_t NextSubject()
     return subject += 2; // odd: no address
 }
 
-void ConvertNotes(CNotesTool& tool, const Type& type)
+void ConvertNotesToGraceNotes(CNotesTool& tool, const Type& type)
 {
     const auto chords = NE::GetSelectedChords(tool.GetSelection());
     if (!chords.empty() && GetGraceChords(tool).size() == chords.size())
@@ -329,7 +329,7 @@ void ConvertNotes(CNotesTool& tool, const Type& type)
     constexpr char Name[] = "Convert Notes to Grace Notes";
     const std::uintptr_t subject = NextSubject();
     std::vector<CPlaceOfGroup> made;
-    const bool done = tool.EditNotes(
+    const bool done = tool.ApplyToSelectedNotes(
         Name,
         [&](CUndoManager* undo, const Notes& notes) {
             for (const CPlaceOfGroup& run : FindRuns(notes)) {
@@ -342,10 +342,10 @@ void ConvertNotes(CNotesTool& tool, const Type& type)
     if (done && type.slur)
         SetSlurs(tool, Name, made, type, subject);
     if (done)
-        tool.GetFrame().RefreshTool();
+        tool.GetFrame().RefreshToolForSelection();
 }
 
-void ConvertGroups(CNotesTool& tool, const Type& type)
+void ConvertGraceNoteType(CNotesTool& tool, const Type& type)
 {
     constexpr char Name[] = "Convert Grace Note Type";
     const std::uintptr_t subject = NextSubject();
@@ -380,9 +380,9 @@ void ChooseType(CNotesTool& tool, const Type& type)
         GetTool(tool).type = type;
         ShowStatus(NextOnes);
     } else if (GetGroups(tool).empty())
-        ConvertNotes(tool, type);
+        ConvertNotesToGraceNotes(tool, type);
     else
-        ConvertGroups(tool, type);
+        ConvertGraceNoteType(tool, type);
 }
 
 int GetStateOfType(CNotesTool& tool, const Type& type)
@@ -528,7 +528,7 @@ const CCommands commands = {
       .letters = "gn",
       .picture = "#215,12,16 -8,16,25,7",
       .tip = "Convert short note to grace note",
-      .run = [](CNotesTool& tool) { ConvertNotes(tool, GetTool(tool).type); } },
+      .run = [](CNotesTool& tool) { ConvertNotesToGraceNotes(tool, GetTool(tool).type); } },
     { .name = "TranscribeGraceNotes",
       .text = "&Transcribe grace notes",
       .letters = "tgn",

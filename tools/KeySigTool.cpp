@@ -163,7 +163,7 @@ void CKeySigTool::EditSelection()
             region.firstTrack != region.lastTrack);
         return;
     }
-    auto* key = As<NE::CKeySig>(GetSelection().GetFirst());
+    auto* key = As<NE::CKeySig>(GetSelection().GetFirstSelected());
     if (!key) {
         AfxMessageBox(IsAddMode()
                           ? "Click location in score where you wish to insert key signature."

@@ -41,7 +41,10 @@ public:
             return GetDescription().picks;
         return {};
     }
-    bool Edits(const NE::CSelectedNotationList&) const override { return false; } // by its palette
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList&) const override
+    {
+        return false;
+    } // by its palette
     bool OnChosen(const std::string& command, char key) override;
     void Activate() override { ShowHandles(); }
     void Deactivate() override { ShowHandles(); }
@@ -58,7 +61,7 @@ private:
     {
         if (!GetView())
             return;
-        GetSelection().Clear();
+        GetSelection().RemoveAll();
         GetView()->InvalidateScore();
     }
     bool ResetSelection();
@@ -118,7 +121,7 @@ int CLayoutTool::GetState(int kind) const
 {
     if (IsAddMode())
         return m_kind == kind;
-    const auto* mark = As<MarkSign>(GetSelection().GetFirst());
+    const auto* mark = As<MarkSign>(GetSelection().GetFirstSelected());
     return mark && mark->kind == kind;
 }
 
@@ -183,7 +186,7 @@ bool CLayoutTool::ResetSelection()
             resets.push_back([=](CUndoManager* undo) { system->ResetStoredLayout(undo); });
         else if (auto* staff = As<NE::CStaff>(object); staff && !staff->HasDefaultOffset())
             resets.push_back([=](CUndoManager* undo) { staff->ResetStoredOffset(undo); });
-        else if (auto* barline = As<NE::CBarline>(object); barline && !barline->HasDefaultStretch())
+        else if (auto* barline = As<NE::CBarline>(object); barline && !barline->IsStretchDefault())
             resets.push_back([=](CUndoManager* undo) { barline->ResetStretch(undo); });
     }
     if (resets.empty())

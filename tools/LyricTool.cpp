@@ -79,8 +79,8 @@ public:
     void Hyphenate();
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
-    NE::CNotation* FindText(const CPlace& place) const override
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
+    NE::CNotation* FindTextObjectAt(const CPlace& place) const override
     {
         return FindShown<NE::CEngraveLyric>(place.track, place.location);
     }
@@ -251,7 +251,7 @@ bool CLyricTool::AddAtPoint(CBVView& view, CPoint point)
     return Add(*place);
 }
 
-NE::CEngrave* CLyricTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CLyricTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     return made.PutInto(undo, made.track->MakeMark<NE::CEngraveLyric>(undo, made.location));
 }

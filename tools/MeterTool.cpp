@@ -164,7 +164,7 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     Range left{ 0, -1 };
     const bool done = form.Edit([&](CUndoManager* undo) {
         ShowStatus("Changing the meter may take a while...");
-        // There must be an edit that the rest can join.
+        // There must be an edit that the remainder can join.
         if (!isRecorded || conductor.GetMeter(measures.first).GetMeasureLength() ==
                                choice.GetMeter().GetMeasureLength())
             atOnce = conductor.GetMeasureCount();
@@ -174,7 +174,7 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     });
     RestoreStatusPrompt();
     if (done && left.first <= left.last) {
-        song.LeaveRest([=, &conductor, meter = choice.GetMeter()](CUndoManager* undo) mutable {
+        song.LeaveRemainder([=, &conductor, meter = choice.GetMeter()](CUndoManager* undo) mutable {
             constexpr int Growth = 16;
             atOnce *= Growth;
             left = ChangePart(undo, conductor, left, meter, visibility, atOnce);
@@ -208,7 +208,7 @@ bool CMeterTool::Add(const CPlace& place)
 
 void CMeterTool::EditSelection()
 {
-    if (const auto* meter = As<NE::CMeter>(GetSelection().GetFirst()))
+    if (const auto* meter = As<NE::CMeter>(GetSelection().GetFirstSelected()))
         Ask(GetRunFrom(meter->GetMeasure()->GetFirstNumber()), meter->GetTrack());
     else if (const auto region = GetRegion())
         Ask(*region, GetView()->GetRegion().Get().firstTrack);

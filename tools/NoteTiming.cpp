@@ -25,7 +25,7 @@ using Notes = std::vector<Note*>;
 
 // Half of the shortest value that is selected: a sixteenth for eighths and longer notes. An ornament in a
 // tuplet moves by the tuplet.
-int GetStep(const Notes& notes)
+int GetTimingStep(const Notes& notes)
 {
     constexpr int Longest = 120, Shortest = 15;
     int shortest = 1920;
@@ -57,7 +57,7 @@ std::optional<NE::CLocation> Advance(const Note& note, const NE::CLocation& from
 void Change(CNotesTool& tool, const char* name, NE::NoteOrder order,
             const std::function<Note&(CUndoManager*, Note&, int step)>& change)
 {
-    const int step = GetStep(tool.GetNotes());
+    const int step = GetTimingStep(tool.GetNotes());
     const bool done = tool.EditInSteps(name, [&](CUndoManager* undo, const Notes& notes) {
         bool any = false;
         ChangeNoteTimes(undo, notes, order, [&](Note& note) -> Note& {
@@ -85,7 +85,7 @@ void MoveStart(CNotesTool& tool)
 }
 
 // A note that now lasts into the next page is followed there.
-void KeepEndInView(const CNotesTool& tool)
+void EnsureNoteEndVisible(const CNotesTool& tool)
 {
     if (tool.GetNotes().empty())
         return;
@@ -115,7 +115,7 @@ void MoveEnd(CNotesTool& tool)
                                     note.GetConductor()->GetTicksBetween(note.GetLocation(), *to));
                return note;
            });
-    KeepEndInView(tool);
+    EnsureNoteEndVisible(tool);
 }
 
 const CCommands commands = {

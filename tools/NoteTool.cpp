@@ -39,7 +39,7 @@ public:
     {
     }
 
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     bool CanAdd() const override { return false; }
 
 private:
@@ -99,7 +99,7 @@ std::vector<const char*> CNoteTool::Menu()
 
 // With the accents or the ties in the palette, a note stands for those; and grace notes have a tool of
 // their own.
-bool CNoteTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CNoteTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
     const CToolMgr::SelectionMode mode = GetToolMgr().selectionMode;
     if (mode != CToolMgr::Anything && mode != CToolMgr::Notes && mode != CToolMgr::Voices)
@@ -118,7 +118,7 @@ using ChangeValue = std::function<void(NE::NoteValue&)>;
 
 void ChangeValues(CNotesTool& tool, const ChangeValue& change)
 {
-    tool.EditNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
+    tool.ApplyToSelectedNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
         ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
             NE::NoteValue value = ValueOf(note);
             change(value);
@@ -146,10 +146,10 @@ void SetValueClass(CNotesTool& tool, int valueClass)
 
 void MakeTuplet(CNotesTool& tool, int count)
 {
-    if (tool.EditNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes&) {
+    if (tool.ApplyToSelectedNotes("Convert to Tuplet", [&](CUndoManager* undo, const Notes&) {
             NE::MakeTuplet(undo, tool.GetSelection(), count);
         }))
-        tool.GetView()->ClearSelection();
+        tool.GetView()->DeselectAll();
 }
 
 std::set<NE::CTrackMeasureZone*> GetTuplets(const Notes& notes)
@@ -164,11 +164,12 @@ std::set<NE::CTrackMeasureZone*> GetTuplets(const Notes& notes)
 
 void RemoveTuplets(CNotesTool& tool)
 {
-    if (tool.EditNotes("Convert to Non-Tuplet", [](CUndoManager* undo, const Notes& notes) {
-            for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
-                zone->RemoveTuplet(undo, false);
-        }))
-        tool.GetView()->ClearSelection();
+    if (tool.ApplyToSelectedNotes("Convert to Non-Tuplet",
+                                  [](CUndoManager* undo, const Notes& notes) {
+                                      for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
+                                          zone->RemoveTuplet(undo, false);
+                                  }))
+        tool.GetView()->DeselectAll();
 }
 
 int TupletOf(const Note& note)
@@ -185,7 +186,7 @@ bool IsInTuplet(CNotesTool& tool)
 
 void DivideTuplet(CNotesTool& tool)
 {
-    tool.EditNotes("Divide Tuplet in Two", [](CUndoManager* undo, const Notes& notes) {
+    tool.ApplyToSelectedNotes("Divide Tuplet in Two", [](CUndoManager* undo, const Notes& notes) {
         for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
             zone->DivideTuplet(undo);
     });
@@ -193,10 +194,11 @@ void DivideTuplet(CNotesTool& tool)
 
 void JoinTuplets(CNotesTool& tool)
 {
-    tool.EditNotes("Combine Two Tuplets into One", [](CUndoManager* undo, const Notes& notes) {
-        NE::CTrackMeasureZone* zone = notes.front()->GetZone();
-        zone->GetTrackMeasure()->CombineTuplets(undo, zone, zone->GetNextOfSameKind(true));
-    });
+    tool.ApplyToSelectedNotes(
+        "Combine Two Tuplets into One", [](CUndoManager* undo, const Notes& notes) {
+            NE::CTrackMeasureZone* zone = notes.front()->GetZone();
+            zone->GetTrackMeasure()->CombineTuplets(undo, zone, zone->GetNextOfSameKind(true));
+        });
 }
 
 // -- Accidentals and heads --------------------------------------------------------------------
@@ -259,7 +261,7 @@ void MoveToOtherStaff(CNotesTool& tool)
 
 void MakeChordOfNotes(CNotesTool& tool)
 {
-    tool.EditNotes("Make Chord", [&](CUndoManager* undo, const Notes& notes) {
+    tool.ApplyToSelectedNotes("Make Chord", [&](CUndoManager* undo, const Notes& notes) {
         // A rest before the notes is taken in.
         const NE::CWrittenSpan first = GetWrittenSpan(*notes.front());
         NE::CLocation start = first.start;
@@ -338,9 +340,10 @@ CCommandRow Voice(int voice, const char* name, const char* text, const char* let
     return Row(
         name, text, letters, picture,
         [voice](CNotesTool& tool) {
-            tool.EditNotes("Change Voice", [voice](CUndoManager* undo, const Notes& notes) {
-                SetVoiceOfNotes(undo, notes, voice);
-            });
+            tool.ApplyToSelectedNotes("Change Voice",
+                                      [voice](CUndoManager* undo, const Notes& notes) {
+                                          SetVoiceOfNotes(undo, notes, voice);
+                                      });
         },
         [voice](const Note* note) { return note->GetVoice() == voice; });
 }

@@ -33,7 +33,8 @@ const std::vector<CNotesTool::Note*>& CNotesTool::GetNotes() const
     return m_known.notes;
 }
 
-bool CNotesTool::EditNotes(const std::string& name, const Work& work, std::uintptr_t subject) const
+bool CNotesTool::ApplyToSelectedNotes(const std::string& name, const Work& work,
+                                      std::uintptr_t subject) const
 {
     const std::vector<Note*> notes =
         GetView() ? GetSelectedNotes(*GetView()) : std::vector<Note*>();
@@ -52,7 +53,7 @@ bool CNotesTool::EditInSteps(const std::string& name, const Work& work)
 {
     if (GetView() && (m_stepName != name || m_stepNotes != GetSelection().GetPtrs()))
         m_steps += 2; // odd, and so never the address of anything
-    const bool done = EditNotes(name, work, m_steps);
+    const bool done = ApplyToSelectedNotes(name, work, m_steps);
     m_stepName = name;
     m_stepNotes = GetSelection().GetPtrs();
     return done;

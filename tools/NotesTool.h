@@ -27,11 +27,12 @@ public:
     const std::vector<Note*>& GetNotes() const;
     // One edit of them; the user is told when there are none.
     using Work = std::function<void(CUndoManager*, const std::vector<Note*>&)>;
-    bool EditNotes(const std::string& name, const Work& work, std::uintptr_t subject = 0) const;
+    bool ApplyToSelectedNotes(const std::string& name, const Work& work,
+                              std::uintptr_t subject = 0) const;
     template <class Each>
     bool EditEach(const std::string& name, Each each) const
     {
-        return EditNotes(name, [&](CUndoManager* undo, const std::vector<Note*>& notes) {
+        return ApplyToSelectedNotes(name, [&](CUndoManager* undo, const std::vector<Note*>& notes) {
             for (Note* note : notes)
                 each(undo, *note);
         });

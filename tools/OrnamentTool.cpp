@@ -73,7 +73,7 @@ public:
     {
     }
 
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     std::vector<const CRuntimeClass*> GetSelectableClasses() const override;
     bool Add(const CPlace& place) override;
     void Deactivate() override;
@@ -87,10 +87,11 @@ const CToolEntry entry([] { return std::make_unique<COrnamentTool>(); });
 // -- What is picked ---------------------------------------------------------------------------
 
 // With the ornaments in the palette, notes are there to get one.
-bool COrnamentTool::Edits(const NE::CSelectedNotationList& selection) const
+bool COrnamentTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
-    return CTool::Edits(selection) || (GetToolMgr().selectionMode == CToolMgr::Ornaments &&
-                                       !selection.Collect<NE::CNoteHead>().empty());
+    return CTool::FindMyObjectInSelection(selection) ||
+           (GetToolMgr().selectionMode == CToolMgr::Ornaments &&
+            !selection.Collect<NE::CNoteHead>().empty());
 }
 
 std::vector<const CRuntimeClass*> COrnamentTool::GetSelectableClasses() const
@@ -221,15 +222,15 @@ void MakeOrnament(CUndoManager* undo, const CRun& run, int type, bool ofPair)
     NE::ClearLastWarning();
     while (Ornament* old = FindReplaced(*run.track, run.start, run.end, run.voice, type))
         old->Remove(undo, { .restoreNotes = false });
-    if (!AddOrnamentOverPerformance(undo, *run.track, run.start, run.end,
-                                    { .type = type, .lowerVoice = run.voice == Lower }))
+    if (!AddOrnamentPerformance(undo, *run.track, run.start, run.end,
+                                { .type = type, .lowerVoice = run.voice == Lower }))
         NE::Refuse(WhyNot());
 }
 
 // As many as can have it; a reason is given when there is none.
-void ConvertNotes(CNotesTool& tool, const Kind& kind)
+void ConvertNotesToOrnament(CNotesTool& tool, const Kind& kind)
 {
-    tool.EditNotes(
+    tool.ApplyToSelectedNotes(
         std::string("Convert to ") + kind.title, [&](CUndoManager* undo, const Notes& notes) {
             std::vector<CRun> runs = FindRuns(notes, HasShortNote(notes));
             const bool ofPair = kind.type == Ornament::TremoloBetweenChords && runs.size() <= 2 &&
@@ -275,7 +276,7 @@ std::vector<Ornament*> GetOrnaments(CNotesTool& tool)
 }
 
 // To the other variant of its family.
-void ChangeTo(CUndoManager* undo, Ornament& ornament, int type)
+void ChangeOrnamentType(CUndoManager* undo, Ornament& ornament, int type)
 {
     if (As<NE::CEngraveTrill>(&ornament)) {
         std::vector<Ornament*> all = ornament.CollectTwins();
@@ -304,11 +305,11 @@ void Choose(CNotesTool& tool, const Kind& kind)
         return;
     }
     if (tool.GetSelection().Collect<NE::COrnament>().empty())
-        return ConvertNotes(tool, kind);
+        return ConvertNotesToOrnament(tool, kind);
     tool.GetView()->Edit(std::string("Change to ") + kind.title, [&](CUndoManager* undo) {
         for (Ornament* ornament : GetOrnaments(tool))
             if (IsOfFamily(*ornament, kind.type))
-                ChangeTo(undo, *ornament, kind.type);
+                ChangeOrnamentType(undo, *ornament, kind.type);
     });
 }
 
@@ -365,7 +366,7 @@ int GetState(CNotesTool& tool, int type)
 }
 
 // What is played stays, written out in notes.
-void WriteOut(CNotesTool& tool)
+void ConvertOrnamentToNormalNotes(CNotesTool& tool)
 {
     tool.GetView()->Edit("Convert Ornament to Normal Notes", [&](CUndoManager* undo) {
         for (Ornament* ornament : GetWrittenOrnaments(tool))
@@ -505,7 +506,7 @@ const CCommands commands = {
       .gesture = "Backspace",
       .picture = "#71,4,22 #71,13,19 #71,22,22 -9.6,6,9.6,21,1.2 -18.6,6,18.6,18,1.2 -27.6,6,27.6,21,1.2 -9,7,28,7,3 -9,12,28,12,3",
       .tip = "Convert ornament to written-out performance (Backspace)",
-      .run = WriteOut,
+      .run = ConvertOrnamentToNormalNotes,
       .enabled = [](CNotesTool& tool) { return !GetWrittenOrnaments(tool).empty(); } },
     { .name = "RemoveOrnament",
       .text = "Remove ornament",

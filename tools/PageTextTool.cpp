@@ -78,16 +78,16 @@ public:
     bool MovesOnSelectClick() const override { return true; }
 
     // In add mode, where the next text will stand; in select mode, where the selected ones do.
-    void ShowOn(ShownOn pages);
+    void ChangePageSelection(ShownOn pages);
     int GetStateOf(ShownOn pages) const;
-    bool CanShowOn(ShownOn pages) const;
-    void Justify(const char* edit, int justification);
+    bool IsPageSelectionValidHere(ShownOn pages) const;
+    void SetJustification(const char* edit, int justification);
     int GetJustification(int justification) const;
-    void AddField(const char* code);
+    void InsertFieldCode(const char* code);
     int HasField(const char* code) const;
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
     CPoint GetBaseline(const CNewText& made) const override
     {
         return { made.point.x, made.point.y + GetAscent(made.font) / 3 };
@@ -117,8 +117,9 @@ CCommandRow On(ShownOn pages, const char* name, const char* text, const char* ke
              .text = text,
              .keys = keys,
              .picture = picture,
-             .run = [pages](CPageTextTool& tool) { tool.ShowOn(pages); },
-             .enabled = [pages](CPageTextTool& tool) { return tool.CanShowOn(pages); },
+             .run = [pages](CPageTextTool& tool) { tool.ChangePageSelection(pages); },
+             .enabled =
+                 [pages](CPageTextTool& tool) { return tool.IsPageSelectionValidHere(pages); },
              .checked = [pages](CPageTextTool& tool) { return tool.GetStateOf(pages); } };
 }
 
@@ -129,7 +130,7 @@ CCommandRow At(int justification, const char* name, const char* text, const char
              .text = text,
              .keys = keys,
              .picture = picture,
-             .run = [=](CPageTextTool& tool) { tool.Justify(edit, justification); },
+             .run = [=](CPageTextTool& tool) { tool.SetJustification(edit, justification); },
              .enabled = [](CPageTextTool& tool) { return tool.HasTexts(); },
              .checked = [=](CPageTextTool& tool) { return tool.GetJustification(justification); } };
 }
@@ -141,7 +142,7 @@ CCommandRow Field(const char* code, const char* name, const char* text, const ch
              .text = text,
              .keys = keys,
              .picture = picture,
-             .run = [code](CPageTextTool& tool) { tool.AddField(code); },
+             .run = [code](CPageTextTool& tool) { tool.InsertFieldCode(code); },
              .checked = [code](CPageTextTool& tool) { return tool.HasField(code); } };
 }
 
@@ -234,7 +235,7 @@ bool CPageTextTool::AddAtPoint(CBVView& view, CPoint point)
 }
 
 // It keeps to the corner of the music's frame that is nearest.
-NE::CEngrave* CPageTextTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CPageTextTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     const CRect frame = GetView()->GetCurrentPage()->frame;
     const CPoint baseline = GetBaseline(made);
@@ -250,7 +251,7 @@ NE::CEngrave* CPageTextTool::Create(CUndoManager* undo, const CNewText& made)
 
 // -- On which pages ---------------------------------------------------------------------------
 
-bool CPageTextTool::CanShowOn(ShownOn pages) const
+bool CPageTextTool::IsPageSelectionValidHere(ShownOn pages) const
 {
     if (!GetView() || !GetView()->GetCurrentPage())
         return false;
@@ -290,7 +291,7 @@ std::vector<int> PagesToTurnTo(const PageChoice& choice, const NE::CPage& now)
     return page > Third ? std::vector{ page - 1 } : std::vector{ page + 1, page - 1 };
 }
 
-void CPageTextTool::ShowOn(ShownOn pages)
+void CPageTextTool::ChangePageSelection(ShownOn pages)
 {
     if (IsAddMode() && GetPageTexts().empty()) {
         m_shownOn = pages;
@@ -326,7 +327,7 @@ int CPageTextTool::GetJustification(int justification) const
 }
 
 // A second time frees the texts where they stand.
-void CPageTextTool::Justify(const char* edit, int justification)
+void CPageTextTool::SetJustification(const char* edit, int justification)
 {
     if (IsTyping() && !StoreTyped()) {
         ShowStatus("Type the text first.");
@@ -357,7 +358,7 @@ double CPageTextTool::GetAnchor(const NE::CNotation* object) const
 
 // -- Fields -----------------------------------------------------------------------------------
 
-void CPageTextTool::AddField(const char* code)
+void CPageTextTool::InsertFieldCode(const char* code)
 {
     if (!IsTyping()) {
         AfxMessageBox("Click on the page where you want to add page text, before clicking one of "

@@ -34,8 +34,8 @@ public:
     void EditSelection() override;
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
-    NE::CNotation* FindText(const CPlace& place) const override;
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
+    NE::CNotation* FindTextObjectAt(const CPlace& place) const override;
     CPoint GetBaseline(const CNewText& made) const override;
     CPoint GetBaseline(const NE::CNotation& object) const override
     {
@@ -58,13 +58,13 @@ void CRehearsalMarkTool::EditSelection()
                         "Arrow keys to change the editing position.");
 }
 
-NE::CEngrave* CRehearsalMarkTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CRehearsalMarkTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     NE::CConductor* conductor = GetView()->GetSong()->GetConductor();
     return made.PutInto(undo, conductor->MakeMark<NE::CEngraveRehearsalMark>(undo, made.location));
 }
 
-NE::CNotation* CRehearsalMarkTool::FindText(const CPlace& place) const
+NE::CNotation* CRehearsalMarkTool::FindTextObjectAt(const CPlace& place) const
 {
     return FindShown<NE::CEngraveRehearsalMark>(*GetView()->GetSong()->GetConductor(),
                                                 place.location);

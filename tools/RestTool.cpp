@@ -34,7 +34,7 @@ public:
                             "DeleteSelection" } })
     {
     }
-    bool Edits(const NE::CSelectedNotationList& selection) const override
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override
     {
         return !selection.Collect<NE::CRest>().empty() && NE::GetSelectedChords(selection).empty();
     }

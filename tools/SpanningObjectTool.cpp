@@ -85,7 +85,7 @@ bool CSpanningObjectTool::Add(const CPlace& place)
         shown = shown->GetFirstSegment();
         Select({ shown });
         if (GetEndHandle() != NotDrawn)
-            DragNew(*shown, GetEndHandle());
+            BeginHandleDrag(*shown, GetEndHandle());
     }
     return done;
 }
@@ -105,7 +105,7 @@ bool CSpanningObjectTool::OnKeyDown(const CKeyMessage& message)
         message.key == VK_ESCAPE || (message.key == VK_RETURN && !message.shift && !IsAddMode());
     if (!leaves || !GetView() || (GetSelected().empty() && !IsAddMode()))
         return false;
-    GetView()->ClearSelection();
+    GetView()->DeselectAll();
     return true;
 }
 

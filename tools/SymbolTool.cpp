@@ -33,7 +33,7 @@ public:
     void EditSelection() override;
 
 protected:
-    NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+    NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
     CPoint GetBaseline(const CNewText& made) const override { return made.point; }
 
 private:
@@ -67,7 +67,7 @@ bool CSymbolTool::Add(const CPlace& place)
 }
 
 // The sign stands around the click, as large as those of the staff.
-NE::CEngrave* CSymbolTool::Create(CUndoManager* undo, const CNewText& made)
+NE::CEngrave* CSymbolTool::CreateTextObject(CUndoManager* undo, const CNewText& made)
 {
     const NE::CScore& score = *GetView()->GetScore();
     const NE::CVerticalMeasure& column = *score.GetVerticalMeasure(made.location.measure);

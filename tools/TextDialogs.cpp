@@ -3,6 +3,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/parts/SongFont.h"
 #include "engine/model/values/ChordSymbol.h"
+#include "engine/notation/marks/ChordName.h"
 #include "platform/graphics/QtDC.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/TextEdit.h"
@@ -60,7 +61,7 @@ std::optional<std::string> AskForChordName(const CBVView& view, const std::strin
     CForm form("Chord Name");
     form.Text("Chord name", name);
     form.Picture(Height, [&](QPainter& painter, const QRect& rect) {
-        DrawText(painter, rect, view, NE::GetChordNameDisplayText(name), font);
+        DrawText(painter, rect, view, NE::CChordName::GetDisplayText(name), font);
     });
     return form.Ask() ? std::optional(name) : std::nullopt;
 }

@@ -72,14 +72,14 @@ static const CCommands commands = {
       .text = "&Finish text entry",
       .gesture = "Esc, or Enter",
       .status = "Unselect the lyric or text currently edited",
-      .run = &CTextTool::FinishEntry,
+      .run = &CTextTool::EndTextEntry,
       .enabled = HasTexts },
     { .name = "TextFont",
       .text = "Font...",
       .keys = "Ctrl+F",
       .picture = "@preferences-desktop-font",
       .tip = "Change font type, size, bold and italic setting using dialog (Ctrl + F)",
-      .run = &CTextTool::AskForFont,
+      .run = &CTextTool::ChangeFontOfSelected,
       .enabled = [](CTextTool& tool) { return tool.HasFontDialog() && tool.HasTexts(); } },
     { .name = "LargerText",
       .text = "Increase font size",
@@ -184,8 +184,8 @@ bool CTextTool::Add(const CPlace& place)
 {
     if (SelectPresent(place.view, place.point))
         return true;
-    place.view.ClearSelection();
-    if (NE::CNotation* text = FindText(place))
+    place.view.DeselectAll();
+    if (NE::CNotation* text = FindTextObjectAt(place))
         Type(*text);
     else
         TypeNew({ .track = &place.track, .location = place.location, .point = place.point });
@@ -257,9 +257,9 @@ void CTextTool::Open(const std::string& text, int line)
           .key = [this](const CKeyMessage& message) { return OnKeyWhileTyping(message); },
           .finish = [this] { FinishTyping(); } });
     if (m_typed.IsEmpty())
-        GetView()->ClearSelection();
+        GetView()->DeselectAll();
     GetView()->BringIntoView(m_editor->geometry());
-    GetFrame().RefreshTool();
+    GetFrame().RefreshToolForSelection();
     ShowStatus(GetHint());
 }
 
@@ -365,16 +365,16 @@ void CTextTool::FinishTyping()
     CBVView& view = *GetView();
     RestoreStatusPrompt(); // in place of the hint
     StoreTyped();
-    std::exchange(m_editor, nullptr)->End();
+    std::exchange(m_editor, nullptr)->EndEditing();
     if (NE::CNotation* object = m_typed.GetNotation())
         object->ModifyStateFlags(NE::CNotation::HiddenByView, false);
     m_typed = {};
     if (!StaysSelected())
-        view.ClearSelection();
+        view.DeselectAll();
     view.InvalidateScore();
     if (&view == GetView()) // else the user has gone to another song
         view.setFocus();
-    GetFrame().RefreshTool();
+    GetFrame().RefreshToolForSelection();
 }
 
 NE::CNotation* CTextTool::StoreTyped()
@@ -400,7 +400,7 @@ NE::CNotation* CTextTool::AddToSong(const CNewText& made)
 {
     NE::CEngrave* mark = nullptr;
     const bool done =
-        Edit("Add " + GetName(), [&](CUndoManager* undo) { mark = Create(undo, made); });
+        Edit("Add " + GetName(), [&](CUndoManager* undo) { mark = CreateTextObject(undo, made); });
     NE::CNotation* object = done ? FindNotationOf(*mark, *GetView()->GetScore()) : nullptr;
     if (object)
         Select({ object });
@@ -451,12 +451,12 @@ void CTextTool::DeleteSelection()
     FinishTyping();
 }
 
-void CTextTool::FinishEntry()
+void CTextTool::EndTextEntry()
 {
     if (IsTyping())
         FinishTyping();
     else
-        GetView()->ClearSelection();
+        GetView()->DeselectAll();
 }
 
 // -- Keys while nothing is typed --------------------------------------------------------------
@@ -466,13 +466,13 @@ bool CTextTool::OnKeyDown(const CKeyMessage& message)
     if (!GetView() || GetSelection().IsEmpty() || !NotWhilePlaying())
         return false;
     if (message.key == VK_RETURN && !message.control && !message.shift) {
-        FinishEntry();
+        EndTextEntry();
         return true;
     }
-    return Nudge(message);
+    return NudgeSelected(message);
 }
 
-bool CTextTool::Nudge(const CKeyMessage& message)
+bool CTextTool::NudgeSelected(const CKeyMessage& message)
 {
     const std::vector<NE::CNotation*> texts = GetTexts();
     if (message.control || texts.empty() || !texts.front()->IsMovable())
@@ -522,7 +522,7 @@ void CTextTool::ChangeFonts(const std::string& name, const FontChange& change, u
     if (IsTyping() && m_typed.IsEmpty()) {
         change(m_new.font);
         m_new.hasOwnFont = true;
-        m_editor->Fit();
+        m_editor->FitToText();
         return;
     }
     const std::vector<NE::CNotation*> texts = GetTexts();
@@ -543,7 +543,7 @@ void CTextTool::ChangeFonts(const std::string& name, const FontChange& change, u
         },
         subject);
     if (m_editor)
-        m_editor->Fit();
+        m_editor->FitToText();
 }
 
 int CTextTool::GetFontState(const std::function<bool(const NE::CFontDescription&)>& isSo) const
@@ -555,7 +555,7 @@ int CTextTool::GetFontState(const std::function<bool(const NE::CFontDescription&
     });
 }
 
-void CTextTool::AskForFont()
+void CTextTool::ChangeFontOfSelected()
 {
     CBVView& view = *GetView();
     NE::CSongFontManager& fonts = view.GetSong()->GetFonts();

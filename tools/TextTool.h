@@ -42,7 +42,7 @@ struct CNewText
 //     class CRehearsalMarkTool : public CTextTool
 //     {
 //         CRehearsalMarkTool() : CTextTool({ ... }, { .kind = &NE::CRehearsalMark::Class })
-//         NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) override;
+//         NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) override;
 //         CPoint GetBaseline(const CNewText& made) const override;
 //     };
 class CTextTool : public CTool
@@ -75,14 +75,14 @@ public:
     // ---- Typing ---------------------------------------------------------------------------------
     bool IsTyping() const override { return m_editor; }
     void FinishTyping() override;
-    void FinishEntry(); // what is typed, or the work on what is selected
+    void EndTextEntry(); // what is typed, or the work on what is selected
     CEditTextCtl* GetEditor() const { return m_editor; }
 
     // ---- The look of what is selected, or just being typed --------------------------------------
     using FontChange = std::function<void(NE::CFontDescription&)>;
     void ChangeFonts(const std::string& name, const FontChange& change, unsigned step = 0);
     int GetFontState(const std::function<bool(const NE::CFontDescription&)>& isSo) const;
-    void AskForFont();
+    void ChangeFontOfSelected();
     bool HasFontDialog() const { return *m_kind.fontTitle; }
     bool HasTexts() const { return IsTyping() || !GetTexts().empty(); }
     // Alike edges for all that is selected: that of the first.
@@ -91,7 +91,7 @@ public:
 
 protected:
     // Into the song, inside an edit: returns made.PutInto(undo, mark).
-    virtual NE::CEngrave* Create(CUndoManager* undo, const CNewText& made) = 0;
+    virtual NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) = 0;
     // Where its first line will stand on the page: the left end, or the middle.
     virtual CPoint GetBaseline(const CNewText& made) const = 0;
     virtual CPoint GetBaseline(const NE::CNotation& object) const;
@@ -103,7 +103,7 @@ protected:
     // In the status bar, while one types.
     virtual std::string GetHint() const;
     // The text that a click beside it means too, as the syllable of the note. Null: there is none.
-    virtual NE::CNotation* FindText(const CPlace& place) const { return nullptr; }
+    virtual NE::CNotation* FindTextObjectAt(const CPlace& place) const { return nullptr; }
     // Of the keys that are typed into a text, those with a meaning of their own.
     virtual bool OnTypedKey(const CKeyMessage& message) { return false; }
     // Whether the object is still selected when the typing has ended.
@@ -141,7 +141,7 @@ protected:
     std::vector<NE::CNotation*> GetTexts() const; // selected, of this kind
     std::vector<NE::CNotation*> GetTextsToAlign() const;
     // One pixel for each press of an arrow.
-    bool Nudge(const CKeyMessage& message);
+    bool NudgeSelected(const CKeyMessage& message);
 
     NE::CNotationPtr m_typed; // empty: the text is new
     CNewText m_new;

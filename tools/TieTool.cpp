@@ -42,7 +42,7 @@ public:
     {
     }
 
-    bool Edits(const NE::CSelectedNotationList& selection) const override;
+    bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const override;
     bool Add(const CPlace& place) override;
     bool HasFeedback() const override { return !m_collapses; }
     void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) override;
@@ -125,7 +125,7 @@ struct CPair
 };
 
 // With the note of the same pitch that ends where this one begins, else with the one that follows.
-std::optional<CPair> FindPair(NE::CNoteHead& note)
+std::optional<CPair> FindTiePartners(NE::CNoteHead& note)
 {
     const NE::CScore& score = *note.GetScore();
     const NE::CTrack* track = note.GetTrack();
@@ -145,7 +145,7 @@ std::optional<CPair> FindPair(NE::CNoteHead& note)
 // Of a note that is tied on already, a click cannot mean what follows far behind.
 std::optional<CPair> FindPairToClick(NE::CNoteHead& note)
 {
-    const auto pair = FindPair(note);
+    const auto pair = FindTiePartners(note);
     return pair && note.GetOutgoingTie() && pair->first == note.GetLastTiedNoteHead() ? std::nullopt
                                                                                       : pair;
 }
@@ -270,10 +270,11 @@ int CTieTool::GetStateOfCollapse() const
 
 // -- Ties -------------------------------------------------------------------------------------
 
-bool CTieTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CTieTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
-    return CTool::Edits(selection) || (GetToolMgr().selectionMode == CToolMgr::Ties &&
-                                       !selection.Collect<NE::CNoteHead>().empty());
+    return CTool::FindMyObjectInSelection(selection) ||
+           (GetToolMgr().selectionMode == CToolMgr::Ties &&
+            !selection.Collect<NE::CNoteHead>().empty());
 }
 
 // The side arrows lead on from the note that the tie leaves.
@@ -353,7 +354,8 @@ void CTieTool::TieSelectedNotes()
     const bool done = Edit("Add Tie", [&](CUndoManager* undo) {
         for (const NE::CNotationPtr& handle : notes) {
             auto* note = handle.Get<NE::CNoteHead>();
-            const auto pair = note && note->GetEngraveNote() ? FindPair(*note) : std::nullopt;
+            const auto pair =
+                note && note->GetEngraveNote() ? FindTiePartners(*note) : std::nullopt;
             if (!pair)
                 continue;
             seconds.emplace_back(*pair->second);

@@ -31,7 +31,7 @@ static constexpr int IdleMilliseconds = 8;
 
 CBVView::CBVView()
     : CView(this), m_zoomPercent(Setting::ZoomPercentage),
-      m_rulerSpacing(Setting::MinPixelsPerRulerMark), m_showsStaffButtons(Setting::TrackControls)
+      m_rulerSpacing(Setting::MinPixelsPerRulerMark), m_showsStaffControls(Setting::TrackControls)
 {
     setFocusPolicy(Qt::StrongFocus);
     setFrameStyle(QFrame::NoFrame);
@@ -115,9 +115,9 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintRedo:
         LayOutScore();
         ShowSelection(hint == HintUndo || hint == HintRedo);
-        GetProgram()->GetMainWindow()->RefreshTool();
+        GetProgram()->GetMainWindow()->RefreshToolForSelection();
         if (hint == HintRedo)
-            ContinueEditSoon(); // it may have been undone before its rest was done
+            ContinueEditSoon(); // it may have been undone before its remainder was done
         break;
     case HintLayout:
     case HintPageTexts: ReLayOutPages(); break;
@@ -186,7 +186,7 @@ void CBVView::LayOutScore()
     if (m_region.GetTracks().empty())
         m_region.Clear(); // a staff of it is gone
     m_region.FollowMusic();
-    m_playbackPlace.Follow(*song.GetConductor());
+    m_playbackPosition.Follow(*song.GetConductor());
     // The marks serve all views of the song.
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();
@@ -220,7 +220,7 @@ void CBVView::ShowSelection(bool scrollsToIt)
 {
     if (const std::optional<int> measure = FindSelectionElsewhere())
         GoToMeasure(*measure);
-    const NE::CNotation* first = m_score->GetSelection().GetFirst();
+    const NE::CNotation* first = m_score->GetSelection().GetFirstSelected();
     if (!scrollsToIt || !first || !GetCurrentPage() || first->GetPage() != GetCurrentPage())
         return;
     if (const QRect rect = GetRectInWindow(*first); !rect.intersects(viewport()->rect()))
@@ -262,7 +262,7 @@ void CBVView::StartLayout(int neededMeasure)
         request.windowHeight = dc->ToLogicalY(m_laidOutSize.height());
         constexpr int QuartersOfWhole = 4;
         request.rulerSpacing = dc->ToLogicalX(QuartersOfWhole * m_rulerSpacing);
-        LeaveRoomForStaffButtons(request);
+        LeaveRoomForStaffControls(request);
     }
     m_score->StartLayout(request);
     if (GetDocument()->GetViews().back() == this)
@@ -315,7 +315,7 @@ void CBVView::FitPagesToWindow()
         InvalidateScore();
         return;
     }
-    const int kept = GetMeasureToKeep();
+    const int kept = GetCentreMeasure();
     ReLayOutPages();
     if (kept >= 0)
         GoToMeasure(kept);
@@ -342,7 +342,7 @@ CBVView::PageState CBVView::GetPageAndLayoutState() const
 CBVView::PositionTexts CBVView::GetPositionTexts() const
 {
     if (GetProgram()->GetPlayerView() == this)
-        return { "", GetSong()->GetConductor()->FormatLocation(GetPlaybackPlace(), "%i/%i/%i") };
+        return { "", GetSong()->GetConductor()->FormatLocation(GetPlaybackPosition(), "%i/%i/%i") };
     NE::CPage* page = GetCurrentPage();
     if (!page || m_mouse.x() < 0)
         return {};

@@ -71,36 +71,39 @@ public:
     void SetRulerSpacing(int pixels);
 
     // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
-    const NE::CLocation& GetPlaybackPlace() const { return m_playbackPlace.Get(); } // the cursor's
-    void SetPlaybackPlace(const NE::CLocation& place);
+    const NE::CLocation& GetPlaybackPosition() const
+    {
+        return m_playbackPosition.Get();
+    } // the cursor's
+    void SetPlaybackPosition(const NE::CLocation& place);
     void BeginFollowing(const NE::CLocation& place);
     // Turns and scrolls the page. The next measure is the one that is played after this one.
-    void Follow(const NE::CLocation& place, int nextMeasure);
+    void FollowMeasure(const NE::CLocation& place, int nextMeasure);
     // Where the user went: the next playing begins there. One that runs is not disturbed.
     void PlayFromHere(const NE::CLocation& place);
-    void PauseFollowing(); // for some seconds, when the user turned the page
+    void PauseFollowingPlayback(); // for some seconds, when the user turned the page
     void Light(NE::CNotation& object, bool on);
     // The user's MIDI keyboard gets the sound of the staff that he plays himself, if there is one.
     void ApplyPlayAlongSound();
     CPracticeLoop practice;
 
-    // ---- The buttons beside each staff (StaffButtons.cpp) ---------------------------------------
-    bool ShowsStaffButtons() const { return m_showsStaffButtons; }
-    void ShowStaffButtons(bool show); // from the next layout on, and in new windows
+    // ---- The buttons beside each staff (StaffControls.cpp) --------------------------------------
+    bool ShowsStaffControls() const { return m_showsStaffControls; }
+    void ShowStaffControls(bool show); // from the next layout on, and in new windows
     // False: there is none at that point.
-    bool ClickStaffButton(QPoint point, bool shift, bool twice);
+    bool OnStaffControlsClick(QPoint point, bool shift, bool twice);
     void PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen);
     NE::CStaffDescription* GetClickedStaff() const; // for which that menu was opened
 
     // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
     // What is selected stands in the score's list. Who changes the list says so here.
     void OnSelectionChanged();
-    void ClearSelection();
+    void DeselectAll();
     // What a click there selects, or with toggle, Shift and a click.
     void SelectAt(CPoint point, bool toggle = false);
     // For tools: an object that this press of the mouse has added. Pulled on, the press moves that
     // handle of it, in the same step of undo.
-    void DragNew(NE::CNotation& object, int handle);
+    void BeginHandleDrag(NE::CNotation& object, int handle);
     // True from the press to the release of a button that moves an object, or draws a region or a
     // rubber band.
     bool IsDragging() const;
@@ -142,7 +145,7 @@ public:
     // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
     // more.
     bool CatchUpOnLayout();
-    // The rest of an edit follows when its beginning has been painted: see NE::CSong::LeaveRest.
+    // The remainder of an edit follows when its beginning has been painted: see NE::CSong::LeaveRemainder.
     void ContinueEditSoon();
     void StopRepagination();
     // After each edit, when OnUpdate has been called.
@@ -194,10 +197,10 @@ private:
     void PaintCursor(QPainter& painter) const;
     void PaintPlaybackArrow(QPainter& painter) const;
     void PaintStaffMarks(QPainter& painter) const;
-    struct StaffButton;
-    std::vector<StaffButton> GetStaffButtons() const;
-    void PaintStaffButtons(QPainter& painter) const;
-    void LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const;
+    struct StaffControl;
+    std::vector<StaffControl> GetStaffControls() const;
+    void DrawStaffControls(QPainter& painter) const;
+    void LeaveRoomForStaffControls(NE::CLayoutRequest& request) const;
     void LightOne(NE::CNotation& object, unsigned flag, bool on);
     void PaintAnew(const NE::CNotation& object); // where it is now
     void PaintGraph(QPainter& painter) const;
@@ -215,8 +218,8 @@ private:
 
     // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
-    void OnScrollStep(int action); // of the vertical bar
-    bool IsScrollPause() const;    // so that who holds a key down does not run past the page
+    void OnScrollStep(int action);    // of the vertical bar
+    bool IsWithinScrollPause() const; // so that who holds a key down does not run past the page
     void ScrollToMeasure(int measure);
     struct KeptStaff
     {
@@ -231,27 +234,27 @@ private:
     KeptStaff FindWorkedOnStaff() const;
     bool FitsWindow(const NE::CSystem& system) const;
     // False: the system does not show it.
-    bool ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept);
+    bool KeepStaffAtHeight(const NE::CSystem& system, const KeptStaff& kept);
     void RememberStaff(const NE::CSystem& system);
-    void FollowInto(const NE::CSystem& system);
-    int GetMeasureToKeep() const; // in sight while sizes change
+    void ScrollAfterSystemChange(const NE::CSystem& system);
+    int GetCentreMeasure() const; // in sight while sizes change
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // which stays where it is, if it can
 
     // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
     QPoint ToPixel(const QMouseEvent& event) const;
-    bool BeginDrag(CPoint point); // when a handle of a selected object is there
+    bool BeginObjectDrag(CPoint point); // when a handle of a selected object is there
     bool BeginLayoutDrag(CPoint point);
-    void DragTo(CPoint point);
-    void EndDrag(CPoint point);
+    void DrawDragFeedback(CPoint point);
+    void EndObjectDrag(CPoint point);
     void CancelDrag();
     bool IsPulled() const; // far enough from where the button went down
     std::vector<NE::CNotation*> GetLayoutObjects() const; // of the page, that have handles
     bool PressSelectedText(CPoint point);
     void DragPressedText();
     bool ToggleAt(CPoint point);
-    void SelectIn(const CRect& rect, CPoint point, bool deselects = false);
-    void SelectBandTo(QPoint pixel);
+    void SelectObjectsAt(const CRect& rect, CPoint point, bool deselects = false);
+    void TrackDragSelection(QPoint pixel);
     void NotePlace();
     void SelectHandlesIn(const CRect& band);
 
@@ -279,7 +282,7 @@ private:
     int m_paintedPage = 0;        // its serial number
     int m_zoomPercent;
     int m_rulerSpacing;
-    bool m_showsStaffButtons;
+    bool m_showsStaffControls;
     QSize m_laidOutSize;
 
     QImage m_picture;
@@ -287,7 +290,7 @@ private:
     Greying m_greying = Greying::None; // of the picture
     QPoint m_pictureOrigin;            // of the page, when it was painted
     QRegion m_stale;                   // of the page: notes that changed their colour
-    CPlaceInMusic m_playbackPlace;
+    CPlaceInMusic m_playbackPosition;
     QElapsedTimer m_followingPause;
     int m_followedSystem = -1; // its first measure
     KeptStaff m_followed;

@@ -251,7 +251,7 @@ static bool PrintCurrentPart(NE::CSong& song, CPrintJob& job,
     return false;
 }
 
-void PrintWithDialog(NE::CSong& song, QWidget* parent)
+void PrintScore(NE::CSong& song, QWidget* parent)
 {
     CPrintJob job;
     PrintCurrentPart(song, job,

@@ -14,7 +14,7 @@ class CStaffArrangement;
 // tell the truth: false when not every page came out.
 
 // Asks for printer, pages and copies first.
-void PrintWithDialog(NE::CSong& song, QWidget* parent);
+void PrintScore(NE::CSong& song, QWidget* parent);
 // One after the other; asks once. The last argument is called when a part has become the current one; what
 // it changes holds for the printing only.
 void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& parts, QWidget* parent,

@@ -24,7 +24,7 @@ public:
     virtual CPaletteMgr& GetPaletteMgr() const = 0;
     // After each change of selection, mouse mode or palette: which tool is current now, its menu and
     // its palette.
-    virtual void RefreshTool() = 0;
+    virtual void RefreshToolForSelection() = 0;
     virtual void PopUpToolMenu(const QPoint& screen) = 0;
     // Keys of a score view. True when somebody took them.
     virtual bool OnViewKeyDown(const CKeyMessage& message) = 0;

@@ -129,7 +129,7 @@ void CRangeSelection::DragTo(CPoint point)
 }
 
 // Drawn back to before it began, it is given up.
-void CRangeSelection::End()
+void CRangeSelection::EndDrag()
 {
     m_dragging = false;
     if (m_region.to <= m_region.from)

@@ -42,7 +42,7 @@ public:
     // ---- With the mouse; points are logical units of the page -----------------------------------
     void Begin(CPoint point, bool allStaves);
     void DragTo(CPoint point); // it grows forward in time, and up or down from where it began
-    void End();
+    void EndDrag();
     bool IsDragging() const { return m_dragging; }
 
     bool ContainsStaff(const NE::CTrack& track) const;

@@ -263,7 +263,7 @@ static bool IsMoved(const NE::CNotation& object, int handle)
     if (const auto* staff = As<NE::CStaff>(&object))
         return !staff->HasDefaultOffset();
     const auto* barline = As<NE::CBarline>(&object);
-    return barline && !barline->HasDefaultStretch();
+    return barline && !barline->IsStretchDefault();
 }
 
 void CBVView::PaintHandles(QPainter& painter) const
@@ -333,7 +333,7 @@ void CBVView::paintEvent(QPaintEvent*)
         PaintHandles(painter);
     PaintGraph(painter);
     PaintFeedback(painter);
-    PaintStaffButtons(painter);
+    DrawStaffControls(painter);
     if (!GetCurrentPage())
         return;
     if (GetProgram()->showsPlaybackPlace) {

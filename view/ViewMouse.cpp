@@ -99,7 +99,7 @@ void CBVView::mousePressEvent(QMouseEvent* event)
         return Frame().GetMouseModeMgr().ToggleMode();
     if (event->button() != Qt::LeftButton)
         return;
-    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
+    if (OnStaffControlsClick(event->pos(), event->modifiers() & Qt::ShiftModifier, false))
         return;
     const CPoint point = ToPage(pixel);
     if (ClickPlace(*this, point, event->globalPosition().toPoint()))
@@ -107,12 +107,12 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     m_press = pixel;
     m_bandStart = point;
-    if (BeginDrag(point))
+    if (BeginObjectDrag(point))
         return;
     if (m_region && shift)
         return m_region.DragTo(point);
     if (event->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
-        ClearSelection();
+        DeselectAll();
         return m_region.Begin(point, event->modifiers() & Qt::AltModifier);
     }
     if (BeginLayoutDrag(point) || (!shift && PressSelectedText(point)))
@@ -125,9 +125,9 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     m_region.Clear();
     RestoreStatusPrompt(); // what was refused before is history
     m_band = Band::Pressed;
-    const int selected = m_score->GetSelection().GetCount();
+    const int selected = m_score->GetSelection().GetSelectedCount();
     SelectAt(point, shift);
-    m_pressDeselected = shift && m_score->GetSelection().GetCount() < selected;
+    m_pressDeselected = shift && m_score->GetSelection().GetSelectedCount() < selected;
     m_beganOnObject = !m_score->GetSelection().IsEmpty();
     CurrentTool().OnSelectClick(event->pos());
     m_isTextNew = !shift && CurrentTool().MovesOnSelectClick() && PressSelectedText(point);
@@ -140,15 +140,15 @@ void CBVView::mouseReleaseEvent(QMouseEvent* event)
     m_added = {};
     m_band = Band::None;
     if (m_drag.IsActive())
-        return EndDrag(ToPage(ToPixel(*event)) - m_pressInText);
+        return EndObjectDrag(ToPage(ToPixel(*event)) - m_pressInText);
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
         if (!m_isTextNew && !CurrentTool().OnClickSelected(*text, event->pos()))
             SelectAt(ToPage(ToPixel(*event)));
         return;
     }
     if (m_region.IsDragging()) {
-        m_region.End();
-        Frame().RefreshTool();
+        m_region.EndDrag();
+        Frame().RefreshToolForSelection();
     }
 }
 
@@ -156,7 +156,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton)
         return mousePressEvent(event);
-    if (ClickStaffButton(event->pos(), event->modifiers() & Qt::ShiftModifier, true) ||
+    if (OnStaffControlsClick(event->pos(), event->modifiers() & Qt::ShiftModifier, true) ||
         !GetCurrentPage())
         return;
     const CPoint point = ToPage(ToPixel(*event));
@@ -176,7 +176,7 @@ void CBVView::mouseDoubleClickEvent(QMouseEvent* event)
         Frame().GetToolMgr().IsStandBy(CurrentTool()))
         return;
     // The first click selects a text also from close by.
-    NE::CNotation* selected = m_score->GetSelection().GetFirst();
+    NE::CNotation* selected = m_score->GetSelection().GetFirstSelected();
     if (!NE::CMIText::HasText(*selected) || !CurrentTool().OnClickSelected(*selected, event->pos()))
         CurrentTool().EditSelection();
 }
@@ -189,18 +189,18 @@ void CBVView::mouseMoveEvent(QMouseEvent* event)
     if (m_pressedText.GetNotation()) {
         DragPressedText();
     } else if (m_drag.IsActive()) {
-        DragTo(ToPage(m_mouse) - m_pressInText);
+        DrawDragFeedback(ToPage(m_mouse) - m_pressInText);
     } else if (NE::CNotation* added = m_added.GetNotation()) {
         if (!IsPulled())
             return;
         m_added = {};
         m_pressInText = {};
         m_drag.BeginMoveOfNew(*added, *CreateNotateDC(nullptr), m_addedHandle, m_bandStart);
-        DragTo(ToPage(m_mouse));
+        DrawDragFeedback(ToPage(m_mouse));
     } else if (m_region.IsDragging())
         m_region.DragTo(ToPage(m_mouse));
     else if (m_band != Band::None)
-        SelectBandTo(m_mouse);
+        TrackDragSelection(m_mouse);
     else if (CurrentTool().HasFeedback())
         viewport()->update();
 }
@@ -230,8 +230,8 @@ void CBVView::CancelDrag()
     m_added = m_pressedText = {};
     m_band = Band::None;
     if (m_region.IsDragging()) {
-        m_region.End();
-        Frame().RefreshTool();
+        m_region.EndDrag();
+        Frame().RefreshToolForSelection();
     }
     if (!m_drag.IsActive())
         return;
@@ -241,12 +241,12 @@ void CBVView::CancelDrag()
 
 // -- Handles ----------------------------------------------------------------------------------
 
-bool CBVView::BeginDrag(CPoint point)
+bool CBVView::BeginObjectDrag(CPoint point)
 {
     m_pressInText = {};
     const auto dc = CreateNotateDC(nullptr);
     for (NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
-        if (NotWhilePlaying() && m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
+        if (NotWhilePlaying() && m_drag.BeginMoveAtPoint(*object, *dc, point, *GetCurrentPage()))
             return true;
     }
     return false;
@@ -259,11 +259,11 @@ bool CBVView::BeginLayoutDrag(CPoint point)
         return false;
     const auto dc = CreateNotateDC(nullptr);
     for (NE::CNotation* object : GetLayoutObjects()) {
-        if (!m_drag.BeginMove(*object, *dc, point, *GetCurrentPage()))
+        if (!m_drag.BeginMoveAtPoint(*object, *dc, point, *GetCurrentPage()))
             continue;
         if (!(QGuiApplication::keyboardModifiers() & Qt::ShiftModifier))
-            m_score->GetSelection().Clear();
-        m_score->GetSelection().Add(*object);
+            m_score->GetSelection().RemoveAll();
+        m_score->GetSelection().AddNotation(*object);
         OnSelectionChanged();
         return true;
     }
@@ -295,7 +295,7 @@ void CBVView::DragPressedText()
     const auto dc = CreateNotateDC(nullptr);
     const CPoint handle = GetHandleRect(*text, *dc, 0).Center();
     m_pressInText = m_bandStart - handle;
-    m_drag.BeginMove(*text, *dc, handle, *GetCurrentPage());
+    m_drag.BeginMoveAtPoint(*text, *dc, handle, *GetCurrentPage());
     // What is selected with it goes with it.
     std::vector<NE::CNotationPtr> others;
     for (const NE::CNotation* other : m_score->GetSelection().Collect<NE::CNotation>()) {
@@ -312,13 +312,13 @@ bool CBVView::IsPulled() const
            std::abs(moved.y()) >= SmallestBand.height();
 }
 
-void CBVView::DragNew(NE::CNotation& object, int handle)
+void CBVView::BeginHandleDrag(NE::CNotation& object, int handle)
 {
     m_added = NE::CNotationPtr(object);
     m_addedHandle = handle;
 }
 
-void CBVView::DragTo(CPoint point)
+void CBVView::DrawDragFeedback(CPoint point)
 {
     const auto paint = [&] {
         if (AreLayoutHandlesShown() || m_drag.MovesSeveral())
@@ -335,7 +335,7 @@ void CBVView::DragTo(CPoint point)
     viewport()->update(); // its handles lie over the page
 }
 
-void CBVView::EndDrag(CPoint point)
+void CBVView::EndObjectDrag(CPoint point)
 {
     if (const auto refusal = m_drag.EndMove(*CreateNotateDC(nullptr), point))
         ShowRefusal(*refusal);
@@ -344,18 +344,18 @@ void CBVView::EndDrag(CPoint point)
 
 // -- Selecting --------------------------------------------------------------------------------
 
-void CBVView::ClearSelection()
+void CBVView::DeselectAll()
 {
     if (!m_score || m_score->GetSelection().IsEmpty())
         return;
-    m_score->GetSelection().Clear();
+    m_score->GetSelection().RemoveAll();
     OnSelectionChanged();
 }
 
 void CBVView::OnSelectionChanged()
 {
     InvalidateScore();
-    Frame().RefreshTool();
+    Frame().RefreshToolForSelection();
     CurrentTool().OnSelectionChanged();
 }
 
@@ -363,7 +363,7 @@ void CBVView::OnSelectionChanged()
 bool CBVView::ToggleAt(CPoint point)
 {
     NE::CSelectedNotationList& selection = m_score->GetSelection();
-    const NE::CNotation* first = selection.GetFirst();
+    const NE::CNotation* first = selection.GetFirstSelected();
     if (!first)
         return false;
     const auto find = [&](const CRuntimeClass& wanted) {
@@ -379,7 +379,7 @@ bool CBVView::ToggleAt(CPoint point)
     if (!found)
         return false;
     if (!selection.Remove(*found))
-        selection.Add(*found);
+        selection.AddNotation(*found);
     OnSelectionChanged();
     return true;
 }
@@ -389,16 +389,17 @@ void CBVView::SelectAt(CPoint point, bool toggle)
     if (toggle && ToggleAt(point))
         return;
     if (!toggle)
-        m_score->GetSelection().Clear();
+        m_score->GetSelection().RemoveAll();
     // Small signs, as a dot, need not be hit exactly.
     for (int around : { Tolerance, NearBy }) {
-        const int before = m_score->GetSelection().GetCount();
-        SelectIn({ point.x - around, point.y - around, point.x + around, point.y + around }, point);
+        const int before = m_score->GetSelection().GetSelectedCount();
+        SelectObjectsAt({ point.x - around, point.y - around, point.x + around, point.y + around },
+                        point);
         NE::CSelectedNotationList& selection = m_score->GetSelection();
-        if (selection.GetCount() == before)
+        if (selection.GetSelectedCount() == before)
             continue;
-        if (selection.GetCount() > before + 1) { // between two signs: one of them
-            while (selection.GetCount() > before + 1)
+        if (selection.GetSelectedCount() > before + 1) { // between two signs: one of them
+            while (selection.GetSelectedCount() > before + 1)
                 selection.Remove(NE::CNotationPtr(selection.GetPtrs().back()));
             OnSelectionChanged();
         }
@@ -406,18 +407,18 @@ void CBVView::SelectAt(CPoint point, bool toggle)
     }
 }
 
-void CBVView::SelectIn(const CRect& rect, CPoint point, bool deselects)
+void CBVView::SelectObjectsAt(const CRect& rect, CPoint point, bool deselects)
 {
-    const auto classes = Frame().GetToolMgr().GetSelectableClasses();
+    const auto classes = Frame().GetToolMgr().BroadcastSelectableClasses();
     NE::CBandSelection band{ .classes = classes, .sameClassOnly = true, .restsWithNotes = true };
     band.mode = deselects ? NE::CBandSelection::Deselecting : NE::CBandSelection::Selecting;
     SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), rect, point, band);
-    Frame().GetToolMgr().FitSelectionToMode();
+    Frame().GetToolMgr().ConvertSelectionToMode();
     OnSelectionChanged();
 }
 
 // All from where the button went down, also what the mouse itself has not passed.
-void CBVView::SelectBandTo(QPoint pixel)
+void CBVView::TrackDragSelection(QPoint pixel)
 {
     if (!IsPulled())
         return;
@@ -430,18 +431,18 @@ void CBVView::SelectBandTo(QPoint pixel)
     if (AreLayoutHandlesShown())
         return SelectHandlesIn(band);
     if (m_band == Band::Deselects)
-        return SelectIn(band, point, true);
+        return SelectObjectsAt(band, point, true);
     // Whoever began on a rest wants rests. Else notes count, also when a rest was passed first.
     NE::CSelectedNotationList& selection = m_score->GetSelection();
-    if (const auto* rest = As<NE::CRest>(selection.GetFirst()); rest && !m_beganOnObject)
-        selection.Clear();
-    const auto selectable = Frame().GetToolMgr().GetSelectableClasses();
+    if (const auto* rest = As<NE::CRest>(selection.GetFirstSelected()); rest && !m_beganOnObject)
+        selection.RemoveAll();
+    const auto selectable = Frame().GetToolMgr().BroadcastSelectableClasses();
     const CRuntimeClass* const notes[] = { &NE::CNoteHead::Class };
     if (selection.IsEmpty() && std::count(selectable.begin(), selectable.end(), notes[0])) {
         NE::CBandSelection found{ .classes = notes, .mode = NE::CBandSelection::Selecting };
         SelectNotations(*GetCurrentPage(), m_score->GetMeasuringDC(), band, point, found);
     }
-    SelectIn(band, point);
+    SelectObjectsAt(band, point);
 }
 
 // Staves, systems or barlines whose handles the band passes; the first one decides which.
@@ -450,12 +451,12 @@ void CBVView::SelectHandlesIn(const CRect& band)
     const auto dc = CreateNotateDC(nullptr);
     NE::CSelectedNotationList& selection = m_score->GetSelection();
     for (NE::CNotation* object : GetLayoutObjects()) {
-        const NE::CNotation* first = selection.GetFirst();
+        const NE::CNotation* first = selection.GetFirstSelected();
         if (first && !object->IsExactly(first->GetRuntimeClass()))
             continue;
         for (int handle = 0; handle < object->GetHandleCount(); ++handle) {
             if (GetHandleRect(*object, *dc, handle).Intersects(band))
-                selection.Add(*object);
+                selection.AddNotation(*object);
         }
     }
     OnSelectionChanged();

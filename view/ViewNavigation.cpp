@@ -40,7 +40,7 @@ bool CBVView::GoToPage(int index)
     UpdateScrollBars();
     verticalScrollBar()->setValue(0);
     if (const NE::CSystem* first = page->GetFirstSystem())
-        ScrollToStaff(*first, m_anchor);
+        KeepStaffAtHeight(*first, m_anchor);
     InvalidateScore();
     return true;
 }
@@ -56,7 +56,7 @@ void CBVView::TurnPage(int step, PagePart part)
 {
     if (!CanTurnPage(step))
         return;
-    PauseFollowing();
+    PauseFollowingPlayback();
     const int x = horizontalScrollBar()->value();
     const KeptStaff staff = FindWorkedOnStaff();
     if (!GoToPage(GetCurrentPage()->GetIndex() + step))
@@ -67,7 +67,7 @@ void CBVView::TurnPage(int step, PagePart part)
     if (part == Bottom && (!isAnchored || GetCurrentPage()->GetSystems().size() > 1))
         verticalScrollBar()->setValue(verticalScrollBar()->maximum());
     else if (part == SameStaff && first && !isAnchored && !FitsWindow(*first))
-        ScrollToStaff(*first, staff);
+        KeepStaffAtHeight(*first, staff);
 }
 
 // Page Up and Page Down: through the page, then on to the next. Who works on a staff, or keeps one of
@@ -83,7 +83,7 @@ void CBVView::PageScroll(int step)
     QScrollBar& bar = *verticalScrollBar();
     const int before = bar.value();
     bar.setValue(before + step * bar.pageStep() * 9 / 10);
-    if (bar.value() == before && !IsScrollPause())
+    if (bar.value() == before && !IsWithinScrollPause())
         TurnPage(step, step > 0 ? Top : Bottom);
 }
 
@@ -129,7 +129,7 @@ CBVView::KeptStaff CBVView::FindWorkedOnStaff() const
     return staff ? KeptStaff{ track, GetLinesInWindow(*staff).first } : KeptStaff();
 }
 
-bool CBVView::ScrollToStaff(const NE::CSystem& system, const KeptStaff& kept)
+bool CBVView::KeepStaffAtHeight(const NE::CSystem& system, const KeptStaff& kept)
 {
     const NE::CStaff* staff = FindShownStaff(system, kept.track);
     if (!staff)
@@ -179,7 +179,7 @@ void CBVView::ScrollToMeasure(int measure)
     const int top = page->frame.top + system->GetOffset().y - 2 * 64;
     verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
     if (first || !FitsWindow(*system))
-        ScrollToStaff(*system, m_anchor);
+        KeepStaffAtHeight(*system, m_anchor);
 }
 
 void CBVView::GoToLocation(const NE::CLocation& place)
@@ -188,7 +188,7 @@ void CBVView::GoToLocation(const NE::CLocation& place)
     PlayFromHere(place);
 }
 
-int CBVView::GetMeasureToKeep() const
+int CBVView::GetCentreMeasure() const
 {
     if (verticalScrollBar()->value() == 0)
         return m_currentMeasure; // the top of the page, also after many steps in and out
@@ -229,7 +229,7 @@ void CBVView::SetZoom(int percent, QPoint around)
 {
     if (!m_score)
         return;
-    const int measure = GetMeasureToKeep();
+    const int measure = GetCentreMeasure();
     const CPoint kept = ToPage(around);
     // In and out again comes back to full size.
     m_zoomPercent = std::abs(percent - 100) < 2 ? 100 : Setting::ZoomPercentage.Clamp(percent);
@@ -251,7 +251,7 @@ void CBVView::SetZoom(int percent, QPoint around)
 
 void CBVView::SetRulerSpacing(int pixels)
 {
-    const int measure = GetMeasureToKeep();
+    const int measure = GetCentreMeasure();
     m_rulerSpacing = Setting::MinPixelsPerRulerMark.Clamp(pixels);
     ReLayOutPages();
     if (measure >= 0)
@@ -278,7 +278,7 @@ void CBVView::UpdateScrollBars()
 
 void CBVView::scrollContentsBy(int, int) { viewport()->update(); }
 
-bool CBVView::IsScrollPause() const
+bool CBVView::IsWithinScrollPause() const
 {
     constexpr int Milliseconds = 500;
     return m_lastScrollStep.isValid() && !m_lastScrollStep.hasExpired(Milliseconds);
@@ -295,7 +295,7 @@ void CBVView::OnScrollStep(int action)
         action == Bar::SliderSingleStepAdd || action == Bar::SliderPageStepAdd ? 1 : -1;
     const QScrollBar& bar = *verticalScrollBar();
     const bool isAtEdge = bar.value() == (step > 0 ? bar.maximum() : bar.minimum());
-    if (byLine && isAtEdge && IsScrollPause())
+    if (byLine && isAtEdge && IsWithinScrollPause())
         return;
     if (byLine)
         m_lastScrollStep.start();
@@ -376,7 +376,7 @@ void CBVView::wheelEvent(QWheelEvent* event)
     m_wheel = m_wheel * delta < 0 ? delta : m_wheel + delta;
     if (std::abs(m_wheel) < WheelTurnOfPage)
         return;
-    if (!IsScrollPause())
+    if (!IsWithinScrollPause())
         TurnPage(m_wheel < 0 ? 1 : -1, m_wheel < 0 ? Top : Bottom);
     m_wheel = 0;
 }
@@ -390,7 +390,7 @@ static void GoToFirstPage(CBVView& view)
     if (GetProgram()->GetPlayerView() == &view)
         GetProgram()->GetPlayer().MoveTo(view, start);
     else
-        view.SetPlaybackPlace(start);
+        view.SetPlaybackPosition(start);
 }
 
 // The page texts and the layout handles that were worked on belong to the pages that go.
@@ -399,7 +399,7 @@ static void SwitchView(CBVView& view, bool pageView)
     CPaletteMgr& palettes = GetProgram()->GetMainWindow()->GetPaletteMgr();
     const Palette shown = palettes.GetCurrentPalette();
     if (shown == Palette::PageTexts || shown == Palette::PageLayout) {
-        view.ClearSelection();
+        view.DeselectAll();
         GetProgram()->GetMainWindow()->GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
         palettes.SwitchToPalette(Palette::Main);
     }

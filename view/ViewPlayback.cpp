@@ -55,27 +55,27 @@ void CBVView::Light(NE::CNotation& object, bool on)
 
 // -- The cursor -------------------------------------------------------------------------------
 
-void CBVView::SetPlaybackPlace(const NE::CLocation& place)
+void CBVView::SetPlaybackPosition(const NE::CLocation& place)
 {
     if (!m_score)
         return;
     const int first = m_score->GetFirstMeasureNumber();
     const NE::CConductor& conductor = *GetSong()->GetConductor();
-    m_playbackPlace.Set(conductor, std::min(place.measure < first ? NE::CLocation(first) : place,
-                                            conductor.GetEndLocation()));
+    m_playbackPosition.Set(conductor, std::min(place.measure < first ? NE::CLocation(first) : place,
+                                               conductor.GetEndLocation()));
     viewport()->update();
 }
 
 void CBVView::PaintCursor(QPainter& painter) const
 {
-    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPlace().measure);
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPosition().measure);
     if (!system || &system->GetParentPage() != GetCurrentPage())
         return;
     const auto dc = CreateNotateDC(nullptr);
     const CRect rect = system->GetAbsoluteRect(*dc);
     constexpr int BeforeNote = 40, Width = 2; // logical units; pixels
-    const int x =
-        system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace()) - BeforeNote;
+    const int x = system->GetAbsolutePosition().x +
+                  system->LocationToX(*dc, GetPlaybackPosition()) - BeforeNote;
     const QRect line(dc->ToPixelsX(x) - Width, dc->ToPixelsY(rect.top), Width,
                      dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top));
     const int colour = Setting::PlaybackCursorColor;
@@ -109,14 +109,14 @@ static const QColor Green(0, 160, 0);
 void CBVView::PaintPlaybackArrow(QPainter& painter) const
 {
     constexpr int Width = 96, Length = 128; // logical units
-    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPlace().measure);
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetPlaybackPosition().measure);
     if (!system || &system->GetParentPage() != GetCurrentPage())
         return;
     const NE::CStaff* staff = system->GetFirstVisibleStaff();
     while (staff && GetLinesInWindow(*staff).first < 0)
         staff = system->GetNextVisibleStaff(*staff);
     const auto dc = CreateNotateDC(nullptr);
-    const int x = system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace());
+    const int x = system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPosition());
     const int y = (staff ? staff->GetAbsolutePosition() : system->GetAbsolutePosition()).y;
     const double length = dc->ToPixelsY(y + Length) - dc->ToPixelsY(y),
                  width = length * Width / Length;
@@ -191,12 +191,12 @@ void CBVView::RememberStaff(const NE::CSystem& system)
 }
 
 // The followed staff stays where it was in the window.
-void CBVView::FollowInto(const NE::CSystem& system)
+void CBVView::ScrollAfterSystemChange(const NE::CSystem& system)
 {
     const NE::CStaff* first = system.GetFirstVisibleStaff();
     const bool isFirst = first && first->GetTrack() == m_followed.track;
     if (FitsWindow(system) || FindShownStaff(system, m_anchor.track) || isFirst ||
-        !ScrollToStaff(system, m_followed))
+        !KeepStaffAtHeight(system, m_followed))
         ScrollToMeasure(system.GetFirstMeasureNumber());
 }
 
@@ -208,24 +208,24 @@ void CBVView::BeginFollowing(const NE::CLocation& place)
         RememberStaff(*system);
     m_followingPause.invalidate();
     m_followedSystem = -1;
-    Follow(place, place.measure + 1);
+    FollowMeasure(place, place.measure + 1);
 }
 
-void CBVView::PauseFollowing() { m_followingPause.start(); }
+void CBVView::PauseFollowingPlayback() { m_followingPause.start(); }
 
 void CBVView::PlayFromHere(const NE::CLocation& place)
 {
     if (GetProgram()->GetPlayerView() == this)
-        PauseFollowing();
+        PauseFollowingPlayback();
     else
-        SetPlaybackPlace(place);
+        SetPlaybackPosition(place);
 }
 
-void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
+void CBVView::FollowMeasure(const NE::CLocation& place, int nextMeasure)
 {
     if (!m_score)
         return;
-    SetPlaybackPlace(place);
+    SetPlaybackPosition(place);
     if (m_followingPause.isValid() && !m_followingPause.hasExpired(PausedMilliseconds))
         return;
     // The page may turn before its last measure has ended.
@@ -248,13 +248,13 @@ void CBVView::Follow(const NE::CLocation& place, int nextMeasure)
         const int top = dc->ToPixelsY(rect.top) + origin.y();
         const int bottom = dc->ToPixelsY(rect.bottom) + origin.y();
         if (top < 0 || bottom > GetViewportSize().height())
-            FollowInto(*system);
+            ScrollAfterSystemChange(*system);
     } else {
         RememberStaff(*system);
     }
     const int width = GetViewportSize().width(), margin = width / 5;
     const int cursor =
-        system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPlace());
+        system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPosition());
     const int x = dc->ToPixelsX(cursor) + origin.x();
     const int end = dc->ToPixelsX(rect.right) + origin.x();
     if (x < 0 || (end > width && x + margin > width))

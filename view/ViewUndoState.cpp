@@ -10,13 +10,13 @@
 
 namespace {
 
-class CSnapshot : public CUndoData
+class CBVViewUndoSnapshot : public CUndoData
 {
 public:
-    explicit CSnapshot(CBVView& view)
+    explicit CBVViewUndoSnapshot(CBVView& view)
         : m_measure(view.GetCurrentMeasure()), m_region(view.GetRegion().Get()),
           m_selected(view.GetScore()->GetSelection().GetPtrs()),
-          m_pianoRoll(CPlayedNotes::IsPianoRollShown()), m_staffButtons(view.ShowsStaffButtons()),
+          m_pianoRoll(CPlayedNotes::IsPianoRollShown()), m_staffControls(view.ShowsStaffControls()),
           m_addMode(Frame().GetMouseModeMgr().IsAddMode()),
           m_addingTool(Frame().GetToolMgr().GetAddingTool()),
           m_palette(Frame().GetPaletteMgr().GetCurrentPalette()),
@@ -32,11 +32,11 @@ public:
         view.SetCurrentMeasure(m_measure);
         view.GetRegion().Set(m_region);
         NE::CSelectedNotationList& selection = view.GetScore()->GetSelection();
-        selection.Clear();
+        selection.RemoveAll();
         for (const NE::CNotationPtr& handle : m_selected)
-            selection.Add(handle);
+            selection.AddPtr(handle);
         CPlayedNotes::ShowPianoRoll(m_pianoRoll);
-        view.ShowStaffButtons(m_staffButtons);
+        view.ShowStaffControls(m_staffControls);
         // Who has stopped adding does not begin again with undo.
         if (m_addMode)
             Frame().GetToolMgr().ChooseTool(m_addingTool);
@@ -54,7 +54,7 @@ private:
     const int m_measure;
     const CRangeSelection::Region m_region;
     const std::vector<NE::CNotationPtr> m_selected;
-    const bool m_pianoRoll, m_staffButtons, m_addMode;
+    const bool m_pianoRoll, m_staffControls, m_addMode;
     CTool& m_addingTool;
     const Palette m_palette;
     const CToolMgr::SelectionMode m_selectionMode;
@@ -64,5 +64,5 @@ private:
 
 std::unique_ptr<CUndoData> CViewUndoState::CreateSnapshot()
 {
-    return std::make_unique<CSnapshot>(m_view);
+    return std::make_unique<CBVViewUndoSnapshot>(m_view);
 }

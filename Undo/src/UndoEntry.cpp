@@ -39,8 +39,8 @@ CUndoEntry::~CUndoEntry()
     (newer ? newer->older : transaction->m_last) = older;
     if (transaction->m_toRedo == this)
         transaction->m_toRedo = newer;
-    if (beginsRest && newer)
-        newer->beginsRest = true;
+    if (beginsRemainder && newer)
+        newer->beginsRemainder = true;
 }
 
 std::vector<std::byte>& FieldsOf(CUndoObj& object)

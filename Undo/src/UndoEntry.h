@@ -37,8 +37,8 @@ struct CUndoEntry
     bool createdHere;
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;
-    bool isSilent;           // its object need not hear when it is undone or redone
-    bool beginsRest = false; // see CUndoManager::RedoRest
+    bool isSilent;                // its object need not hear when it is undone or redone
+    bool beginsRemainder = false; // see CUndoManager::RedoRemainder
 
 private:
     CUndoEntry(Kind kind, CUndoObj& object, CUndoTransaction& transaction,

@@ -54,13 +54,14 @@ static void Announce(const CUndoEntry& entry, bool undone)
 void CUndoTransaction::Apply(bool undo)
 {
     const auto next = undo ? &CUndoEntry::older : &CUndoEntry::newer;
-    CUndoEntry* const rest = std::exchange(m_toRedo, nullptr);
-    CUndoEntry* const start = undo ? (rest ? rest->older : m_last) : (rest ? rest : m_first);
+    CUndoEntry* const remainder = std::exchange(m_toRedo, nullptr);
+    CUndoEntry* const start =
+        undo ? (remainder ? remainder->older : m_last) : (remainder ? remainder : m_first);
     const CUndoEntry* ahead = start; // its object is on the way from memory meanwhile
     for (int i = 0; ahead && i < 12; ++i)
         ahead = ahead->*next;
     for (CUndoEntry* entry = start; entry; entry = entry->*next) {
-        if (!undo && entry->beginsRest && entry != start) {
+        if (!undo && entry->beginsRemainder && entry != start) {
             m_toRedo = entry;
             break;
         }
@@ -162,9 +163,9 @@ void CUndoManager::EndTransaction(bool keepOwnerOnly)
     if (!ended->m_first || (!keepOwnerOnly && only && only->object == m_owner))
         return;
     if (ended->m_joinsFormer) {
-        if (ended->m_isRest) {
+        if (ended->m_isRemainder) {
             ++m_done.back()->m_part; // each part is undone to the state that it found
-            ended->m_first->beginsRest = true;
+            ended->m_first->beginsRemainder = true;
         }
         m_done.back()->Absorb(*ended);
         return;
@@ -235,7 +236,7 @@ void CUndoManager::AnnounceOpenEdit()
         Innermost()->Announce();
 }
 
-bool CUndoManager::ReopenLastTransaction(bool isRest)
+bool CUndoManager::ReopenLastTransaction(bool isRemainder)
 {
     if (!m_enabled || IsOpen())
         return false;
@@ -244,8 +245,8 @@ bool CUndoManager::ReopenLastTransaction(bool isRest)
     CUndoTransaction* joining =
         Open(named ? named->GetDescription() : std::string(), named ? named->GetUserValue() : 0);
     joining->m_joinsFormer = former;
-    joining->m_isRest = isRest;
-    if (m_owner && !isRest)
+    joining->m_isRemainder = isRemainder;
+    if (m_owner && !isRemainder)
         m_owner->RecordChange(this);
     return true;
 }
@@ -264,7 +265,7 @@ bool CUndoManager::Undo()
     return true;
 }
 
-bool CUndoManager::RedoRest()
+bool CUndoManager::RedoRemainder()
 {
     if (IsOpen() || m_undone == m_done.size())
         return false;
@@ -277,7 +278,7 @@ bool CUndoManager::RedoRest()
 
 void CUndoManager::FinishRedo()
 {
-    while (RedoRest()) {
+    while (RedoRemainder()) {
     }
 }
 

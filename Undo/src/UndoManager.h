@@ -67,14 +67,14 @@ private:
     CUndoMemory m_memory; // of the entries
     CUndoEntry* m_first = nullptr;
     CUndoEntry* m_last = nullptr;
-    CUndoEntry* m_toRedo = nullptr; // what Redo has left to RedoRest begins here
+    CUndoEntry* m_toRedo = nullptr; // what Redo has left to RedoRemainder begins here
     std::string m_description;
     std::uint64_t m_userValue;
     unsigned m_part = 0; // rises with each seal
     bool m_undone = false;
     bool m_isSilent = false;    // what is recorded now
     bool m_joinsFormer = false; // becomes part of the transaction before it when it ends
-    bool m_isRest = false;      // and follows in RedoRest
+    bool m_isRemainder = false; // and follows in RedoRemainder
 };
 
 class CUndoManager
@@ -122,16 +122,17 @@ public:
 
     // Opens an edit that becomes part of the last one when it ends; aborting it leaves the last one as
     // it was. While something is undone it stands for itself. False while a transaction is open.
-    // The rest of an edit that takes long is left to RedoRest when it is redone, and doesn't record the owner.
-    bool ReopenLastTransaction(bool isRest = false);
+    // The remainder of an edit that takes long is left to RedoRemainder when it is redone,
+    // and doesn't record the owner.
+    bool ReopenLastTransaction(bool isRemainder = false);
     // The newest finished edit; null while it is undone, or when there is none.
     CUndoTransaction* GetLastCommittedTransaction() const;
 
     bool Undo();
     bool Redo();
     // Redoes the next part of what Redo has only begun; false when there is none. Undo works in between, and
-    // all else that changes the history sees to the rest first.
-    bool RedoRest();
+    // all else that changes the history sees to the remainder first.
+    bool RedoRemainder();
     // While an edit is undone or redone, step by step: the song makes no sense before the end.
     bool IsApplying() const { return m_isApplying; }
     // What the next Undo or Redo takes, or the one that many steps later; null when there is none.

@@ -1,5 +1,6 @@
 #include "app/web/BookmarksView.h"
 
+#include "app/BVApp.h"
 #include "app/web/Bookmarks.h"
 #include "app/web/Browser.h"
 #include "platform/ui/Command.h"
@@ -72,7 +73,7 @@ CBookmarksView::CBookmarksView() : CView(static_cast<QWidget*>(this))
     connect(this, &QTreeWidget::itemCollapsed, this, keep(false));
     connect(this, &QTreeWidget::itemDoubleClicked, this, [this] {
         if (const CBookmarkLink* link = GetSelectedLink())
-            BrowseUrl(link->GetAddress());
+            GetApp()->BrowseUrl(link->GetAddress());
     });
 }
 
@@ -86,7 +87,7 @@ void CBookmarksView::OnInitialUpdate()
 void CBookmarksView::OnUpdate(CView*, long, CObject*)
 {
     const CBookmarkNode* selected = GetNode(currentItem());
-    Fill(selected ? selected : &GetBookmarks());
+    FillTree(selected ? selected : &GetBookmarks());
 }
 
 CBookmarkNode* CBookmarksView::GetNode(const QTreeWidgetItem* item) const
@@ -130,7 +131,7 @@ void CBookmarksView::AddFolder(QTreeWidgetItem* parent, CBookmarkFolder& folder,
     item->setExpanded(isExpanded);
 }
 
-void CBookmarksView::Fill(const CBookmarkNode* selected)
+void CBookmarksView::FillTree(const CBookmarkNode* selected)
 {
     m_nodes.clear();
     clear();
@@ -145,7 +146,7 @@ void CBookmarksView::Fill(const CBookmarkNode* selected)
 
 void CBookmarksView::SaveAndFill(const CBookmarkNode* selected)
 {
-    Fill(selected);
+    FillTree(selected);
     SaveBookmarks();
 }
 

@@ -36,7 +36,7 @@ private:
     QTreeWidgetItem* Add(QTreeWidgetItem* parent, CBookmarkNode& node, const std::string& text,
                          const char* picture);
     void AddFolder(QTreeWidgetItem* parent, CBookmarkFolder& folder, const std::string& text);
-    void Fill(const CBookmarkNode* selected);
+    void FillTree(const CBookmarkNode* selected);
     void Delete(CBookmarkNode& node);
     void SaveAndFill(const CBookmarkNode* selected);
     void dropEvent(QDropEvent* event) override;

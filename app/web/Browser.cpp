@@ -30,7 +30,7 @@ static const CCommands commands = {
     { .name = "EditBookmarks",
       .text = "&Edit bookmarks...",
       .status = "Put bookmarks in order",
-      .run = [] { ShowWebWindow(BookmarksWindow); } },
+      .run = [] { GetApp()->ShowDocumentOfTemplate(BookmarksWindow); } },
 };
 
 // -- Windows ----------------------------------------------------------------------------------
@@ -50,13 +50,13 @@ static CDocTemplate& GetKind(WebWindow kind)
                           [&](const auto& each) { return each->GetMenu() == unsigned(kind); });
 }
 
-CView* ShowWebWindow(WebWindow kind)
+CView* CBVApp::ShowDocumentOfTemplate(WebWindow kind)
 {
     CDocTemplate& windows = GetKind(kind);
     if (windows.GetDocuments().empty())
         return windows.OpenDocumentFile({})->GetViews().at(0);
     CView* view = windows.GetDocuments()[0]->GetViews().at(0);
-    GetApp()->GetMainFrame()->GetClient()->setActiveSubWindow(
+    GetMainFrame()->GetClient()->setActiveSubWindow(
         static_cast<CMDIChildWnd*>(view->GetParentFrame()));
     return view;
 }
@@ -69,7 +69,7 @@ void UpdateWebWindow(WebWindow kind)
 
 // -- Pages ------------------------------------------------------------------------------------
 
-static bool OpenInSystemBrowser(const QUrl& address)
+static bool ShellOpenUrl(const QUrl& address)
 {
     const bool isWeb = address.scheme() == "http" || address.scheme() == "https";
     if (isWeb && QDesktopServices::openUrl(address))
@@ -85,21 +85,21 @@ static bool IsBuiltInBrowserUsed()
     return Setting::UseInternalBrowser && CWebControl::IsAvailable();
 }
 
-static CWebSiteView& ShowBrowser(const std::string& title)
+CWebSiteView& CBVApp::OpenBrowserView(const std::string& title)
 {
-    auto& view = static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+    auto& view = static_cast<CWebSiteView&>(*ShowDocumentOfTemplate(BrowserWindow));
     view.GetDocument()->SetTitle(title);
     return view;
 }
 
-bool BrowseUrl(const std::string& address, const std::string& windowTitle)
+bool CBVApp::BrowseUrl(const std::string& address, const std::string& windowTitle)
 {
     if (address.empty())
-        ShowHelp("web");
+        ShowHelpTopic("web");
     else if (!IsBuiltInBrowserUsed())
-        return OpenInSystemBrowser(QUrl(QString::fromStdString(EnsureUrlScheme(address))));
+        return ShellOpenUrl(QUrl(QString::fromStdString(EnsureUrlScheme(address))));
     else
-        ShowBrowser(windowTitle).NavigateToURL(address);
+        OpenBrowserView(windowTitle).NavigateToURL(address);
     return true;
 }
 
@@ -110,7 +110,7 @@ static void BrowseForMidiFiles()
     if (address.empty())
         address = Setting::MidiFilesURL;
     if (address.empty() && IsBuiltInBrowserUsed())
-        ShowBrowser(Title); // an address can be typed there
+        GetApp()->OpenBrowserView(Title); // an address can be typed there
     else
-        BrowseUrl(address, Title);
+        GetApp()->BrowseUrl(address, Title);
 }

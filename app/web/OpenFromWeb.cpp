@@ -122,7 +122,7 @@ static std::vector<std::string> UnpackAll(CZipArchive& archive, const std::strin
     return paths;
 }
 
-static void OpenArchive(CDownload& download)
+static void DownloadZipFile(CDownload& download)
 {
     QTemporaryFile file;
     if (!file.open())
@@ -144,7 +144,7 @@ static void OpenArchive(CDownload& download)
         OpenOneOf(folder, paths, failure);
 }
 
-static void OpenFile(CDownload& download)
+static void DownloadMidiFile(CDownload& download)
 {
     std::string name = download.GetFileName();
     if (!HasKnownExtension(name)) {
@@ -196,9 +196,9 @@ static bool Fetch(QNetworkAccessManager& network, const Source& source, const QS
         heading = (isArchive ? OfArchive : OfFile).failed;
         isFile = !canBePage || !download.IsWebPage();
         if (isArchive)
-            OpenArchive(download);
+            DownloadZipFile(download);
         else if (isFile)
-            OpenFile(download);
+            DownloadMidiFile(download);
     } catch (const CWebError& error) {
         if (!error.text.empty())
             AfxMessageBox((error.heading.empty() ? heading : error.heading) + "\n\n" + error.text,

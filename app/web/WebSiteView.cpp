@@ -44,7 +44,7 @@ static const CCommands commands = {
     { .name = "SetInitialWebPage",
       .text = "Set &initial web page...",
       .status = "Choose the page that browsing begins with",
-      .run = &CWebSiteView::SetInitialWebPage },
+      .run = &CWebSiteView::OnSetInitialWebPage },
 };
 
 // It comes from the page, so it can be anything.
@@ -270,7 +270,7 @@ void CWebSiteView::SaveBookmark(CBookmarkFolder& folder)
     UpdateWebWindow(BookmarksWindow);
 }
 
-void CWebSiteView::SetInitialWebPage()
+void CWebSiteView::OnSetInitialWebPage()
 {
     std::string address = m_control->GetAddress().toString().toStdString();
     CForm form("Initial Web Page");
@@ -320,9 +320,9 @@ static void AddFolders(QMenu& menu, CBookmarkFolder& folder, CWebSiteView& view)
                    *inner, view);
 }
 
-void FillBookmarksMenu(QMenu& menu)
+void CBVApp::FillBookmarksMenu(QMenu& menu)
 {
-    CMDIChildWnd* window = GetApp()->GetMainFrame()->MDIGetActive();
+    CMDIChildWnd* window = GetMainFrame()->MDIGetActive();
     auto* view = window ? dynamic_cast<CWebSiteView*>(window->GetActiveView()) : nullptr;
     if (!view)
         return;

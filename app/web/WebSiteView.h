@@ -8,7 +8,6 @@
 
 class CBookmarkFolder;
 class QComboBox;
-class QMenu;
 
 // A window with a page of the web, under a bar to go to others. A click on a MIDI file or a song, also in an
 // archive, opens it as a score.
@@ -24,7 +23,7 @@ public:
     std::string GetPageTitle() const { return m_control->GetTitle().toStdString(); }
     void Print();
     void SaveBookmark(CBookmarkFolder& folder);
-    void SetInitialWebPage();
+    void OnSetInitialWebPage();
 
 private:
     void ShowStartPage(); // a page of our own, for those who have not chosen one yet
@@ -52,6 +51,3 @@ private:
     QTimer m_allowedEnd;
     bool m_isDownloading = false;
 };
-
-// The menu "Bookmarks" of that window: each page a click away, in menus as the folders are.
-void FillBookmarksMenu(QMenu& menu);

@@ -34,7 +34,7 @@ bool HoldsNotes(const CTrackMeasure* source)
 void EngraveNotes(CMeasure& measure, const CTrackMeasure& source, CPitchSpeller& speller,
                   const CEngravingFilter& filter, CNotateDC& dc)
 {
-    PopulateMeasure(measure, source, filter.showsOrnamentsAsSigns);
+    PopulateMeasureCells(measure, source, filter.showsOrnamentsAsSigns);
     SetChordDurations(measure);
     NotateValuesAndBeams(measure, source);
     ApplyBeamEdits(measure, source);
@@ -463,7 +463,7 @@ void CScore::EngraveDue(int measure)
     constexpr int AtOnce = 8; // the next ones will be asked for soon
     for (int n = measure; n < measure + AtOnce; ++n)
         if (due.IsSet(n))
-            FetchMeasure(n);
+            PrefetchMeasure(n);
     CEngravingGuard guard(*this);
     CEngraveRun run(*this, GetMeasuringDC());
     run.Engrave(measure, measure + AtOnce - 1);

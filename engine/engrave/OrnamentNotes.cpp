@@ -19,7 +19,7 @@
 
 namespace NE {
 
-int ClampOrnamentResolution(int resolution, int limit)
+int ClampResolution(int resolution, int limit)
 {
     limit = std::min(limit, 120);
     while (resolution >= 30 && resolution > limit)
@@ -162,7 +162,7 @@ private:
     void SetLength(int length, int resolutionLimit)
     {
         m_length = length;
-        m_resolution = ClampOrnamentResolution(m_resolution, resolutionLimit);
+        m_resolution = ClampResolution(m_resolution, resolutionLimit);
     }
 
     // More than any music asks for would take minutes, and all memory.
@@ -446,8 +446,8 @@ void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
 }
 }
 
-bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
-                                const CLocation& end, const OrnamentRequest& request)
+bool AddOrnamentPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
+                            const CLocation& end, const OrnamentRequest& request)
 {
     if (request.type < CEngraveOrnament::Trill ||
         request.type > CEngraveOrnament::TremoloBetweenChords)
@@ -481,7 +481,7 @@ bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* caller
         OrnamentRequest request = asked;
         request.lowerVoice = performance.IsInLowerVoice();
         const CLocation end = performance.Write();
-        if (!AddOrnamentOverPerformance(undo, track, location, end, request))
+        if (!AddOrnamentPerformance(undo, track, location, end, request))
             return false;
         edit.Commit();
         return true;
@@ -553,7 +553,7 @@ void AddTremoloInEachMeasure(CUndoManager* undo, CTrack& track, const CLocation&
     for (CLocation from = start; from < end; from = CLocation(from.measure + 1)) {
         const CLocation to = std::min(end, CLocation(from.measure + 1));
         if (CanBeTremoloOfTwo(track, from, to, request.lowerVoice))
-            AddOrnamentOverPerformance(undo, track, from, to, request);
+            AddOrnamentPerformance(undo, track, from, to, request);
     }
 }
 
@@ -589,7 +589,7 @@ std::optional<CLocation> RetieOrnamentsInMeasures(CTrack& track, CUndoManager* u
         if (request.type == CEngraveOrnament::TremoloBetweenChords &&
             end > CLocation(start.measure + 1))
             AddTremoloInEachMeasure(undo, track, start, end, request);
-        else if (!AddOrnamentOverPerformance(undo, track, start, end, request))
+        else if (!AddOrnamentPerformance(undo, track, start, end, request))
             lost = start;
     }
     return lost;

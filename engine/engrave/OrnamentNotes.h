@@ -34,8 +34,8 @@ bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* undo, 
 
 // The second step alone, for a performance that holds such notes already. An ornament that no
 // single note value can hold is made in equal copies, one for each tied piece.
-bool AddOrnamentOverPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
-                                const CLocation& end, const OrnamentRequest& request);
+bool AddOrnamentPerformance(CUndoManager* undo, CTrack& track, const CLocation& start,
+                            const CLocation& end, const OrnamentRequest& request);
 
 // Leaves the plain note or chord, and returns what makes its ornament again. None: it has none, or grace
 // notes.
@@ -43,7 +43,7 @@ std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
                                             const CLocation& start, int voice);
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
-int ClampOrnamentResolution(int resolution, int limit);
+int ClampResolution(int resolution, int limit);
 
 // Each once that begins in these measures, grace notes too; or also the copies that go on there.
 std::vector<CEngraveOrnament*> CollectOrnaments(const CTrack& track, int firstMeasure,

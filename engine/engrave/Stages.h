@@ -16,10 +16,11 @@ class CStaffDescription;
 // The stages of engraving, in their order. Each works on one staff measure and says in its name
 // what is true afterwards; EngraveSong (EngraveSong.h) runs them over the measures that changed.
 
-// ---- What stands where (PopulateMeasure.cpp) ----------------------------------------------------
+// ---- What stands where (PopulateMeasureCells.cpp) -----------------------------------------------
 // Note heads in chords, rests, and ties between the heads of one note. Ornaments are signs, or all
 // that they play is written out.
-void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool ornamentsAsSigns = true);
+void PopulateMeasureCells(CMeasure& measure, const CTrackMeasure& source,
+                          bool ornamentsAsSigns = true);
 // The meter where it changes, as the user wants it shown.
 bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter);
 void ShowMeter(CMeasure& measure);

@@ -297,7 +297,7 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
     CStaff* placeholder = nullptr; // shown while all staves are empty
     int free = fill.width;
     for (int next = system.GetFirstMeasureNumber(); next <= fill.limit;) {
-        score.FetchMeasure(next);
+        score.PrefetchMeasure(next);
         const Unit unit = GetUnitAt(score, next);
         const Break wanted = units.empty() || fill.takesAll
                                  ? Break::MustNot

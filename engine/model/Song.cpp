@@ -172,43 +172,43 @@ void CSong::BeginOrReopenTransaction(const std::string& name, std::uint64_t user
         BeginTransaction(name, userValue);
 }
 
-void CSong::ReopenTransaction(bool isRest)
+void CSong::ReopenTransaction(bool isRemainder)
 {
     FinishEdit();
     ForgetFormerChanges();
     SetLastWarning(0);
     CUndoManager* undo = GetUndoManager();
-    if (undo && !undo->ReopenLastTransaction(isRest))
+    if (undo && !undo->ReopenLastTransaction(isRemainder))
         undo->BeginTransaction("Internal transaction"); // inside the one that is open
 }
 
-void CSong::LeaveRest(Rest rest)
+void CSong::LeaveRemainder(Remainder remainder)
 {
-    m_rest = std::move(rest);
-    m_restOf = m_undo->GetLastCommittedTransaction();
+    m_remainder = std::move(remainder);
+    m_remainderOf = m_undo->GetLastCommittedTransaction();
 }
 
 bool CSong::ContinueEdit()
 {
     CUndoManager* const undo = GetUndoManager();
-    if (undo && undo->RedoRest()) {
+    if (undo && undo->RedoRemainder()) {
         NotifyHost(-1);
         return true;
     }
-    if (!m_rest || (undo && undo->IsOpen()))
+    if (!m_remainder || (undo && undo->IsOpen()))
         return false;
-    if (undo && undo->IsUndone(m_restOf))
+    if (undo && undo->IsUndone(m_remainderOf))
         return false; // follows when the edit is redone
-    Rest rest = std::exchange(m_rest, nullptr);
-    if (!undo || undo->GetLastCommittedTransaction() != m_restOf)
+    Remainder remainder = std::exchange(m_remainder, nullptr);
+    if (!undo || undo->GetLastCommittedTransaction() != m_remainderOf)
         return false; // it was taken back for good
     ReopenTransaction(true);
     try {
-        const bool more = rest(undo);
+        const bool more = remainder(undo);
         if (!CommitTransaction())
             ThrowNotationException();
         if (more)
-            m_rest = std::move(rest);
+            m_remainder = std::move(remainder);
         return more;
     } catch (...) {
         if (undo->IsOpen())

@@ -102,15 +102,15 @@ public:
     // one undo step.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
-    void ReopenTransaction(bool isRest = false);
+    void ReopenTransaction(bool isRemainder = false);
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
-    // The rest of an edit that takes long, when its beginning can be shown before: called until it answers
+    // The remainder of an edit that takes long, when its beginning can be shown before: called until it answers
     // false, each time as a part of the same undo step. The host sees that it is done before the user
     // does anything else but undo: then it waits until the edit is redone. What was done of it when the edit
     // was undone is redone here as well. A refusal takes all of the edit back, and leaves ContinueEdit.
-    using Rest = std::function<bool(CUndoManager*)>;
-    void LeaveRest(Rest rest);
+    using Remainder = std::function<bool(CUndoManager*)>;
+    void LeaveRemainder(Remainder remainder);
     bool ContinueEdit(); // true while there is more
     void FinishEdit()
     {
@@ -318,8 +318,8 @@ private:
     CUndoManager* m_undo = nullptr;
     bool m_undoEnabled = false;
     CSongChanges m_changes;
-    Rest m_rest;
-    const CUndoTransaction* m_restOf = nullptr;
+    Remainder m_remainder;
+    const CUndoTransaction* m_remainderOf = nullptr;
     bool m_pageTextsChanged = false;
     bool m_modified = false;
     bool m_modifiedSinceAutoSave = false;

@@ -199,8 +199,8 @@ try {
 
 }
 
-SongPtr LoadSongFromMemory(const void* data, std::size_t size, CSongHost host, CUndoManager* undo,
-                           std::string& error)
+SongPtr LoadFromMemory(const void* data, std::size_t size, CSongHost host, CUndoManager* undo,
+                       std::string& error)
 {
     CArchive ar(data, size);
     SongPtr song;
@@ -213,7 +213,7 @@ SongPtr LoadSongFromMemory(const void* data, std::size_t size, CSongHost host, C
     return song;
 }
 
-SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo,
+SongPtr LoadFromFile(const std::string& path, CSongHost host, CUndoManager* undo,
                      std::string& error)
 {
     std::vector<std::uint8_t> bytes;
@@ -223,7 +223,7 @@ SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo
         error = failure.reason;
         return nullptr;
     }
-    return LoadSongFromMemory(bytes.data(), bytes.size(), std::move(host), undo, error);
+    return LoadFromMemory(bytes.data(), bytes.size(), std::move(host), undo, error);
 }
 
 std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
@@ -250,7 +250,7 @@ static std::string ChoosePathBeside(const std::string& path)
 bool SaveSongFile(CSong& song, const std::string& path, std::string& error)
 try {
     const std::vector<std::uint8_t> bytes = SongToBytes(song);
-    if (std::string reason; !LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
+    if (std::string reason; !LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
         const std::string beside = ChoosePathBeside(path);
         WriteFile(beside, bytes.data(), bytes.size());
         error = "The saved song would not open again. " + reason +

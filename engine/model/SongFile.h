@@ -12,7 +12,7 @@ namespace NE {
 // Song files ("*.qsf"). Loading returns null when there is no song to be had, with the reason in error;
 // everything else stays as it was then. A song whose comments were lost comes with an error as well.
 //
-//     auto song = LoadSongFile(path, host, &undo, error);
+//     auto song = LoadFromFile(path, host, &undo, error);
 //     SaveSongFile(*song, path, error);        the old file stays until the new one is complete
 //
 // A file holds the song as one graph of objects (platform/core/Archive.h). The records of the objects
@@ -27,10 +27,10 @@ extern const char MadeByNewerProgram[];
 
 using SongPtr = std::unique_ptr<CSong>;
 
-SongPtr LoadSongFile(const std::string& path, CSongHost host, CUndoManager* undo,
+SongPtr LoadFromFile(const std::string& path, CSongHost host, CUndoManager* undo,
                      std::string& error);
-SongPtr LoadSongFromMemory(const void* data, std::size_t size, CSongHost host, CUndoManager* undo,
-                           std::string& error);
+SongPtr LoadFromMemory(const void* data, std::size_t size, CSongHost host, CUndoManager* undo,
+                       std::string& error);
 
 // The bytes of the song's file; an older version only for tests.
 std::vector<std::uint8_t> SongToBytes(CSong& song, int version = CSong::FileVersion);

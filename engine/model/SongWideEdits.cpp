@@ -124,13 +124,13 @@ std::vector<CMidiDevice*> CSong::CollectOutputDevices() const
 void CSong::SilenceOutputDevices()
 {
     for (CMidiDevice* device : CollectOutputDevices())
-        device->SilenceOutput();
+        device->ResetAllControllers();
 }
 
 void CSong::ResetOutputDevices(bool shortReset)
 {
     for (CMidiDevice* device : CollectOutputDevices())
-        device->ResetOutput(shortReset);
+        device->ResetDevice(shortReset);
 }
 
 // ---- Parts --------------------------------------------------------------------------------------

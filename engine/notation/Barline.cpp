@@ -223,7 +223,7 @@ void CBarline::OnEndMove(CUndoManager* undo, CNotateDC&, int)
                                   static_cast<int>(std::clamp<std::int64_t>(percent, Least, Most)));
 }
 
-bool CBarline::HasDefaultStretch() const
+bool CBarline::IsStretchDefault() const
 {
     return GetVerticalMeasure().GetConductorMeasure()->GetStretchPercent(GetStaffArrangement()) ==
            100;

@@ -43,7 +43,7 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
     // While layout handles are shown, barlines are moved: their measures are stretched.
-    bool HasDefaultStretch() const;
+    bool IsStretchDefault() const;
     void ResetStretch(CUndoManager* undo);
     bool IsMovable() const override;
     CPoint GetOffset() const override;

@@ -490,6 +490,6 @@ void CMeasure::LayOutTies(CNotateDC& dc)
     for (CTie* tie : m_ties)
         tie->Layout(dc, room);
     for (CTuplet* tuplet : m_tuplets)
-        tuplet->Layout(dc);
+        tuplet->ComputeBracket(dc);
 }
 }

@@ -44,11 +44,11 @@ int CNotation::GetMeasureNumber() const
 CStaff* CNotation::GetStaff() const
 {
     const CMeasure* measure = GetMeasure();
-    return measure ? static_cast<CStaff*>(measure->GetParent()) : GetAncestor<CStaff>();
+    return measure ? static_cast<CStaff*>(measure->GetParent()) : GetAncestorOfClass<CStaff>();
 }
 
-CSystem* CNotation::GetSystem() const { return GetAncestor<CSystem>(); }
-CPage* CNotation::GetPage() const { return GetAncestor<CPage>(); }
+CSystem* CNotation::GetSystem() const { return GetAncestorOfClass<CSystem>(); }
+CPage* CNotation::GetPage() const { return GetAncestorOfClass<CPage>(); }
 
 CSong* CNotation::GetSong() const
 {

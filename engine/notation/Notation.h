@@ -83,7 +83,7 @@ public:
     CSongFontManager* GetFontManager() const;
     CStaffArrangement* GetStaffArrangement() const;
     template <class T>
-    T* GetAncestor() const // or the object itself
+    T* GetAncestorOfClass() const // or the object itself
     {
         for (const CNotation* object = this; object; object = object->GetParent())
             if (object->IsKindOf(T::Class))

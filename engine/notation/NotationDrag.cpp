@@ -58,7 +58,8 @@ CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc)
              back(rect.top, rect.bottom, score.extentY) };
 }
 
-bool CNotationDrag::BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page)
+bool CNotationDrag::BeginMoveAtPoint(CNotation& object, CNotateDC& dc, CPoint point,
+                                     const CPage& page)
 {
     Cancel();
     CScore* score = object.GetScore();

@@ -12,7 +12,7 @@ namespace NE {
 // objects. From the button's press to its release:
 //
 //     CNotationDrag drag;
-//     if (drag.BeginMove(*object, dc, point, *page))     it hit a handle
+//     if (drag.BeginMoveAtPoint(*object, dc, point, *page))     it hit a handle
 //         drag.MoveTo(dc, point);                        as often as the pointer moves
 //     if (const auto refusal = drag.EndMove(dc, point))  one step of undo: "Move Free Text"
 //         ShowMessage(*refusal);
@@ -32,11 +32,11 @@ public:
 
     // Points are absolute, in logical units. An object that goes on in other systems is taken by the
     // handles that it has on this page.
-    bool BeginMove(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page);
+    bool BeginMoveAtPoint(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page);
     // An object that the last edit made, with the press at that point: its handle comes to the pointer,
     // and one step of undo takes back both. It stays level while the pointer does.
     void BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point);
-    // After BeginMove: these keep their distance from the object.
+    // After BeginMoveAtPoint: these keep their distance from the object.
     void TakeAlong(std::vector<CNotationPtr> others) { m_others = std::move(others); }
     void MoveTo(CNotateDC& dc, CPoint point, bool straight = false);
     std::optional<std::string> EndMove(CNotateDC& dc, CPoint point); // why the song refused, if so

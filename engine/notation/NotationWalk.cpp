@@ -95,7 +95,7 @@ struct SelectWalk : CListDescendentInfo
             selected.Remove(object);
             return;
         }
-        selected.Add(object);
+        selected.AddNotation(object);
         if (!selection.first)
             selection.first = &object;
     }
@@ -132,7 +132,7 @@ void SelectNotations(CNotation& root, CNotateDC& dc, const CRect& band, CPoint a
     ENGINE_ASSERT(score, "Notation");
     CSelectedNotationList& selected = score->GetSelection();
     if (selection.sameClassOnly && !selection.chosenClass) {
-        if (CNotation* first = selected.GetFirst()) {
+        if (CNotation* first = selected.GetFirstSelected()) {
             selection.chosenClass = &first->GetRuntimeClass();
             selection.first = first;
         }

@@ -158,7 +158,7 @@ void CNoteHead::Draw(CNotateDC& dc)
 {
     if (suppressed)
         return;
-    const auto box = dc.AttackDisplayMode ? GetPerformedBox(dc) : std::nullopt;
+    const auto box = dc.AttackDisplayMode ? GetPerformedRect(dc) : std::nullopt;
     const bool over = dc.AttackDisplayMode == OverGreyNotes;
     if (box && !over)
         DrawPerformedBox(dc, *box, true);
@@ -210,7 +210,7 @@ int GetPerformedX(const CVerticalMeasure& written, int tick)
 }
 }
 
-std::optional<CRect> CNoteHead::GetPerformedBox(const CNotateDC&) const
+std::optional<CRect> CNoteHead::GetPerformedRect(const CNotateDC&) const
 {
     constexpr int HalfHeight = 16, BeyondSystem = 128;
     const CVerticalMeasure& column = m_chord.GetVerticalMeasure();

@@ -86,7 +86,7 @@ private:
     friend class CChord;
     friend class CTie;
     std::optional<CRect>
-    GetPerformedBox(const CNotateDC& dc) const; // none for what a tie goes on with
+    GetPerformedRect(const CNotateDC& dc) const; // none for what a tie goes on with
     void DrawPerformedBox(CNotateDC& dc, const CRect& box, bool filled) const;
     void DrawVelocity(CNotateDC& dc) const;
     CRect GetGlyphRect(CNotateDC& dc) const;

@@ -203,7 +203,7 @@ CVerticalMeasure* CScore::FindColumn(int number) const
 }
 
 // The objects lie here and there. To ask for those of all staves at once takes little longer than to wait for one.
-void CScore::FetchMeasure(int number) const
+void CScore::PrefetchMeasure(int number) const
 {
     const int slot = GetSlot(number);
     if (slot < 0)

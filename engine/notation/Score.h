@@ -84,8 +84,8 @@ public:
     void FollowMoves();
     CVerticalMeasure* GetVerticalMeasure(int number) const; // null when not shown
     CVerticalMeasure* FindColumn(int number) const;         // the same, as it is: it may be due
-    // Somebody is about to go through all that is written there.
-    void FetchMeasure(int number) const;
+    // Prefetches the measure into the processor's cache; changes nothing.
+    void PrefetchMeasure(int number) const;
 
     const std::vector<std::unique_ptr<CStaffRow>>& GetRows() const { return m_rows; }
     CStaffRow* FindRow(const CTrack* track) const;

@@ -15,7 +15,7 @@
 
 namespace NE {
 
-CNotation* CSelectedNotationList::GetFirst() const
+CNotation* CSelectedNotationList::GetFirstSelected() const
 {
     for (const CNotationPtr& handle : m_handles)
         if (CNotation* object = handle.GetNotation())
@@ -23,7 +23,7 @@ CNotation* CSelectedNotationList::GetFirst() const
     return nullptr;
 }
 
-int CSelectedNotationList::GetCount() const
+int CSelectedNotationList::GetSelectedCount() const
 {
     return static_cast<int>(
         std::count_if(m_handles.begin(), m_handles.end(),
@@ -42,9 +42,9 @@ static void Report(const CNotationPtr& handle, bool selected)
         GetEngineHost().NotifySelectionChanged(*object, selected);
 }
 
-bool CSelectedNotationList::Add(CNotation& object) { return Add(CNotationPtr(object)); }
+bool CSelectedNotationList::AddNotation(CNotation& object) { return AddPtr(CNotationPtr(object)); }
 
-bool CSelectedNotationList::Add(const CNotationPtr& handle)
+bool CSelectedNotationList::AddPtr(const CNotationPtr& handle)
 {
     if (handle.IsEmpty() || !m_keys.insert(handle.GetKey()).second)
         return false;
@@ -82,7 +82,7 @@ void CSelectedNotationList::Erase(std::size_t index)
     m_ticks.erase(m_ticks.begin() + place);
 }
 
-void CSelectedNotationList::Clear()
+void CSelectedNotationList::RemoveAll()
 {
     Replace({});
     chosenHeads.clear();
@@ -99,7 +99,7 @@ void CSelectedNotationList::Replace(const std::vector<CNotationPtr>& handles)
     m_engraves.clear();
     m_ticks.clear();
     for (const CNotationPtr& handle : handles)
-        Add(handle);
+        AddPtr(handle);
 }
 
 // ---- After edits --------------------------------------------------------------------------------
@@ -270,7 +270,7 @@ void CSelectedNotationList::ShowTieChain(CNoteHead& head, bool selected) const
         return;
     CNoteHead* const first = head.GetFirstTiedNoteHead();
     for (CNoteHead* each = first; each && !selected; each = each->GetNextTiedNoteHead())
-        selected = Contains(*each) || Contains(each->GetChord());
+        selected = IsSelected(*each) || IsSelected(each->GetChord());
     for (CNoteHead* each = first; each; each = each->GetNextTiedNoteHead())
         each->ModifyStateFlags(CNotation::Selected, selected);
 }

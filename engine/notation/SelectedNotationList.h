@@ -16,9 +16,9 @@ class CSelectedNotationList
 {
 public:
     const std::vector<CNotationPtr>& GetPtrs() const { return m_handles; }
-    int GetCount() const; // of those that still exist
-    bool IsEmpty() const { return !GetFirst(); }
-    CNotation* GetFirst() const; // that still exists
+    int GetSelectedCount() const; // of those that still exist
+    bool IsEmpty() const { return !GetFirstSelected(); }
+    CNotation* GetFirstSelected() const; // that still exists
     template <class T>
     std::vector<T*> Collect() const
     {
@@ -33,14 +33,14 @@ public:
     // what they have made of it. No two lists have the same, unless they are new.
     int GetRevision() const { return m_revision; }
 
-    bool Contains(const CNotation& object) const { return Contains(CNotationPtr(object)); }
-    bool Contains(const CNotationPtr& handle) const { return m_keys.count(handle.GetKey()) != 0; }
+    bool IsSelected(const CNotation& object) const { return IsSelected(CNotationPtr(object)); }
+    bool IsSelected(const CNotationPtr& handle) const { return m_keys.count(handle.GetKey()) != 0; }
     // Objects without a key cannot be selected. False when nothing changed.
-    bool Add(CNotation& object);
-    bool Add(const CNotationPtr& handle);
+    bool AddNotation(CNotation& object);
+    bool AddPtr(const CNotationPtr& handle);
     bool Remove(const CNotation& object);
     bool Remove(const CNotationPtr& handle);
-    void Clear();
+    void RemoveAll();
     // The same selection in another form, as chords in place of their notes: chosenHeads stays.
     void Replace(const std::vector<CNotationPtr>& handles);
 

@@ -57,7 +57,7 @@ void CTuplet::ComputeStyle()
     m_above = voice ? voice == 1 : 2 * down <= static_cast<int>(m_chords.size());
 }
 
-void CTuplet::Layout(CNotateDC& dc)
+void CTuplet::ComputeBracket(CNotateDC& dc)
 {
     if (m_chords.empty())
         return;

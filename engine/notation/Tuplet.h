@@ -23,8 +23,8 @@ public:
     const std::vector<CChord*>& GetChords() const { return m_chords; } // in order of time
     void AddChord(CChord& chord);
 
-    void ComputeStyle();        // above or below, with or without bracket: when stems are known
-    void Layout(CNotateDC& dc); // where: when the measure has its x
+    void ComputeStyle(); // above or below, with or without bracket: when stems are known
+    void ComputeBracket(CNotateDC& dc); // where: when the measure has its x
 
     std::string GetTypeName() const override { return "Tuplet"; }
     CNotation* GetParent() const override;

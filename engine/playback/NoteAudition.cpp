@@ -89,7 +89,7 @@ bool CNoteAudition::Play(CMidiDevice& device, const Sound& sound, int pitch, int
     const MidiHandle output = m_config ? m_config->GetDeviceOutputHandle(&device) : NoMidiHandle;
     if (!output)
         return false;
-    device.SendBankAndProgram(sound.channel, sound.bank, sound.program, output);
+    device.SendBankSelectAndProgram(sound.channel, sound.bank, sound.program, output);
     if (sound.keySwitch > 0) {
         constexpr int keySwitchVelocity = 64;
         SendMidiMessage(output,
@@ -122,7 +122,7 @@ bool CNoteAudition::AuditionNote(CTrack& track, const CLocation& location, int p
     return sounds;
 }
 
-bool CNoteAudition::AuditionNotes(const std::vector<CNoteHead*>& heads, int volumePercent,
+bool CNoteAudition::AuditionChord(const std::vector<CNoteHead*>& heads, int volumePercent,
                                   int milliseconds)
 {
     SilenceAll();

@@ -29,7 +29,7 @@ public:
     // 50 percent leaves the velocity. False when nothing could sound.
     bool AuditionNote(CTrack& track, const CLocation& location, int pitch, int velocity,
                       int volumePercent, int milliseconds);
-    bool AuditionNotes(const std::vector<CNoteHead*>& heads, int volumePercent, int milliseconds);
+    bool AuditionChord(const std::vector<CNoteHead*>& heads, int volumePercent, int milliseconds);
     // A sound that no track has yet, while the user chooses it.
     struct Sound
     {

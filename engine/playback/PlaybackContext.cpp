@@ -205,8 +205,8 @@ void CPlaybackContext::ChooseChannels(Player& player)
                     channel = other.channels[0];
             }
             if (channel < 0 && !std::exchange(m_toldNoChannel, true))
-                AddObject(PlaybackObject::Notice, nullptr, m_passStart).notice = { NoChannel, 0,
-                                                                                   0 };
+                AddObject(CPlaybackObject::Notice, nullptr, m_passStart).notice = { NoChannel, 0,
+                                                                                    0 };
         }
     }
     player.channels = { channel, instrument.secondChannel, instrument.thirdChannel };
@@ -222,8 +222,8 @@ void CPlaybackContext::SendSound(const Player& player)
     const std::set<int> channels(player.channels.begin(), player.channels.end());
     for (const int channel : channels) {
         if (channel >= 0 && channel < CMidiDevice::Channels)
-            player.device->SendBankAndProgram(channel, instrument.bank, instrument.program,
-                                              player.device->GetOutput());
+            player.device->SendBankSelectAndProgram(channel, instrument.bank, instrument.program,
+                                                    player.device->GetOutput());
     }
 }
 
@@ -452,7 +452,7 @@ void CPlaybackContext::ResetLaterSounds(const std::vector<Player*>& players)
         const InstrumentSettings& sound = player->track->GetInstrument();
         for (const auto message :
              player->device->MakeSoundMessages(channel, sound.bank, sound.program))
-            AddObject(PlaybackObject::Message, player->track, m_passStart).message = message;
+            AddObject(CPlaybackObject::Message, player->track, m_passStart).message = message;
     }
 }
 
@@ -516,7 +516,7 @@ void CPlaybackContext::AddBeats(int measure, int measureStart, int from, int to,
         m_lastBeat = tick + m_offset;
         AddClick(tick + m_offset, position,
                  m_options.countInTicks && !m_hasJumped && tick <= m_options.startTick);
-        AddObject(PlaybackObject::Notice, nullptr, tick + m_offset).notice = {
+        AddObject(CPlaybackObject::Notice, nullptr, tick + m_offset).notice = {
             Beat, measure, std::int64_t{ next } << 32 | std::abs(position)
         };
     }
@@ -529,8 +529,8 @@ void CPlaybackContext::AddClick(int tick, int position, bool countIn)
                        : position > 0 ? metronome.primary
                                       : metronome.secondary;
     for (const bool on : { true, false }) {
-        PlaybackObject& click =
-            AddObject(countIn ? PlaybackObject::Message : PlaybackObject::Click, nullptr,
+        CPlaybackObject& click =
+            AddObject(countIn ? CPlaybackObject::Message : CPlaybackObject::Click, nullptr,
                       on ? tick : tick + std::max(metronome.clickLength, 1));
         click.output = m_clickOutput;
         click.anticipation = m_clickAnticipation;
@@ -597,7 +597,7 @@ void CPlaybackContext::LightText(CTrack* track, CNotationPtr& lit, CNotation* te
 void CPlaybackContext::AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on)
 {
     m_highlights.emplace(m_nextHighlight, Light{ std::move(object), track });
-    AddObject(PlaybackObject::Notice, track, tick).notice = { Highlight, m_nextHighlight++, on };
+    AddObject(CPlaybackObject::Notice, track, tick).notice = { Highlight, m_nextHighlight++, on };
 }
 
 CNotationPtr CPlaybackContext::TakeHighlight(std::int64_t number, bool on)
@@ -620,14 +620,14 @@ bool CPlaybackContext::IsMuted(const CTrack* track) const
 }
 
 // ---- What events queue --------------------------------------------------------------------------
-PlaybackObject& CPlaybackContext::AddObject(PlaybackObject::Kind kind, CTrack* track, int tick)
+CPlaybackObject& CPlaybackContext::AddObject(CPlaybackObject::Kind kind, CTrack* track, int tick)
 {
-    PlaybackObject& object = m_objects.emplace_back();
+    CPlaybackObject& object = m_objects.emplace_back();
     object.kind = kind;
     object.tick = std::max(tick, m_passStart);
     if (const Player* player = track ? FindPlayer(track) : nullptr) {
         object.track = static_cast<std::int16_t>(player - m_players.data());
-        if (player->device && kind != PlaybackObject::Notice) {
+        if (player->device && kind != CPlaybackObject::Notice) {
             object.output = player->device->GetOutput();
             object.anticipation = player->device->GetPlaybackAnticipation();
         }
@@ -650,8 +650,8 @@ void CPlaybackContext::ScheduleEvent(CTrack* track, int tick, const CEvent& even
     // A note that begins before the pass begins with it, and none ends before it has begun.
     if (release)
         tick = std::max(tick, std::max(event.GetTick() + m_offset, m_passStart) + 1);
-    PlaybackObject& object =
-        AddObject(release ? PlaybackObject::Release : PlaybackObject::Message, track, tick);
+    CPlaybackObject& object =
+        AddObject(release ? CPlaybackObject::Release : CPlaybackObject::Message, track, tick);
     object.message = (message & ~0xFU) | static_cast<std::uint32_t>(channel);
 }
 
@@ -666,7 +666,7 @@ void CPlaybackContext::ScheduleSysEx(CTrack* track, int tick, const CEventSysEx&
         message.pieceSize = settings.sysEx.bufferSize;
         message.pause = settings.sysEx.delay;
     }
-    AddObject(PlaybackObject::SysEx, track, tick).sysEx =
+    AddObject(CPlaybackObject::SysEx, track, tick).sysEx =
         std::make_shared<const MidiSysEx>(std::move(message));
 }
 
@@ -678,7 +678,7 @@ void CPlaybackContext::ScheduleShortNote(CTrack* track, int tick, int pitch)
                         : player->channelChange >= 0 ? player->channelChange
                                                      : player->channels[0];
     if (channel >= 0 && player->device && pitch > 0) // 0: no key
-        AddObject(PlaybackObject::KeySwitch, track, tick).message =
+        AddObject(CPlaybackObject::KeySwitch, track, tick).message =
             ShortMessage(NoteOn | channel, pitch, velocity);
 }
 

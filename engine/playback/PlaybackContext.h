@@ -84,7 +84,7 @@ private:
     bool HighlightsNotes() const override { return m_options.highlightNotes; }
     void AddHighlight(int tick, CTrack* track, CNotationPtr object, bool on);
     bool IsMuted(const CTrack* track) const;
-    PlaybackObject& AddObject(PlaybackObject::Kind kind, CTrack* track, int tick);
+    CPlaybackObject& AddObject(CPlaybackObject::Kind kind, CTrack* track, int tick);
     Player* FindPlayer(const CTrack* track);
 
     CSong& m_song;
@@ -114,7 +114,7 @@ private:
     bool m_toldNoChannel = false;
     bool m_finished = false;
 
-    std::vector<PlaybackObject> m_objects; // not yet handed over, as the next
+    std::vector<CPlaybackObject> m_objects; // not yet handed over, as the next
     std::vector<CPlaybackPerformer::Tempo> m_tempos;
     struct Light
     {

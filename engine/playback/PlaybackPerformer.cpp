@@ -59,10 +59,10 @@ CPlaybackPerformer::Time CPlaybackPerformer::Now()
         .count();
 }
 
-bool CPlaybackPerformer::Later::operator()(const PlaybackObject& a, const PlaybackObject& b) const
+bool CPlaybackPerformer::Later::operator()(const CPlaybackObject& a, const CPlaybackObject& b) const
 {
-    const bool aFirst = a.kind <= PlaybackObject::Release,
-               bFirst = b.kind <= PlaybackObject::Release;
+    const bool aFirst = a.kind <= CPlaybackObject::Release,
+               bFirst = b.kind <= CPlaybackObject::Release;
     if (a.tick != b.tick)
         return a.tick > b.tick;
     if (aFirst != bFirst)
@@ -80,7 +80,7 @@ CPlaybackPerformer::CPlaybackPerformer(std::vector<PlaybackTrack> tracks, Notify
 CPlaybackPerformer::~CPlaybackPerformer() { Stop(); }
 
 // ---- What is to be played -----------------------------------------------------------------------
-void CPlaybackPerformer::Add(std::vector<PlaybackObject> objects, const std::vector<Tempo>& tempos,
+void CPlaybackPerformer::Add(std::vector<CPlaybackObject> objects, const std::vector<Tempo>& tempos,
                              int preparedTo)
 {
     {
@@ -124,7 +124,7 @@ CPlaybackPerformer::Time CPlaybackPerformer::TimeOfTick(int tick) const
     return tempo.time + Time{ tick - tempo.tick } * tempo.microsecondsPerQuarter / TicksPerQuarter;
 }
 
-CPlaybackPerformer::Time CPlaybackPerformer::DueTime(const PlaybackObject& object) const
+CPlaybackPerformer::Time CPlaybackPerformer::DueTime(const CPlaybackObject& object) const
 {
     const auto distance = static_cast<double>(TimeOfTick(object.tick) - m_position);
     return m_clock + std::llround(distance / m_speed) - object.anticipation * FullMillisecond;
@@ -191,7 +191,7 @@ CPlaybackPerformer::Time CPlaybackPerformer::PlayDue(Time now)
                     next = std::min(next, due);
                     break;
                 }
-                const PlaybackObject object = queue.top();
+                const CPlaybackObject object = queue.top();
                 queue.pop();
                 Perform(object);
                 played = true;
@@ -207,7 +207,7 @@ CPlaybackPerformer::Time CPlaybackPerformer::PlayDue(Time now)
             GoOnFrom(prepared, now);
         return next;
     }
-    PlaybackObject end;
+    CPlaybackObject end;
     end.tick = m_end;
     const Time due = DueTime(end);
     if (due > now || next != LongAfter)
@@ -230,21 +230,21 @@ void CPlaybackPerformer::Stop()
         m_thread.join();
 }
 
-void CPlaybackPerformer::Perform(const PlaybackObject& object)
+void CPlaybackPerformer::Perform(const CPlaybackObject& object)
 {
     switch (object.kind) {
-    case PlaybackObject::KeySwitch:
+    case CPlaybackObject::KeySwitch:
         SendMidiMessage(object.output, object.message);
         SendMidiMessage(object.output, (object.message & ~0xF0U) | NoteOff);
         break;
-    case PlaybackObject::SysEx: SendMidiSysEx(object.output, object.sysEx); break;
-    case PlaybackObject::Notice: m_notify(object.notice); break;
-    case PlaybackObject::Click:
+    case CPlaybackObject::SysEx: SendMidiSysEx(object.output, object.sysEx); break;
+    case CPlaybackObject::Notice: m_notify(object.notice); break;
+    case CPlaybackObject::Click:
         if (m_metronome || StatusOf(object.message) == NoteOff)
             SendNote(object);
         break;
-    case PlaybackObject::Release:
-    case PlaybackObject::Message:
+    case CPlaybackObject::Release:
+    case CPlaybackObject::Message:
         if (StatusOf(object.message) == NoteOn || StatusOf(object.message) == NoteOff) {
             SendNote(object);
             break;
@@ -259,7 +259,7 @@ void CPlaybackPerformer::Perform(const PlaybackObject& object)
     }
 }
 
-void CPlaybackPerformer::NoteUse(const PlaybackObject& object)
+void CPlaybackPerformer::NoteUse(const CPlaybackObject& object)
 {
     const auto channel = static_cast<std::uint16_t>(1 << (object.message & 15));
     Used& used = m_used[object.output];
@@ -280,7 +280,7 @@ void CPlaybackPerformer::SendVolume(int track)
 }
 
 // A release goes out only for a note that sounds: muting may have ended it.
-void CPlaybackPerformer::SendNote(const PlaybackObject& object)
+void CPlaybackPerformer::SendNote(const CPlaybackObject& object)
 {
     const Note note{ object.track, object.output, static_cast<std::uint8_t>(object.message & 15),
                      static_cast<std::uint8_t>(Data1(object.message)) };

@@ -17,7 +17,7 @@
 namespace NE {
 
 // One thing to do at a tick of the run. Plain data: nothing here leads into the song.
-struct PlaybackObject
+struct CPlaybackObject
 {
     // In the order in which they happen at one tick.
     enum Kind : std::uint8_t { KeySwitch, Release, Message, SysEx, Click, Notice };
@@ -68,7 +68,8 @@ public:
     CPlaybackPerformer(std::vector<PlaybackTrack> tracks, Notify notify);
     ~CPlaybackPerformer(); // stops
 
-    void Add(std::vector<PlaybackObject> objects, const std::vector<Tempo>& tempos, int preparedTo);
+    void Add(std::vector<CPlaybackObject> objects, const std::vector<Tempo>& tempos,
+             int preparedTo);
     void SetEnd(int tick); // nothing more comes
     void Start();
     void Stop();
@@ -91,10 +92,10 @@ public:
 private:
     struct Later
     {
-        bool operator()(const PlaybackObject& a, const PlaybackObject& b) const;
+        bool operator()(const CPlaybackObject& a, const CPlaybackObject& b) const;
     };
     // For each anticipation a queue: what one device gets early must not wait for the others.
-    using Queue = std::priority_queue<PlaybackObject, std::vector<PlaybackObject>, Later>;
+    using Queue = std::priority_queue<CPlaybackObject, std::vector<CPlaybackObject>, Later>;
     struct Note
     {
         std::int16_t track;
@@ -111,12 +112,12 @@ private:
     Time TimeOfTick(int tick) const;
     double TickAt(Time now) const;
     const Tempo* FindTempo(int tick) const;
-    Time DueTime(const PlaybackObject& object) const;
+    Time DueTime(const CPlaybackObject& object) const;
     void Begin(Time now);
-    void Perform(const PlaybackObject& object);
-    void SendNote(const PlaybackObject& object);
+    void Perform(const CPlaybackObject& object);
+    void SendNote(const CPlaybackObject& object);
     void SendVolume(int track);
-    void NoteUse(const PlaybackObject& object);
+    void NoteUse(const CPlaybackObject& object);
     void Release(const Note& note);
     void Silence();
 

@@ -45,7 +45,7 @@ bool CRecordPlaybackEngine::Begin()
                 PostMessage(window, Notice + 2 + static_cast<unsigned>(notice[0]), notice[1],
                             notice[2]);
         });
-    if (!PrepareAhead()) {
+    if (!ContinuePlayback()) {
         End();
         return false;
     }
@@ -54,7 +54,7 @@ bool CRecordPlaybackEngine::Begin()
 }
 
 // A song that does not hang together ends the music, not the program.
-bool CRecordPlaybackEngine::PrepareAhead()
+bool CRecordPlaybackEngine::ContinuePlayback()
 {
     try {
         return m_context->PrepareAhead();
@@ -117,7 +117,7 @@ std::intptr_t CRecordPlaybackEngine::OnMessage(unsigned message, std::intptr_t a
     switch (message - Notice - 2) {
     case CPlaybackContext::Highlight: Light(m_context->TakeHighlight(a, b != 0), b != 0); break;
     case CPlaybackContext::Beat:
-        if (!PrepareAhead()) {
+        if (!ContinuePlayback()) {
             StopPlayback();
             break;
         }
@@ -165,7 +165,7 @@ void CRecordPlaybackEngine::Restart()
         m_listener->OnPlaybackStopped(true);
 }
 
-void CRecordPlaybackEngine::SetSpeed(double speed)
+void CRecordPlaybackEngine::ChangeTempoWhilePlaying(double speed)
 {
     m_options.speed = speed;
     if (m_context)
@@ -185,7 +185,7 @@ void CRecordPlaybackEngine::UpdateTracks()
         m_context->UpdateTracks();
 }
 
-int CRecordPlaybackEngine::GetTick() const { return GetTickAt(CPlaybackPerformer::Now()); }
+int CRecordPlaybackEngine::GetCurrentTick() const { return GetTickAt(CPlaybackPerformer::Now()); }
 
 int CRecordPlaybackEngine::GetTickAt(std::int64_t time) const
 {

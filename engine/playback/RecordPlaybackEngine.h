@@ -62,7 +62,7 @@ protected:
 //
 //     CRecordPlaybackEngine player;
 //     player.StartPlayback(song, config, { .startTick = 1920 }, this);     the configuration's ports are open
-//     player.SetSpeed(0.8);   player.Seek(tick);   player.UpdateTracks();
+//     player.ChangeTempoWhilePlaying(0.8);   player.Seek(tick);   player.UpdateTracks();
 //     player.StopPlayback();               at the latest before the song or the listener goes
 //
 // It lives on the user-interface thread and needs its message loop (platform/core/Messages.h), nothing else:
@@ -87,16 +87,16 @@ public:
     void Seek(int tick, int countInTicks = 0); // goes on from there
     void
     PrepareAnew(); // after sounds or clicks were changed: goes on where it is, in the same pass
-    void SetSpeed(double speed);
+    void ChangeTempoWhilePlaying(double speed);
     void SetMetronome(bool sounds);
-    void UpdateTracks(); // after tracks were muted or their volume percent was set
-    int GetTick() const; // of the song, where it sounds now
+    void UpdateTracks();        // after tracks were muted or their volume percent was set
+    int GetCurrentTick() const; // of the song, where it sounds now
     int GetTickAt(std::int64_t time) const; // microseconds of the monotonic clock
 
 private:
     bool Begin();
     void Restart();
-    bool PrepareAhead();
+    bool ContinuePlayback();
     void End();
     void Light(const CNotationPtr& handle, bool on);
     void PutOutLights();

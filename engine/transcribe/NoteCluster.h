@@ -50,7 +50,7 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
 // In a tuplet, or off the grid: no sign can end there.
 bool EndsBetweenPlaces(const CTrack& track, const CLocation& end);
 // Then finds tremolos, and trills that are played in even notes.
-void CreatePlayedTremolos(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options);
+void TranscribeOrnaments(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options);
 
 // Writes the performed notes of one track down: gathers them in clusters, finds the rhythm that was
 // meant, and makes a written note for each at its place and with its length. The steps are public

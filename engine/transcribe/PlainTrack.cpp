@@ -353,7 +353,7 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
         return PlayUnwritten(m_undo, events, notes);
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == Lower;
-    AddOrnamentOverPerformance(m_undo, track, from, to, request);
+    AddOrnamentPerformance(m_undo, track, from, to, request);
 }
 
 void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
@@ -373,7 +373,7 @@ void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
         return;
     track.FindSlice(group.onBeat ? start : end)
         ->FindGraceNoteGroup()
-        ->SetFlagCount(m_undo, group.flags);
+        ->SetSizeClass(m_undo, group.flags);
 }
 
 }

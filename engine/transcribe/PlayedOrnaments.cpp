@@ -192,8 +192,8 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             if (trill && EndsBetweenPlaces(track, end)) // its last notes are written out
                 end.slice = CSlice((end.slice.ToUnits() - 1) / place * place);
         if (end > start && !HasOtherNotes(track, *first, end, played.type))
-            AddOrnamentOverPerformance(undo, track, start, end,
-                                       { .type = played.type, .lowerVoice = lower });
+            AddOrnamentPerformance(undo, track, start, end,
+                                   { .type = played.type, .lowerVoice = lower });
     }
 }
 

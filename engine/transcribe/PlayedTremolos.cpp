@@ -172,8 +172,8 @@ private:
             // A figure that can be counted is shortened only by whole quarters.
             if (two && length % Quarter && !IsUncountable(strokes, first, count))
                 continue;
-            return AddOrnamentOverPerformance(m_undo, m_track, start, end,
-                                              { .type = type, .lowerVoice = lowerVoice });
+            return AddOrnamentPerformance(m_undo, m_track, start, end,
+                                          { .type = type, .lowerVoice = lowerVoice });
         }
         return false;
     }
@@ -186,7 +186,7 @@ private:
 
 }
 
-void CreatePlayedTremolos(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options)
+void TranscribeOrnaments(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options)
 {
     CRunFinder finder(undo, track, options);
     for (int i = 0; i < track.GetMeasureCount(); ++i)

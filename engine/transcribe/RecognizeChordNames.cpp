@@ -774,7 +774,7 @@ void RecognizeChordNames(CScore& score, const CChordStyle& style, const ChordRec
             recognizer.KeepLeastLength();
     }
     recognizer.WriteNames();
-    score.GetSelection().Clear();
+    score.GetSelection().RemoveAll();
 }
 
 }

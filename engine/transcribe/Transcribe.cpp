@@ -288,7 +288,7 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
     if (options.graceNotes && !exact) // the exact reading has found its own
         TranscribeGraceNotes(track, undo, CLocation(), track.GetEndLocation());
     CreatePlayedOrnaments(undo, track, ornaments);
-    CreatePlayedTremolos(undo, track, options);
+    TranscribeOrnaments(undo, track, options);
     MendMeasures(undo, track);
     return !(abort && abort());
 }

@@ -76,7 +76,7 @@ SongPtr ReadMidiFile(const char* source, CStopwatch& watch)
 bool PrintPages(const std::string& source, const char* target, CStopwatch& watch)
 {
     std::string error;
-    const SongPtr read = source.ends_with(".qsf") ? LoadSongFile(source, {}, nullptr, error)
+    const SongPtr read = source.ends_with(".qsf") ? LoadFromFile(source, {}, nullptr, error)
                                                   : ReadMidiFile(source.c_str(), watch);
     if (!read) {
         std::fprintf(stderr, "%s\n", error.c_str());

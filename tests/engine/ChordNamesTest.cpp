@@ -289,8 +289,8 @@ TEST(ChordNames, AreReadAsTheyAreWritten)
     }
     for (const char* text : { "", "H", "C/", "Cmaj7sus", "[ __ ]", "C7 " })
         EXPECT_FALSE(ParseChordName(text)) << text;
-    EXPECT_EQ(GetChordNameDisplayText("F#m\\maj7"), "F\\076mmaj7");
-    EXPECT_EQ(GetChordNameDisplayText("Bbo/"), "B\\079\\108");
+    EXPECT_EQ(CChordName::GetDisplayText("F#m\\maj7"), "F\\076mmaj7");
+    EXPECT_EQ(CChordName::GetDisplayText("Bbo/"), "B\\079\\108");
 }
 
 }

@@ -163,7 +163,7 @@ TEST(EditSong, ShowsWhatTheSavedSongWill)
         EXPECT_EQ(music.Text(0), c.text);
         const auto saved = SongToBytes(music.song);
         std::string error;
-        const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
+        const auto opened = LoadFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         CScore fresh(*opened);
         EngraveSong(fresh, music.dc);
         EXPECT_EQ(ToText(music.score), ToText(fresh));
@@ -196,13 +196,13 @@ TEST(EditSong, JoinsEditsOfOneSubject)
     EXPECT_EQ(music.song.GetTitle(), "");
 }
 
-TEST(EditSong, IsTakenBackWholeWhenItsRestIsRefused)
+TEST(EditSong, IsTakenBackWholeWhenItsRemainderIsRefused)
 {
     Music music("4c");
     for (const char* title : { "A", "B" })
         ASSERT_FALSE(EditSong(music.song, "Title",
                               [&](CUndoManager* undo) { music.song.SetTitle(undo, title); }));
-    music.song.LeaveRest([&, parts = 0](CUndoManager* undo) mutable {
+    music.song.LeaveRemainder([&, parts = 0](CUndoManager* undo) mutable {
         music.song.SetTitle(undo, "C");
         if (++parts == 2)
             Refuse("Not today.");
@@ -214,22 +214,22 @@ TEST(EditSong, IsTakenBackWholeWhenItsRestIsRefused)
     EXPECT_FALSE(music.undo.GetRedoCandidate());
 }
 
-TEST(EditSong, IsUndoneBeforeItsRestIsDoneWhichFollowsTheRedo)
+TEST(EditSong, IsUndoneBeforeItsRemainderIsDoneWhichFollowsTheRedo)
 {
     Music music("4c");
     const auto setTitle = [&](const char* title) {
         ASSERT_FALSE(EditSong(music.song, "Title",
                               [&](CUndoManager* undo) { music.song.SetTitle(undo, title); }));
     };
-    const auto leaveRest = [&](std::string rest) {
-        music.song.LeaveRest([&, rest](CUndoManager* undo) mutable {
-            music.song.SetTitle(undo, music.song.GetTitle() + rest.front());
-            rest.erase(0, 1);
-            return !rest.empty();
+    const auto leaveRemainder = [&](std::string remainder) {
+        music.song.LeaveRemainder([&, remainder](CUndoManager* undo) mutable {
+            music.song.SetTitle(undo, music.song.GetTitle() + remainder.front());
+            remainder.erase(0, 1);
+            return !remainder.empty();
         });
     };
     setTitle("A");
-    leaveRest("bcd");
+    leaveRemainder("bcd");
     EXPECT_TRUE(music.song.ContinueEdit());
     music.undo.Undo();
     EXPECT_FALSE(music.song.ContinueEdit());
@@ -255,7 +255,7 @@ TEST(EditSong, IsUndoneBeforeItsRestIsDoneWhichFollowsTheRedo)
 
     // Another edit follows instead.
     setTitle("B");
-    leaveRest("x");
+    leaveRemainder("x");
     music.undo.Undo();
     setTitle("C");
     setTitle("D");
@@ -355,7 +355,7 @@ TEST(Conductor, RefusesWhatCannotBeAndLeavesNothingDouble)
     // An opened song is shown to its end, also when it grows.
     const auto bytes = SongToBytes(music.song);
     std::string error;
-    const SongPtr opened = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    const SongPtr opened = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     opened->GetConductor()->AppendMeasures(nullptr, 2);
     EXPECT_GE(opened->GetViewRange().last, opened->GetConductor()->GetMeasureCount() - 1);
 }

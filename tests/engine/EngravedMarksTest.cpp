@@ -65,14 +65,14 @@ TEST(Lyrics, ArePastedToTheNotes)
 {
     MusicText music("60@0+480 62@480+960 50@960+480/2 64@1440+480 65@1:0+480");
     const CLocation start, end(1, 480);
-    PasteLyricsText(*music.track, nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start,
-                    end);
+    ImportLyricsText(*music.track, nullptr, "Verse>> 1: la <> li lo lu\r\nVerse>> 2: a b", start,
+                     end);
     EXPECT_EQ(Verse(music), "la - - li lo");
     EXPECT_EQ(Verse(music, 1), "a b - - -");
-    PasteLyricsText(*music.track, nullptr, "c", start, end);
+    ImportLyricsText(*music.track, nullptr, "c", start, end);
     EXPECT_EQ(Verse(music, 2), "c - - - -");
     EXPECT_EQ(GetMaxLyricVerseIndex(*music.track, start, end), 2);
-    PasteLyricsText(*music.track, nullptr, "too ma- ny words", start, CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "too ma- ny words", start, CLocation(1));
     EXPECT_EQ(Verse(music, 3), "too ma- - ny -");
 }
 
@@ -91,7 +91,7 @@ TEST(Lyrics, ShiftByANote)
     };
     for (auto& c : cases) {
         MusicText music(notes);
-        PasteLyricsText(*music.track, nullptr, "x y z", CLocation(), CLocation(1));
+        ImportLyricsText(*music.track, nullptr, "x y z", CLocation(), CLocation(1));
         ShiftLyricsOfVerse(*music.track, nullptr, c.right, c.start, c.end, 0);
         EXPECT_EQ(Verse(music), c.after);
         EXPECT_EQ(c.start, c.newStart);
@@ -104,8 +104,8 @@ TEST(Lyrics, StayAsTheyAreWhenTracksAreMerged)
     MusicText music("60@0+480 62@480+480 64@960+480 65@1440+480");
     CTrackList& tracks = music.song.GetTracks();
     CTrack* upper = tracks.DuplicateTrack(nullptr, music.track);
-    PasteLyricsText(*music.track, nullptr, "Lul- la by/ sleep", CLocation(), CLocation(1));
-    PasteLyricsText(*upper, nullptr, "Lul- la by/ dream", CLocation(), CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "Lul- la by/ sleep", CLocation(), CLocation(1));
+    ImportLyricsText(*upper, nullptr, "Lul- la by/ dream", CLocation(), CLocation(1));
     CTrack* merged = tracks.AddTrack(nullptr);
     merged->EnsureMeasureCount(nullptr, 8);
     MergeTracks(*merged, nullptr, CRhythmStyleOptions(), { music.track, upper });
@@ -119,7 +119,7 @@ TEST(Lyrics, StayAsTheyAreWhenTracksAreMerged)
 TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
 {
     MusicText music("60@0+480 62@480+480");
-    PasteLyricsText(*music.track, nullptr, "a b", CLocation(), CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "a b", CLocation(), CLocation(1));
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
     other->GetSlice(2, CSlice(480), nullptr, true)
         ->MakeMark<CEngraveLyric>(nullptr)

@@ -59,7 +59,7 @@ TEST(EngravedSong, KeepsTheShapeOfSlursOfOldFiles)
     auto bytes = SongToBytes(music.song, 482);
     const auto read = [&] {
         std::string error;
-        const SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+        const SongPtr song = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
         const auto* span = song->GetTracks()[1]->GetTrackMeasure(1)->GetFirstSpanningEngrave();
         const auto& found = dynamic_cast<const CEngraveSlur&>(*span);
         const auto start = found.GetEndpointAnchor(true), end = found.GetEndpointAnchor(false);
@@ -89,7 +89,7 @@ TEST(EngravedSong, ComesBackFromFilesOfAllVersions)
         const auto bytes = SongToBytes(music.song, version);
         CUndoManager undo;
         std::string error;
-        const SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, &undo, error);
+        const SongPtr song = LoadFromMemory(bytes.data(), bytes.size(), {}, &undo, error);
         ASSERT_TRUE(song) << version << ": " << error;
         const MusicReader read(song->GetTracks()[1]);
         ASSERT_EQ(read.Notes(), music.Notes()) << version;

@@ -16,8 +16,8 @@ namespace {
 TEST(LyricsOnPaper, DoNotTouchAndHaveHyphensBetweenTheirSyllables)
 {
     Music music("16c 16d 16e 16f 4g 2g");
-    PasteLyricsText(*music.track, nullptr, "Schlaft, himm- li- scher strengths in- deed", {},
-                    CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "Schlaft, himm- li- scher strengths in- deed", {},
+                     CLocation(1));
     music.Engrave();
     music.score.StartLayout({ .pageView = true });
     music.score.LayOutAll();

@@ -103,7 +103,7 @@ std::vector<Drawn> CollectInk(CNotation& root, CNotateDC& dc)
             if (const auto* slur = As<CSlur>(&object)) { // more closely than its strips
                 drawn.ink.clear();
                 CSlur::Curve shown;
-                slur->GetCurve(&shown);
+                slur->GetBezierPoints(&shown);
                 for (double t = 0; t <= 1; t += 1 / 64.0) {
                     CRect dot{ 0, 0, 1, 1 };
                     dot.Inflate(5, 5);
@@ -223,7 +223,7 @@ TEST_F(MarksSong, HasMarksThatAreClickedDeletedAndBroughtBack)
     EXPECT_GE(kinds.size(), 23u);
     for (const auto& [name, handle] : kinds) {
         SCOPED_TRACE(name);
-        score.GetSelection().Add(handle);
+        score.GetSelection().AddPtr(handle);
         LayOut(score);
         ASSERT_TRUE(handle.GetNotation());
         EXPECT_TRUE(handle.GetNotation()->IsSelected());
@@ -333,7 +333,7 @@ TEST_F(MarksSong, LooksTheSameFromItsFile)
     };
     const auto file = SongToBytes(*song);
     std::string error;
-    const SongPtr opened = LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error);
+    const SongPtr opened = LoadFromMemory(file.data(), file.size(), {}, nullptr, error);
     ASSERT_TRUE(opened) << error;
     const auto before = draw(*song), after = draw(*opened);
     ASSERT_EQ(before.size(), after.size());

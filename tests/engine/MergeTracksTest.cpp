@@ -75,8 +75,8 @@ TEST(MergeTracks, WritesWhatWasOnTwoStaves)
 TEST(MergeTracks, KeepsSingersApart)
 {
     TwoStaves music("4c' 4b 2a", "4e 4g 2f");
-    PasteLyricsText(*music.track, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
-    PasteLyricsText(*music.second, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
+    ImportLyricsText(*music.second, nullptr, "Ky- ri- e", CLocation(), CLocation(1));
     music.Merge();
     EXPECT_EQ(ToText(music.score, music.merged),
               "1 Unnamed: 4/4 | 4 C5 ^, 4 B4 ^, 2 A4 ^ // 4 E4 v, 4 G4 v, 2 F4 v\n");
@@ -86,8 +86,8 @@ TEST(MergeTracks, KeepsSingersApart)
 TEST(MergeTracks, KeepsWordsReadable)
 {
     TwoStaves music("2c' 4b 4a", "4e 4g 2f");
-    PasteLyricsText(*music.track, nullptr, "from ten- der", CLocation(), CLocation(1));
-    PasteLyricsText(*music.second, nullptr, "from ten- der", CLocation(), CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "from ten- der", CLocation(), CLocation(1));
+    ImportLyricsText(*music.second, nullptr, "from ten- der", CLocation(), CLocation(1));
     music.Merge();
     std::string text;
     for (auto* slice = music.merged->GetFirstSlice(); slice;

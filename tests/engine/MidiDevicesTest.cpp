@@ -92,18 +92,18 @@ TEST(MidiDevices, SendBanksControllersAndNoteOffs)
     device.SetOutput(OpenMidiOutput("Keyboard"));
     auto sent = [&] { return std::exchange(ports.sent["Keyboard"], {}); };
 
-    device.SendBankAndProgram(2, 200, 5, device.GetOutput());
+    device.SendBankSelectAndProgram(2, 200, 5, device.GetOutput());
     EXPECT_EQ(sent(), "B2,0,1 B2,32,72 C2,5,0 ");
-    device.SendBankAndProgram(2, 200, 6, device.GetOutput());
+    device.SendBankSelectAndProgram(2, 200, 6, device.GetOutput());
     EXPECT_EQ(sent(), "C2,6,0 ");
     device.SendController(7, 100, 0);
     device.SendController(1, 8192, 0);
     EXPECT_EQ(sent(), "B0,7,100 B0,1,64 B0,33,0 ");
 
-    device.RecordController(64, 127, 3);
-    device.RecordController(0, 5, 3); // bank selection is no setting to take along
+    device.SetControllerValue(64, 127, 3);
+    device.SetControllerValue(0, 5, 3); // bank selection is no setting to take along
     device.CopyChannelControllers(3, 5);
-    device.ForgetControllers(3);
+    device.ResetControllers(3);
     device.ResendChannelControllers(5);
     device.ResendChannelControllers(3);
     EXPECT_EQ(sent(), "B5,10,64 B5,64,127 B3,10,64 ");
@@ -164,7 +164,7 @@ TEST(MidiDevices, ChangePlacesOnTheirPort)
         }
         return names;
     };
-    CMidiDeviceConnection* organ = config->FindOutput(midi->FindDevice("Organ"));
+    CMidiDeviceConnection* organ = config->FindByDevice(midi->FindDevice("Organ"));
     EXPECT_EQ(order(), "Keyboard Organ Strings ");
     EXPECT_TRUE(config->MoveConnection(organ, true));
     EXPECT_EQ(order(), "Organ Keyboard Strings ");

@@ -114,7 +114,7 @@ TEST_F(NotationTree, HandlesFindTheirObjectAgain)
     CNotationPtr start = CNotationPtr(*score, CClef::MakeKey(track, 0, SliceClef));
     EXPECT_FALSE(clef == start);
     EXPECT_EQ(start.GetNotation(), nullptr);
-    score->GetSelection().Add(clef);
+    score->GetSelection().AddPtr(clef);
     EXPECT_TRUE(clef.GetNotation()->IsSelected());
 
     // Engraved anew, without and then with the clef.
@@ -124,7 +124,7 @@ TEST_F(NotationTree, HandlesFindTheirObjectAgain)
     EXPECT_EQ(clef.Get<CClef>(), again);
     score->GetSelection().RefreshHighlights();
     EXPECT_TRUE(again->IsSelected());
-    EXPECT_FALSE(score->GetSelection().Add(*again)); // it is the same object
+    EXPECT_FALSE(score->GetSelection().AddNotation(*again)); // it is the same object
     EXPECT_TRUE(score->GetSelection().Remove(*again));
     EXPECT_FALSE(again->IsSelected());
 

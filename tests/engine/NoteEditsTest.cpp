@@ -159,7 +159,7 @@ TEST(NoteEdits, TakeAWholeTremoloToAnotherStaff)
             music.Engrave();
             auto* head = music.score.FindNoteHead(music.track, 0, NE::CSlice(selected),
                                                   NE::CScore::AnyPitch, 0);
-            music.score.GetSelection().Add(*head);
+            music.score.GetSelection().AddNotation(*head);
             const int pitch = head->GetEngraveNote()->GetPitch();
             const auto refused = EditSong(music.song, "Move", [&](CUndoManager* undo) {
                 MoveNotesToTrack(undo, { head->GetEngraveNote() }, *other, false);

@@ -188,7 +188,7 @@ TEST(Ornaments, KeepTheAccidentalThatWasChosen)
         ->SetAccidentals(nullptr, Natural, None, true);
     const auto file = SongToBytes(music.song);
     std::string error;
-    const SongPtr opened = LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error);
+    const SongPtr opened = LoadFromMemory(file.data(), file.size(), {}, nullptr, error);
     ASSERT_TRUE(opened) << error;
     EXPECT_EQ(shown(*opened), Natural);
 
@@ -392,8 +392,8 @@ TEST(Ornaments, TakeTheirOwnTupletsAlong)
     };
     for (const auto& c : cases) {
         Music music(c.notes);
-        ASSERT_TRUE(AddOrnamentOverPerformance(nullptr, *music.track, {}, CLocation(0, c.length),
-                                               { .type = c.type }));
+        ASSERT_TRUE(AddOrnamentPerformance(nullptr, *music.track, {}, CLocation(0, c.length),
+                                           { .type = c.type }));
         music.track->GetTrackMeasure(0)->PutInOrder(nullptr);
         FindEngraveOrnamentAt(*music.track, {}, true)->ConvertToNotes(nullptr);
         music.track->GetTrackMeasure(0)->PutInOrder(nullptr);
@@ -407,8 +407,8 @@ TEST(Ornaments, KeepTheirPitchesWhenCopiedOrMoved)
     // The upper neighbour has an accidental, and the lower is a whole tone away in spite of the key.
     MusicText music("66@0+60 64@60+60 62@120+60 64@180+300");
     const std::string played = music.Notes();
-    ASSERT_TRUE(AddOrnamentOverPerformance(nullptr, *music.track, {}, CLocation(0, 480),
-                                           { .type = O::TurnAtNote, .upperAccidental = 4 }));
+    ASSERT_TRUE(AddOrnamentPerformance(nullptr, *music.track, {}, CLocation(0, 480),
+                                       { .type = O::TurnAtNote, .upperAccidental = 4 }));
     RetieOrnamentsInMeasures(*music.track, nullptr, 0, 0);
     EXPECT_EQ(music.Notes(), played);
     const auto request = TakeOrnament(nullptr, *music.track, {}, 0);
@@ -535,7 +535,7 @@ TEST(Ornaments, OfTwoNotesStruckTogetherAreOpenedAgain)
     mordent->CopyShifted(nullptr, *music.track, CLocation(), 0);
     const auto file = SongToBytes(music.song);
     std::string error;
-    EXPECT_TRUE(LoadSongFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;
+    EXPECT_TRUE(LoadFromMemory(file.data(), file.size(), {}, nullptr, error)) << error;
     CopyOrnamentsInRange(*music.track, nullptr, *music.track, CLocation(), CLocation(1),
                          CLocation());
     EXPECT_EQ(CollectOrnaments(*music.track, 0, 0).size(), 1u);

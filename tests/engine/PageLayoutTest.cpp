@@ -671,7 +671,7 @@ TEST(PageLayout, FillsInPageTexts)
     const auto texts = [&](int index) {
         std::string all;
         for (CPageText* text : pages.score.GetPage(index)->GetPageTexts())
-            all += text->GetShownText() + ';';
+            all += text->GetDisplayText() + ';';
         return all;
     };
     const std::string part = pages.song.GetCurrentStaffArrangement()->GetName();

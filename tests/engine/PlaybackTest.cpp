@@ -491,7 +491,7 @@ TEST_F(Playback, LeavesNoNoteSounding)
             break;
         case 2: player.StopPlayback(); break;
         case 3: player.Seek(int(random() % 7600)); break;
-        case 4: player.SetSpeed(1 + random() % 40); break;
+        case 4: player.ChangeTempoWhilePlaying(1 + random() % 40); break;
         case 5:
             music.track->SetMute(nullptr, !music.track->IsMuted());
             player.UpdateTracks();

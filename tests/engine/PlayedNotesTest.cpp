@@ -50,7 +50,7 @@ SongPtr Reopened(CSong& song)
 {
     const auto bytes = SongToBytes(song);
     std::string error;
-    SongPtr opened = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    SongPtr opened = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     EXPECT_EQ(error, "");
     return opened;
 }
@@ -324,9 +324,9 @@ TEST(EngineHost, HearsOfEventsAndOfTheSelection)
     listener.heard.resize(1); // a commit may tell of the edit once more
     music.undo.Undo();
     music.undo.Redo();
-    music.score.GetSelection().Add(
+    music.score.GetSelection().AddNotation(
         *CollectDescendents<CNoteHead>(*music.score.FindMeasure(music.track, 0), false).front());
-    music.score.GetSelection().Clear();
+    music.score.GetSelection().RemoveAll();
     SetEngineHost(nullptr);
     EXPECT_EQ(listener.heard, "+-+Ss");
 }

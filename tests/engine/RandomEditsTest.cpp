@@ -290,7 +290,7 @@ private:
     }
     void RemoveSoftNotes(CUndoManager* undo)
     {
-        RemoveShortOrSoftNotes(*m_track, undo, From(), To(), 60, {});
+        RemoveInaudibleNotes(*m_track, undo, From(), To(), 60, {});
     }
     void Transpose(CUndoManager* undo)
     {
@@ -733,15 +733,15 @@ private:
             m_states.resize(++m_now);
             m_states.push_back(SongToBytes(*m_song));
             if (m_edits.Chance(15) && m_undo.GetLastCommittedTransaction())
-                DoRest();
+                DoRemainder();
         }
     }
 
     // More of the same edit, as in very long songs. Refused, it takes the whole edit back.
-    void DoRest()
+    void DoRemainder()
     {
         m_log += ", then";
-        m_song->LeaveRest([this](CUndoManager* undo) {
+        m_song->LeaveRemainder([this](CUndoManager* undo) {
             Work(undo);
             return false;
         });
@@ -793,7 +793,7 @@ private:
         ASSERT_TRUE(SongToBytes(*m_song) == m_states[m_now]) << "the song is another";
         std::string error;
         const Bytes& saved = m_states[m_now];
-        const auto opened = LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
+        const auto opened = LoadFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         ASSERT_TRUE(opened) << error;
         // Somebody may look at any measure first.
         m_windows[1]->GetVerticalMeasure(m_edits.Pick(m_song->GetConductor()->GetMeasureCount()));

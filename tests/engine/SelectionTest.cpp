@@ -75,7 +75,7 @@ TEST(Selection, WhatUsersDeleteGoesAsAWhole)
         Paper paper(c.notes);
         const std::string before = paper.TextOfBoth();
         CNotationPtr object(*c.object(paper));
-        paper.score.GetSelection().Add(object);
+        paper.score.GetSelection().AddPtr(object);
         const auto refusal =
             paper.Edit([&](CUndoManager*) { object.GetNotation()->DeleteModelObject(); });
         EXPECT_EQ(refusal.value_or(""), "");
@@ -91,7 +91,7 @@ TEST(Selection, FollowsNotesThatChange)
 {
     Paper paper("4c 4d 2e");
     CSelectedNotationList& selection = paper.score.GetSelection();
-    selection.Add(*paper.ChordAt(0, 480)->GetFirstNoteHead());
+    selection.AddNotation(*paper.ChordAt(0, 480)->GetFirstNoteHead());
     const auto selected = [&] {
         const auto heads = selection.Collect<CNoteHead>();
         return heads.size() == 1 && heads[0]->IsSelected() ? heads[0] : nullptr;
@@ -117,14 +117,14 @@ TEST(Selection, ATieOverABarlineHasOneColour)
 {
     Paper paper("2c 2d~ 2d 2e");
     const auto tie = [&] { return paper.ChordAt(0, 960)->GetFirstNoteHead()->GetOutgoingTie(); };
-    paper.score.GetSelection().Add(*tie());
+    paper.score.GetSelection().AddNotation(*tie());
     for (bool selected : { true, false }) {
         paper.Edit([&](CUndoManager* undo) {
             paper.song.GetConductor()->GetConductorMeasure(0)->MarkForEngravingInAllTracks(undo);
         });
         EXPECT_EQ(tie()->IsSelected(), selected);
         EXPECT_EQ(tie()->GetContinuation()->IsSelected(), selected);
-        paper.score.GetSelection().Clear();
+        paper.score.GetSelection().RemoveAll();
     }
 }
 
@@ -225,20 +225,20 @@ TEST(Selection, GoesWithItsMusicWhenMeasuresComeAndGo)
     const auto selected = [&] { // which is also what is drawn so
         std::string measures;
         for (int i = 0; i < conductor.GetMeasureCount(); ++i) {
-            EXPECT_EQ(head(i) && head(i)->IsSelected(), head(i) && selection.Contains(*head(i)));
+            EXPECT_EQ(head(i) && head(i)->IsSelected(), head(i) && selection.IsSelected(*head(i)));
             measures += head(i) && head(i)->IsSelected() ? std::to_string(i) : "";
         }
         return measures;
     };
     for (int measure : { 0, 2, 5 })
-        selection.Add(*head(measure));
+        selection.AddNotation(*head(measure));
     const std::vector<CNotationPtr> before = selection.GetPtrs();
     EXPECT_FALSE(paper.Edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 1, 3); }));
     EXPECT_EQ(selected(), "02");
     paper.undo.Undo();
-    selection.Clear(); // as views bring it back, before the score hears of the measures
+    selection.RemoveAll(); // as views bring it back, before the score hears of the measures
     for (const CNotationPtr& handle : before)
-        selection.Add(handle);
+        selection.AddPtr(handle);
     paper.LayOut();
     EXPECT_EQ(selected(), "025");
     EXPECT_FALSE(paper.Edit([&](CUndoManager* undo) {
@@ -264,9 +264,9 @@ TEST(Selection, ADragIsOneStepOfUndo)
     const CPoint handle = GetHandleRect(*text(), dc, 0).Center();
 
     CNotationDrag drag;
-    EXPECT_FALSE(drag.BeginMove(*text(), dc, handle + CPoint{ 500, 0 }, page));
+    EXPECT_FALSE(drag.BeginMoveAtPoint(*text(), dc, handle + CPoint{ 500, 0 }, page));
     for (bool cancelled : { true, false }) {
-        ASSERT_TRUE(drag.BeginMove(*text(), dc, handle, page));
+        ASSERT_TRUE(drag.BeginMoveAtPoint(*text(), dc, handle, page));
         drag.MoveTo(dc, handle + CPoint{ 30, 10 });
         drag.MoveTo(dc, handle + CPoint{ 100, 40 });
         const CPoint moved = start + CPoint{ 100, 40 };
@@ -297,7 +297,7 @@ TEST(Selection, ATextThatIsDraggedGoesWithTheMusicBesideIt)
 
     const CPoint handle = GetHandleRect(*text(), dc, 0).Center();
     CNotationDrag drag;
-    ASSERT_TRUE(drag.BeginMove(*text(), dc, handle, *text()->GetPage()));
+    ASSERT_TRUE(drag.BeginMoveAtPoint(*text(), dc, handle, *text()->GetPage()));
     EXPECT_EQ(drag.EndMove(dc, handle + distance).value_or(""), "");
     paper.LayOut();
     EXPECT_EQ(engrave->GetTrackMeasure()->GetMeasureIndex(), 1);

@@ -290,7 +290,7 @@ TEST_F(CopyTest, TemplatesAreShortAndEmpty)
     song.ConvertToTemplate(&undo);
     std::string error;
     const Bytes bytes = SongToBytes(song);
-    const SongPtr made = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    const SongPtr made = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     song.AbortTransaction();
     EXPECT_EQ(SongToBytes(song), before);
 
@@ -353,9 +353,9 @@ TEST_F(CopyTest, TracksLoseNotesThatNobodyHears)
         ->AddNewNote(nullptr, CLocation(3), 0, 80, 3840, 5, 5740, 64);
     track->GetSlice(3, CSlice(), nullptr, true)
         ->AddNewNote(nullptr, CLocation(3, 60), 0, 81, 5760, 80, 5800, 64);
-    RemoveShortOrSoftNotes(*track, nullptr, CLocation(), CLocation(3), {}, 10);
+    RemoveInaudibleNotes(*track, nullptr, CLocation(), CLocation(3), {}, 10);
     EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 5760:81 ");
-    RemoveShortOrSoftNotes(*track, nullptr, CLocation(), CLocation(4), 120, {});
+    RemoveInaudibleNotes(*track, nullptr, CLocation(), CLocation(4), 120, {});
     EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 ");
 }
 

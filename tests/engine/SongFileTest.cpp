@@ -25,7 +25,7 @@ using Bytes = std::vector<std::uint8_t>;
 SongPtr Load(const Bytes& bytes, std::string* reason = nullptr)
 {
     std::string error;
-    SongPtr song = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    SongPtr song = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     EXPECT_TRUE(song || !error.empty());
     if (reason)
         *reason = error;

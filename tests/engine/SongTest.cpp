@@ -42,7 +42,7 @@ TEST_F(SongTest, ComesBackFromItsFile)
     const auto bytes = SongToBytes(song);
 
     std::string error;
-    SongPtr back = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    SongPtr back = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     ASSERT_TRUE(back) << error;
     EXPECT_EQ(back->GetTitle(), "Träumerei");
     ASSERT_EQ(back->GetTracks().Size(), 2u);
@@ -55,7 +55,7 @@ TEST_F(SongTest, AnOldFileIsNotCalledDamaged)
 {
     const auto bytes = SongToBytes(song, 400);
     std::string error;
-    EXPECT_FALSE(LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error));
+    EXPECT_FALSE(LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error));
     EXPECT_EQ(error, "It was saved by a version of the program that is too old.");
 }
 

@@ -108,7 +108,7 @@ TEST(SpansOnPaper, AreFoundSelectedDeletedAndBroughtBack)
     for (const CNotationPtr& span : spans) {
         SCOPED_TRACE(span.GetNotation()->GetTypeName());
         const int segments = CountSegments(span.GetNotation());
-        page.score.GetSelection().Add(*span.GetNotation());
+        page.score.GetSelection().AddNotation(*span.GetNotation());
         page.LayOut();
         for (CNotation* part = span.GetNotation(); part; part = part->GetNextSegment())
             EXPECT_TRUE(part->IsSelected());
@@ -134,7 +134,7 @@ void Drag(CNotateDC& dc, CNotation& object, int handle, CPoint distance)
 {
     const CPoint from = GetHandleRect(object, dc, handle).Center();
     CNotationDrag drag;
-    ASSERT_TRUE(drag.BeginMove(object, dc, from, *object.GetPage()));
+    ASSERT_TRUE(drag.BeginMoveAtPoint(object, dc, from, *object.GetPage()));
     drag.MoveTo(dc, from + CPoint{ distance.x / 2, distance.y / 2 });
     EXPECT_EQ(drag.EndMove(dc, from + distance).value_or(""), "");
 }
@@ -148,7 +148,7 @@ TEST(SpansOnPaper, ThatAreDraggedBeyondTheirStartAreReversed)
     auto* hairpin = page.Find<CCrescendo>(isShort);
     ASSERT_TRUE(hairpin);
     const auto ends = [&] { // absolute
-        CSpanningObject::Ends place = hairpin->GetEnds();
+        CSpanningObject::Ends place = hairpin->GetSegmentEnds();
         place.start += hairpin->GetAbsolutePosition();
         place.end += hairpin->GetAbsolutePosition();
         return place;
@@ -230,7 +230,7 @@ TEST(PedalMarks, AreWhatTheTrackPlays)
     for (const auto& change : changes)
         new CEventControlChange(nullptr, stream, change.tick, CEventControlChange::Sustain,
                                 change.value);
-    CreatePedalMarks(*music.track, nullptr, CLocation(), CLocation(2));
+    CPedal::CreateFromSustainEvents(*music.track, nullptr, CLocation(), CLocation(2));
     const auto endAt = [&](const CLocation& start) {
         const CEngravePedal* pedal = GetEngravePedal(*music.track, start, nullptr, false);
         return pedal ? pedal->GetEndLocation() : CLocation();
@@ -275,7 +275,7 @@ TEST(Slurs, ClearTheNotesThatTheyAreDraggedOver)
     };
     Drag(dc, slur, 3, { xOf(1440) - xOf(480), 0 });
     const CRect high = music.score.FindChord(music.track, 0, CSlice(960), 0)->GetAbsoluteRect(dc);
-    EXPECT_LT(slur.GetAbsolutePosition().y + GetPointOf(slur.GetCurve(), 0.6).y, high.top);
+    EXPECT_LT(slur.GetAbsolutePosition().y + GetPointOf(slur.GetBezierPoints(), 0.6).y, high.top);
 }
 
 TEST(Slurs, FollowTheirHandles)
@@ -368,7 +368,7 @@ TEST(FreeLines, AreLevelWhileShiftIsHeld)
     CNotation& shown = *FindNotationOf(line, music.score);
     const CPoint from = GetHandleRect(shown, dc, 1).Center();
     CNotationDrag drag;
-    ASSERT_TRUE(drag.BeginMove(shown, dc, from, *shown.GetPage()));
+    ASSERT_TRUE(drag.BeginMoveAtPoint(shown, dc, from, *shown.GetPage()));
     drag.MoveTo(dc, from + CPoint{ 40, -70 }, true);
     EXPECT_EQ(line.GetEndHeight(), line.GetStartHeight());
     drag.MoveTo(dc, from + CPoint{ 40, -80 });

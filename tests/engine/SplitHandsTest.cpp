@@ -56,7 +56,7 @@ TEST(SplitHands, KeepsTheRhythmOfBothHandsTogether)
 TEST(SplitHands, LeavesTheWordsToTheRightHand)
 {
     MusicText music("72@0+480 48@0+960 74@480+480");
-    PasteLyricsText(*music.track, nullptr, "la- lu", CLocation(), CLocation(1));
+    ImportLyricsText(*music.track, nullptr, "la- lu", CLocation(), CLocation(1));
     const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
     ASSERT_TRUE(hands);
     EXPECT_EQ(ExportLyricsText(*hands->first, CLocation(), CLocation(1)),

@@ -138,11 +138,11 @@ TEST(TextMarks, AreClickedDeletedUndoneAndRedone)
 
         const CRect room = GetSubtreeBounds(*mark, dc, false);
         CSelectedNotationList& selection = music.score.GetSelection();
-        EXPECT_TRUE(selection.Add(*mark));
+        EXPECT_TRUE(selection.AddNotation(*mark));
         EXPECT_TRUE(mark->IsSelected());
         EXPECT_EQ(GetSubtreeBounds(*mark, dc, false), room) << "the page moves with the selection";
         LayOut(music);
-        mark = selection.GetFirst(); // it outlives engraving
+        mark = selection.GetFirstSelected(); // it outlives engraving
         EXPECT_TRUE(mark);
         if (!mark)
             continue;

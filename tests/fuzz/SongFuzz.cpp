@@ -6,7 +6,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size)
 {
     std::string error;
-    if (const NE::SongPtr song = NE::LoadSongFromMemory(data, size, {}, nullptr, error))
+    if (const NE::SongPtr song = NE::LoadFromMemory(data, size, {}, nullptr, error))
         UseSong(*song);
     return 0;
 }

@@ -299,7 +299,7 @@ protected:
     std::string FindStaleLine(const Bytes& saved)
     {
         std::string error;
-        const auto song = NE::LoadSongFromMemory(saved.data(), saved.size(), {}, nullptr, error);
+        const auto song = NE::LoadFromMemory(saved.data(), saved.size(), {}, nullptr, error);
         if (!song)
             return "cannot be opened: " + error;
         song->SetPathName(view().GetSong()->GetPathName(), false);
@@ -315,10 +315,10 @@ protected:
         fresh.LayOutAll();
         NE::CSelectedNotationList& selection = view().GetScore()->GetSelection();
         const auto selected = selection.GetPtrs(); // what is selected shows more
-        selection.Clear();
+        selection.RemoveAll();
         const auto shown = Describe(*view().GetScore()), wanted = Describe(fresh);
         for (const NE::CNotationPtr& handle : selected)
-            selection.Add(handle);
+            selection.AddPtr(handle);
         std::vector<std::string> stale, missing;
         std::set_difference(shown.begin(), shown.end(), wanted.begin(), wanted.end(),
                             std::back_inserter(stale));
@@ -466,8 +466,8 @@ TEST_F(EveryCommand, OfEachToolWorksOnWhatIsClickedOrSaysWhyNot)
                 NE::CNotation* object = wanted.GetNotation();
                 ASSERT_TRUE(object) << trying;
                 view().GoToMeasure(std::max(0, object->GetMeasureNumber()));
-                view().GetScore()->GetSelection().Clear();
-                view().GetScore()->GetSelection().Add(*object);
+                view().GetScore()->GetSelection().RemoveAll();
+                view().GetScore()->GetSelection().AddNotation(*object);
                 view().OnSelectionChanged();
             });
         }
@@ -482,7 +482,7 @@ TEST_F(EveryCommand, OfEachPaletteAddsWhereOneClicksOrSaysWhyNot)
         const char* palette = tool->GetDescription().command;
         const auto prepare = [&] {
             view().GoToMeasure(0);
-            view().ClearSelection();
+            view().DeselectAll();
             frame().GetPaletteMgr().SwitchTo(palette);
             frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
         };

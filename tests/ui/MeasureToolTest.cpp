@@ -104,7 +104,7 @@ TEST_F(MeasureTools, MeasuresAreSplitMovedAndJoined)
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
 
-    view().ClearSelection();
+    view().DeselectAll();
     Take("Barlines");
     Type("mb");
     Click(*Chords()[1]);
@@ -134,7 +134,7 @@ TEST_F(MeasureTools, EndingsAreAskedForAndDeleted)
     ASSERT_EQ(Shown<NE::CEnding>().size(), 1u);
     QTest::keyClick(&view(), Qt::Key_Escape);
     QTest::keyClick(&view(), Qt::Key_Escape);
-    view().GetScore()->GetSelection().Add(*Shown<NE::CEnding>()[0]);
+    view().GetScore()->GetSelection().AddNotation(*Shown<NE::CEnding>()[0]);
     view().OnSelectionChanged();
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(passes(), 0);
@@ -153,8 +153,8 @@ TEST_F(MeasureTools, EachOfTwoEndingsIsEdited)
     QTest::keyClick(&view(), Qt::Key_Escape);
     QTest::keyClick(&view(), Qt::Key_Escape);
     for (const char* pass : { "1", "2" }) {
-        view().GetScore()->GetSelection().Clear();
-        view().GetScore()->GetSelection().Add(*Shown<NE::CEnding>()[*pass - '1']);
+        view().GetScore()->GetSelection().RemoveAll();
+        view().GetScore()->GetSelection().AddNotation(*Shown<NE::CEnding>()[*pass - '1']);
         view().OnSelectionChanged();
         WhenAsked([&](QDialog& dialog) {
             EXPECT_TRUE(Field<QCheckBox>(dialog, pass).isChecked());
@@ -181,7 +181,8 @@ TEST_F(MeasureTools, ClefsHoldAsFarAsTheOneBefore)
     Type("b");
     Click(*Chords()[8]);
     EXPECT_EQ(clefs(), "ttbb");
-    const auto* clef = dynamic_cast<NE::CClef*>(view().GetScore()->GetSelection().GetFirst());
+    const auto* clef =
+        dynamic_cast<NE::CClef*>(view().GetScore()->GetSelection().GetFirstSelected());
     ASSERT_TRUE(clef);
     EXPECT_EQ(clef->clef, NE::ClefBass);
     QTest::keyClick(&view(), Qt::Key_Escape);
@@ -209,8 +210,8 @@ TEST_F(MeasureTools, DrumsOnOneLineCanHaveOtherClefs)
 {
     NE::CTrack& track = *Chords()[0]->GetTrack();
     const auto set = [&](const char* letters) {
-        view().GetScore()->GetSelection().Clear();
-        view().GetScore()->GetSelection().Add(*Shown<NE::CClef>()[0]);
+        view().GetScore()->GetSelection().RemoveAll();
+        view().GetScore()->GetSelection().AddNotation(*Shown<NE::CClef>()[0]);
         view().OnSelectionChanged();
         Type(letters);
         return Shown<NE::CClef>()[0]->GetSign();
@@ -272,20 +273,20 @@ TEST_F(MeasureTools, TheRegionAndTheCursorStayWithTheirMusicWhenMeasuresBeforeTh
     };
     NE::CTrack& track = *Chords()[0]->GetTrack();
     view().GetRegion().Set({ &track, &track, NE::CLocation(1), NE::CLocation(3) });
-    view().SetPlaybackPlace(NE::CLocation(2, 480));
+    view().SetPlaybackPosition(NE::CLocation(2, 480));
     edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 0, 1); });
     EXPECT_EQ(region(), std::pair(NE::CLocation(0), NE::CLocation(2)));
-    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(1, 480));
+    EXPECT_EQ(view().GetPlaybackPosition(), NE::CLocation(1, 480));
     view().SendCommand("Undo");
-    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(2, 480));
+    EXPECT_EQ(view().GetPlaybackPosition(), NE::CLocation(2, 480));
     EXPECT_EQ(region(), std::pair(NE::CLocation(1), NE::CLocation(3)));
     edit([&](CUndoManager* undo) { conductor.ChangeMeter(undo, 0, 3, { 2, 4 }); });
-    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(4, 480));
+    EXPECT_EQ(view().GetPlaybackPosition(), NE::CLocation(4, 480));
     EXPECT_EQ(region(), std::pair(NE::CLocation(2), NE::CLocation(6)));
-    view().SetPlaybackPlace(NE::CLocation());
+    view().SetPlaybackPosition(NE::CLocation());
     edit([&](CUndoManager* undo) { conductor.DeleteMeasures(undo, 0, 1); });
     view().SendCommand("Undo");
-    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation());
+    EXPECT_EQ(view().GetPlaybackPosition(), NE::CLocation());
 }
 
 TEST_F(MeasureTools, SelectedNotesStaySelectedWhenMeasuresBeforeThemChange)
@@ -378,9 +379,9 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     const NE::CTrack& track = *Chords()[0]->GetTrack();
     EXPECT_EQ(track.GetMeasureStart(0).concertFifths, 0);
     EXPECT_EQ(track.GetMeasureStart(3).concertFifths, -3);
-    EXPECT_TRUE(dynamic_cast<NE::CKeySig*>(view().GetScore()->GetSelection().GetFirst()));
+    EXPECT_TRUE(dynamic_cast<NE::CKeySig*>(view().GetScore()->GetSelection().GetFirstSelected()));
 
-    view().ClearSelection();
+    view().DeselectAll();
     Take("Meters");
     WhenAsked([](QDialog& dialog) {
         Field<QLineEdit>(dialog, "Beats").setText("2");
@@ -418,7 +419,7 @@ TEST_F(MeasureTools, SeveralMetersAreDeletedAtOnce)
                                                               NE::CMeterDef(run.beats, 4));
         }));
         ASSERT_EQ(Meters(), c.before);
-        view().ClearSelection();
+        view().DeselectAll();
         for (int meter : c.selected)
             Click(*Shown<NE::CMeter>()[meter], Qt::ShiftModifier);
         QTest::keyClick(&view(), Qt::Key_Delete);
@@ -430,7 +431,7 @@ TEST_F(MeasureTools, SeveralMetersAreDeletedAtOnce)
     }
 }
 
-// What the user sees changes first; the rest is done before the next key counts.
+// What the user sees changes first; the remainder is done before the next key counts.
 TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted)
 {
     constexpr int Tracks = 50, Measures = 600;
@@ -481,7 +482,7 @@ TEST_F(MeasureTools, InAVeryLongSongTheMeterFurtherOnChangesWhenThePageIsPainted
     QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(edit).center());
     QTest::qWait(100);
     EXPECT_EQ(Conductor().GetMeter(0).FormatNumerator(), "3");
-    EXPECT_EQ(meterAtEnd(), "4") << "the open menu does not wait for the rest";
+    EXPECT_EQ(meterAtEnd(), "4") << "the open menu does not wait for the remainder";
     QMenu& menu = *edit->menu();
     ASSERT_TRUE(menu.isVisible());
     QTest::mouseClick(&menu, Qt::LeftButton, {}, menu.actionGeometry(item(menu, "Undo")).center());

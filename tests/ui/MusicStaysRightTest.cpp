@@ -458,7 +458,7 @@ private:
     {
         const std::vector<std::uint8_t> bytes = SongToBytes(Song());
         std::string error;
-        const SongPtr saved = LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+        const SongPtr saved = LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
         if (!saved)
             return Expect(after, "the saved song does not open: " + error);
         Expect(after + " and opening again", Compare(m_sound, Listen(*saved)));

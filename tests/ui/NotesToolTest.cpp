@@ -54,10 +54,10 @@ protected:
     }
     void Select(const std::vector<int>& pitches)
     {
-        view().ClearSelection();
+        view().DeselectAll();
         for (NE::CNoteHead* head : Heads()) {
             if (std::count(pitches.begin(), pitches.end(), head->GetPitch()))
-                view().GetScore()->GetSelection().Add(*head);
+                view().GetScore()->GetSelection().AddNotation(*head);
         }
         view().OnSelectionChanged();
         QCoreApplication::processEvents();
@@ -143,7 +143,7 @@ TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
 TEST_F(NotesTool, NewTieIsSelected)
 {
     Play({ "72@0-480 72@480-960 72@960-1440 74@1440-1920" });
-    const auto selected = [&] { return view().GetScore()->GetSelection().GetFirst(); };
+    const auto selected = [&] { return view().GetScore()->GetSelection().GetFirstSelected(); };
     Select({ 74 });
     Do("Left");
     Do("Left");
@@ -317,7 +317,7 @@ TEST_F(NotesTool, RestsAreGivenToTwoVoicesHiddenAndRemoved)
     QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::NoModifier,
                       view().GetRectInWindow(*rest).center());
     Do("2v");
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 2);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 2);
     EXPECT_EQ(shown(), 1); // for both
     Do("h");
     EXPECT_EQ(shown(), 0);
@@ -376,7 +376,7 @@ TEST_F(NotesTool, NoteWithTurnIsEditedAsItIsWritten)
         Do("tu");
         Do(c.keys);
         const auto* head =
-            dynamic_cast<NE::CNoteHead*>(view().GetScore()->GetSelection().GetFirst());
+            dynamic_cast<NE::CNoteHead*>(view().GetScore()->GetSelection().GetFirstSelected());
         ASSERT_TRUE(head) << c.keys;
         const NE::CChord& chord = head->GetChord();
         const std::string sign = chord.GetOrnament() ? chord.GetOrnament()->GetTypeName() : "none";
@@ -532,7 +532,7 @@ TEST_F(NotesTool, RestOutsideATupletIsNotTakenIntoIt)
 {
     Play({ "72@0-160 74@160-320 76@320-480 60@960-1920" });
     Select({ 72, 74, 76 });
-    view().GetScore()->GetSelection().Add(
+    view().GetScore()->GetSelection().AddNotation(
         *NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage()).front());
     Do("33");
     EXPECT_EQ(Status(), "Cannot convert mixture of tuplets and non-tuplets into new tuplet.");
@@ -555,13 +555,13 @@ TEST_F(NotesTool, TiedNoteIsSelectedAsAWhole)
     const std::string before = Notes();
     for (NE::CNoteHead* head : Heads())
         if (head->GetMeasureNumber() == 1)
-            view().GetScore()->GetSelection().Add(*head);
+            view().GetScore()->GetSelection().AddNotation(*head);
     view().OnSelectionChanged();
     EXPECT_EQ(highlighted(), 3);
     Do("Shift+Down");
     Do("Shift+Up");
     EXPECT_EQ(Notes(), before);
-    view().ClearSelection();
+    view().DeselectAll();
     EXPECT_EQ(highlighted(), 0);
 }
 
@@ -603,8 +603,8 @@ TEST_F(NotesTool, UndoOfADeletedAccentLeavesClicksToNotes)
     Play({ "72@0-480 74@960-1440" });
     Select({ 72 });
     Do("A>N");
-    view().ClearSelection();
-    view().GetScore()->GetSelection().Add(*Heads()[0]->GetChord().GetArticulation());
+    view().DeselectAll();
+    view().GetScore()->GetSelection().AddNotation(*Heads()[0]->GetChord().GetArticulation());
     view().OnSelectionChanged();
     Do("Del");
     view().SendCommand("Undo");
@@ -653,12 +653,12 @@ TEST_F(NotesTool, RestOfAWholeMeasureIsHiddenAndRevealed)
 {
     Play({ "72@0-1920 74@3840-5760" });
     const auto rest = [&] { return view().GetScore()->FindChord(&Hand(1), 1, {}, 0); };
-    view().GetScore()->GetSelection().Add(*rest());
+    view().GetScore()->GetSelection().AddNotation(*rest());
     view().OnSelectionChanged();
     Do("h");
     EXPECT_TRUE(rest()->GetStateFlags() & NE::CNotation::HiddenByLayout);
     Select({ 72 });
-    view().ClearSelection();
+    view().DeselectAll();
     Do("Rr");
     EXPECT_TRUE(rest()->GetStateFlags() & NE::CNotation::HiddenRest);
 }
@@ -697,7 +697,7 @@ TEST_F(NotesTool, ClickedVoiceGetsTheOrnament)
         QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::NoModifier,
                           view().GetRectInWindow(*Heads()[head]).center());
         const auto* sign =
-            dynamic_cast<NE::COrnament*>(view().GetScore()->GetSelection().GetFirst());
+            dynamic_cast<NE::COrnament*>(view().GetScore()->GetSelection().GetFirstSelected());
         const int voice = sign ? sign->GetChord().GetVoice() : 0;
         view().SendCommand("Undo");
         app->GetMainFrame()->GetMouseModeMgr().SetMode(CMouseModeMgr::Add);

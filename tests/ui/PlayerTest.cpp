@@ -62,18 +62,18 @@ TEST_F(Player, CursorFollowsTheMusicAndPlayingGoesOnFromThere)
     CBVView* view = OpenTune();
     ASSERT_TRUE(view);
     ASSERT_TRUE(Run("StartOrEndPlayback"));
-    EXPECT_TRUE(WaitFor([&] { return view->GetPlaybackPlace() >= NE::CLocation(0, 960); }));
+    EXPECT_TRUE(WaitFor([&] { return view->GetPlaybackPosition() >= NE::CLocation(0, 960); }));
     EXPECT_FALSE(NotWhilePlaying());
     Run("StartOrEndPlayback");
     EXPECT_TRUE(NotWhilePlaying());
     player().SetTempoPercent(300);
-    const NE::CLocation stopped = view->GetPlaybackPlace();
+    const NE::CLocation stopped = view->GetPlaybackPosition();
     Run("StartOrEndPlayback");
-    EXPECT_EQ(view->GetPlaybackPlace(), stopped);
+    EXPECT_EQ(view->GetPlaybackPosition(), stopped);
     EXPECT_TRUE(WaitFor([&] { return !app->IsPlaying(); })) << "it ends by itself";
-    EXPECT_EQ(view->GetPlaybackPlace().measure, 1);
+    EXPECT_EQ(view->GetPlaybackPosition().measure, 1);
     Run("StartOrEndPlayback"); // at the end: from the beginning
-    EXPECT_EQ(view->GetPlaybackPlace(), NE::CLocation());
+    EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation());
 }
 
 // Who plays the last part of a score that is higher than the window goes on seeing it.
@@ -91,14 +91,14 @@ TEST_F(Player, TheStaffThatIsReadStaysInSight)
     view->SetZoom(200);
     view->verticalScrollBar()->setValue(100000);
     const auto findLastStaff = [&] {
-        const int measure = view->GetPlaybackPlace().measure;
+        const int measure = view->GetPlaybackPosition().measure;
         return view->GetRectInWindow(*view->GetScore()->FindSystemOfMeasure(measure)).bottom();
     };
     view->BeginFollowing({});
     const int before = findLastStaff();
     EXPECT_LT(before, view->viewport()->height());
     for (int measure = 1; measure < 20; ++measure) {
-        view->Follow(NE::CLocation(measure), measure + 1);
+        view->FollowMeasure(NE::CLocation(measure), measure + 1);
         EXPECT_NEAR(findLastStaff(), before, 20) << measure;
     }
 }
@@ -111,7 +111,7 @@ TEST_F(Player, SongsCanBeClosedWhileTheyPlayOrPractise)
         if (practises)
             player().Practise(*view);
         else
-            player().StartOrStop(*view);
+            player().StartOrStopPlayback(*view);
         QTest::qWait(50);
         ASSERT_TRUE(Run("CloseWindow"));
         QTest::qWait(50);
@@ -141,7 +141,7 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     int runs = 0;
     for (bool played = false; player().IsPractising() && runs < 9; QTest::qWait(5)) {
         // Half a measure: a busy machine may pass over a single beat.
-        const bool ends = view->GetPlaybackPlace() >= NE::CLocation(1, 960);
+        const bool ends = view->GetPlaybackPosition() >= NE::CLocation(1, 960);
         runs += ends && !played;
         played = ends;
     }
@@ -177,7 +177,7 @@ TEST_F(Player, LoopsLieBetweenRehearsalMarks)
     view->practice.SetRange(*view->GetSong(), {}, {});
     for (NE::CBarline* barline : NE::CollectDescendents<NE::CBarline>(*view->GetCurrentPage()))
         if (barline->IsAtMeasureEnd())
-            view->GetScore()->GetSelection().Add(*barline);
+            view->GetScore()->GetSelection().AddNotation(*barline);
     WhenAsked([](QDialog& dialog) { dialog.accept(); });
     Run("PracticeSetup");
     EXPECT_EQ(view->practice.GetFrom(*view->GetSong()), NE::CLocation(1))
@@ -222,7 +222,8 @@ TEST_F(Player, TheKeyboardHasTheSoundOfItsStaffOrOfTheSettings)
         dialog.accept();
     });
     Run("PlayAlongSound");
-    player().ActivateConfig(*player().GetMidi().GetManager().CreateConfig("Another", true, false));
+    player().ActivateMidiDeviceConfig(
+        *player().GetMidi().GetManager().CreateConfig("Another", true, false));
     EXPECT_EQ(program(), 19);
 
     ASSERT_TRUE(Open(Path("clarinet.qsf")));
@@ -270,7 +271,7 @@ TEST_F(Player, TheMusicCanBeStartedWhileClicksAreChosen)
     EXPECT_EQ(player().GetMidi().GetConfig()->GetMetronome().down.pitch, 56);
 }
 
-TEST_F(Player, StaffButtonsMuteAndPlayAlong)
+TEST_F(Player, StaffControlsMuteAndPlayAlong)
 {
     CBVView* view = OpenTune();
     ASSERT_TRUE(view);
@@ -278,14 +279,14 @@ TEST_F(Player, StaffButtonsMuteAndPlayAlong)
     int playButton = 0; // solo is below it
     const auto click = [&](bool twice) {
         if (twice)
-            return view->ClickStaffButton({ 15, playButton + 23 }, false, true);
+            return view->OnStaffControlsClick({ 15, playButton + 23 }, false, true);
         for (playButton = 0; playButton < view->height(); playButton += 10) {
-            if (view->ClickStaffButton({ 15, playButton }, false, false))
+            if (view->OnStaffControlsClick({ 15, playButton }, false, false))
                 return true;
         }
         return false;
     };
-    player().StartOrStop(*view); // also while it plays
+    player().StartOrStopPlayback(*view); // also while it plays
     ASSERT_TRUE(click(false));
     EXPECT_TRUE(track.IsMuted());
     ASSERT_TRUE(click(false));
@@ -310,7 +311,7 @@ public:
         NE::CMidiDeviceConfigManager& manager = player.GetMidi().GetManager();
         NE::CMidiDeviceConfig* config = manager.CreateConfig("Stand-in", true, false);
         config->SetDefaultOutputDevice(manager.FindDevice(Name));
-        player.ActivateConfig(*config);
+        player.ActivateMidiDeviceConfig(*config);
     }
     ~CStandIn() { UnPlug(); }
 
@@ -382,14 +383,14 @@ TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
             auto& [pitch, down] = *std::next(fingers.begin(), any(3));
             instrument.Press(pitch, down = !down);
         },
-        [&] { player().StartOrStop(*view); },
+        [&] { player().StartOrStopPlayback(*view); },
         [&] { player().Play(*view, NE::CLocation(any(2), any(4) * 480)); },
         [&] { player().MoveTo(*view, NE::CLocation(any(2))); },
         [&] { player().SetTempoPercent(10 + any(291)); },
-        [&] { player().SetVolume(any(101)); },
+        [&] { player().SetPlaybackVolume(any(101)); },
         [&] { player().SetMetronome(any(2)); },
         [&] {
-            view->ClickStaffButton({ 15, any(200) }, any(2), any(2));
+            view->OnStaffControlsClick({ 15, any(200) }, any(2), any(2));
         },
         [&] { player().UpdateSounds(); },
         [&] { player().TurnOffStuckNotes(); },
@@ -414,7 +415,7 @@ TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
             instrument.UnPlug();
             QTest::qWait(any(3));
             instrument.PlugIn();
-            player().ActivateConfig(*player().GetMidi().GetConfig());
+            player().ActivateMidiDeviceConfig(*player().GetMidi().GetConfig());
         },
     };
     for (int i = 0; i < 80 && view; ++i) {
@@ -485,7 +486,7 @@ TEST_F(Player, ShowsTheDrumsOfAnInstrument)
     drum->name = "Cowbell";
     drum->playbackPitch = 72;
     drum->recordingPitch = 40;
-    ShowDrumNotes(device, kit, false);
+    CreateDrumMapSong(device, kit, false);
     const CBVView* view = app->GetActiveScoreView();
     ASSERT_TRUE(view);
     const NE::CTrackMeasure* measure =
@@ -508,7 +509,7 @@ TEST_F(Player, StaffSetupChangesTheSound)
         Field<QComboBox>(dialog, "Channel").setCurrentIndex(2);
         dialog.accept();
     });
-    SetUpStaff(*view, track);
+    RunOneStaffSetup(*view, track);
     EXPECT_EQ(track.GetProgram(), 40);
     EXPECT_EQ(track.GetMidiChannel(), 2);
     Run("Undo");

@@ -58,7 +58,7 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
         EXPECT_TRUE(Spans()[0]->IsKindOf(c.made));
         EXPECT_EQ(Ends(*Spans()[0]), "1:2 1:4");
         EXPECT_EQ(LastEdit(), c.edit);
-        EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Spans()[0]);
+        EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(), Spans()[0]);
         view().SendCommand("Undo");
         EXPECT_TRUE(Spans().empty());
     }
@@ -312,7 +312,7 @@ TEST_F(SpanTools, SlursMoveBySmallStepsThatAreUndoneTogether)
     Drag(Where(*Chords()[0]), Where(*Chords()[2]));
     QTest::keyClick(&view(), Qt::Key_Escape);
     QTest::keyClick(&view(), Qt::Key_Return);
-    view().GetScore()->GetSelection().Add(*Spans()[0]);
+    view().GetScore()->GetSelection().AddNotation(*Spans()[0]);
     view().OnSelectionChanged();
     const auto height = [&] { return As<NE::CSlur>(Spans()[0])->GetAllValues().startHeight; };
     const int before = height();

@@ -31,7 +31,7 @@ protected:
     QImage Picture()
     {
         view().GetRegion().Clear();
-        view().SetPlaybackPlace({});
+        view().SetPlaybackPosition({});
         HandleAllEvents();
         return view().viewport()->grab().toImage();
     }
@@ -202,7 +202,7 @@ TEST_F(StaffCommands, APartTakesTheLookOfAnotherAtOnce)
     const QImage picture = Picture();
     const auto bytes = NE::SongToBytes(*view().GetSong());
     std::string error;
-    const auto other = NE::LoadSongFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
+    const auto other = NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, error);
     ASSERT_TRUE(other) << error;
     NE::CStaffArrangement& look = *other->GetCurrentStaffArrangement();
     look.SetHorizontalSpacing(nullptr, 200);
@@ -327,7 +327,7 @@ TEST_F(StaffCommands, AClickWithALetterHeldIsForTheStaffOrThePlace)
     clickWith(Qt::Key_F3, chord);
     EXPECT_TRUE(staff.IsPlayAlong());
     clickWith(Qt::Key_P, chord);
-    EXPECT_EQ(view().GetPlaybackPlace(), chord.GetLocation());
+    EXPECT_EQ(view().GetPlaybackPosition(), chord.GetLocation());
     for (const Qt::Key key : { Qt::Key_S, Qt::Key_F4 }) {
         clickWith(key, chord);
         QWidget* menu = QApplication::activePopupWidget();
@@ -387,7 +387,7 @@ TEST_F(StaffCommands, TheUsersStaffStaysWhereItIsWhenPagesTurn)
     QTest::keyClick(&view(), Qt::Key_PageDown);
     EXPECT_EQ(page(), 1);
     EXPECT_NEAR(height(), wanted, 1);
-    view().ClearSelection();
+    view().DeselectAll();
     view().TurnPage(1);
     EXPECT_GT(height(), wanted + 100) << "from the top again";
 

@@ -173,7 +173,7 @@ TEST_F(TextTools, ATextThatIsDroppedBesideTheSheetComesBack)
     const auto place = [&] { return view().GetRectInWindow(*Shown<NE::CFreeText>()[0]); };
     for (const int way : { -1500, 1500 }) {
         frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Select);
-        view().ClearSelection();
+        view().DeselectAll();
         ClickAt(place().center());
         Drag(place().center(), place().center() + QPoint(way, 0));
         EXPECT_TRUE(view().viewport()->rect().adjusted(-2, 0, 2, 0).contains(place())) << way;
@@ -192,7 +192,7 @@ TEST_F(TextTools, TextsAreAlignedBesideOneStaff)
     Press(Qt::Key_Escape);
     for (const NE::CFreeText* text : Shown<NE::CFreeText>())
         Click(*text, Qt::ShiftModifier);
-    ASSERT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+    ASSERT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 3);
     const auto top = [&](int i) {
         return view().GetRectInWindow(*Shown<NE::CFreeText>()[i]).top();
     };
@@ -399,8 +399,8 @@ TEST_F(TextTools, ASyllableThatIsTypedOnKeepsItsRoom)
 TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
 {
     view().Edit("Words", [&](CUndoManager* undo) {
-        PasteLyricsText(*Chords()[0]->GetTrack(), undo, "Verse>> 1: Sunday comes", NE::CLocation(),
-                        NE::CLocation(2));
+        ImportLyricsText(*Chords()[0]->GetTrack(), undo, "Verse>> 1: Sunday comes", NE::CLocation(),
+                         NE::CLocation(2));
     });
     ClickAt(Where(*Shown<NE::CLyric>()[0]));
     ClickAt(Where(*Shown<NE::CLyric>()[0]));
@@ -418,7 +418,7 @@ TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
     EXPECT_TRUE(messages.starts_with("To use the Edit Copy command")) << messages;
     NE::CTrack& track = *Chords()[0]->GetTrack();
     view().Edit("Words", [&](CUndoManager* undo) {
-        PasteLyricsText(track, undo, "Verse>> 1: Hap- py", NE::CLocation(), NE::CLocation(2));
+        ImportLyricsText(track, undo, "Verse>> 1: Hap- py", NE::CLocation(), NE::CLocation(2));
     });
     view().GetRegion().Set({ &track, &track, NE::CLocation(), NE::CLocation(0, 960) });
     frame().SendCommand("CopyLyrics");
@@ -439,8 +439,8 @@ TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
 TEST_F(TextTools, AllTextsOfAKindGetAnotherFont)
 {
     view().Edit("Words", [&](CUndoManager* undo) {
-        PasteLyricsText(*Chords()[0]->GetTrack(), undo, "Hap- py", NE::CLocation(),
-                        NE::CLocation(2));
+        ImportLyricsText(*Chords()[0]->GetTrack(), undo, "Hap- py", NE::CLocation(),
+                         NE::CLocation(2));
     });
     const auto font = [&] { return NE::CMIText(*Shown<NE::CLyric>()[0]).GetFontDescription(); };
     const NE::CFontDescription before = font();
@@ -558,7 +558,7 @@ TEST_F(TextTools, AHeaderOfTheFirstPageLiesOnEverySheet)
     ASSERT_TRUE(view().GoToPage(1));
     int headers = 0;
     for (const NE::CPageText* text : Shown<NE::CPageText>()) {
-        headers += text->GetShownText() == "Header";
+        headers += text->GetDisplayText() == "Header";
         EXPECT_GE(text->GetAbsoluteRect(view().GetScore()->GetMeasuringDC()).top, 0);
     }
     EXPECT_EQ(headers, 1);
@@ -574,7 +574,7 @@ TEST_F(TextTools, ADoubleClickCloseToATextOpensIt)
     const QRect text = view().GetRectInWindow(*Shown<NE::CFreeText>().front());
     const QPoint at(text.center().x(), text.bottom() + 2);
     QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, at);
-    ASSERT_EQ(view().GetScore()->GetSelection().GetCount(), 1);
+    ASSERT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 1);
     QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at);
     QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at);
     EXPECT_TRUE(editor());
@@ -591,7 +591,7 @@ TEST_F(TextTools, PageTextsChooseTheirPages)
     Press(Qt::Key_Return);
     ASSERT_EQ(Shown<NE::CPageText>().size(), before + 1);
     const auto text = [&] { return Shown<NE::CPageText>().back(); };
-    EXPECT_EQ(text()->GetShownText(), "For Clara, page 1");
+    EXPECT_EQ(text()->GetDisplayText(), "For Clara, page 1");
 
     ClickAt(Where(*text()));
     const int left = view().GetRectInWindow(*text()).left();

@@ -46,7 +46,7 @@ TEST_F(Tools, DraggingSelectsAllBetweenTheCorners)
     const QRect first = view().GetRectInWindow(*Chords().front());
     const QRect last = view().GetRectInWindow(*Chords().back());
     Drag({ first.left() - 6, last.top() - 10 }, { last.right() + 6, first.bottom() + 10 });
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 5);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 5);
 }
 
 TEST_F(Tools, DraggingOverARestFirstSelectsTheNotesToo)
@@ -57,7 +57,7 @@ TEST_F(Tools, DraggingOverARestFirstSelectsTheNotesToo)
     const QRect from = view().GetRectInWindow(*rest);
     const QRect to = view().GetRectInWindow(*Chords().back());
     Drag({ from.left() - 4, from.top() - 20 }, { to.right() + 4, to.bottom() + 20 });
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 4);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 4);
     Type("Ar."); // the accents belong to the notes
     EXPECT_EQ(Signs(), "0 0 ");
 }
@@ -69,7 +69,7 @@ TEST_F(Tools, TheFirstClickIntoAnotherSongSelects)
     Play({ "60@0-480 62@480-960" });
     Click(*Chords()[1]->GetFirstNoteHead());
     EXPECT_EQ(Signs(), "- - ");
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 1);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 1);
 }
 
 TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
@@ -86,7 +86,7 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     EXPECT_TRUE(view().GetScore()->GetSelection().IsEmpty());
     view().SendCommand("Undo");
     EXPECT_EQ(Signs(), "- 3 - - - ");
-    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation())
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(), Chords()[1]->GetArticulation())
         << "what was selected before the edit";
     view().SendCommand("Undo");
     EXPECT_EQ(Signs(), "- - - - - ");
@@ -133,7 +133,7 @@ TEST_F(Tools, SelectedChordsTakeAndLoseAccents)
     Click(*Chords()[1], Qt::ShiftModifier);
     Click(*Chords()[3], Qt::ShiftModifier);
     Click(*Chords()[1], Qt::ShiftModifier); // taken out again
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 2);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 2);
 
     struct
     {
@@ -235,9 +235,11 @@ TEST_F(Tools, NotesTakeTheValuesThatAreTyped)
     EXPECT_EQ(value(), 480);
 
     QTest::keyClick(&view(), Qt::Key_Right);
-    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetFirstNoteHead());
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(),
+              Chords()[1]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Left);
-    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[0]->GetFirstNoteHead());
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(),
+              Chords()[0]->GetFirstNoteHead());
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_EQ(Chords().size(), 4u);
     QTest::keyClick(&view(), Qt::Key_Delete); // nothing is selected any more
@@ -254,7 +256,7 @@ TEST_F(Tools, SelectedNotesStaySelectedForTheNextTool)
     Type("N8");
     EXPECT_EQ(Chords()[1]->duration, 240);
     Click(*Chords()[1]->GetArticulation());
-    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), Chords()[1]->GetArticulation());
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(), Chords()[1]->GetArticulation());
 }
 
 TEST_F(Tools, NeighboursOfOnePitchAreTied)
@@ -272,7 +274,7 @@ TEST_F(Tools, NeighboursOfOnePitchAreTied)
     Click(*Chords()[1]->GetFirstNoteHead());
     ASSERT_TRUE(isTied());
     NE::CTie* tie = Chords()[0]->GetFirstNoteHead()->GetOutgoingTie();
-    EXPECT_EQ(view().GetScore()->GetSelection().GetFirst(), tie);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetFirstSelected(), tie);
 
     QTest::keyClick(&view(), Qt::Key_Return);
     for (bool below : { true, false }) {
@@ -293,7 +295,7 @@ TEST_F(Tools, TiedValuesAreWrittenAsOne)
     const std::size_t before = heads();
     NE::CTie* tie = Chords()[1]->GetFirstNoteHead()->GetOutgoingTie();
     ASSERT_TRUE(tie) << "a half note over the middle of the measure";
-    view().GetScore()->GetSelection().Add(*tie);
+    view().GetScore()->GetSelection().AddNotation(*tie);
     view().OnSelectionChanged();
     Type("ct");
     EXPECT_EQ(heads(), before - 1);
@@ -455,7 +457,7 @@ TEST_F(Tools, PaletteLettersLeadThroughTheTree)
 TEST_F(Tools, ClicksMeanWhatThePaletteIsAbout)
 {
     const auto isNote = [&] {
-        const NE::CNotation* first = view().GetScore()->GetSelection().GetFirst();
+        const NE::CNotation* first = view().GetScore()->GetSelection().GetFirstSelected();
         return first && first->IsKindOf(NE::CNoteHead::Class);
     };
     for (const char* away : { "U", "Z" }) {
@@ -496,7 +498,7 @@ TEST_F(Tools, RegionCommandsWorkOnTheRegionOrSayWhatIsMissing)
     NE::CTrack& track = *Chords()[0]->GetTrack();
     view().GetRegion().Set({ &track, &track, NE::CLocation(0, 480), NE::CLocation(1) });
     view().SendCommand("RegionToNotes");
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 3);
     EXPECT_FALSE(view().GetRegion());
 
     // The last note is followed by rests, which it can fill.
@@ -523,7 +525,7 @@ TEST_F(Tools, HandlesOfSelectedObjectsAreDragged)
         return NE::FindFirstDescendent<NE::CFreeText>(*view().GetCurrentPage(), false);
     };
     ASSERT_TRUE(find());
-    view().GetScore()->GetSelection().Add(*find());
+    view().GetScore()->GetSelection().AddNotation(*find());
     view().OnSelectionChanged();
     const QPoint before = Where(*find());
     const QPoint handle = view().GetRectInWindow(*find()).topLeft() + QPoint(4, -4);
@@ -545,7 +547,7 @@ TEST_F(Tools, HandlesOfSelectedObjectsAreDragged)
 TEST_F(Tools, OnlyAPressInTheMusicBeginsARubberBand)
 {
     Click(*Chords()[4]);
-    view().ClearSelection();
+    view().DeselectAll();
     const QPointF staff = view().ToWindow(Chords()[0]->GetStaff()->GetAbsolutePosition());
     const QPoint mute(18, int(staff.y()) + 10);
     Drag(mute, Where(*Chords()[3]));
@@ -565,7 +567,7 @@ TEST_F(Tools, RubberBandSelectsWhatItPasses)
         QApplication::sendEvent(view().viewport(), &move);
     }
     QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, Where(*Chords()[2]));
-    EXPECT_EQ(view().GetScore()->GetSelection().GetCount(), 3);
+    EXPECT_EQ(view().GetScore()->GetSelection().GetSelectedCount(), 3);
 }
 
 }

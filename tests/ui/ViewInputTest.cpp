@@ -37,10 +37,10 @@ protected:
     }
     int Page() { return view().GetPageAndLayoutState().page; }
     auto Bytes() { return NE::SongToBytes(*view().GetSong()); }
-    int CountSelected() { return view().GetScore()->GetSelection().GetCount(); }
+    int CountSelected() { return view().GetScore()->GetSelection().GetSelectedCount(); }
     void DrawHairpin(const std::function<void()>& meanwhile)
     {
-        view().ClearSelection();
+        view().DeselectAll();
         Type("<");
         frame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
         const QPoint below(0, 30);
@@ -119,8 +119,8 @@ TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
         if (!isKey)
             sign = first.FindMeterCell();
         ASSERT_TRUE(sign);
-        view().ClearSelection();
-        view().GetScore()->GetSelection().Add(*sign);
+        view().DeselectAll();
+        view().GetScore()->GetSelection().AddNotation(*sign);
         view().OnSelectionChanged();
         bool answered = false;
         WhenAsked([&](QDialog& dialog) {
@@ -148,7 +148,7 @@ TEST_F(ViewInput, NotesGrowAndPagesTurnWhileItPlays)
     EXPECT_EQ(Page(), 0);
     EXPECT_TRUE(app->IsPlaying());
     EXPECT_TRUE(
-        QTest::qWaitFor([&] { return view().GetPlaybackPlace() > NE::CLocation(); }, 60000));
+        QTest::qWaitFor([&] { return view().GetPlaybackPosition() > NE::CLocation(); }, 60000));
 }
 
 TEST_F(ViewInput, AnEditOnAnotherPageIsShownAndSoIsItsUndo)
@@ -174,7 +174,7 @@ TEST_F(ViewInput, TheLastPageIsWhereHighNumbersLeadAndWherePlayingBeginsThen)
     Type("qgp");
     EXPECT_EQ(Page(), view().GetPageAndLayoutState().count - 1);
     view().SendCommand("LastPage");
-    EXPECT_EQ(view().GetPlaybackPlace(), NE::CLocation(199, 1440));
+    EXPECT_EQ(view().GetPlaybackPosition(), NE::CLocation(199, 1440));
 }
 
 TEST_F(ViewInput, ARefusalIsSeenWithoutTheStatusBar)
@@ -195,7 +195,7 @@ TEST_F(ViewInput, F1WithAClickSetsThePositionAndAloneOpensHelp)
     QTest::keyPress(frame().windowHandle(), Qt::Key_F1);
     Click(*Chords()[2]);
     QTest::keyRelease(frame().windowHandle(), Qt::Key_F1);
-    EXPECT_EQ(view().GetPlaybackPlace(), Chords()[2]->GetLocation());
+    EXPECT_EQ(view().GetPlaybackPosition(), Chords()[2]->GetLocation());
     EXPECT_FALSE(showsHelp());
     QTest::keyClick(frame().windowHandle(), Qt::Key_F1);
     EXPECT_TRUE(showsHelp());

@@ -502,7 +502,7 @@ TEST_F(ScoreView, PagesShowTitleAndAuthorsAsTyped)
         Finish(view);
         std::string all;
         for (NE::CPageText* text : view->GetCurrentPage()->GetPageTexts())
-            all += text->GetShownText() + '|';
+            all += text->GetDisplayText() + '|';
         return all;
     };
     const auto type = [&](const char* title, const char* author) {

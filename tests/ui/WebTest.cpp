@@ -1,3 +1,4 @@
+#include "app/BVApp.h"
 #include "app/web/Bookmarks.h"
 #include "app/web/BookmarksView.h"
 #include "app/web/Browser.h"
@@ -199,8 +200,8 @@ protected:
     {
         const std::string path = "/page" + std::to_string(files.size());
         files[path] = Answer(page, "Content-Type: text/html\r\n");
-        BrowseUrl(Address(path).toString().toStdString());
-        return static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+        GetApp()->BrowseUrl(Address(path).toString().toStdString());
+        return static_cast<CWebSiteView&>(*GetApp()->ShowDocumentOfTemplate(BrowserWindow));
     }
     static bool ComesToTitle(const CWebSiteView& view, const char* title)
     {
@@ -215,10 +216,10 @@ TEST_F(WebPages, OpenAndTheirMusicBecomesScores)
     files["/"] = Answer("<title>Songs</title><script>location = 'a.mid'</script>");
     files["/a.mid"] = Answer(std::string(midi.begin(), midi.end()));
     files["/login.mid"] = Answer("<html><title>Please log in</title>");
-    BrowseUrl(Address("/").toString().toStdString());
+    GetApp()->BrowseUrl(Address("/").toString().toStdString());
     EXPECT_TRUE(QTest::qWaitFor([&] { return app->GetActiveSong(); }, 60000));
 
-    auto& view = static_cast<CWebSiteView&>(*ShowWebWindow(BrowserWindow));
+    auto& view = static_cast<CWebSiteView&>(*GetApp()->ShowDocumentOfTemplate(BrowserWindow));
     EXPECT_EQ(view.GetPageTitle(), "Songs");
     view.NavigateToURL(Address("/login.mid").toString().toStdString());
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetPageTitle() == "Please log in"; }, 60000));
@@ -238,7 +239,7 @@ TEST_F(WebPages, OpenAndTheirMusicBecomesScores)
 
     view.SaveBookmark(GetBookmarks());
     QMenu menu;
-    FillBookmarksMenu(menu);
+    GetApp()->FillBookmarksMenu(menu);
     EXPECT_EQ(menu.actions().last()->text(), "Please log in");
 }
 
@@ -299,7 +300,7 @@ TEST_F(Web, BookmarksAreDeletedWithTheirFolderAfterAQuestion)
     GetBookmarks()
         .AddFolder("Jazz", CBookmarkFolder::AtFront)
         .AddLink("a", "A", CBookmarkFolder::AtEnd);
-    auto& view = static_cast<CBookmarksView&>(*ShowWebWindow(BookmarksWindow));
+    auto& view = static_cast<CBookmarksView&>(*GetApp()->ShowDocumentOfTemplate(BookmarksWindow));
     const auto press = [&](const char* name) {
         view.setCurrentItem(view.findItems(name, Qt::MatchRecursive | Qt::MatchExactly).value(0));
         QTest::keyClick(&view, Qt::Key_Delete);

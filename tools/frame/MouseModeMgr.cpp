@@ -63,8 +63,8 @@ void CMouseModeMgr::SetMode(Mode mode)
         return;
     if (std::exchange(m_mode, mode) != mode)
         RestoreStatusPrompt(); // clicks mean something else now
-    m_frame.RefreshTool();
-    ShowCursor();
+    m_frame.RefreshToolForSelection();
+    UpdateCursor();
     if (CBVView* view = GetProgram()->GetActiveScoreView())
         view->setFocus();
 }
@@ -72,10 +72,10 @@ void CMouseModeMgr::SetMode(Mode mode)
 void CMouseModeMgr::BringBackSelectMode()
 {
     m_mode = Select;
-    ShowCursor();
+    UpdateCursor();
 }
 
-void CMouseModeMgr::ShowCursor() const
+void CMouseModeMgr::UpdateCursor() const
 {
     if (CBVView* view = GetProgram()->GetActiveScoreView())
         view->viewport()->setCursor(GetCursor());

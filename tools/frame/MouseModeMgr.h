@@ -21,7 +21,7 @@ public:
     QCursor GetCursor() const;
 
 private:
-    void ShowCursor() const;
+    void UpdateCursor() const;
 
     CMainWindow& m_frame;
     Mode m_mode = Select;

@@ -180,23 +180,23 @@ const std::vector<const char*>& CPalette::GetCommands(Palette palette)
 
 CPaletteMgr::CPaletteMgr(CMainWindow& frame) : m_frame(frame), m_bar(new CPaletteBar(frame)) {}
 
-const CPaletteMgr::CWay* CPaletteMgr::FindWay(Palette palette)
+const CPaletteMgr::CWay* CPaletteMgr::RowByPalette(Palette palette)
 {
     const auto way = std::find_if(std::begin(ways), std::end(ways),
                                   [&](const CWay& w) { return w.palette == palette; });
     return way == std::end(ways) ? nullptr : way;
 }
 
-const CPaletteMgr::CWay* CPaletteMgr::FindWay(const std::string& command)
+const CPaletteMgr::CWay* CPaletteMgr::RowByCommand(const std::string& command)
 {
     const auto way = std::find_if(std::begin(ways), std::end(ways),
                                   [&](const CWay& w) { return w.command == command; });
     return way == std::end(ways) ? nullptr : way;
 }
 
-bool CPaletteMgr::IsTopLevel(Palette palette)
+bool CPaletteMgr::IsTopLevelPalette(Palette palette)
 {
-    const CWay* way = FindWay(palette);
+    const CWay* way = RowByPalette(palette);
     return way && way->parent == Main && m_frame.GetToolMgr().IsStandBy(ToolOf(*way));
 }
 
@@ -205,31 +205,31 @@ CTool& CPaletteMgr::ToolOf(const CWay& way) const
 {
     CToolMgr& tools = m_frame.GetToolMgr();
     CTool& tool = tools.FindToolByCommand(way.command);
-    const CWay* parent = way.parent == Main ? nullptr : FindWay(way.parent);
+    const CWay* parent = way.parent == Main ? nullptr : RowByPalette(way.parent);
     return parent && tools.IsStandBy(tool) ? ToolOf(*parent) : tool;
 }
 
 bool CPaletteMgr::SwitchToPalette(Palette palette)
 {
-    const CWay* way = FindWay(palette);
-    return way && Follow(*way);
+    const CWay* way = RowByPalette(palette);
+    return way && ApplyPaletteCommand(*way);
 }
 
 bool CPaletteMgr::SwitchTo(const std::string& command)
 {
-    const CWay* way = FindWay(command);
-    return way && Follow(*way);
+    const CWay* way = RowByCommand(command);
+    return way && ApplyPaletteCommand(*way);
 }
 
 void CPaletteMgr::GoUp()
 {
-    if (const CWay* way = FindWay(m_current))
+    if (const CWay* way = RowByPalette(m_current))
         SwitchToPalette(way->parent);
 }
 
 // The tool of the palette becomes the one that adds. What is selected is taken over when it means
 // something to the tool, as notes do to accents; else the next click adds.
-bool CPaletteMgr::Follow(const CWay& way, bool typed)
+bool CPaletteMgr::ApplyPaletteCommand(const CWay& way, bool typed)
 {
     CToolMgr& tools = m_frame.GetToolMgr();
     CMouseModeMgr& mouse = m_frame.GetMouseModeMgr();
@@ -248,13 +248,14 @@ bool CPaletteMgr::Follow(const CWay& way, bool typed)
             mouse.SetMode(CMouseModeMgr::Add);
     } else { // the tool that was left no longer says what a click means
         tools.selectionMode = way.mode;
-        const NE::CNotation* first = tool.GetView() ? tool.GetSelection().GetFirst() : nullptr;
+        const NE::CNotation* first =
+            tool.GetView() ? tool.GetSelection().GetFirstSelected() : nullptr;
         const bool wantsNotes =
             way.mode == CToolMgr::Notes || (first && first->IsExactly(NE::CChord::Class));
         if (wantsNotes && !mouse.IsAddMode())
             tools.ConvertSelection(CToolMgr::Notes);
     }
-    m_frame.RefreshTool();
+    m_frame.RefreshToolForSelection();
     m_keepsCurrent = false;
     return true;
 }
@@ -267,16 +268,16 @@ void CPaletteMgr::Refresh()
     const Palette own = tool.GetPaletteId();
     const bool keepsCurrent = std::exchange(m_isBroughtBack, false) || m_keepsCurrent;
     if ((&tool != m_shownFor || own != m_own) && !keepsCurrent)
-        m_current = tools.IsStandBy(tool) ? (IsTopLevel(m_current) ? m_current : Main) : own;
+        m_current = tools.IsStandBy(tool) ? (IsTopLevelPalette(m_current) ? m_current : Main) : own;
     m_shownFor = &tool;
     m_own = own;
-    const CWay* way = FindWay(m_current);
+    const CWay* way = RowByPalette(m_current);
     std::string name = "Palettes";
     if (way && m_current != Main) {
         name = FindCommand(std::string(way->command))->tip;
         name = name.substr(0, name.find(" ("));
     }
-    m_bar->ShowPalette(m_current, name, IsTopLevel(m_current) || m_current == Main);
+    m_bar->ShowPalette(m_current, name, IsTopLevelPalette(m_current) || m_current == Main);
 }
 
 void CPaletteMgr::BringBack(Palette palette)
@@ -294,14 +295,14 @@ void CPaletteMgr::ToggleBar()
     const int x = bar.width() / 8, y = bar.height() / 8;
     if (!m_bar->isVisible() || !m_bar->isFloating() ||
         bar.adjusted(x, y, -x, -y).intersects(m_frame.geometry()))
-        return ShowBar(!Setting::DetailPalette);
+        return ShowPaletteBar(!Setting::DetailPalette);
     m_frame.removeToolBar(m_bar);
     m_bar->setParent(&m_frame, Qt::Widget);
     m_frame.addToolBar(Qt::RightToolBarArea, m_bar);
-    ShowBar(true);
+    ShowPaletteBar(true);
 }
 
-void CPaletteMgr::ShowBar(bool show)
+void CPaletteMgr::ShowPaletteBar(bool show)
 {
     Setting::DetailPalette.Set(show);
     m_bar->setVisible(show && GetProgram()->GetActiveScoreView());
@@ -314,7 +315,7 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
     const char key = message.character < 128 ? char(message.character) : 0;
     if (message.control || !key)
         return false;
-    if (key == 'U' && FindWay(m_current)) {
+    if (key == 'U' && RowByPalette(m_current)) {
         GoUp();
         return true;
     }
@@ -328,14 +329,14 @@ bool CPaletteMgr::OnPaletteChar(const CKeyMessage& message)
     for (const CWay* way : matching) {
         const bool isShown = std::count(shown.begin(), shown.end(), std::string(way->command));
         if (way->parent == m_current || isShown)
-            return Follow(*way, true);
+            return ApplyPaletteCommand(*way, true);
     }
-    const CWay* current = FindWay(m_current);
+    const CWay* current = RowByPalette(m_current);
     if (current && current->key == key)
         return FollowAgain(matching);
     for (const CWay* way : matching) {
         if (!way->onlyFromParent)
-            return Follow(*way, true);
+            return ApplyPaletteCommand(*way, true);
     }
     return false;
 }
@@ -347,7 +348,7 @@ bool CPaletteMgr::FollowAgain(const std::vector<const CWay*>& matching)
     for (const CWay* way : matching) {
         const bool otherPalette = way->palette != m_current && !way->onlyFromParent;
         if (otherPalette)
-            return Follow(*way, true);
+            return ApplyPaletteCommand(*way, true);
         if (&ToolOf(*way) == &tool && way->partner != m_current)
             return SwitchToPalette(way->partner) || true;
     }

@@ -31,18 +31,18 @@ public:
     // next Refresh.
     void BringBack(Palette palette);
 
-    void ShowBar(bool show); // or hides it, also in later sessions
+    void ShowPaletteBar(bool show); // or hides it, also in later sessions
     void ToggleBar();
     CPaletteBar& GetBar() const { return *m_bar; }
 
 private:
     struct CWay;
     static const CWay ways[];
-    static const CWay* FindWay(Palette palette);
-    static const CWay* FindWay(const std::string& command);
-    bool IsTopLevel(Palette palette); // belongs to no tool
+    static const CWay* RowByPalette(Palette palette);
+    static const CWay* RowByCommand(const std::string& command);
+    bool IsTopLevelPalette(Palette palette); // belongs to no tool
     CTool& ToolOf(const CWay& way) const;
-    bool Follow(const CWay& way, bool typed = false); // by its key
+    bool ApplyPaletteCommand(const CWay& way, bool typed = false); // by its key
     bool FollowAgain(const std::vector<const CWay*>& matching);
 
     CMainWindow& m_frame;

@@ -69,9 +69,9 @@ bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*
 
 void CTool::Select(const std::vector<NE::CNotation*>& objects) const
 {
-    GetSelection().Clear();
+    GetSelection().RemoveAll();
     for (NE::CNotation* object : objects)
-        GetSelection().Add(*object);
+        GetSelection().AddNotation(*object);
     GetView()->OnSelectionChanged();
 }
 
@@ -104,7 +104,7 @@ std::vector<const CRuntimeClass*> CTool::GetSelectableClasses() const
     return m_description.picks;
 }
 
-bool CTool::Edits(const NE::CSelectedNotationList& selection) const
+bool CTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const
 {
     const auto& picks = m_description.picks;
     return std::any_of(selection.GetPtrs().begin(), selection.GetPtrs().end(),
@@ -143,7 +143,7 @@ void CTool::DeleteIn(const std::string& name, const std::vector<NE::CNotationPtr
 {
     const std::vector<NE::CNotationPtr> selected = GetSelection().GetPtrs();
     const bool done = Edit(name, [&](CUndoManager* undo) {
-        GetSelection().Clear(); // at once, or each object would be searched for in it
+        GetSelection().RemoveAll(); // at once, or each object would be searched for in it
         // One by one: with the first, others may have gone.
         for (const NE::CNotationPtr& handle : objects) {
             if (NE::CNotation* object = handle.GetNotation())
@@ -157,7 +157,7 @@ void CTool::DeleteIn(const std::string& name, const std::vector<NE::CNotationPtr
 
 void CTool::EditSelection()
 {
-    NE::CNotation* object = GetSelection().GetFirst();
+    NE::CNotation* object = GetSelection().GetFirstSelected();
     if (object)
         object = GetView()->BringIntoView(*object);
     if (!object)

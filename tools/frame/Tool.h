@@ -116,7 +116,7 @@ public:
     // CToolMgr::selectionMode.
     virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
     // Whether it edits the selection: by default when one of its picks is there.
-    virtual bool Edits(const NE::CSelectedNotationList& selection) const;
+    virtual bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const;
     // Whether the tool that was chosen last stays current in select mode while nothing is selected.
     virtual bool WantsActivationWithoutSelection() const { return false; }
     // While something is typed the tool stays current, whatever is selected.
@@ -154,7 +154,10 @@ protected:
     void Select(const std::vector<NE::CNotation*>& objects) const;
     // In Add, for what has a length: while the button stays down, the mouse moves that handle of the
     // new object. Undo takes back both at once.
-    void DragNew(NE::CNotation& object, int handle) const { GetView()->DragNew(object, handle); }
+    void BeginHandleDrag(NE::CNotation& object, int handle) const
+    {
+        GetView()->BeginHandleDrag(object, handle);
+    }
 
 private:
     void Delete(const std::vector<NE::CNotationPtr>& objects) const;

@@ -104,7 +104,7 @@ CTool& CToolMgr::FindToolForSelection() const
     CBVView* view = m_standBy->GetView();
     if (view && !m_standBy->GetSelection().IsEmpty()) {
         for (const auto& tool : m_tools) {
-            if (tool->Edits(m_standBy->GetSelection()))
+            if (tool->FindMyObjectInSelection(m_standBy->GetSelection()))
                 return *tool;
         }
     } else if (view && m_chosen->WantsActivationWithoutSelection()) {
@@ -122,7 +122,7 @@ CTool& CToolMgr::FindToolByCommand(const std::string& command) const
     return *m_standBy;
 }
 
-CTool& CToolMgr::Choose() const
+CTool& CToolMgr::ChooseToolForSelection() const
 {
     if (m_current->IsTyping())
         return *m_current;
@@ -137,9 +137,9 @@ CTool& CToolMgr::Choose() const
     return mouse.IsAddMode() ? *m_chosen : FindToolForSelection();
 }
 
-void CToolMgr::Refresh()
+void CToolMgr::ActivateCurrentTool()
 {
-    CTool& tool = Choose();
+    CTool& tool = ChooseToolForSelection();
     if (&tool == m_current)
         return;
     RestoreStatusPrompt(); // what it said is of no use to the next one
@@ -157,7 +157,7 @@ void CToolMgr::ChooseTool(CTool& tool)
 
 // -- What a click selects ---------------------------------------------------------------------
 
-std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
+std::vector<const CRuntimeClass*> CToolMgr::BroadcastSelectableClasses() const
 {
     if (const CTool* layout = FindPageLayoutTool())
         return layout->GetSelectableClasses();
@@ -171,7 +171,7 @@ std::vector<const CRuntimeClass*> CToolMgr::GetSelectableClasses() const
     return classes;
 }
 
-void CToolMgr::FitSelectionToMode()
+void CToolMgr::ConvertSelectionToMode()
 {
     if (selectionMode == Beams || selectionMode == Accents || selectionMode == Ties)
         ConvertSelection(selectionMode);

@@ -19,7 +19,7 @@ public:
     bool IsStandBy(const CTool& tool) const { return &tool == m_standBy.get(); }
 
     // After each change of selection or mode: finds the current tool anew.
-    void Refresh();
+    void ActivateCurrentTool();
     // What add mode uses, and from now on.
     CTool& GetAddingTool() const { return *m_chosen; }
     void ChooseTool(CTool& tool);
@@ -32,14 +32,14 @@ public:
     // A note, its beam, its accents? Set by the palette that the user chose.
     enum SelectionMode { Anything, Notes, Voices, Beams, Accents, Ties, Ornaments, GraceNotes };
     SelectionMode selectionMode = Notes;
-    std::vector<const CRuntimeClass*> GetSelectableClasses() const;
+    std::vector<const CRuntimeClass*> BroadcastSelectableClasses() const;
     // After a click: the chord, the accent or the tie in place of the note.
-    void FitSelectionToMode();
+    void ConvertSelectionToMode();
     // Turns what is selected into what the mode means. False when nothing changed.
     bool ConvertSelection(SelectionMode mode);
 
 private:
-    CTool& Choose() const;
+    CTool& ChooseToolForSelection() const;
     CTool* FindPageLayoutTool() const; // while it has the page
 
     CMainWindow& m_frame;

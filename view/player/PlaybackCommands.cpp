@@ -32,7 +32,7 @@ static void PlaySelection(CBVView& view)
     }
     if (!first && view.GetRegion())
         first = view.GetRegion().Get().from;
-    Player().Play(view, first.value_or(view.GetPlaybackPlace()));
+    Player().Play(view, first.value_or(view.GetPlaybackPosition()));
 }
 
 static void GoToStart(CBVView& view)
@@ -79,7 +79,7 @@ static const CCommands commands = {
       .keys = "Space",
       .picture = "@media-playback-start",
       .status = "Play from the cursor, or stop",
-      .run = [](CBVView& view) { Player().StartOrStop(view); },
+      .run = [](CBVView& view) { Player().StartOrStopPlayback(view); },
       .enabled = HasMusic,
       .checked = Plays,
       .label =
@@ -176,15 +176,15 @@ static const CCommands commands = {
     { .name = "IncreaseVolume",
       .text = "Increase volume",
       .keys = "v+Up",
-      .run = [] { Player().SetVolume(Player().GetVolume() + VolumeStep); } },
+      .run = [] { Player().SetPlaybackVolume(Player().GetVolume() + VolumeStep); } },
     { .name = "DecreaseVolume",
       .text = "Decrease volume",
       .keys = "v+Down",
-      .run = [] { Player().SetVolume(Player().GetVolume() - VolumeStep); } },
+      .run = [] { Player().SetPlaybackVolume(Player().GetVolume() - VolumeStep); } },
     { .name = "ResetVolume",
       .text = "Reset volume to normal",
       .keys = "v+Enter",
-      .run = [] { Player().SetVolume(UsualVolume); } },
+      .run = [] { Player().SetPlaybackVolume(UsualVolume); } },
     { .name = "IncreaseTempo", .keys = "t+Right" },
     { .name = "DecreaseTempo", .keys = "t+Left" },
     { .name = "IncreaseVolume", .keys = "v+Right" },

@@ -85,7 +85,7 @@ void CPlayer::ReopenPorts()
         if (port->GetName() != SynthesizerPort)
             port->Close();
     }
-    ActivateConfig(*config);
+    ActivateMidiDeviceConfig(*config);
 }
 
 static void AttachSongs(NE::CMidiDeviceConfig* config)
@@ -96,7 +96,7 @@ static void AttachSongs(NE::CMidiDeviceConfig* config)
     }
 }
 
-void CPlayer::ActivateConfig(NE::CMidiDeviceConfig& config)
+void CPlayer::ActivateMidiDeviceConfig(NE::CMidiDeviceConfig& config)
 {
     Stop();
     m_midi.ActivateConfig(config);
@@ -143,7 +143,7 @@ void CPlayer::SetPlayAlongSound(const Sound& sound)
 void CPlayer::TurnOffStuckNotes()
 {
     for (NE::CMidiDevice* device : m_midi.GetManager().GetDevices()) {
-        device->ResetOutput(IsPlaying());
+        device->ResetDevice(IsPlaying());
         SilenceMidiOutput(device->GetOutput());
     }
 }
@@ -160,14 +160,14 @@ static void ShowState()
 void CPlayer::Play(CBVView& view, const NE::CLocation& from)
 {
     Stop();
-    Start(view, from, NE::CConductor::SongEndTick);
+    PlayFromTick(view, from, NE::CConductor::SongEndTick);
 }
 
 void CPlayer::PlayAndClose(CBVView& view)
 {
     Stop();
     m_closesView = true;
-    m_closesView = Start(view, {}, NE::CConductor::SongEndTick);
+    m_closesView = PlayFromTick(view, {}, NE::CConductor::SongEndTick);
 }
 
 void CPlayer::PlaySelectedNotes(const CBVView& view)
@@ -181,7 +181,7 @@ void CPlayer::PlaySelectedNotes(const CBVView& view)
             return;
         heads.push_back(head);
     }
-    m_midi.GetAudition().AuditionNotes(heads, m_volume, Milliseconds);
+    m_midi.GetAudition().AuditionChord(heads, m_volume, Milliseconds);
 }
 
 static int CountInTicks(NE::CSong& song, const NE::CLocation& from, bool practice)
@@ -224,7 +224,7 @@ void CPlayer::TellProblem()
         ShowStatus("This computer has no sound output that can be used: the music plays silently.");
 }
 
-bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
+bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick)
 {
     NE::CMidiDeviceConfig* config = m_midi.GetConfig();
     if (!config) {
@@ -277,17 +277,17 @@ bool CPlayer::Start(CBVView& view, const NE::CLocation& from, int endTick)
     return plays;
 }
 
-void CPlayer::StartOrStop(CBVView& view)
+void CPlayer::StartOrStopPlayback(CBVView& view)
 {
     if (IsPlaying() || IsPractising())
         Stop();
     else
-        Play(view, view.GetPlaybackPlace());
+        Play(view, view.GetPlaybackPosition());
 }
 
 void CPlayer::Stop()
 {
-    EndPractice();
+    StopPractice();
     m_midi.GetPlayer().StopPlayback();
     m_view = nullptr;
     ShowState();
@@ -296,7 +296,7 @@ void CPlayer::Stop()
 void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
 {
     if (!IsPlaying() || m_view != &view || IsPractising())
-        return view.SetPlaybackPlace(place);
+        return view.SetPlaybackPosition(place);
     view.BeginFollowing(place);
     NE::CSong& song = *view.GetSong();
     m_midi.GetPlayer().Seek(song.GetConductor()->LocationToTicks(place),
@@ -314,7 +314,7 @@ void CPlayer::OnHighlight(NE::CNotation& object, bool on)
 void CPlayer::OnBeat(int measure, int position, int nextMeasure)
 {
     if (measure >= 0 && m_view)
-        m_view->Follow(NE::CLocation(measure, position), nextMeasure);
+        m_view->FollowMeasure(NE::CLocation(measure, position), nextMeasure);
     ShowState();
 }
 
@@ -325,7 +325,7 @@ void CPlayer::OnPlaybackStopped(bool atEnd)
         m_view->viewport()->update(); // the line goes
     if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
         return WaitForLoop(m_view->practice.pauseBetween);
-    EndPractice();
+    StopPractice();
     if (std::exchange(m_closesView, false)) {
         auto* frame = dynamic_cast<CMDIChildWnd*>(m_view->GetParentFrame());
         QTimer::singleShot(0, frame, [frame] { frame->DestroyWindow(); });
@@ -359,10 +359,11 @@ void CPlayer::ApplySpeed()
 {
     constexpr int FasterForward = 5;
     if (IsPlaying())
-        m_midi.GetPlayer().SetSpeed(m_tempoPercent / 100.0 * (m_fast ? FasterForward : 1));
+        m_midi.GetPlayer().ChangeTempoWhilePlaying(m_tempoPercent / 100.0 *
+                                                   (m_fast ? FasterForward : 1));
 }
 
-void CPlayer::SetVolume(int volume)
+void CPlayer::SetPlaybackVolume(int volume)
 {
     m_volume = std::clamp(volume, 0, 100);
     UpdateTracks();
@@ -397,7 +398,7 @@ CPlayer::Beat CPlayer::GetBeat(const CBVView& view)
 {
     constexpr int SlowQuarter = 666666, DottedQuarter = 720;
     const NE::CConductor& conductor = *view.GetSong()->GetConductor();
-    const NE::CLocation& place = view.GetPlaybackPlace();
+    const NE::CLocation& place = view.GetPlaybackPosition();
     const NE::CMeterDef& meter = conductor.GetMeter(place.measure);
     const int tempo = std::max(conductor.GetTempoAt(conductor.LocationToTicks(place)).tempo, 1);
     const bool compound = meter.denominator == 8 && meter.GetNumeratorSum() % 3 == 0;
@@ -419,12 +420,12 @@ void CPlayer::Practise(CBVView& view)
     m_loop = 0;
     m_percentBefore = m_tempoPercent;
     const NE::CLocation from = view.practice.GetFrom(*view.GetSong());
-    view.SetPlaybackPlace(from);
+    view.SetPlaybackPosition(from);
     view.GoToMeasure(from.measure);
     WaitForLoop(view.practice.pauseBefore);
 }
 
-void CPlayer::EndPractice()
+void CPlayer::StopPractice()
 {
     m_second.stop();
     if (!IsPractising())
@@ -439,7 +440,7 @@ void CPlayer::WaitForLoop(int seconds)
     m_countDown = seconds;
     ShowState();
     if (seconds < 1)
-        return StartLoop();
+        return StartPracticeLoop();
     m_second.start();
     // The count is told at once only between loops, and only when there is something to count.
     if (m_loop > 0 || m_view->practice.times > 1)
@@ -457,11 +458,11 @@ void CPlayer::CountDown()
     if (QApplication::activeModalWidget())
         return; // the user is busy
     if (--m_countDown < 1)
-        return StartLoop();
+        return StartPracticeLoop();
     ShowLoops(m_countDown);
 }
 
-void CPlayer::StartLoop()
+void CPlayer::StartPracticeLoop()
 {
     m_second.stop();
     CBVView& view = *m_view;
@@ -469,8 +470,8 @@ void CPlayer::StartLoop()
     const NE::CSong& song = *view.GetSong();
     const std::optional<NE::CLocation> to = practice.GetTo(song);
     SetTempoPercent(practice.GetPercent(m_loop));
-    if (!Start(view, practice.GetFrom(song),
-               to ? song.GetConductor()->LocationToTicks(*to) : NE::CConductor::SongEndTick))
-        return EndPractice();
+    if (!PlayFromTick(view, practice.GetFrom(song),
+                      to ? song.GetConductor()->LocationToTicks(*to) : NE::CConductor::SongEndTick))
+        return StopPractice();
     ShowLoops();
 }

@@ -8,7 +8,7 @@ class CBVView;
 // Plays the song of a score view, which follows the music, and practises with the user. The program has
 // one: CBVApp::GetPlayer.
 //
-//     player.StartOrStop(view);                what Space does: from the cursor
+//     player.StartOrStopPlayback(view);                what Space does: from the cursor
 //     player.Play(view, NE::CLocation(12));
 //     player.MoveTo(view, place);              the cursor; music that plays goes on there
 //     player.SetTempoPercent(80);              at once, and for all that is played later
@@ -23,7 +23,7 @@ public:
     // In idle time: the set-up of the instruments, when it has changed.
     void Save();
     // Makes it the current one; also after each change in it. Playing stops.
-    void ActivateConfig(NE::CMidiDeviceConfig& config);
+    void ActivateMidiDeviceConfig(NE::CMidiDeviceConfig& config);
     void TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup);
     void TurnOffStuckNotes();
     // What the user hears when he plays on a MIDI keyboard. It holds until a configuration is activated;
@@ -41,7 +41,7 @@ public:
     void PlayAndClose(CBVView& view); // a song that was only made to be heard
     // When all stand at one place, and nothing else plays.
     void PlaySelectedNotes(const CBVView& view);
-    void StartOrStop(CBVView& view);
+    void StartOrStopPlayback(CBVView& view);
     void Stop();
     void MoveTo(CBVView& view, const NE::CLocation& place);
 
@@ -57,7 +57,7 @@ public:
     void SetFastForward(bool fast);
     // 50: as the song has it. The staves of a region stand out from the others.
     int GetVolume() const { return m_volume; }
-    void SetVolume(int volume);
+    void SetPlaybackVolume(int volume);
     void UpdateSounds(); // after staves got other instruments, or the metronome other clicks
     void UpdateTracks(); // after staves were muted, or another region was chosen
     void SetMetronome(bool sounds);
@@ -72,17 +72,17 @@ public:
 private:
     void ReopenPorts();
     void LoadPlayAlongSound();
-    bool Start(CBVView& view, const NE::CLocation& from, int endTick);
+    bool PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick);
     void OnHighlight(NE::CNotation& object, bool on) override;
     void OnBeat(int measure, int position, int nextMeasure) override;
     void OnPlaybackStopped(bool atEnd) override;
     void OnNoChannel() override;
 
-    void EndPractice();
+    void StopPractice();
     void WaitForLoop(int seconds);
     void ShowLoops(int countDown = 0) const;
     void CountDown();
-    void StartLoop();
+    void StartPracticeLoop();
     void ApplySpeed();
     void TellProblem();
 

@@ -153,7 +153,7 @@ int CEngraveGraceNoteGroup::GetDefaultFlagCount() const
     return chords <= 1 ? 1 : chords <= 4 ? 2 : 3;
 }
 
-void CEngraveGraceNoteGroup::SetFlagCount(CUndoManager* undo, int flags)
+void CEngraveGraceNoteGroup::SetSizeClass(CUndoManager* undo, int flags)
 {
     if (flags == m_sizeClass)
         return;

@@ -32,8 +32,8 @@ public:
     // Written as quarters (0), eighths (1) and so on to sixty-fourths (4). By themselves one chord is an eighth, up to
     // four are sixteenths.
     int GetFlagCount() const { return m_sizeClass; }
-    void SetFlagCount(CUndoManager* undo, int flags);
-    void SetDefaultFlagCount(CUndoManager* undo) { SetFlagCount(undo, GetDefaultFlagCount()); }
+    void SetSizeClass(CUndoManager* undo, int flags);
+    void SetDefaultFlagCount(CUndoManager* undo) { SetSizeClass(undo, GetDefaultFlagCount()); }
     int CountGraceChords() const;
 
     // How a chord of the group is written: see the chord kinds.

@@ -170,9 +170,9 @@ std::vector<CEngraveNote*> CollectNotesInRange(const CTrack& track, const CLocat
     return notes;
 }
 
-void RemoveShortOrSoftNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
-                            const CLocation& to, std::optional<int> minimumLength,
-                            std::optional<int> minimumVelocity)
+void RemoveInaudibleNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
+                          const CLocation& to, std::optional<int> minimumLength,
+                          std::optional<int> minimumVelocity)
 {
     std::vector<CEngraveNote*> removed;
     for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);

@@ -35,7 +35,7 @@ void SetVoiceOfRange(CTrack& track, CUndoManager* undo, const CLocation& start,
 struct LengthAdjustment;
 void AdjustNotatedLengthsInRange(CTrack& track, CUndoManager* undo, const CLocation& from,
                                  const CLocation& to, int voice, const LengthAdjustment& how);
-void RemoveShortOrSoftNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
-                            const CLocation& to, std::optional<int> minimumLength,
-                            std::optional<int> minimumVelocity);
+void RemoveInaudibleNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
+                          const CLocation& to, std::optional<int> minimumLength,
+                          std::optional<int> minimumVelocity);
 }

@@ -158,8 +158,8 @@ std::vector<std::string> SplitSyllables(const std::string& text)
 // The text is that of ExportLyricsText: for each verse "Verse>> 1: " and its syllables, with "<>"
 // for an empty one. Each verse begins at the start again, and becomes one below those that are
 // there.
-void PasteLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
-                     const CLocation& start, const CLocation& end)
+void ImportLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
+                      const CLocation& start, const CLocation& end)
 {
     const auto firstNote = [&] { return track.GetSliceAtOrAfter(start); };
     int verse = GetMaxLyricVerseIndex(track, start, end) + 1;

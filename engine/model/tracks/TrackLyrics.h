@@ -7,7 +7,7 @@ class CUndoManager;
 
 // The lyrics of a track: marks that stand where its notes begin, with a line for each verse.
 //
-//     PasteLyricsText(track, undo, "Lul-la-by, and good night", start, end);
+//     ImportLyricsText(track, undo, "Lul-la-by, and good night", start, end);
 //     const std::string text = ExportLyricsText(track, start, end);
 
 namespace NE {
@@ -20,8 +20,8 @@ bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics = nullptr);
 void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo);
 int GetMaxLyricVerseIndex(const CTrack& track, const CLocation& start, const CLocation& end);
 
-void PasteLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
-                     const CLocation& start, const CLocation& end);
+void ImportLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
+                      const CLocation& start, const CLocation& end);
 std::string ExportLyricsText(const CTrack& track, const CLocation& from, const CLocation& to);
 // They become verses below those that are there. False when the source has none.
 bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int sourceFirstMeasure,

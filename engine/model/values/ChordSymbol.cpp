@@ -203,27 +203,4 @@ std::string TransposeChordName(const std::string& text, int fifths)
     }
     return moved;
 }
-
-std::string GetChordNameDisplayText(const std::string& text)
-{
-    struct Symbol
-    {
-        const char* text;
-        const char* glyph;
-    };
-    static constexpr Symbol symbols[] = {
-        { "\\ma", "ma" }, { "o/", "\\108" }, { "o", "\\107" }, { "#", "\\076" },
-        { "b", "\\079" }, { "+", "\\111" },  { "-", "\\110" },
-    };
-    std::string shown;
-    for (std::size_t i = 0; i < text.size();) {
-        const Symbol* found = nullptr;
-        for (const Symbol& symbol : symbols)
-            if (!found && text.compare(i, std::strlen(symbol.text), symbol.text) == 0)
-                found = &symbol;
-        shown += found ? found->glyph : std::string(1, text[i]);
-        i += found ? std::strlen(found->text) : 1;
-    }
-    return shown;
-}
 }

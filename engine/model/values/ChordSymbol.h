@@ -42,6 +42,4 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text);
 // Moves root and bass along the line of fifths: two up, "C/Em7" is "D/F#m7". What else the text says
 // may be anything.
 std::string TransposeChordName(const std::string& text, int fifths);
-// As it is drawn: accidentals, plus, minus and circles are symbols of the music font.
-std::string GetChordNameDisplayText(const std::string& text);
 }

@@ -9,6 +9,8 @@
 #include "engine/model/values/ChordSymbol.h"
 #include "engine/notation/Score.h"
 
+#include <cstring>
+
 namespace NE {
 
 TRANSIENT_CLASS(CChordName, CTextCell)
@@ -55,11 +57,34 @@ CEngraveChordName* CChordName::GetEngraveChordName() const
     return static_cast<CEngraveChordName*>(GetEngrave());
 }
 
+std::string CChordName::GetDisplayText(const std::string& text)
+{
+    struct Symbol
+    {
+        const char* text;
+        const char* glyph;
+    };
+    static constexpr Symbol symbols[] = {
+        { "\\ma", "ma" }, { "o/", "\\108" }, { "o", "\\107" }, { "#", "\\076" },
+        { "b", "\\079" }, { "+", "\\111" },  { "-", "\\110" },
+    };
+    std::string shown;
+    for (std::size_t i = 0; i < text.size();) {
+        const Symbol* found = nullptr;
+        for (const Symbol& symbol : symbols)
+            if (!found && text.compare(i, std::strlen(symbol.text), symbol.text) == 0)
+                found = &symbol;
+        shown += found ? found->glyph : std::string(1, text[i]);
+        i += found ? std::strlen(found->text) : 1;
+    }
+    return shown;
+}
+
 std::vector<CTextCell::Line> CChordName::GetLines() const
 {
     std::vector<Line> lines = CTextCell::GetLines();
     for (Line& line : lines)
-        line.text = GetChordNameDisplayText(line.text);
+        line.text = GetDisplayText(line.text);
     return lines;
 }
 

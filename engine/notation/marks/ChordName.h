@@ -22,6 +22,8 @@ public:
     ~CChordName() override;
 
     CEngraveChordName* GetEngraveChordName() const;
+    // As it is drawn: accidentals, plus, minus and circles are symbols of the music font.
+    static std::string GetDisplayText(const std::string& text);
     std::string GetTypeName() const override { return "Chord Name"; }
     CStaff* GetShownStaff() const override { return GetHighestStaff(); }
 

@@ -76,10 +76,10 @@ void CCrescendo::StoreShownHeights(CUndoManager* undo)
 
 // ---- Its two lines ------------------------------------------------------------------------------
 
-CCrescendo::Lines CCrescendo::GetLines() const
+CCrescendo::Lines CCrescendo::GetHairpinGeometry() const
 {
     const CEngraveCrescendo& hairpin = *GetEngraveCrescendo();
-    Ends ends = GetEnds();
+    Ends ends = GetSegmentEnds();
     const Shares shares = GetShares();
     // It keeps off the barlines of its first and last measure.
     constexpr int Margin = 32;
@@ -105,7 +105,7 @@ void CCrescendo::Draw(CNotateDC& dc)
 {
     if (!GetEngrave())
         return;
-    const Lines lines = GetLines();
+    const Lines lines = GetHairpinGeometry();
     if (lines.upperEnd.x <= lines.upperStart.x)
         return;
     dc.DrawThinLine(lines.upperStart, lines.upperEnd, GetStateFlags());
@@ -118,10 +118,10 @@ std::optional<CSpanningObject::Handle> CCrescendo::GetHandle(CNotateDC&, int han
 {
     const bool opens = GetEngraveCrescendo()->GetKind() == CEngraveCrescendo::Crescendo;
     const bool atEnd = (handle == 0) != opens;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     if (!(atEnd ? ends.ends : ends.starts))
         return {};
-    const Lines lines = GetLines();
+    const Lines lines = GetHairpinGeometry();
     const CPoint upper = atEnd ? lines.upperEnd : lines.upperStart,
                  lower = atEnd ? lines.lowerEnd : lines.lowerStart;
     return Handle{ handle == 2 ? lower : upper, atEnd ? 0 : 2, handle == 2 ? 0 : 2 };
@@ -134,7 +134,7 @@ int CCrescendo::OnHandleMoved(CUndoManager* undo, int handle, const Place& place
     const bool atEnd = (handle == 0) != opens;
     const int width = hairpin.GetOpenWidth();
     if (handle == 2) { // only opens it: the other line follows
-        const int middleY = atEnd ? GetEnds().end.y : GetEnds().start.y;
+        const int middleY = atEnd ? GetSegmentEnds().end.y : GetSegmentEnds().start.y;
         hairpin.SetOpenWidth(undo, std::max(0, 2 * (point.y - middleY)));
         return handle;
     }

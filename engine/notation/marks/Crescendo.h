@@ -38,7 +38,7 @@ private:
     {
         CPoint upperStart, upperEnd, lowerStart, lowerEnd;
     };
-    Lines GetLines() const;
+    Lines GetHairpinGeometry() const;
     bool CrossesStaff(CNotateDC& dc, int start, int end) const; // heights in the system
 
     int m_layer;

@@ -64,7 +64,7 @@ CRect CInstrumentSoundChange::GetRect(CNotateDC& dc, bool) const
     const CRect label = GetLabelRect(dc);
     if (!GetEngrave() || CMIText(*this).GetText().empty())
         return label;
-    return label.Union(GetTextRect(dc) + CPoint{ 0, label.bottom });
+    return label.Union(LayoutText(dc) + CPoint{ 0, label.bottom });
 }
 
 void CInstrumentSoundChange::Draw(CNotateDC& dc)

@@ -65,7 +65,7 @@ void COctave::Draw(CNotateDC& dc)
         const char *full, *brief;
     } Texts[] = { { "8va", "8" }, { "8va bassa", "8" }, { "15ma", "15" } };
     constexpr int Gap = 32, Corner = 96;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     const int state = static_cast<int>(GetStateFlags()), y = GetLineY();
     const int left = ends.start.x, right = ends.end.x;
     int line = left;

@@ -93,7 +93,7 @@ std::vector<Line> MeasureLines(CNotateDC& dc, const std::string& text, CMIText::
 }
 }
 
-std::string CPageText::GetShownText() const
+std::string CPageText::GetDisplayText() const
 {
     const std::string raw = GetEngrave() ? GetPageText()->GetText() : std::string();
     std::string shown;
@@ -127,7 +127,7 @@ CRect CPageText::GetRect(CNotateDC& dc, bool) const
     const CEngravePageText* engrave = GetPageText();
     if (!engrave || !GetStaffArrangement())
         return {};
-    const std::string text = GetShownText();
+    const std::string text = GetDisplayText();
     CSize size;
     for (const Line& line : MeasureLines(dc, text, CMIText(*this).GetFont())) {
         size.cx = std::max(size.cx, line.rect.Width());
@@ -155,7 +155,7 @@ void CPageText::Draw(CNotateDC& dc)
         return;
     const bool centred = GetPageText()->GetJustification() == CEngravePageText::Centred;
     const CMIText::Font font = CMIText(*this).GetFont();
-    const std::string text = GetShownText();
+    const std::string text = GetDisplayText();
     int top = rect.top;
     for (const Line& line : MeasureLines(dc, text, font)) {
         const int x = rect.left + (centred ? (rect.Width() - line.rect.Width()) / 2 : 0);

@@ -15,7 +15,7 @@ public:
     ~CPageText() override;
 
     CEngravePageText* GetPageText() const;
-    std::string GetShownText() const; // with the fields filled in
+    std::string GetDisplayText() const; // with the fields filled in
 
     // The user moves it: inside the open transaction. It keeps to the edges that are nearest.
     bool IsMovable() const override { return true; }

@@ -29,7 +29,7 @@ void CPedal::Draw(CNotateDC& dc)
 {
     if (!GetEngrave())
         return;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     const int left = ends.start.x, right = ends.end.x, state = static_cast<int>(GetStateFlags());
     if (GetEngravePedal()->GetPedalStyle() == CEngravePedal::Signs) {
         if (ends.starts)
@@ -67,7 +67,8 @@ void CPedal::ConvertToSustainEvents(CUndoManager* undo) const
     new CEventControlChange(undo, stream, ticks.end, CEventControlChange::Sustain, 0);
 }
 
-void CreatePedalMarks(CTrack& track, CUndoManager* undo, const CLocation& from, const CLocation& to)
+void CPedal::CreateFromSustainEvents(CTrack& track, CUndoManager* undo, const CLocation& from,
+                                     const CLocation& to)
 {
     constexpr int LastReleased = 62, ShortestTicks = 120;
     const CConductor& conductor = *track.GetConductor();
@@ -86,7 +87,7 @@ void CreatePedalMarks(CTrack& track, CUndoManager* undo, const CLocation& from, 
         } else if (pressed) {
             CEngravePedal* pedal =
                 tick - *pressed > ShortestTicks
-                    ? GetEngravePedal(track, conductor.TicksToLocation(*pressed), undo, true)
+                    ? NE::GetEngravePedal(track, conductor.TicksToLocation(*pressed), undo, true)
                     : nullptr;
             if (pedal)
                 pedal->SetEnd(undo, conductor.TicksToLocation(tick));

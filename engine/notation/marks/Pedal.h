@@ -15,6 +15,9 @@ public:
     CEngravePedal* GetEngravePedal() const;
     // Plays what is written: the pedal goes down and up in the track.
     void ConvertToSustainEvents(CUndoManager* undo) const;
+    // The other way round: pedal marks for what the track plays in the range. Short taps get none.
+    static void CreateFromSustainEvents(CTrack& track, CUndoManager* undo, const CLocation& from,
+                                        const CLocation& to);
 
     std::string GetTypeName() const override { return "Pedal"; }
     int GetLayer() const override;
@@ -23,8 +26,4 @@ public:
 protected:
     std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const override;
 };
-
-// The other way round: pedal marks for what the track plays in the range. Short taps get none.
-void CreatePedalMarks(CTrack& track, CUndoManager* undo, const CLocation& from,
-                      const CLocation& to);
 }

@@ -52,7 +52,7 @@ void CShape::Draw(CNotateDC& dc)
 {
     if (!GetEngrave())
         return;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     const int kind = GetEngraveShape()->GetShapeKind(), state = static_cast<int>(GetStateFlags());
     if (kind < CEngraveShape::Wavy)
         dc.DrawThinLine(ends.start, ends.end, state, static_cast<CNotateDC::LineStyle>(kind));

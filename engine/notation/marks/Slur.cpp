@@ -26,7 +26,7 @@ bool CSlur::IsAbove() const
 
 // ---- The notes that it hangs on -----------------------------------------------------------------
 
-CSlur::Chords CSlur::GetEndChords() const
+CSlur::Chords CSlur::FindEndChords() const
 {
     const CEngraveSlur& slur = *GetEngraveSlur();
     const Locations shown = GetShownLocations();
@@ -49,7 +49,7 @@ CSlur::References CSlur::GetReferences(bool forEdit) const
                                                      { .articulation = shaped, .slanted = shaped });
         return CEngraveSlur::Reference(IsAbove() ? extent.top : extent.bottom);
     };
-    const Chords chords = GetEndChords();
+    const Chords chords = FindEndChords();
     return { referenceOf(chords.start), referenceOf(chords.end) };
 }
 
@@ -120,13 +120,13 @@ CSlur::Curve Cut(const CSlur::Curve& whole, int left, int right)
 
 CPoint GetPointOf(const CSlur::Curve& curve, double t) { return Rounded(Exact(curve).At(t)); }
 
-CSlur::Curve CSlur::GetCurve(Curve* visible) const
+CSlur::Curve CSlur::GetBezierPoints(Curve* visible) const
 {
     const CEngraveSlur& slur = *GetEngraveSlur();
     const CEngraveSlur::Heights heights = GetCurveHeights();
     const CStaff *startStaff = GetStartStaff(), *endStaff = GetEndStaff();
     const int toEndStaff = startStaff && endStaff ? endStaff->GetTop() - startStaff->GetTop() : 0;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     int left = ends.start.x, right = ends.end.x;
     constexpr int LeastWidth = 96; // before a note on which it ends in a new line
     if (!ends.starts || !ends.ends) {
@@ -165,7 +165,7 @@ void CSlur::Draw(CNotateDC& dc)
     if (!GetEngrave())
         return;
     Curve shown;
-    const Curve curve = GetCurve(&shown);
+    const Curve curve = GetBezierPoints(&shown);
     dc.DrawSlur(shown.start, shown.control1, shown.control2, shown.end,
                 static_cast<int>(GetStateFlags()));
     if (!IsSelected() || !dc.MarksSelection())
@@ -181,7 +181,7 @@ CRect CSlur::GetMarkedRect(CNotateDC& dc) const
 {
     CRect all = GetAbsoluteRect(dc);
     const CPoint origin = GetAbsolutePosition();
-    const Curve curve = GetCurve();
+    const Curve curve = GetBezierPoints();
     for (const CPoint& point : { curve.start, curve.control1, curve.control2, curve.end })
         all = all.Union(CRect{ point.x, point.y, point.x + 1, point.y + 1 } + origin);
     return all;
@@ -191,8 +191,8 @@ CRect CSlur::GetMarkedRect(CNotateDC& dc) const
 
 std::optional<CSpanningObject::Handle> CSlur::GetHandle(CNotateDC&, int handle) const
 {
-    const Ends ends = GetEnds();
-    const Curve curve = GetCurve();
+    const Ends ends = GetSegmentEnds();
+    const Curve curve = GetBezierPoints();
     switch (handle) {
     case 0: return ends.starts ? std::optional(Handle{ curve.start }) : std::nullopt;
     case 1: return Handle{ curve.control1 };
@@ -224,7 +224,7 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
 {
     Values values = GetAllValues();
     if (handle == 1 || handle == 2) {
-        const Curve curve = GetCurve();
+        const Curve curve = GetBezierPoints();
         const CStaff *startStaff = GetStartStaff(), *endStaff = GetEndStaff();
         const int toEndStaff =
             startStaff && endStaff ? endStaff->GetTop() - startStaff->GetTop() : 0;
@@ -246,7 +246,7 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
         return start ? 3 : 0;
     }
     // The curve keeps its proportions.
-    const int before = GetLength(values);
+    const int before = GetHorzLength(values);
     // The end that is dragged may go to another staff.
     CEngraveSlur& slur = *GetEngraveSlur();
     if (start) {
@@ -262,7 +262,7 @@ int CSlur::OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPo
         values.endOffset = place.offset;
         values.endHeight = place.height;
     }
-    const int now = GetLength(values);
+    const int now = GetHorzLength(values);
     if (before > 0 && now > 0)
         for (auto* control : { &values.startControl, &values.endControl })
             control->offset = static_cast<std::int16_t>(std::clamp<std::int64_t>(

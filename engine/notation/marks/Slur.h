@@ -23,12 +23,12 @@ public:
     };
     // From this segment's origin. Where the slur goes on in other systems, this is its whole curve,
     // as long as it would be here; `visible` is what the system shows of it.
-    Curve GetCurve(Curve* visible = nullptr) const;
+    Curve GetBezierPoints(Curve* visible = nullptr) const;
     struct Chords
     {
         CChord *start, *end; // the nearest notes in their measures; null without any
     };
-    Chords GetEndChords() const;
+    Chords FindEndChords() const;
 
     // ---- Edits (SlurFitting.cpp) ----------------------------------------------------------------
     struct Values // heights from the staff's top line
@@ -78,7 +78,7 @@ private:
     // Edits come after layout and see the notes of all systems as they are drawn, so that what they
     // store holds in each segment.
     References GetReferences(bool forEdit) const;
-    int GetLength(const Values& values) const;
+    int GetHorzLength(const Values& values) const;
     void TurnAround(CUndoManager* undo, bool startMoved, const Place& place);
     void ClearWhatIsBetween(const CChord& from, const CChord& to, bool above, Values& values);
     std::vector<const CSlur*> GetSlursWithin(const CLocation& start, const CLocation& end,

@@ -59,7 +59,7 @@ void CSlur::SetAllValues(CUndoManager* undo, const Values& values)
     slur.UpdateRelativeHeights(undo, references.start, references.end);
 }
 
-int CSlur::GetLength(const Values& values) const
+int CSlur::GetHorzLength(const Values& values) const
 {
     const CTrack& track = *GetTrack();
     return GetScore()->GetHorzDistance(GetShownLocation(track, values.start),
@@ -108,7 +108,7 @@ bool CSlur::ExtendByMeasure(CUndoManager* undo, bool end, bool backwards)
     if (place() == from) // there is no room between the ends
         return true;
     // From note to note again, on the side where it was.
-    const Chords chords = GetEndChords();
+    const Chords chords = FindEndChords();
     if (chords.start && chords.end && chords.start != chords.end) {
         FitToChords(undo, *chords.start, *chords.end,
                     IsAbove() ? SlurSide::Above : SlurSide::Below);
@@ -155,7 +155,7 @@ static void SetArms(CSlur::Values& values, int length, bool above)
 
 void CSlur::ShapeCurve(CUndoManager* undo, Values ends, bool above)
 {
-    SetArms(ends, GetLength(ends), above);
+    SetArms(ends, GetHorzLength(ends), above);
     SetAllValues(undo, ends);
 }
 
@@ -373,7 +373,7 @@ void CSlur::ClearWhatIsBetween(const CChord& from, const CChord& to, bool above,
 
     CObstacles obstacles(above);
     for (const CSlur* inner : GetSlursWithin(start, end, above)) {
-        const Curve arc = inner->GetCurve();
+        const Curve arc = inner->GetBezierPoints();
         const int left = xOf(inner->GetShownLocations().start) - arc.start.x;
         for (const double t : { 0.25, 0.5, 0.75 }) {
             const CPoint point = GetPointOf(arc, t);
@@ -458,7 +458,7 @@ void CSlur::PlaceInLayer(CStaff& staff, CNotateDC& dc)
     if (signs.empty())
         return;
     const bool above = IsAbove();
-    const Curve curve = GetCurve();
+    const Curve curve = GetBezierPoints();
     const auto control = [](CPoint point, int fromX) {
         return CEngraveSlur::ControlPoint{ static_cast<std::int16_t>(point.x - fromX),
                                            static_cast<std::int16_t>(point.y) };
@@ -547,7 +547,7 @@ void CSlur::FitToChords(CUndoManager* undo, const CChord& from, const CChord& to
 // An end that was dragged stays where it is; the curve clears the notes that it now goes over.
 void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
 {
-    const Chords chords = GetEndChords();
+    const Chords chords = FindEndChords();
     const bool end = handle == 0 || handle == 3;
     if (!end || !chords.start || !chords.end || chords.start->GetTrack() != chords.end->GetTrack())
         return;
@@ -558,7 +558,7 @@ void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
 
 void CSlur::FitToNotes(CUndoManager* undo, SlurSide side)
 {
-    const Chords chords = GetEndChords();
+    const Chords chords = FindEndChords();
     if (chords.start && chords.end && chords.start != chords.end)
         FitToChords(undo, *chords.start, *chords.end, side);
 }

@@ -179,7 +179,7 @@ bool CSpanningObject::EndAtMarks(const CStaff& staff)
 {
     constexpr int Shortest = 96;
     m_cutAtStart = m_cutAtEnd = 0;
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     const int middle = (ends.start.x + ends.end.x) / 2;
     for (const auto* marks : { &staff.outline->layerTop, &staff.outline->layerBottom })
         for (const CBlock& mark : (*marks)[GetLayer()].Blocks()) {
@@ -206,7 +206,7 @@ void CSpanningObject::StoreShownHeights(CUndoManager* undo)
     m_movedOffNotes = 0;
 }
 
-CSpanningObject::Ends CSpanningObject::GetEnds() const
+CSpanningObject::Ends CSpanningObject::GetSegmentEnds() const
 {
     const CEngraveSpanningObject& span = *GetSpan();
     CNotateDC& dc = GetScore()->GetMeasuringDC();
@@ -253,7 +253,7 @@ CSpanningObject::Ticks CSpanningObject::GetSpanTicks() const
 
 bool CSpanningObject::IsMoreHorizontal() const
 {
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     return std::abs(ends.end.y - ends.start.y) < std::abs(ends.end.x - ends.start.x);
 }
 
@@ -364,7 +364,7 @@ void CSpanningObject::AlignEnds(CUndoManager* undo, bool vertical)
 
 std::optional<CSpanningObject::Handle> CSpanningObject::GetHandle(CNotateDC&, int handle) const
 {
-    const Ends ends = GetEnds();
+    const Ends ends = GetSegmentEnds();
     if (handle == 0 && ends.starts)
         return Handle{ ends.start, 2, 2 };
     if (handle == 1 && ends.ends)

@@ -12,7 +12,7 @@ class CEngraveSpanningObject;
 // belong to their system and are made with it.
 //
 // A segment's origin is on the top line of the staff where the span starts, at the system's left
-// edge. A derived class draws between GetEnds; what it covers, where it is hit and what keeps clear
+// edge. A derived class draws between GetSegmentEnds; what it covers, where it is hit and what keeps clear
 // of it follow from the drawing.
 class CSpanningObject : public CNotationLinkedToEngrave
 {
@@ -32,7 +32,7 @@ public:
         bool starts, ends; // the span itself does so here
     };
     // Where a span is cut at a line's end, its height is in proportion to the time that went by.
-    Ends GetEnds() const;
+    Ends GetSegmentEnds() const;
     // Where its ends are written: a slur's at grace notes, perhaps behind the barline.
     struct Locations
     {

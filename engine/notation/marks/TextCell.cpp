@@ -77,7 +77,7 @@ int CTextCell::GetTextWidth(CNotateDC& dc, const std::string& text) const
     return WidthOf(dc, text, CMIText(*this).GetFont());
 }
 
-CRect CTextCell::GetTextRect(CNotateDC& dc) const
+CRect CTextCell::LayoutText(CNotateDC& dc) const
 {
     if (!GetEngrave())
         return {};
@@ -136,7 +136,7 @@ void CTextCell::DrawText(CNotateDC& dc, int top)
 
 // ---- As a notation object -----------------------------------------------------------------------
 
-CRect CTextCell::GetRect(CNotateDC& dc, bool) const { return GetTextRect(dc); }
+CRect CTextCell::GetRect(CNotateDC& dc, bool) const { return LayoutText(dc); }
 
 void CTextCell::AccumulateSide(CAccumulateSide& sides) const
 {
@@ -185,7 +185,7 @@ bool CTextCell::MoveToNextSlice(CUndoManager* undo, bool forward)
         track.GetSliceAtLocation(next->GetLocation(), nullptr, !Makes);
     if (taken && taken->FindEngraveOfClass(mark->GetRuntimeClass()))
         return false;
-    GetScore()->GetSelection().Clear();
+    GetScore()->GetSelection().RemoveAll();
     mark->CloneToSlice(undo, track.GetSliceAtLocation(next->GetLocation(), undo, Makes, CutsNotes));
     mark->Delete(undo);
     return true;

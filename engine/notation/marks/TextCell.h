@@ -45,7 +45,7 @@ protected:
     int GetTextWidth(CNotateDC& dc, const std::string& text) const;
     virtual std::vector<Line> GetLines() const;
     virtual int GetMarkedLine() const { return -1; } // drawn on a coloured ground while selected
-    CRect GetTextRect(CNotateDC& dc) const;
+    CRect LayoutText(CNotateDC& dc) const;
     void DrawText(CNotateDC& dc, int top);
 
 private:

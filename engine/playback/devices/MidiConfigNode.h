@@ -72,7 +72,7 @@ public:
         delete element;
     }
     // One place up or down; the first and the last stay.
-    void Move(T* element, bool up)
+    void MoveUpOrDown(T* element, bool up)
     {
         const auto at = std::find(m_elements.begin(), m_elements.end(), element);
         if (at == m_elements.end() || at == (up ? m_elements.begin() : m_elements.end() - 1))

@@ -19,14 +19,14 @@ constexpr char WithoutSysEx[] = "Microsoft GS Wavetable SW Synth";
 constexpr int CentredPan = 64;
 
 enum Status { NoteOff = 0x80, ControlChange = 0xB0, ProgramChange = 0xC0, PitchBend = 0xE0 };
-enum Control { ResetAllControllers = 121, AllNotesOff = 123, Sostenuto = 66, SoftPedal = 67 };
+enum Control { AllControllersOff = 121, AllNotesOff = 123, Sostenuto = 66, SoftPedal = 67 };
 
 }
 
 CMidiDevice::CMidiDevice() : m_controllers(GetControllerTable().size() * Channels)
 {
     m_lastBanks.fill(-1);
-    ForgetControllers();
+    ResetControllers();
 }
 
 CMidiDevice::CMidiDevice(CMidiConfigNode* list, std::string name, const Settings& settings)
@@ -35,7 +35,7 @@ CMidiDevice::CMidiDevice(CMidiConfigNode* list, std::string name, const Settings
       m_controllers(GetControllerTable().size() * Channels)
 {
     m_lastBanks.fill(-1);
-    ForgetControllers();
+    ResetControllers();
     CheckSysEx();
 }
 
@@ -105,7 +105,7 @@ CMidiBank* CMidiDevice::AddBank(int value, std::string name)
 void CMidiDevice::MakeDefaultBank(CMidiBank* bank)
 {
     while (m_banks->Contains(bank) && bank != m_banks->First())
-        m_banks->Move(bank, true);
+        m_banks->MoveUpOrDown(bank, true);
 }
 
 int CMidiDevice::GetFirstBankValue() const
@@ -302,7 +302,7 @@ std::vector<std::uint32_t> CMidiDevice::MakeSoundMessages(int channel, std::opti
     return messages;
 }
 
-void CMidiDevice::SendBankAndProgram(int channel, int bank, int program, MidiHandle output)
+void CMidiDevice::SendBankSelectAndProgram(int channel, int bank, int program, MidiHandle output)
 {
     const auto newBank = bank != m_lastBanks.at(channel) ? std::optional(bank) : std::nullopt;
     for (const std::uint32_t message : MakeSoundMessages(channel, newBank, program)) {
@@ -329,14 +329,14 @@ void CMidiDevice::SendNoteOffs()
     m_sounding.fill(0);
 }
 
-void CMidiDevice::SilenceOutput()
+void CMidiDevice::ResetAllControllers()
 {
     SendNoteOffs();
     for (int channel = 0; channel < Channels; ++channel)
-        Send(ControlChange, channel, ResetAllControllers);
+        Send(ControlChange, channel, AllControllersOff);
 }
 
-void CMidiDevice::ResetOutput(bool keepVolume)
+void CMidiDevice::ResetDevice(bool keepVolume)
 {
     SendNoteOffs();
     for (int channel = 0; channel < Channels; ++channel) {
@@ -353,7 +353,7 @@ void CMidiDevice::ResetOutput(bool keepVolume)
             control(Sostenuto, 0);
             control(SoftPedal, 0);
         }
-        control(ResetAllControllers, 0);
+        control(AllControllersOff, 0);
         control(AllNotesOff, 0);
     }
 }
@@ -368,13 +368,13 @@ void CMidiDevice::SendController(int controller, int value, int channel)
     Send(ControlChange, channel, CEventControlChange::GetLowPart(controller), value & 0x7F);
 }
 
-void CMidiDevice::RecordController(int controller, int value, int channel)
+void CMidiDevice::SetControllerValue(int controller, int value, int channel)
 {
     if (const int index = FindControllerIndex(controller); index >= 0)
         Controller(static_cast<std::size_t>(index), channel) = value;
 }
 
-void CMidiDevice::ForgetControllers(std::optional<int> only, bool sendResets)
+void CMidiDevice::ResetControllers(std::optional<int> only, bool sendResets)
 {
     const auto table = GetControllerTable();
     for (int channel = 0; channel < Channels; ++channel) {

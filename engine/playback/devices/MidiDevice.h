@@ -101,19 +101,19 @@ public:
     std::vector<std::uint32_t> MakeSoundMessages(int channel, std::optional<int> bank,
                                                  int program) const;
     // The bank only when it is not the channel's present one.
-    void SendBankAndProgram(int channel, int bank, int program, MidiHandle output);
+    void SendBankSelectAndProgram(int channel, int bank, int program, MidiHandle output);
     void ResetLastBanks() { m_lastBanks.fill(-1); }
     // For notes that the caller sends itself. No command uses this: a song's notes are ended by
     // CPlaybackPerformer, which knows their tracks.
     void NoteSounding(int pitch, int channel, bool on);
     void SendNoteOffs();
-    void SilenceOutput(); // ends notes, resets controllers
-    void ResetOutput(bool keepVolume);
+    void ResetAllControllers(); // ends notes, resets controllers
+    void ResetDevice(bool keepVolume);
     void SendController(int controller, int value, int channel);
     // Controllers are remembered for each channel, so that a track can take them along to another.
     // No command uses this: a track keeps its channel while the song plays.
-    void RecordController(int controller, int value, int channel);
-    void ForgetControllers(std::optional<int> channel = {}, bool sendResets = false);
+    void SetControllerValue(int controller, int value, int channel);
+    void ResetControllers(std::optional<int> channel = {}, bool sendResets = false);
     void CopyChannelControllers(int from, int to);
     void ResendChannelControllers(int channel);
 

@@ -85,7 +85,7 @@ void CMidiDeviceConfig::SetName(std::string name)
 }
 
 // ---- Connections --------------------------------------------------------------------------------
-CMidiDeviceConnection* CMidiDeviceConfig::FindOutput(const CMidiDevice* device) const
+CMidiDeviceConnection* CMidiDeviceConfig::FindByDevice(const CMidiDevice* device) const
 {
     for (CMidiDeviceConnection* connection : *m_connections) {
         if (connection->GetDevice() == device && connection->IsOutputActive())
@@ -94,7 +94,7 @@ CMidiDeviceConnection* CMidiDeviceConfig::FindOutput(const CMidiDevice* device) 
     return nullptr;
 }
 
-CMidiDeviceConnection* CMidiDeviceConfig::FindInput(const CMidiDevice* device) const
+CMidiDeviceConnection* CMidiDeviceConfig::FindInputByDevice(const CMidiDevice* device) const
 {
     for (CMidiDeviceConnection* connection : *m_connections) {
         if (connection->GetDevice() == device && connection->IsInputActive())
@@ -105,7 +105,7 @@ CMidiDeviceConnection* CMidiDeviceConfig::FindInput(const CMidiDevice* device) c
 
 bool CMidiDeviceConfig::HasActiveConnection(const CMidiDevice* device) const
 {
-    return FindOutput(device) || FindInput(device);
+    return FindByDevice(device) || FindInputByDevice(device);
 }
 
 bool CMidiDeviceConfig::HasPort(const CWindowsMidiPort* port) const
@@ -165,7 +165,7 @@ bool CMidiDeviceConfig::MoveConnection(CMidiDeviceConnection* connection, bool u
         if (all[static_cast<std::size_t>(i)]->GetPort() != connection->GetPort())
             continue;
         for (int moved = place; moved != i; moved += step)
-            m_connections->Move(connection, up);
+            m_connections->MoveUpOrDown(connection, up);
         return true;
     }
     return false;
@@ -241,14 +241,14 @@ CMidiDevice* CMidiDeviceConfig::FindDevice(const std::string& name) const
 
 MidiHandle CMidiDeviceConfig::GetDeviceOutputHandle(CMidiDevice* device) const
 {
-    const CMidiDeviceConnection* connection = FindOutput(device);
+    const CMidiDeviceConnection* connection = FindByDevice(device);
     device->SetOutput(connection ? connection->GetPort()->GetOutput() : NoMidiHandle);
     return device->GetOutput();
 }
 
 int CMidiDeviceConfig::GetFirstConnectionChannel(const CMidiDevice* device) const
 {
-    const CMidiDeviceConnection* connection = FindOutput(device);
+    const CMidiDeviceConnection* connection = FindByDevice(device);
     if (!connection)
         return 0;
     const auto& channels = connection->GetChannels();
@@ -354,7 +354,7 @@ void CMidiDeviceConfig::StartPlayAlong()
         return;
     device->SetChannelOwner(nullptr, m_echo.channel, CMidiDevice::ReservedChannel);
     if (const MidiHandle output = device->GetOutput())
-        device->SendBankAndProgram(m_echo.channel, m_echo.bank, m_echo.program, output);
+        device->SendBankSelectAndProgram(m_echo.channel, m_echo.bank, m_echo.program, output);
 }
 
 CMidiDeviceConfig::Thru CMidiDeviceConfig::GetThru() const

@@ -61,8 +61,8 @@ public:
 
     // ---- Connections ----------------------------------------------------------------------------
     CListMidiDeviceConnection& GetConnections() const { return *m_connections; }
-    CMidiDeviceConnection* FindOutput(const CMidiDevice* device) const; // the first active one
-    CMidiDeviceConnection* FindInput(const CMidiDevice* device) const;
+    CMidiDeviceConnection* FindByDevice(const CMidiDevice* device) const; // the first active one
+    CMidiDeviceConnection* FindInputByDevice(const CMidiDevice* device) const;
     bool HasActiveConnection(const CMidiDevice* device) const;
     bool HasPort(const CWindowsMidiPort* port) const;
     bool IsPortConnected(const CWindowsMidiPort* port, bool input, bool output) const;

@@ -105,7 +105,7 @@ CMidiDevice* CWindowsMidiPort::GetDeviceForPort(CMidiDeviceConfig& config)
         device->EnsureGeneralMidiBank();
     if (!m_external)
         SetDeviceName(device->GetName());
-    if (!config.FindOutput(device) && !config.FindInput(device))
+    if (!config.FindByDevice(device) && !config.FindInputByDevice(device))
         config.ConnectPortToDevice(this, device);
     return device;
 }

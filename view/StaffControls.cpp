@@ -25,7 +25,7 @@ static constexpr int Size = 20, Gap = 3, Left = 8; // of the desktop's units
 
 enum ButtonKind { PlayButton, SoloButton, SetupButton, SelectButton, ButtonKinds };
 
-struct CBVView::StaffButton
+struct CBVView::StaffControl
 {
     ButtonKind kind;
     NE::CStaffDescription* staff;
@@ -46,15 +46,15 @@ static bool FitTwoRows(NE::CNotateDC& dc, double scale, const NE::CStaffArrangem
 
 static int CountColumns(bool twoRows) { return twoRows ? 2 : ButtonKinds; }
 
-void CBVView::ShowStaffButtons(bool show)
+void CBVView::ShowStaffControls(bool show)
 {
-    m_showsStaffButtons = show;
+    m_showsStaffControls = show;
     Setting::TrackControls.Set(show);
 }
 
-void CBVView::LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const
+void CBVView::LeaveRoomForStaffControls(NE::CLayoutRequest& request) const
 {
-    if (!m_showsStaffButtons)
+    if (!m_showsStaffControls)
         return;
     request.allStavesFirst = Setting::HideEmptyStavesOpt2;
     const auto dc = CreateNotateDC(nullptr);
@@ -64,12 +64,12 @@ void CBVView::LeaveRoomForStaffButtons(NE::CLayoutRequest& request) const
     request.staffDistance = dc->ToLogicalY(qRound((twoRows ? 2 * Size + Gap : Size) * scale));
 }
 
-std::vector<CBVView::StaffButton> CBVView::GetStaffButtons() const
+std::vector<CBVView::StaffControl> CBVView::GetStaffControls() const
 {
-    std::vector<StaffButton> buttons;
+    std::vector<StaffControl> buttons;
     const NE::CPage* page = GetCurrentPage();
     const NE::CSystem* system = page ? page->GetFirstSystem() : nullptr;
-    if (m_pageView || !m_showsStaffButtons || !system)
+    if (m_pageView || !m_showsStaffControls || !system)
         return buttons;
     const auto dc = CreateNotateDC(nullptr);
     const double scale = devicePixelRatioF();
@@ -101,12 +101,12 @@ static bool IsSelected(const CBVView& view, const CRangeSelection& selection,
            to >= view.GetSong()->GetConductor()->GetEndLocation() && selection.ContainsStaff(track);
 }
 
-void CBVView::PaintStaffButtons(QPainter& painter) const
+void CBVView::DrawStaffControls(QPainter& painter) const
 {
     const QColor sounds(0xC2, 0x41, 0x0C), chosen = palette().color(QPalette::Highlight);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
-    for (const auto& [kind, staff, rect] : GetStaffButtons()) {
+    for (const auto& [kind, staff, rect] : GetStaffControls()) {
         if (!rect.intersects(viewport()->rect()))
             continue;
         const bool on = kind == PlayButton    ? !staff->Plays()
@@ -213,9 +213,9 @@ void CBVView::focusInEvent(QFocusEvent* event)
         ApplyPlayAlongSound();
 }
 
-bool CBVView::ClickStaffButton(QPoint point, bool shift, bool twice)
+bool CBVView::OnStaffControlsClick(QPoint point, bool shift, bool twice)
 {
-    for (const auto& [kind, staff, rect] : GetStaffButtons()) {
+    for (const auto& [kind, staff, rect] : GetStaffControls()) {
         if (!rect.contains(point))
             continue;
         switch (kind) {
@@ -244,7 +244,7 @@ bool CBVView::viewportEvent(QEvent* event)
     static const char* const texts[] = { "Play or mute", "Solo staff while muting others",
                                          "Staff setup", "Select entire staff" };
     const auto& help = static_cast<const QHelpEvent&>(*event);
-    for (const StaffButton& button : GetStaffButtons()) {
+    for (const StaffControl& button : GetStaffControls()) {
         if (button.rect.contains(help.pos()))
             QToolTip::showText(help.globalPos(), texts[button.kind], viewport(), button.rect);
     }
@@ -337,9 +337,9 @@ static const CCommands commands = {
       .status = "Show or hide the buttons that mute, solo and select a staff",
       .run =
           [](CBVView& view) {
-              view.ShowStaffButtons(!view.ShowsStaffButtons());
+              view.ShowStaffControls(!view.ShowsStaffControls());
               view.OnUpdate(nullptr, HintLayout, nullptr);
           },
       .enabled = [](CBVView& view) { return view.GetScore() && !view.IsPageView(); },
-      .checked = [](CBVView& view) { return view.ShowsStaffButtons() && !view.IsPageView(); } },
+      .checked = [](CBVView& view) { return view.ShowsStaffControls() && !view.IsPageView(); } },
 };

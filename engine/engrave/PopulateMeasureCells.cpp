@@ -378,7 +378,7 @@ void WriteRestsAtZones(CMeasure& measure, const CTrackMeasure& source)
 }
 }
 
-void PopulateMeasure(CMeasure& measure, const CTrackMeasure& source, bool ornamentsAsSigns)
+void PopulateMeasureCells(CMeasure& measure, const CTrackMeasure& source, bool ornamentsAsSigns)
 {
     const CGraceNoteGroups groups(source);
     const Ornaments ornaments = ornamentsAsSigns ? FindOrnaments(source) : Ornaments();
