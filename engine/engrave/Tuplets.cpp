@@ -15,6 +15,7 @@
 
 // Tuplets: zones whose length is divided into three or five. Their notes begin, and normally end,
 // on quarters of a division; all other notes stand on multiples of 15 units, a 128th note.
+// Only grace notes may stand between these places: a cadenza can have more notes than there are places.
 
 namespace NE {
 namespace {
@@ -46,11 +47,28 @@ bool Warn(int number, std::string text)
     return false;
 }
 
+bool IsAmongGraceNotes(const CTrackMeasure& measure, const CSlice& position)
+{
+    const CLocation location = measure.GetLocation(position);
+    const CEngraveGraceNoteGroup* group = CGraceNoteGroups(measure).Find(location);
+    return group && location < group->GetEndLocation();
+}
+
 // A note may end where the next one of its pitch begins, but not later.
 CSlice LimitByNextNote(const CEngraveNote& note, const CSlice& end)
 {
     const auto* next = note.GetSlice()->FindNextSliceWithNote(note.GetPitch(), note.GetVoice());
     return next && next->GetPosition() < end ? next->GetPosition() : end;
+}
+
+// Gives an end on the grid to a note that ends off the grid in its own measure.
+void FitEnd(CUndoManager* undo, CEngraveNote& note, const CSlice& fitted)
+{
+    const CTrackMeasure& measure = *note.GetTrackMeasure();
+    const CLocation end = note.GetNotatedEnd();
+    if (!IsAmongGraceNotes(measure, end.slice))
+        note.SetNotatedEnd(
+            undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure.GetMeter()), false);
 }
 }
 
@@ -76,21 +94,22 @@ bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& po
                                  const CLocation& zoneEnd, bool checkEnd, bool checkChain) const
 {
     ENGINE_ASSERT(m_voice == (zone ? zone->GetVoiceKind() : 0), "Zone");
+    const auto isFree = [&](const CSlice& at) { return IsAmongGraceNotes(*GetTrackMeasure(), at); };
     if (zone && zone->IsTuplet()) {
-        if (!zone->IsOnTupletGrid(position))
+        if (!zone->IsOnTupletGrid(position) && !isFree(position))
             return Warn(11001, "Note does not lie within proper division of tuplet.");
         const CLocation end = GetConductor()->MoveMeasureStartToPreviousEnd(GetNotatedEnd());
         if (end > zoneEnd) {
             const CLocation next(zoneEnd.measure, zoneEnd.slice, GetTrackMeasure()->GetMeter());
             ENGINE_ASSERT(!checkChain || FindPieceAt(next), "Zone");
-        } else if (checkEnd && !zone->IsOnTupletGrid(end.slice))
+        } else if (checkEnd && !zone->IsOnTupletGrid(end.slice) && !isFree(end.slice))
             return Warn(11002, "End of note does not lie within proper division of tuplet.");
         return true;
     }
-    if (!position.IsOn128thNoteGrid())
+    if (!position.IsOn128thNoteGrid() && !isFree(position))
         return Warn(11003, "Attempt to add tuplet note without enclosing tuplet.");
     if (checkEnd && !m_nextPiece && GetNotatedEnd() < zoneEnd &&
-        !GetNotatedEnd().slice.IsOn128thNoteGrid())
+        !GetNotatedEnd().slice.IsOn128thNoteGrid() && !isFree(GetNotatedEnd().slice))
         return Warn(11004, "Action would result in misalignment of tuplet at " +
                                GetNotatedEnd().Format(true) +
                                " in track: " + GetTrack()->GetName());
@@ -142,9 +161,7 @@ void CTrackMeasureZone::FitNotesToTuplet(CUndoManager* undo, int subdivision)
                 fitted = fitted.AddUnits(division);
         } else if (end.slice.IsOn128thNoteGrid())
             return;
-        note.SetNotatedEnd(
-            undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
-            false);
+        FitEnd(undo, note, fitted);
     });
 }
 
@@ -181,9 +198,7 @@ void CTrackMeasureZone::FitNotesToTupletInRange(CUndoManager* undo, const CSlice
                 length *= 2;
             fitted = std::min(position.AddUnits(std::max(length, 15)), rangeEnd);
         }
-        note.SetNotatedEnd(
-            undo, CLocation(end.measure, LimitByNextNote(note, fitted), measure->GetMeter()),
-            false);
+        FitEnd(undo, note, fitted);
     });
 }
 

@@ -250,6 +250,7 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
             !m_clusters.empty() && note.tick - m_clusters.back().time < ClosestAttacks &&
             !(IsOn(note.tick, FinestGrid) && note.tick > m_clusters.back().time &&
               (note.writtenEnd || note.release - note.tick <= ThirtySecond)) &&
+            !(m_clusters.back().noteCount == 1 && IsOverBefore(m_notes[i - 1], note)) &&
             !(IsSmallNote(i - 1) && (IsSmallNote(i) || (i > 1 && IsSmallNote(i - 2))));
         if (!together) {
             CNoteCluster cluster;

@@ -223,40 +223,45 @@ static int GetRestOfTuplet(const CNoteCluster& cluster)
            cluster.tupletPosition * GetTupletNormalCount(cluster.tupletKind) / cluster.tupletKind;
 }
 
+// Returns the step of the finest places in the tuplet that reaches up to the main note, or 0.
+static int GetTupletStep(const CNoteCluster* last, const CNoteCluster& main, int distance)
+{
+    const CNoteCluster* member = last && last->tupletKind && GetRestOfTuplet(*last) >= distance ? last
+                                 : main.tupletKind && main.tupletPosition > 0 ? &main
+                                                                              : nullptr;
+    return member ? member->tupletSpan / member->tupletKind / 4 : 0;
+}
+
+// Returns how many ticks the grace notes take of the room before their main note. They are 64ths, or
+// stand on the finest places. If there are more notes than places, as in a cadenza, they stand closer.
+static int ChooseGraceSpan(int count, int room, int tupletStep)
+{
+    const int usual = tupletStep ? tupletStep : ThirtySecond / 2;
+    const int finest = tupletStep ? tupletStep : FinestGrid;
+    if (count * usual <= room)
+        return count * usual;
+    const int span = std::min(count, room / finest) * finest;
+    return span >= count ? span : room;
+}
+
+// Grace notes begin after the note before them, and all stand in one measure.
 void CNoteClusterArray::PlaceGraceNotes()
 {
-    for (std::size_t main = m_clusters.size(); main-- > 0;) {
-        std::size_t before = main;
-        while (before > 0 && m_clusters[before - 1].grace)
-            --before;
-        const auto count = static_cast<int>(main - before);
-        int tick = count ? m_conductor.LocationToTicks(m_clusters[main].location) : 0;
-        int step = ThirtySecond / 2, earliest = 0;
-        // In a tuplet they stand on its finer places: of that one which reaches up to the main note.
-        const auto useTuplet = [&](const CNoteCluster& cluster) {
-            if (cluster.tupletKind)
-                step = cluster.tupletSpan / cluster.tupletKind / 4;
-        };
-        if (count && m_clusters[main].tupletPosition > 0)
-            useTuplet(m_clusters[main]);
-        if (count && before > 0) {
-            // A cadenza has what the last note leaves.
-            const CNoteCluster& last = m_clusters[before - 1];
-            const int lastTick = m_conductor.LocationToTicks(last.location);
-            const int room = tick - lastTick - ThirtySecond;
-            if (last.tupletKind && lastTick + GetRestOfTuplet(last) >= tick)
-                useTuplet(last);
-            if (count > MostGraceNotes) {
-                step = std::min(std::max(room / count / FinestGrid, 1) * FinestGrid, step);
-                earliest = std::min(lastTick + FinestGrid, tick - step); // the last note stays one
-            }
-        }
-        for (; main > before; --main) {
-            tick = std::max(tick - step, earliest);
-            if (main - 1 == before && count > MostGraceNotes)
-                tick -= tick % FinestGrid; // there the note before them ends
-            m_clusters[main - 1].location = m_conductor.TicksToLocation(tick);
-        }
+    for (std::size_t first = 0, main = 0; main < m_clusters.size(); first = ++main) {
+        while (m_clusters[main].grace)
+            ++main;
+        if (main == first)
+            continue;
+        const CNoteCluster* last = first > 0 ? &m_clusters[first - 1] : nullptr;
+        const int end = m_conductor.LocationToTicks(m_clusters[main].location);
+        const int distance = last ? end - m_conductor.LocationToTicks(last->location) : end + 1;
+        const int inMeasure = m_conductor.TicksToLocation(std::max(end - 1, 0)).slice.ToUnits() + 1;
+        const auto count = static_cast<int>(main - first);
+        const int span = ChooseGraceSpan(count, std::clamp(distance - 1, 0, inMeasure),
+                                         GetTupletStep(last, m_clusters[main], distance));
+        for (int i = 0; i < count; ++i)
+            m_clusters[first + static_cast<std::size_t>(i)].location =
+                m_conductor.TicksToLocation(end - span + i * span / count);
     }
 }
 

@@ -88,12 +88,31 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
         note->end = times.TicksToMilliseconds(tick);
 }
 
+// Returns whether one key is let go by the time that the next is struck. How long a drum is held tells
+// nothing, and a key that is only touched is a slip.
+bool CNoteClusterArray::IsOverBefore(const Note& earlier, const Note& later) const
+{
+    constexpr int LongestSlip = 8; // ticks
+    return m_track && !m_track->IsPercussion() && earlier.release - earlier.tick > LongestSlip &&
+           earlier.release <= later.tick + 2 * Places::Rounding;
+}
+
+// Neighbouring keys that never sound together are a slide or a glissando, however quick.
+bool CNoteClusterArray::SlidesTo(const Note& earlier, const Note& later) const
+{
+    if (!IsOverBefore(earlier, later))
+        return false;
+    const int interval = std::abs(later.event->GetPitch() - earlier.event->GetPitch());
+    return interval == 1 || interval == 2;
+}
+
 void CNoteClusterArray::BuildClusters()
 {
     const int count = static_cast<int>(m_notes.size());
     int first = 0;
     for (int i = 1; i <= count; ++i) {
-        if (i < count && m_notes[i].start - m_notes[i - 1].start <= WidestCluster)
+        if (i < count && m_notes[i].start - m_notes[i - 1].start <= WidestCluster &&
+ !SlidesTo(m_notes[i - 1], m_notes[i]))
             continue;
         if (m_notes[i - 1].start - m_notes[first].start > WidestCluster)
             SplitClusterGroup(first, i - 1);

@@ -101,6 +101,8 @@ private:
     }
 
     // ---- NoteCluster.cpp ------------------------------------------------------------------------
+    bool IsOverBefore(const Note& earlier, const Note& later) const;
+    bool SlidesTo(const Note& earlier, const Note& later) const;
     void AddCluster(int first, int last);
     void SplitClusterGroup(int first, int last);
     void ComputeClusterGaps();
@@ -140,8 +142,9 @@ private:
     void Place(const Span& span, int first, int count, const RhythmPattern& pattern);
     std::int64_t GetCost(const Span& span, int first, int count,
                          const RhythmPattern& pattern) const;
+    bool FollowEachOther(const CNoteCluster& earlier, const CNoteCluster& later) const;
     void KeepAttacksApart();
-    void MoveToFreePlace(std::size_t cluster);
+    void MoveToFreePlace(std::size_t cluster, int gap);
 
     // ---- NotatedDurations.cpp -------------------------------------------------------------------
     struct Tempo

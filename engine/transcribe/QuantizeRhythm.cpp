@@ -117,16 +117,30 @@ void CNoteClusterArray::QuantizeRhythm(const CRhythmStyleOptions& options)
     KeepAttacksApart();
 }
 
+// Attacks that are closer than a sixteenth follow each other where a key is let go about when the next
+// is struck. The hands of a short chord are not as far apart as the quickest notes.
+bool CNoteClusterArray::FollowEachOther(const CNoteCluster& earlier,
+                                        const CNoteCluster& later) const
+{
+    constexpr int QuickestNote = 45;
+    const int gap = later.time - earlier.time;
+    const auto leadsOn = [&](const Note& note) {
+        return (gap >= QuickestNote && note.release <= later.time + gap / 2) ||
+               SlidesTo(note, GetNotes(later).front());
+    };
+    return gap >= CRhythmStyleOptions::SeparateAttacks ||
+           (!m_track->IsPercussion() && std::ranges::any_of(GetNotes(earlier), leadsOn));
+}
+
 // A lone attack between the beats goes to an end of its span, though another attack may stand there
 // already. Of two that were played clearly one after the other, the one farther from the place moves.
 void CNoteClusterArray::KeepAttacksApart()
 {
     for (std::size_t first = 0, i = 1; i < m_clusters.size(); ++i) {
         const CNoteCluster &earlier = m_clusters[first], &later = m_clusters[i];
-        if (later.location == earlier.location &&
-            later.time - earlier.time >= CRhythmStyleOptions::SeparateAttacks) {
+        if (later.location == earlier.location && FollowEachOther(earlier, later)) {
             const int place = m_conductor.LocationToTicks(later.location);
-            MoveToFreePlace(place - earlier.time > later.time - place ? first++ : i);
+            MoveToFreePlace(place - earlier.time > later.time - place ? first++ : i, later.time - earlier.time);
         }
         if (m_clusters[first].location != later.location)
             first = i;
@@ -134,8 +148,9 @@ void CNoteClusterArray::KeepAttacksApart()
 }
 
 // Moves a cluster towards where it was played, to the nearest plain place that lies between its
-// neighbours. In a tuplet only the places of the tuplet will do.
-void CNoteClusterArray::MoveToFreePlace(std::size_t index)
+// neighbours. In a tuplet only the places of the tuplet will do. A quick note, which is played `gap`
+// ticks from the other one, is not written much further away.
+void CNoteClusterArray::MoveToFreePlace(std::size_t index, int gap)
 {
     CNoteCluster& cluster = m_clusters[index];
     const int shared = m_conductor.LocationToTicks(cluster.location);
@@ -160,6 +175,8 @@ void CNoteClusterArray::MoveToFreePlace(std::size_t index)
                                 : std::numeric_limits<int>::max();
     const int coarsest = kind ? span / kind : m_options->evensOutSwing ? 2 * Sixteenth : Sixteenth;
     for (const int step : { coarsest, coarsest / 2, coarsest / 4 }) {
+        if (gap < CRhythmStyleOptions::SeparateAttacks && step > std::max(gap * 3 / 2, coarsest / 4))
+            continue;
         int tick = start + (cluster.time - start + step / 2) / step * step;
         if (tick == shared)
             tick += back ? -step : step;

@@ -1,8 +1,10 @@
 #include "engine/engrave/EngraveSong.h"
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Stages.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/EditSong.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
@@ -219,6 +221,10 @@ TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
         // a melody that is laid back
         { "71@3-470 72@535-850 74@860-1000 76@1010-1430", "4 B4 v, 8. C5 v[, 16 D5 v], 4 E5 v" },
         { "72@3-470 72@535-850 72@860-1000 72@1010-1430", "4 C5 v, 8. C5 v[, 16 C5 v], 4 C5 v" },
+        // quick notes on both sides of a beat
+        { "71@3-420 72@436-510 76@525-950 77@965-1430", "" },
+        // a glissando
+        { "71@3-470 72@483-511 74@511-539 76@539-567 77@567-595 79@603-950 77@965-1430", "" },
         // sixteenths that ring on
         { "72@4-1430 76@124-1430", "16 r, 8. E5~ ^, 2 E5 ^ // 2. C5 v" },
     };
@@ -283,6 +289,7 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
         { "72@0-426 74@426-480 76@480-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
         { "72@0-240 74@420-480 76@480-960", "8 C5 v, 8 r, g8 D5 ^, 4 E5 v" },
         { "72@0-400 74@400-440 75@440-480 76@480-960", "4 C5 v, g16 D5 ^[, g16 E5b ^], 4 E5n v" },
+        { "72@0-465 74@468-480 76@480-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
         // a held chord goes on under them
         { "72@0-480 64@0-480 74@420-480 76@480-960", "4 E4 C5 ^, g8 D5 ^, 4 E5 v" },
         // or come on the beat, and the main note late
@@ -306,6 +313,40 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
     // The held note has its own voice and is not cut.
     Transcription held(Performance({ "60@0-960 72@0-426 74@426-480 76@480-960" + rest }, 2, 4));
     EXPECT_EQ(held.Measure(0), "4 C5 ^, g8 D5 ^, 4 E5 ^ // 2 C4 v");
+}
+
+TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
+{
+    std::string cadenza = "72@0-480";
+    for (int i = 0; i < 40; ++i)
+        cadenza += ' ' + std::to_string(90 - i) + '@' + std::to_string(480 + 3 * i) + '-' +
+                   std::to_string(481 + 3 * i);
+    const struct
+    {
+        std::string notes;
+        int graceNotes;
+    } cases[] = {
+        { cadenza + " 74@600-960", 40 },
+        { "72@0-160 74@160-320 76@320-400 77@400-420 79@420-440 81@440-460 83@460-480 84@480-960", 4 },
+    };
+    for (auto& c : cases) {
+        Transcription music(Performance(
+            { c.notes + ' ' + Repeated("72@0-240 74@240-480 76@480-720 77@720-960", 40) }, 2, 4));
+        CTrack& track = *music.song.GetTracks().GetLastTrack();
+        const auto findGroup = [&] { return track.FindSlice(CLocation(0, 480))->FindGraceNoteGroup(); };
+        ASSERT_TRUE(findGroup()) << music.Measure(0);
+        EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes) << music.Measure(0);
+
+        // The measure can be edited, but such notes cannot become normal ones.
+        EXPECT_FALSE(EditSong(music.song, "Delete", [&](CUndoManager* undo) {
+            findGroup()->DeleteWrittenNote(
+                undo, *track.FindSlice(findGroup()->GetStartLocation())->GetFirstNote());
+        }));
+        EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes - 1) << music.Measure(0);
+        EXPECT_EQ(EditSong(music.song, "Convert",
+                           [&](CUndoManager* undo) { findGroup()->ConvertToNotes(undo); }),
+                  "These grace notes are too quick to be written as normal notes.");
+    }
 }
 
 TEST(Transcription, OrnamentsThatArePlayedOutAreSigns)

@@ -265,6 +265,15 @@ void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo,
 
 // ---- Keeping it sound ---------------------------------------------------------------------------
 
+// Normal notes stand on the grid, which the notes of a cadenza may have left.
+void CEngraveGraceNoteGroup::ConvertToNotes(CUndoManager* undo)
+{
+    CTrackMeasure* measure = GetTrack()->FindTrackMeasure(GetStartLocation().measure);
+    CEngraveOrnament::ConvertToNotes(undo);
+    if (measure && !measure->CheckAllZones(false, false))
+        Refuse("These grace notes are too quick to be written as normal notes.");
+}
+
 // What is left of the group closes up, and is beamed as it would be by itself.
 void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
 {
