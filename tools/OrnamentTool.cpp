@@ -369,8 +369,13 @@ int GetState(CNotesTool& tool, int type)
 void ConvertOrnamentToNormalNotes(CNotesTool& tool)
 {
     tool.GetView()->Edit("Convert Ornament to Normal Notes", [&](CUndoManager* undo) {
-        for (Ornament* ornament : GetWrittenOrnaments(tool))
+        for (Ornament* ornament : GetWrittenOrnaments(tool)) {
+            NE::CTrackMeasure* measure =
+                ornament->GetTrack()->FindTrackMeasure(ornament->GetStartLocation().measure);
             ornament->Remove(undo, { .restoreNotes = false });
+            if (measure && !measure->CheckAllZones(false, false)) // a cadenza between the places
+                NE::Refuse("These notes are too quick to be written as normal notes.");
+        }
     });
 }
 

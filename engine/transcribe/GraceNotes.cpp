@@ -226,7 +226,8 @@ static int GetRestOfTuplet(const CNoteCluster& cluster)
 // Returns the step of the finest places in the tuplet that reaches up to the main note, or 0.
 static int GetTupletStep(const CNoteCluster* last, const CNoteCluster& main, int distance)
 {
-    const CNoteCluster* member = last && last->tupletKind && GetRestOfTuplet(*last) >= distance ? last
+    const CNoteCluster* member = last && last->tupletKind && GetRestOfTuplet(*last) >= distance
+                                     ? last
                                  : main.tupletKind && main.tupletPosition > 0 ? &main
                                                                               : nullptr;
     return member ? member->tupletSpan / member->tupletKind / 4 : 0;

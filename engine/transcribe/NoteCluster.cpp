@@ -112,7 +112,7 @@ void CNoteClusterArray::BuildClusters()
     int first = 0;
     for (int i = 1; i <= count; ++i) {
         if (i < count && m_notes[i].start - m_notes[i - 1].start <= WidestCluster &&
- !SlidesTo(m_notes[i - 1], m_notes[i]))
+            !SlidesTo(m_notes[i - 1], m_notes[i]))
             continue;
         if (m_notes[i - 1].start - m_notes[first].start > WidestCluster)
             SplitClusterGroup(first, i - 1);

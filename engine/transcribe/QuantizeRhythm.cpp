@@ -140,7 +140,8 @@ void CNoteClusterArray::KeepAttacksApart()
         const CNoteCluster &earlier = m_clusters[first], &later = m_clusters[i];
         if (later.location == earlier.location && FollowEachOther(earlier, later)) {
             const int place = m_conductor.LocationToTicks(later.location);
-            MoveToFreePlace(place - earlier.time > later.time - place ? first++ : i, later.time - earlier.time);
+            MoveToFreePlace(place - earlier.time > later.time - place ? first++ : i,
+                            later.time - earlier.time);
         }
         if (m_clusters[first].location != later.location)
             first = i;
@@ -175,7 +176,8 @@ void CNoteClusterArray::MoveToFreePlace(std::size_t index, int gap)
                                 : std::numeric_limits<int>::max();
     const int coarsest = kind ? span / kind : m_options->evensOutSwing ? 2 * Sixteenth : Sixteenth;
     for (const int step : { coarsest, coarsest / 2, coarsest / 4 }) {
-        if (gap < CRhythmStyleOptions::SeparateAttacks && step > std::max(gap * 3 / 2, coarsest / 4))
+        if (gap < CRhythmStyleOptions::SeparateAttacks &&
+            step > std::max(gap * 3 / 2, coarsest / 4))
             continue;
         int tick = start + (cluster.time - start + step / 2) / step * step;
         if (tick == shared)

@@ -824,6 +824,18 @@ TEST(GraceNotes, TakeThePlacesOfATripletThatTheyMoveInto)
     EXPECT_EQ(music.Text(0), "4 C4 ^, g8 D4 ^, @560 8 E4 ^[ t3, 8 F4 ^= t3, 8 G4 ^] t3, 2 A4 ^");
 }
 
+TEST(GraceNotes, OfOneOfTwoVoicesMoveIntoATripletOfTheSingleVoice)
+{
+    Music music("2.c 3(8e 8f 8g) | 1r");
+    CNoteWriter(*music.track).Write("32b 8..a 2.g // 1c", 1);
+    auto* group = CreateGraceNoteGroup(*music.track, nullptr, CLocation(1, 0), CLocation(1, 60),
+                                       true, CEngraveGraceNoteGroup::AutomaticStem, true);
+    group->ConvertType(nullptr, false);
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "2. C4 ^, 8 E4 ^[ t3, 8 F4 ^= t3, 8 G4 ^] t3");
+    EXPECT_EQ(music.Text(1), "g8 B4 ^, 4 A4 ^, 2. G4 ^ // 1 C4");
+}
+
 TEST(GraceNotes, LeaveTheOtherVoiceWhereTheyMoveBeforeTheBeat)
 {
     Music music("2c'' 16d'' 16e'' 4.f'' // 1c'");

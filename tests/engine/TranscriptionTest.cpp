@@ -222,9 +222,10 @@ TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
         { "71@3-470 72@535-850 74@860-1000 76@1010-1430", "4 B4 v, 8. C5 v[, 16 D5 v], 4 E5 v" },
         { "72@3-470 72@535-850 72@860-1000 72@1010-1430", "4 C5 v, 8. C5 v[, 16 C5 v], 4 C5 v" },
         // quick notes on both sides of a beat
-        { "71@3-420 72@436-510 76@525-950 77@965-1430", "" },
+        { "71@3-420 72@436-510 76@525-950 77@965-1430", "4 B4 v, 16 C5 v[, 8. E5 v], 4 F5 v" },
         // a glissando
-        { "71@3-470 72@483-511 74@511-539 76@539-567 77@567-595 79@603-950 77@965-1430", "" },
+        { "71@3-470 72@483-511 74@511-539 76@539-567 77@567-595 79@603-950 77@965-1430",
+          "4 B4 v, 64 C5 v[, 64 D5 v=, 64 E5 v=, 64 F5 v=, 8. G5 v], 4 F5 v" },
         // sixteenths that ring on
         { "72@4-1430 76@124-1430", "16 r, 8. E5~ ^, 2 E5 ^ // 2. C5 v" },
     };
@@ -327,13 +328,16 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
         int graceNotes;
     } cases[] = {
         { cadenza + " 74@600-960", 40 },
-        { "72@0-160 74@160-320 76@320-400 77@400-420 79@420-440 81@440-460 83@460-480 84@480-960", 4 },
+        { "72@0-160 74@160-320 76@320-440 77@440-450 79@450-460 81@460-470 83@470-480 84@480-960",
+          4 },
     };
     for (auto& c : cases) {
         Transcription music(Performance(
             { c.notes + ' ' + Repeated("72@0-240 74@240-480 76@480-720 77@720-960", 40) }, 2, 4));
         CTrack& track = *music.song.GetTracks().GetLastTrack();
-        const auto findGroup = [&] { return track.FindSlice(CLocation(0, 480))->FindGraceNoteGroup(); };
+        const auto findGroup = [&] {
+            return track.FindSlice(CLocation(0, 480))->FindGraceNoteGroup();
+        };
         ASSERT_TRUE(findGroup()) << music.Measure(0);
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes) << music.Measure(0);
 
@@ -343,9 +347,9 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
                 undo, *track.FindSlice(findGroup()->GetStartLocation())->GetFirstNote());
         }));
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes - 1) << music.Measure(0);
-        EXPECT_EQ(EditSong(music.song, "Convert",
-                           [&](CUndoManager* undo) { findGroup()->ConvertToNotes(undo); }),
-                  "These grace notes are too quick to be written as normal notes.");
+        EXPECT_TRUE(EditSong(music.song, "Convert", [&](CUndoManager* undo) {
+            findGroup()->Remove(undo, { .restoreNotes = false });
+        }));
     }
 }
 

@@ -117,10 +117,11 @@ CEngraveNote* MoveInVoice(CUndoManager* undo, CEngraveNote& note, const CLocatio
                           int releaseChange, bool lowerVoice)
 {
     const CTrackMeasureZone* zone = FindZoneOfVoice(*note.GetTrack(), start, lowerVoice);
-    const int there = zone ? zone->GetVoiceKind() : 0;
-    return note.ReplaceAtNewStart(
-        undo, start, { .releaseChange = releaseChange, .voice = there ? there : note.GetVoice() },
-        false);
+    // A tuplet of the single voice takes the note in; elsewhere the note brings its voice along.
+    const bool joinsZone = zone && (zone->GetVoiceKind() || zone->IsTuplet());
+    const int voice = joinsZone ? zone->GetVoiceKind() : note.GetVoice();
+    return note.ReplaceAtNewStart(undo, start, { .releaseChange = releaseChange, .voice = voice },
+                                  false);
 }
 }
 
@@ -264,15 +265,6 @@ void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo,
 }
 
 // ---- Keeping it sound ---------------------------------------------------------------------------
-
-// Normal notes stand on the grid, which the notes of a cadenza may have left.
-void CEngraveGraceNoteGroup::ConvertToNotes(CUndoManager* undo)
-{
-    CTrackMeasure* measure = GetTrack()->FindTrackMeasure(GetStartLocation().measure);
-    CEngraveOrnament::ConvertToNotes(undo);
-    if (measure && !measure->CheckAllZones(false, false))
-        Refuse("These grace notes are too quick to be written as normal notes.");
-}
 
 // What is left of the group closes up, and is beamed as it would be by itself.
 void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)
