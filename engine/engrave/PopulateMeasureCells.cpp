@@ -250,6 +250,16 @@ bool GoesOnUnseen(const CTrackMeasure& source, const CSlice& position, const CEn
     return true;
 }
 
+// The main note is written at the place of its grace notes on the beat, but a note of a tuplet is never
+// written before the tuplet begins.
+int GetLeadIn(const CTrackMeasure& source, const CEngraveGraceNoteGroup& group, const CSlice& main, int voice)
+{
+    const CTrackMeasureZone* zone = source.FindZone(voice, main);
+    if (!zone || !zone->IsTuplet())
+        return group.GetSpanTicks();
+    return std::min(group.GetSpanTicks(), main.ToUnits() - zone->GetStart().ToUnits());
+}
+
 // Without groups, grace notes are written out as they are played, and every tuplet is seen.
 void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& position,
                CEngraveNote& note, const CGraceNoteGroups* groups, const Ornaments& ornaments)
@@ -276,7 +286,7 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
         chord.kind = static_cast<CChord::Kind>(group->GetChordRole(note.GetLocation()));
         chord.graceGroup = group;
         if (main && group->IsOnBeat())
-            chord.leadIn = static_cast<std::int16_t>(-group->GetSpanTicks());
+            chord.leadIn = static_cast<std::int16_t>(-GetLeadIn(source, *group, position, voice));
     }
     const bool repeated = shown.continues && shown.ornament->principal;
     const int pitch = repeated ? shown.ornament->principal->GetPitch() : note.GetPitch();
