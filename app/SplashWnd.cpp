@@ -12,6 +12,11 @@
 
 namespace {
 
+constexpr const char* FontNotice =
+    "The music font is made from Emmentaler, \u00A9 1996-2017 The LilyPond authors, under the SIL "
+    "Open Font "
+    "License 1.1. Its text is installed as share/doc/solvio/OFL.txt.";
+
 // The program's name and version over a line of music.
 class CSplashWnd : public QWidget
 {
@@ -21,7 +26,7 @@ public:
     {
         setAttribute(Qt::WA_DeleteOnClose);
         setAttribute(Qt::WA_ShowWithoutActivating);
-        setFixedSize(520, 300);
+        setFixedSize(520, isAbout ? 350 : 300);
         move(parentWidget()->screen()->geometry().center() - rect().center());
         qApp->installEventFilter(this);
     }
@@ -54,6 +59,10 @@ private:
         painter.drawText(Left, Foot + 2 * LineHeight,
                          "See, hear, practise and print the music of MIDI files");
         painter.setPen(palette().color(QPalette::PlaceholderText));
+        if (m_isAbout)
+            painter.drawText(
+                QRect(QPoint(Left, Foot + 5 * LineHeight / 2), QPoint(width() - Left, height())),
+                Qt::TextWordWrap, FontNotice);
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(rect().adjusted(0, 0, -1, -1));
     }

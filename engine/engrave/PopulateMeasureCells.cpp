@@ -252,7 +252,8 @@ bool GoesOnUnseen(const CTrackMeasure& source, const CSlice& position, const CEn
 
 // The main note is written at the place of its grace notes on the beat, but a note of a tuplet is never
 // written before the tuplet begins.
-int GetLeadIn(const CTrackMeasure& source, const CEngraveGraceNoteGroup& group, const CSlice& main, int voice)
+int GetLeadIn(const CTrackMeasure& source, const CEngraveGraceNoteGroup& group, const CSlice& main,
+              int voice)
 {
     const CTrackMeasureZone* zone = source.FindZone(voice, main);
     if (!zone || !zone->IsTuplet())

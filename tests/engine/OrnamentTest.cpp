@@ -589,7 +589,8 @@ TEST(GraceNotes, OfAMeasuresFirstNoteStandBehindTheBarline)
 TEST(GraceNotes, OnTheBeatCanLeadIntoATuplet)
 {
     Music music("8.c 16d 3(8e 8f 8g) 2c");
-    new CEngraveGraceNoteGroup(nullptr, music.track->GetSliceAtLocation(CLocation(0, 360)), CLocation(0, 360), CLocation(0, 480), true);
+    new CEngraveGraceNoteGroup(nullptr, music.track->GetSliceAtLocation(CLocation(0, 360)),
+                               CLocation(0, 360), CLocation(0, 480), true);
     music.Engrave();
     EXPECT_EQ(music.Text(0), "8. C4 ^, g8 D4 ^, @480 8 E4 ^[ t3, 8 F4 ^= t3, 8 G4 ^] t3, 2 C4 ^");
 }
