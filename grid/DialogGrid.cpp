@@ -30,7 +30,8 @@ void CDialogGrid::TintCurrentRow()
     ChangeProperties(properties);
 }
 
-// All columns, if the screen has the room: dialogs would take no more than two thirds of it.
+// Asks for the width of all columns as the minimum, because the toolkit limits the preferred size of a
+// dialog to two thirds of the screen.
 QSize CDialogGrid::minimumSizeHint() const
 {
     constexpr double MostOfScreen = 0.8;
@@ -56,5 +57,5 @@ void CDialogGrid::showEvent(QShowEvent* event)
     if (m_neededWidth)
         return;
     m_neededWidth = sizeHint().width();
-    horizontalHeader()->setStretchLastSection(true); // not before, or it counts in sizeHint
+    horizontalHeader()->setStretchLastSection(true); // earlier, it would distort sizeHint
 }

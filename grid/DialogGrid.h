@@ -3,7 +3,7 @@
 
 // A table as the program's dialogs have it: quiet lines, no numbers beside the rows, and a last column
 // that takes the room that is left. A click opens a cell, and Enter stores it and stays there. The rows
-// show things that live elsewhere, so they keep their order.
+// show data that is kept elsewhere, so they cannot be moved or sorted.
 class CDialogGrid : public CGridWnd
 {
 public:

@@ -54,7 +54,7 @@ std::string GetControlText(const CGridStyle& cell)
                        : value;
 }
 
-// With all that it has, whatever part of it is shown.
+// Returns the full date and time, also where the format shows only a part of them.
 static std::string GetEditedDate(const std::string& value, CGridFormat format)
 {
     constexpr double HalfSecond = 0.5 / (24 * 60 * 60);

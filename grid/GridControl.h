@@ -7,17 +7,16 @@
 
 class QPainter;
 
-// A cell as its type gets it to draw, measure or open.
+// What a CGridControl needs to know to draw, measure or open one cell.
 struct CGridCell
 {
     static constexpr int Padding = 5; // around a text, beside what the toolkit leaves
 
     int row, col;
     CGridStyle style;
-    QStyleOptionViewItem
-        option; // place, text, font, colours and alignment, from the style and the view
+    QStyleOptionViewItem option; // rectangle, text, font, colours and alignment
     bool isReadOnly = false;
-    bool isCurrent = false;               // or in the tinted row
+    bool isCurrent = false;               // also true for the other cells of a tinted row
     bool isMarked = false, isFlat = true; // of a heading
 
     QRect GetTextRect() const { return option.rect.adjusted(Padding, 0, -Padding, -1); }
@@ -38,7 +37,8 @@ public:
     virtual std::string GetControlText(const CGridStyle& style) const;
     virtual void Draw(QPainter& painter, const CGridCell& cell) const;
     virtual QSize CalcSize(const CGridCell& cell) const;
-    // As the source: may its text run on over other cells? Else: may another text run over it?
+    // With `asSource`, returns whether the cell's text may run on over its neighbours. Without, returns
+    // whether a neighbour's text may run over the cell.
     virtual bool CanFloatCell(const CGridStyle& style, bool asSource) const { return false; }
 
     // ---- Buttons inside the cell. Space presses the first one.
@@ -51,13 +51,13 @@ public:
 
     // ---- Editing
     virtual bool CanOpen(bool isReadOnly) const { return false; }
-    // An editor that is finished by itself, as a list is by a choice, calls `finish`.
+    // The editor may call `finish` to store and close the cell, as a list does after a choice.
     virtual QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
                                   std::function<void()> finish)
     {
         return nullptr;
     }
-    // These two work as they are for all editors that CGridField knows.
+    // Override these two only for an editor that CGridField does not know.
     virtual QString GetCurrentText(QWidget& editor) const;
     virtual void SetCurrentText(QWidget& editor, const QString& text) const;
     // The cell was opened by a click, on one of its buttons or beside them.
@@ -65,7 +65,7 @@ public:
     // Returns what a text is stored as, or nothing when the cell cannot hold it.
     virtual std::optional<std::string> ConvertControlText(const CGridStyle& style,
                                                           const std::string& text) const;
-    // A typed or pasted text that would give a refused result is dropped.
+    // These two filter the input: typed or pasted text is dropped if they return false.
     virtual bool ValidateString(const std::string& text) const { return true; }
     virtual bool ValidateInsertion(const std::string& inserted, const std::string& result) const
     {

@@ -8,14 +8,14 @@
 class CGridCoveredCellPool
 {
 public:
-    // A single cell: no block any more. False: a part of it belongs to another one.
+    // A range of one cell removes the block that starts there. Returns false if the range overlaps another block.
     bool Set(const CGridCellRange& range);
     std::optional<CGridCellRange> Find(int row, int col) const;
     const std::vector<CGridCellRange>& GetAll() const { return m_ranges; }
 
     void InsertRows(int first, int count);
     void InsertCols(int first, int count);
-    // A block that begins among the removed ones is none any more; one that ends there becomes smaller.
+    // A block that starts in the removed lines is dropped. One that only reaches into them shrinks.
     void RemoveRows(int first, int last);
     void RemoveCols(int first, int last);
     // A block moves with its first row or column, and is cut off at the end of the table.

@@ -24,14 +24,14 @@ public:
     virtual bool OpenCols(int col, int count);
     virtual bool DropRows(int first, int last);
     virtual bool DropCols(int first, int last);
-    // The first of them is at the destination afterwards.
+    // The destination is the number that the row or column `first` has afterwards.
     virtual bool ShiftRowBlock(int first, int last, int destination);
     virtual bool ShiftColBlock(int first, int last, int destination);
     // The row that was first + order[i] becomes first + i.
     virtual bool PermuteRows(int first, const std::vector<int>& order);
     virtual bool PermuteCols(int first, const std::vector<int>& order);
 
-    // A place beyond the table enlarges it.
+    // Storing beyond the last row or column enlarges the table.
     virtual void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
     virtual CGridStyle FetchStyle(int row, int col) const;
     // These styles hold for all cells of a row, a column or the table that do not say otherwise.

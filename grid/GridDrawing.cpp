@@ -109,7 +109,7 @@ bool CGridWnd::DoScroll(CGridParam::Direction direction, int count)
     return header.offset() != before;
 }
 
-// How far to scroll so that a cell shows between the frozen ones and the edge.
+// Returns how far to scroll so that a cell shows between the frozen cells and the edge of the viewport.
 static int GetWayInto(int from, int size, int start, int end)
 {
     if (from < start)
@@ -214,15 +214,15 @@ CGridCell CGridWnd::MakeCell(int row, int col) const
 {
     CGridStyle style = ComposeCellStyle(row, col);
     if (const CGridField field{ m_editor }; field && m_edited == IndexOf(row, col)) {
-        style.value =
-            field.GetText().toStdString(); // what is typed floats as it will when it is stored
+        // The typed text runs over its neighbours as it will when it is stored.
+        style.value = field.GetText().toStdString();
         style.format.reset();
     }
     const QModelIndex current = currentIndex();
     CGridCell cell{ row, col, style, m_delegate->MakeOption(style) };
     if (row && col)
         cell.option.rect = CalcRangeRect(CGridCellRange::Cell(row, col));
-    else // a heading across asks this one for its size
+    else // the size of line 0 is computed from its cells, so asking for it here would recurse
         cell.option.rect.setSize({ col ? GetColWidth(col) : QWIDGETSIZE_MAX,
                                    row ? GetRowHeight(row) : QWIDGETSIZE_MAX });
     cell.isReadOnly = IsProtected(style);
@@ -299,8 +299,8 @@ std::string CGridWnd::GetTip(const QPoint& point) const
     const QSize needed = GetControl(cell.style).CalcSize(cell);
     const QRect rect = CalcRangeRect(span);
     const QSize shown = hit.kind == CHit::Cell ? (rect & viewport()->rect()).size() : rect.size();
-    const int spare =
-        cell.style.picture ? 0 : 2 * CGridCell::Padding; // a text needs none above and below
+    // A text is still whole without the padding above and below it.
+    const int spare = cell.style.picture ? 0 : 2 * CGridCell::Padding;
     if (needed.width() <= shown.width() && needed.height() - spare <= rect.height())
         return {};
     if (cell.style.picture)
@@ -389,7 +389,7 @@ void CGridWnd::DrawCells(QPainter& painter, const CBand& rows, const CBand& cols
     painter.restore();
 }
 
-// Returns a line across all cells, which ends before this place.
+// Returns the rectangle of a line across the whole table, just above or left of the position `at`.
 static QRect GetLineAcross(const CGridHeaderView& along, const CGridHeaderView& across, int at,
                            int width)
 {

@@ -1,7 +1,7 @@
 #include "grid/GridDropDown.h"
 
-#include <QAbstractItemView>
 #include <QApplication>
+#include <QListView>
 #include <QMouseEvent>
 #include <QRegularExpression>
 #include <QScrollBar>
@@ -30,8 +30,9 @@ CGridDropDown::CGridDropDown(QWidget* parent, const std::vector<std::string>& ch
 
 void CGridDropDown::showPopup()
 {
-    view()->setMinimumWidth(view()->sizeHintForColumn(0) +
-                            view()->verticalScrollBar()->sizeHint().width());
+    auto& list = *static_cast<QListView*>(view());
+    list.setMinimumWidth(list.sizeHintForColumn(0) + 2 * (list.spacing() + list.frameWidth()) +
+                         list.verticalScrollBar()->sizeHint().width());
     QComboBox::showPopup();
 }
 
@@ -43,8 +44,8 @@ void CGridDropDown::hidePopup()
         QTimer::singleShot(0, this, [this] { emit activated(currentIndex()); });
 }
 
-// Returns the entry that begins with the text, else one that does so behind its number, as "41 Violin"
-// does, else one with such a word. -1: none.
+// Returns the index of the best match, or -1. Best is an entry that starts with the text, then one that
+// starts with it after a number ("41 Violin"), then one in which any word starts with it.
 int CGridDropDown::FindEntry(const QString& text, int from) const
 {
     for (const char* before : { "^", "^\\d+\\s+", "\\b" }) {
@@ -60,7 +61,7 @@ int CGridDropDown::FindEntry(const QString& text, int from) const
 
 void CGridDropDown::Search(const QString& letters)
 {
-    constexpr int PauseMs = 1000; // after which a new name begins
+    constexpr int PauseMs = 1000; // a longer pause starts a new search
     if (!m_sinceTyped.isValid() || m_sinceTyped.hasExpired(PauseMs))
         m_typed.clear();
     m_sinceTyped.start();
@@ -80,7 +81,7 @@ static bool IsLetter(const QKeyEvent& key)
     return !key.text().isEmpty() && key.text().front().isPrint();
 }
 
-// The toolkit would choose by the first letter, before the name is complete.
+// QComboBox would choose an entry by the first letter, before the name is complete.
 void CGridDropDown::keyPressEvent(QKeyEvent* event)
 {
     if (isEditable() || !IsLetter(*event)) {
@@ -117,7 +118,7 @@ CGridCheckListComboLBox::CGridCheckListComboLBox(QWidget* parent, const QString&
                                                  bool isReadOnly)
     : CGridDropDown(parent, choices, false), m_caption(caption), m_isReadOnly(isReadOnly)
 {
-    setItemDelegate(new QStyledItemDelegate(this)); // this one draws boxes
+    setItemDelegate(new QStyledItemDelegate(this)); // the default delegate draws no check boxes
     view()->viewport()->installEventFilter(this);
 }
 

@@ -55,12 +55,12 @@ void CGridWnd::currentChanged(const QModelIndex& current, const QModelIndex& pre
     QTableView::currentChanged(current, previous);
     if (!m_isExtending)
         SelectCurrentCell();
-    UpdateAll(); // the marked row, and cells that the toolkit looks for elsewhere
+    UpdateAll(); // QTableView knows neither the marked headings nor where frozen cells are
     if (!current.isValid())
         return;
     m_lastCell = { current.row() + 1, current.column() + 1 };
     if (!hasAutoScroll())
-        return; // this view follows another one
+        return; // the loop below has moved this view along with another one
     for (CGridWnd* view : m_shared->views) {
         if (!GetParam().keepCurrentCell || view == this || !view->TransferCurrentCell())
             continue;
@@ -94,7 +94,8 @@ CGridStyle CGridWnd::GetEditedStyle() const
 QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
 {
     const int row = index.row() + 1, col = index.column() + 1;
-    if (!m_table.OnStartEditing(row, col))
+    const bool isHidden = visualRect(index).isEmpty(); // the user would type without seeing it
+    if (isHidden || !m_table.OnStartEditing(row, col))
         return nullptr;
     const CGridCell cell = MakeCell(row, col);
     const auto registered =
@@ -102,7 +103,8 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     m_editorControl = registered == m_shared->controls.end()
                           ? m_shared->controls.at(CGridControlId::Edit)
                           : registered->second;
-    const auto opened = std::make_shared<QPointer<QWidget>>(); // a later editor is not finished
+    // A list reports its choice after a delay. If another cell is open by then, that cell stays open.
+    const auto opened = std::make_shared<QPointer<QWidget>>();
     QWidget* editor = m_editorControl->CreateEditor(parent, cell, [this, opened] {
         if (*opened == m_editor)
             TransferCurrentCell();
@@ -122,7 +124,7 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     return editor;
 }
 
-// What is being typed stays until the cell itself gets another value.
+// Puts the cell's value into the editor. Typed text is replaced only when that value has changed.
 void CGridWnd::FillEditor()
 {
     if (!m_editor)
@@ -140,7 +142,7 @@ void CGridWnd::FillEditor()
     PlaceEditor();
 }
 
-// The editor floats with its text, and scrolls away behind the frozen cells.
+// The editor covers all cells that its text runs over. Its part behind frozen cells is masked.
 void CGridWnd::PlaceEditor()
 {
     if (!m_editor || !m_edited.isValid())
@@ -185,8 +187,8 @@ QString ToQt(const std::u32string& text) { return QString::fromStdU32String(text
 
 }
 
-// Cuts what was inserted to the cell's greatest length, and takes it back when the cell type refuses it.
-// Returns whether the text is another one than before.
+// Cuts the inserted text to the cell's maximum length, and removes it if the cell type refuses it.
+// Returns whether the editor's text has changed.
 bool CGridWnd::FilterText()
 {
     const CGridField field(m_editor);
@@ -287,7 +289,7 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
     return m_table.OnValidateCell(row, col, *value);
 }
 
-// The text has no fault. Other cells may follow from this one, so all are shown anew.
+// The caller has validated the text. Other cells may depend on this one, so all are redrawn.
 void CGridWnd::StoreEntry(int row, int col, const std::string& edited)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
@@ -333,8 +335,8 @@ bool CGridWnd::TransferCurrentCell(bool store)
     const QString text = m_editorControl->GetCurrentText(*m_editor);
     const bool isChanged = text != m_storedText && !IsProtected(GetEditedStyle());
     if (const auto fault = isChanged ? FindFault(row, col, text.toStdString()) : std::nullopt) {
-        const QScopedValueRollback warning(m_isWarning,
-                                           true); // the message takes the focus from the cell
+        // The message box takes the focus, which must not make the cell validate its text again.
+        const QScopedValueRollback warning(m_isWarning, true);
         AfxMessageBox(*fault);
         if (m_editor) {
             scrollTo(m_edited);
@@ -373,8 +375,8 @@ void CGridWnd::closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint h
     viewport()->update();
 }
 
-// A refused text stays in its open cell without a message, which would swallow a click on Cancel. OK and
-// the next move refuse it.
+// An invalid text stays in its open cell, and no message is shown yet, because a message box would
+// swallow a click on Cancel. The user reads the message on OK or on the next move.
 void CGridWnd::OnEditorLeft()
 {
     const QString text = m_editorControl->GetCurrentText(*m_editor);

@@ -10,7 +10,7 @@ class QPoint;
 class QWidget;
 
 // The text in the editor of an open cell, whether that is a line, a field of several lines or the line of
-// a drop-down list. Other editors have no text to type in: the object is false for them.
+// a drop-down list. For any other editor, and for null, the object converts to false.
 class CGridField
 {
 public:

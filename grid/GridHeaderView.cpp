@@ -102,6 +102,17 @@ void CGridHeaderView::SetHidden(int line, bool hide)
     }
 }
 
+int CGridHeaderView::FindShownLine(int line) const
+{
+    for (const int step : { 1, -1 }) {
+        for (int each = line; each > m_headers && each <= count(); each += step) {
+            if (!IsHidden(each))
+                return each;
+        }
+    }
+    return 0;
+}
+
 void CGridHeaderView::Rescale(int defaultSize, double factor)
 {
     std::vector<std::pair<int, int>> sizes; // read first, since a new default resets all lines
@@ -164,7 +175,8 @@ void CGridHeaderView::ScrollToLine(int line)
                                 GetFrozenLength());
 }
 
-// The far half of the grip behind an edge belongs to a hidden line there.
+// An edge can be gripped a few pixels to either side. Where a line is hidden at the edge, the last of
+// these pixels grip the hidden line, so that the user can drag it open.
 std::optional<CGridHeaderView::CEdge> CGridHeaderView::FindEdge(int at) const
 {
     constexpr int Grip = 4;

@@ -6,9 +6,9 @@
 class CGridWnd;
 class QScrollBar;
 
-// The rows or the columns of one view, which are called lines here: their sizes, their places and their
-// headings. Lines count as the grid does, and line 0 is the heading across the others. Frozen lines stay
-// where they are while the others scroll. The grid itself handles the mouse.
+// Keeps the sizes and positions of one view's rows, or of its columns, and draws their headings. "Line"
+// means a row or a column. Lines count from 1; line 0 is the heading row or the heading column, which
+// the other header view draws. Frozen lines do not scroll. Mouse events are passed on to the grid.
 class CGridHeaderView : public QHeaderView
 {
 public:
@@ -16,29 +16,32 @@ public:
 
     bool OfRows() const { return orientation() == Qt::Vertical; }
     int Along(const QPoint& point) const { return OfRows() ? point.y() : point.x(); }
-    int GetRoom() const; // of the viewport
+    int GetRoom() const; // the height of the viewport for rows, its width for columns
     QScrollBar& GetScrollBar() const;
 
     void Freeze(int count, int headers);
-    // The view is a pane behind another one, which shows the headings and the frozen lines.
+    // Hides the headings and unfreezes the lines, because the pane above or to the left shows them.
     void MakeLaterPane();
     int GetFrozen() const { return m_frozen; }
     int GetHeaders() const { return m_headers; }
     int GetFrozenLength() const;
 
-    int GetSize(int line) const;
+    int GetSize(int line) const; // 0 for a hidden line
     int GetSizeWhenShown(int line);
-    void SetSize(int line, int size); // below 0: the default
+    void SetSize(int line, int size); // a negative size restores the default
     bool IsHidden(int line) const;
     void SetHidden(int line, bool hide);
+    // Returns the first line from this one on that is not hidden, else the last such line before it.
+    // Returns 0 if there is none besides the headings.
+    int FindShownLine(int line) const;
     // Lines of the default size get the new default. The others are scaled.
     void Rescale(int defaultSize, double factor);
     void CopySizes(CGridHeaderView& other);
 
-    // Places are those in the grid's viewport.
+    // Positions are pixels in the grid's viewport.
     int GetStart(int line) const;
     int FindLine(int at) const;        // -1: before all lines; count() + 1: behind them
-    int FindNearestLine(int at) const; // from 1
+    int FindNearestLine(int at) const; // returns at least 1, also beyond the lines
     int GetFirstScrolled() const { return FindNearestLine(GetFrozenLength()); }
     void ScrollToLine(int line);
     struct CEdge
@@ -60,5 +63,5 @@ private:
     CGridWnd& m_grid;
     int m_frozen = 0, m_headers = 0;
     bool m_isLaterPane = false;
-    int m_sizeOfLine0 = -1; // below 0: what its headings need
+    int m_sizeOfLine0 = -1; // negative: as large as its headings need
 };

@@ -6,7 +6,7 @@
 #include <QKeyEvent>
 #include <QScrollBar>
 
-// The cell itself or the next one that can be the current one.
+// Returns the first cell, from this one on in the given direction, that can be the current cell.
 QModelIndex CGridWnd::FindNextEnabledCell(QModelIndex index, int rowStep, int colStep) const
 {
     while (index.isValid()) {
@@ -20,7 +20,20 @@ QModelIndex CGridWnd::FindNextEnabledCell(QModelIndex index, int rowStep, int co
     return {};
 }
 
-// The cell one page on, at the same place of the window.
+// Returns a cell at or near this position that can be the current cell.
+QModelIndex CGridWnd::FindEnabledCellNear(const CCell& cell) const
+{
+    const auto findShown = [](const CGridHeaderView& header, int line) {
+        return header.FindShownLine(
+            std::min(std::max(line, header.GetHeaders() + 1), header.count()));
+    };
+    const QModelIndex shown =
+        IndexOf(findShown(*m_rowHeader, cell.row), findShown(*m_colHeader, cell.col));
+    const QModelIndex inRow = FindNextEnabledCell(shown, 0, 1);
+    return inRow.isValid() ? inRow : FindNextEnabledCell(shown, 1, 0);
+}
+
+// Scrolls by one page, and returns the cell that then stands where the current cell stood.
 QModelIndex CGridWnd::GoPage(int direction)
 {
     const QModelIndex current = currentIndex();
@@ -46,13 +59,8 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     if (!rows || !cols)
         return {};
     const QModelIndex current = currentIndex();
-    if (!current.isValid()) {
-        const QModelIndex last =
-            IndexOf(std::clamp(m_lastCell.row, std::min(GetHeaderRows() + 1, rows), rows),
-                    std::clamp(m_lastCell.col, std::min(GetHeaderCols() + 1, cols), cols));
-        const QModelIndex inRow = FindNextEnabledCell(last, 0, 1);
-        return inRow.isValid() ? inRow : FindNextEnabledCell(last, 1, 0);
-    }
+    if (!current.isValid())
+        return FindEnabledCellNear(m_lastCell);
     const auto covered =
         GetCoveredCellsRowCol(current.row() + 1, current.column() + 1)
             .value_or(CGridCellRange::Cell(current.row() + 1, current.column() + 1));
@@ -64,7 +72,7 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
                       : FindNextEnabledCell(current.siblingAtRow(covered.top - 2), -1, 0);
         break;
     case MoveDown:
-        if (!toEnd && covered.bottom == GetFrozenRows()) // to the first one that is in sight
+        if (!toEnd && covered.bottom == GetFrozenRows()) // go to the first scrolled row in sight
             found = FindNextEnabledCell(current.siblingAtRow(GetTopRow() - 1), 1, 0);
         else
             found = toEnd ? FindNextEnabledCell(current.siblingAtRow(rows - 1), -1, 0)
@@ -96,6 +104,8 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     case MovePageUp: found = GoPage(-1); break;
     case MovePageDown: found = GoPage(1); break;
     }
+    if (!found.isValid() && visualRect(current).isEmpty()) // every key leads out of a hidden cell
+        found = FindEnabledCellNear({ covered.top, covered.left });
     return found.isValid() ? found : current;
 }
 
@@ -184,7 +194,7 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
         return false;
     switch (key) {
     case Qt::Key_Return:
-    case Qt::Key_Enter: return MoveOnAfterEnter(); // else it presses the button of the dialog
+    case Qt::Key_Enter: return MoveOnAfterEnter(); // else the dialog's OK gets the key
     case Qt::Key_Delete: DeleteCurrentCell(); return true;
     case Qt::Key_Home:
     case Qt::Key_End:
@@ -195,8 +205,8 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
     case Qt::Key_Space: {
         const CGridCell cell = MakeCell(current->row, current->col);
         if (CanOpen(cell.style))
-            return false; // it is typed
-        if (!GetControl(cell.style).GetButtons(cell).empty())
+            return false; // the space is typed into the cell
+        if (!cell.option.rect.isEmpty() && !GetControl(cell.style).GetButtons(cell).empty())
             PressButton(cell.row, cell.col, 0);
         return true;
     }
@@ -213,8 +223,8 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
     if (key == Qt::Key_Escape && CancelDragging()) {
     } else if (m_dragging != NoDrag || m_sizing) { // no key changes what is dragged
     } else if (HandleMoveKey(*event)) {
-    } else if (
-        m_editor) { // it had no use for the key, or it holds a refused text without the focus
+    } else if (m_editor) {
+        // The editor had no use for the key, or it holds a refused text and has lost the focus.
         event->ignore();
     } else if (HandleCellKey(*event)) {
     } else if (event->matches(QKeySequence::Copy)) { // the toolkit would copy the closed cell

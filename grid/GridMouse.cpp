@@ -41,8 +41,7 @@ void CGridWnd::mousePressEvent(QMouseEvent* event)
         const QModelIndex index = IndexOf(m_pressed->row, m_pressed->col);
         if (isLeft)
             StartSelectingCells(index, *event);
-        else if (!selectionModel()->isSelected(
-                     index)) // a menu is about the selection when it opens there
+        else if (!selectionModel()->isSelected(index)) // keep the selection for a context menu
             GoTo(index, false);
     }
 }
@@ -243,7 +242,7 @@ void CGridWnd::DropMoveDrag(bool ofRows, int before)
 
 // ---- Dragging -----------------------------------------------------------------------------------
 
-// What is dragged reaches to the cell under the pointer, or to the last one on its way there.
+// Extends the drag to the cell under the pointer. Outside the viewport, the nearest cell counts.
 void CGridWnd::FollowMouse(const QPoint& point)
 {
     m_pointer = point;
@@ -265,7 +264,7 @@ void CGridWnd::FollowMouse(const QPoint& point)
         m_scrolling.start();
 }
 
-// By Esc or another button: all stays as it was.
+// Esc or a second mouse button ends the drag without moving or resizing anything.
 bool CGridWnd::CancelDragging()
 {
     if (CancelSizeTracking())
@@ -293,7 +292,7 @@ void CGridWnd::StopFollowingMouse()
         DropMoveDrag(done == MovingRows, before);
 }
 
-// Outside the cells that scroll, the table comes towards the pointer: the farther away, the faster.
+// Scrolls while the pointer is outside the scrolling cells. The farther away it is, the faster.
 void CGridWnd::ScrollWithMouse()
 {
     constexpr double Start = 0.25, Fastest = 8; // rows or columns a step

@@ -13,8 +13,8 @@ struct CGridParam
         SelectTable = 4, // by the corner
         SelectCells = 8,
         AddWithCtrl = 16,
-        ExtendWithShift = 32, // by the mouse
-        ExtendWithKeys = 64,  // and Shift
+        ExtendWithShift = 32, // Shift and a click
+        ExtendWithKeys = 64,  // Shift and an arrow key
     };
     int selectionFlags = 255;
     // In a list, the row of the current cell is selected, whatever the selection flags say.
@@ -37,12 +37,12 @@ struct CGridParam
         NoStartLine = 32,
         NoMovingLine = 64,
         HeaderPreview = 128,
-        Live = 256, // the cells follow the mouse, in place of all that
+        Live = 256, // the cells are resized during the drag, and no line is drawn
     };
     static constexpr int UsualResizing = EachSize | NoHeaderMark | NoStartLine | HeaderPreview;
     int rowResizeFlags = UsualResizing, colResizeFlags = UsualResizing;
-    int minRowHeight = 0, minColWidth = 0; // what is dragged to nothing is hidden
-    // A double click on a column's heading sorts the rows, the next one the other way round.
+    int minRowHeight = 0, minColWidth = 0; // with 0, dragging a size to 0 hides the line
+    // A double click on a heading sorts by that column or row. Another double click reverses the order.
     bool sortsRows = false, sortsCols = false;
 
     // ---- Editing
@@ -50,7 +50,7 @@ struct CGridParam
     int activationFlags = OnClickInText; // F2 and typing always open a cell
     enum Direction { Nowhere, Up, Left, Down, Right } enterDirection = Right;
     bool leaveDeleteToGrid = false; // Delete does not empty a closed cell
-    // Without protection, neither the table's nor a cell's being read-only stops a change.
+    // Switch this off while the program itself fills a read-only table or read-only cells.
     bool readOnlyProtection = true;
 
     // ---- Showing

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-// A list selects rows whatever the flags say, and more than one only where it may.
+// A list ignores the selection flags. It selects rows, and several only in the mode SeveralRows.
 bool CGridWnd::CanSelect(int way) const
 {
     if (!IsList())
@@ -81,8 +81,8 @@ std::vector<int> CGridWnd::GetSelectedColList(bool wholeColsOnly, bool useCurren
                      useCurrentCell ? currentIndex().column() + 1 : 0);
 }
 
-// Returns the first and last of the whole rows or columns that are selected with this one, unless they
-// are the whole table.
+// Returns the first and last line of the selected block of whole rows or columns that contains this line.
+// A selection of the whole table does not count.
 std::optional<std::pair<int, int>> CGridWnd::FindSelectedLines(bool ofRows, int line) const
 {
     for (const CGridCellRange& range : CopySelectedRanges()) {
@@ -104,7 +104,7 @@ void CGridWnd::SelectRange(const CGridCellRange& range, bool select)
                                                                   : QItemSelectionModel::Deselect);
 }
 
-// By the corner or by the keys; once more takes it back.
+// Called for a click on the corner and for Ctrl+A. A second call clears the selection.
 void CGridWnd::selectAll()
 {
     if (!CanSelect(CGridParam::SelectTable) || !TransferCurrentCell() ||
@@ -117,12 +117,12 @@ void CGridWnd::selectAll()
         SelectRange(CGridCellRange::Table());
 }
 
-// A new block: in place of the others, or beside them.
+// Starts a block of the selection. It replaces the other blocks, unless Ctrl is held.
 void CGridWnd::BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers)
 {
     if (modifiers & Qt::ShiftModifier && CanSelect(CGridParam::ExtendWithShift) &&
         m_anchor.isValid())
-        return; // the old one goes on
+        return; // the last block is extended
     m_selectedBefore = {};
     if (modifiers & Qt::ControlModifier && CanSelect(CGridParam::AddWithCtrl)) {
         m_selectedBefore = selectionModel()->selection();
@@ -197,7 +197,7 @@ void CGridWnd::StartSelectingHeading(bool ofRows, int line, Qt::KeyboardModifier
                     false);
         return;
     }
-    // The current cell goes to the first one in sight, so that nothing scrolls.
+    // The first cell in sight of that row or column becomes current, so that nothing scrolls.
     const auto getFirst = [](int headers, int frozen, int scrolled) {
         return headers < frozen ? headers + 1 : std::max(scrolled, headers + 1);
     };

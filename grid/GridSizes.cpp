@@ -84,8 +84,8 @@ int CGridWnd::GetNeededSize(bool ofRows, int row, int col, const CGridCellRange&
     if (GetHeader(!ofRows).IsHidden(ofRows ? col : row))
         return 0;
     const CGridCellRange span = GetCellRangeRowCol(row, col);
-    const bool isLast =
-        ofRows ? row == span.bottom : col == span.right; // which takes what is missing
+    // The last row or column of a span grows by what the span lacks.
+    const bool isLast = ofRows ? row == span.bottom : col == span.right;
     if (!span.IsOneCell() &&
         !(flags & WithSpans && isLast && CGridCellRange::Intersect(span, fitted) == span))
         return 0;
@@ -200,7 +200,7 @@ bool CGridWnd::CancelSizeTracking()
     return true;
 }
 
-// A row or column that is selected takes all other selected ones along.
+// Resizing a selected row or column resizes all selected ones.
 CGridRangeList::CSpans CGridWnd::GetResizedTogether(bool ofRows, int line) const
 {
     if (!FindSelectedLines(ofRows, line))
@@ -210,7 +210,7 @@ CGridRangeList::CSpans CGridWnd::GetResizedTogether(bool ofRows, int line) const
                   : selected.GetColSpans(GetColCount(), true);
 }
 
-// What has no size left is hidden, and comes back with the size that it had.
+// A row or column that was dragged to size 0 is hidden. It keeps its former size for when it is shown.
 void CGridWnd::EndSizeTracking()
 {
     const CSizeTracking sizing = *m_sizing;

@@ -7,13 +7,13 @@
 
 namespace {
 
-// What one key has of all the rows or columns that are sorted.
+// The values that the sorted rows or columns have for one key.
 struct CKeyValues
 {
     explicit CKeyValues(const CGridSortKey& key, const std::vector<std::string>& texts);
     int Compare(int a, int b) const; // below 0: a comes first
 
-    std::vector<double> numbers; // one of the two
+    std::vector<double> numbers; // either these or the texts are filled
     std::vector<QCollatorSortKey> texts;
     bool isDescending;
 };

@@ -2,7 +2,7 @@
 
 #include <tuple>
 
-// All that are taken whole.
+// Returns the attributes that are replaced as a whole. Font, borders and user attributes are merged.
 template <class Style>
 static auto Attributes(Style& style)
 {

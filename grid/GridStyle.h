@@ -21,8 +21,8 @@ enum class CGridControlId {
     CheckBox,  // "1" is on, "2" neither
     ComboBox,  // one of the choices
     ComboEdit, // one of the choices or any other text
-    CheckList, // any of the choices behind the first, which is the text of the cell: 1, 2, 4... are added up
-    Button,   // its text is pressed: see CGridWnd::OnCellMouseNotify
+    CheckList, // choices to tick, one bit of the value each; the first choice is only the caption
+    Button,   // a push button: see CGridWnd::OnCellMouseNotify
     FirstOwn, // this and the following numbers are free for CGridWnd::RegisterControl
 };
 
@@ -52,7 +52,7 @@ struct CGridStyle
     std::optional<Qt::Alignment> alignment = {};
     std::optional<QColor> textColor = {}, negativeColor = {}; // of numbers below 0
     std::optional<QBrush> interior = {};
-    std::optional<QFont> font = {}; // what it leaves open follows the same way
+    std::optional<QFont> font = {}; // properties that it does not set are inherited
     std::optional<CGridBorders> borders = {};
     std::optional<CGridFrame> frame = {};
     std::optional<bool> wrapText = {};
@@ -60,8 +60,8 @@ struct CGridStyle
     std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
     std::optional<CGridFormat> format = {};
     std::optional<int> places = {}; // behind the decimal point; 13 unless said otherwise
-    std::optional<bool> floatCell = {},
-                        floatOver = {}; // may its text run on, may others run over it
+    std::optional<bool> floatCell = {}; // the text may run on over empty neighbours
+    std::optional<bool> floatOver = {}; // a neighbour's text may run over this cell
 
     std::optional<bool> readOnly = {};
     std::optional<bool> enabled = {}; // only an enabled cell can be the current one
@@ -71,7 +71,7 @@ struct CGridStyle
     std::optional<bool> scrollBar = {};                 // beside an open text of several lines
     std::optional<int> maxLength = {};                  // in characters
     std::optional<double> validMin = {}, validMax = {}; // a text that is no number counts as 0
-    std::optional<std::string> validWarning = {};       // told when they are not met
+    std::optional<std::string> validWarning = {};       // the message for a number outside these limits
 
     std::optional<std::string> baseStyle = {}; // see CGridStylesMap
     CGridUserAttributeMap userAttributes = {}; // whatever a table keeps with its cells

@@ -73,7 +73,7 @@ void CGridWnd::Initialize()
 CGridWnd::~CGridWnd()
 {
     std::erase(m_shared->views, this);
-    // The toolkit would ask a table that is half gone.
+    // Otherwise the destructor of QTableView would call back into this half-destroyed object.
     m_editor = nullptr;
     setItemDelegate(nullptr);
     setModel(nullptr);
@@ -146,7 +146,7 @@ QModelIndex CGridWnd::IndexOf(int row, int col) const { return m_model->index(ro
 
 QSize CGridWnd::sizeHint() const
 {
-    // Where the height is not to be had, a scroll bar must not hide the last column.
+    // Leaves room for a scroll bar, which would hide the last column when not all rows fit.
     return QTableView::sizeHint() + QSize(verticalScrollBar()->sizeHint().width(), 0);
 }
 
@@ -369,8 +369,8 @@ bool CGridWnd::SetControlTextRowCol(int row, int col, const std::string& text)
 void CGridWnd::TellChanged(const CGridCellRange& range)
 {
     if (m_shared->isRestructuring)
-        return;            // all is shown anew at its end
-    m_model->TellCounts(); // a store beyond the table enlarges it
+        return;            // Restructure redraws everything when it ends
+    m_model->TellCounts(); // storing beyond the last row or column enlarges the table
     m_model->TellChanged(range);
     for (CGridWnd* view : m_shared->views) {
         view->FillEditor();

@@ -14,12 +14,12 @@ class CGridCellDelegate;
 class CGridHeaderView;
 class CGridModel;
 
-// The rows or columns are sorted by what they have in this column or row, then by the next key.
+// One key of a sort. Rows or columns that are equal in it are ordered by the next key.
 struct CGridSortKey
 {
-    enum Type { Number, Text, Date, Automatic }; // Automatic: whatever all of them are
+    enum Type { Number, Text, Date, Automatic }; // Automatic: the type that all values have
 
-    int place;
+    int place; // the column by which rows are sorted, or the row by which columns are
     bool descending = false;
     Type type = Automatic;
     bool caseSensitive = false;
@@ -39,10 +39,9 @@ struct CGridSortKey
 // they get a value, and can be hidden. Points and rectangles count from the top left of cell (1, 1), as the
 // viewport does, so row 0 and column 0 lie below zero.
 //
-// A table of things that live elsewhere keeps no copy of them: it derives from this class, answers
-// ReadCellStyle from the things and writes to them in StoreCellStyle. If its rows can be inserted, moved or
-// sorted, it does the same to the things in the other Store functions. Whoever changes the things otherwise
-// calls Redraw.
+// To show data that is kept elsewhere, derive from this class: read the data in ReadCellStyle and write it
+// in StoreCellStyle. If rows can be inserted, moved or sorted, override the other Store functions too.
+// Call Redraw after the data has changed by other means.
 class CGridWnd : public QTableView
 {
 public:
@@ -54,14 +53,13 @@ public:
 
     explicit CGridWnd(QWidget* parent = nullptr);
     // Another view of the same table, with a scroll position and a current cell of its own. The first
-    // view lives longer, and its hooks answer for all views.
+    // view must outlive the others, and its hooks are called for all views.
     explicit CGridWnd(CGridWnd& sameCells, QWidget* parent = nullptr);
     ~CGridWnd() override;
     // Makes the neighbour the pane to the right of this view, which scrolls vertically with it, or the
     // pane below, which scrolls horizontally. That pane does not repeat headings and frozen cells.
     void ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation);
-    // Takes the cells, their looks, the switches, the sizes, the selection and what is frozen, hidden or
-    // covered.
+    // Copies the cells, styles, switches, sizes and selection, and which cells are frozen, hidden or covered.
     void CopyFrom(const CGridWnd& other);
 
     CGridParam& GetParam() { return m_shared->param; }
@@ -74,7 +72,7 @@ public:
     bool LockUpdate(bool lock); // nothing is drawn meanwhile; returns the former state
 
     // ---- Rows and columns -----------------------------------------------------------------------
-    // What changes them stores the open cell first. False: that or the change was refused.
+    // Each change stores the open cell first. It returns false if the text or the change is refused.
     int GetRowCount() const { return GetData().RowCount(); }
     int GetColCount() const { return GetData().ColCount(); }
     bool SetRowCount(int count);
@@ -83,17 +81,18 @@ public:
     bool InsertCols(int first, int count);
     bool RemoveRows(int first, int last);
     bool RemoveCols(int first, int last);
-    bool MoveRows(int first, int last, int destination); // where the first one is afterwards
+    // The destination is the number that the row or column `first` has afterwards.
+    bool MoveRows(int first, int last, int destination);
     bool MoveCols(int first, int last, int destination);
-    // The first ones stay in sight. The first of these can be further headings.
+    // The first `count` rows or columns do not scroll, and the first `headers` of them are headings.
     bool SetFrozenRows(int count, int headers = 0);
     bool SetFrozenCols(int count, int headers = 0);
     int GetFrozenRows() const;
     int GetFrozenCols() const;
     int GetHeaderRows() const { return m_shared->headerRows; }
     int GetHeaderCols() const { return m_shared->headerCols; }
-    // One cell for the whole block, that at its top left. A single cell: as they were. False: the block
-    // leaves the table, or a part of it belongs to another one.
+    // Lets the top left cell of the range cover the whole range. A range of one cell uncovers the block that
+    // starts there. Returns false if the range leaves the table or overlaps another covered block.
     bool SetCoveredCellsRowCol(const CGridCellRange& range);
     std::optional<CGridCellRange> GetCoveredCellsRowCol(int row, int col) const;
     // Returns the covered block of the cell, else the cells of the text that runs over it, else the cell.
@@ -121,9 +120,9 @@ public:
     int GetDefaultColWidth() const;
     // Fits the sizes to the cells of the range, but to no more than the window can show.
     enum Fitting {
-        WithSpans = 1,
+        WithSpans = 1, // also measures covered blocks and texts that run over several cells
         NeverShrink = 2
-    }; // spans are covered blocks and texts that run on
+    };
     void ResizeRowHeightsToFit(const CGridCellRange& range, int flags = 0);
     void ResizeColWidthsToFit(const CGridCellRange& range = CGridCellRange::Table(), int flags = 0);
     void SetZoom(int percent);
@@ -135,10 +134,10 @@ public:
         int row, col; // of an edge: the row above it or the column left of it
     };
     CHit HitTest(const QPoint& point) const;
-    QRect CalcRangeRect(const CGridCellRange& range) const; // with the covered blocks that it meets
+    QRect CalcRangeRect(const CGridCellRange& range) const; // includes covered blocks that it touches
     std::string GetTip(const QPoint& point) const;          // as rich text
 
-    int GetTopRow() const; // the first one behind the frozen ones
+    int GetTopRow() const; // the first row in sight below the frozen rows
     int GetLeftCol() const;
     bool SetTopRow(int row);
     bool SetLeftCol(int col);
@@ -147,13 +146,13 @@ public:
     bool DoScroll(CGridParam::Direction direction, int count); // returns whether it scrolled
 
     // ---- Cells ----------------------------------------------------------------------------------
-    // Styles of whole rows, whole columns and the table hold for cells that do not say it themselves.
+    // A cell inherits the attributes that it does not set from its row, its column and the table.
     bool ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                            CGridStyle::Mode mode = CGridStyle::Override);
     bool SetValueForRange(const CGridCellRange& range, const std::string& text);
-    bool SetControlTextRowCol(int row, int col,
-                              const std::string& text);  // as a user would write it
-    CGridStyle ComposeCellStyle(int row, int col) const; // with all that holds for it
+    // Converts the text as if the user had typed it, and stores the result.
+    bool SetControlTextRowCol(int row, int col, const std::string& text);
+    CGridStyle ComposeCellStyle(int row, int col) const; // includes the inherited attributes
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
     void Redraw();
@@ -168,7 +167,7 @@ public:
     void SetFloatingCells(bool floating);
 
     void RegisterControl(CGridControlId id, std::shared_ptr<CGridControl> control);
-    CGridControl& GetRegisteredControl(CGridControlId id) const; // an unknown id is Edit
+    CGridControl& GetRegisteredControl(CGridControlId id) const; // Edit for an unknown id
 
     // These need a CGridFormulaSheet as the data.
     bool SetRangeName(const std::string& name, const CGridCellRange& range);
@@ -180,14 +179,15 @@ public:
     bool MoveCurrentCell(int row, int col);
     enum CRecord { FirstRecord, PreviousRecord, NextRecord, LastRecord };
     bool OnMoveRecord(CRecord record); // in the same column
-    bool OnMoveRecord(int number);     // counts without the headings
+    bool OnMoveRecord(int number);     // record 1 is the first row below the headings
     bool OpenCurrentCell();
     QWidget* GetEditor() const { return m_editor; } // null: no cell is open
-    // Ends editing. False: the text was refused, the user has read why, and the cell is still open.
+    // Stores or discards the text of the open cell, and closes the cell. Returns false if the text was
+    // refused: the user has then seen a message, and the cell is still open.
     bool TransferCurrentCell(bool store = true);
 
     CGridRangeList CopySelectedRanges() const;
-    // Without a selection, the current cell may stand for it.
+    // With `useCurrentCell`, the current cell counts as selected while nothing else is.
     std::vector<int> GetSelectedRowList(bool wholeRowsOnly = false,
                                         bool useCurrentCell = true) const;
     std::vector<int> GetSelectedColList(bool wholeColsOnly = false,
@@ -195,8 +195,8 @@ public:
     void SelectRange(const CGridCellRange& range, bool select = true);
 
     void selectAll() override;
-    void keyboardSearch(const QString&) override {} // letters are entries, not searches
-    QSize sizeHint() const override;                // all cells
+    void keyboardSearch(const QString&) override {} // typed letters go into the cell
+    QSize sizeHint() const override;                // room for all cells
     QRect visualRect(const QModelIndex& index) const override;
     void scrollTo(const QModelIndex& index, ScrollHint hint = EnsureVisible) override;
     QModelIndex indexAt(const QPoint& point) const override;
@@ -207,7 +207,7 @@ protected:
     // Returns the style of one whole row, of one whole column or of the table.
     virtual std::optional<CGridStyle> ReadRangeStyle(const CGridCellRange& range) const;
     virtual void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
-    // Who overrides these also calls them, since they keep the counts.
+    // An override must also call the base function, which keeps the row and column counts.
     virtual bool StoreInsertRows(int first, int count);
     virtual bool StoreInsertCols(int first, int count);
     virtual bool StoreRemoveRows(int first, int last);
@@ -223,13 +223,13 @@ protected:
 
     // ---- Hooks. Those that are asked before something happens refuse it with false. -------------
     virtual bool OnStartEditing(int row, int col) { return true; }
-    virtual void OnModifyCell(int row, int col) {} // the user has begun to change it
-    // Returns why the cell cannot hold this text.
+    virtual void OnModifyCell(int row, int col) {} // the user's first change of the text
+    // Returns the message for the user if the cell cannot hold this text.
     virtual std::optional<std::string> OnValidateCell(int row, int col, const std::string& text)
     {
         return {};
     }
-    virtual void OnCellEditFinished(int row, int col) {} // it is stored, changed or not
+    virtual void OnCellEditFinished(int row, int col) {} // also when the text is unchanged
     virtual bool OnCancelEditing(int row, int col) { return true; }
     virtual void OnCanceledEditing(int row, int col) {}
     virtual bool OnDeleteCell(int row, int col) { return true; }
@@ -241,7 +241,8 @@ protected:
     }
     virtual bool OnLeftCell(int oldRow, int oldCol, int row, int col) { return true; }
     virtual void OnCurrentCellChanged(int row, int col) {}
-    // The user is about to reach this row or column, so a table can grow. 0: not concerned.
+    // The user is about to reach this row or column, so a table can add more. A number is 0 if the move
+    // does not go in that direction, and LastOfAll if it goes to the end.
     static constexpr int LastOfAll = -2;
     virtual void OnTestGridDimension(int row, int col) {}
     virtual bool OnTopRowChange(int row) { return true; }
@@ -256,7 +257,8 @@ protected:
     virtual bool OnStartSelection(const CGridCellRange& range) { return true; }
     virtual void UpdateSelectRange() {} // the selection has changed
 
-    // Rows are let go before the row `before`. A place that CanDropRows refuses shows at once.
+    // The dragged rows would be dropped above the row `before`. CanDropRows is asked during the drag and
+    // changes the pointer; ConfirmDropRows is asked when the button is released.
     virtual bool CanStartMoveRows(int first, int last) { return true; }
     virtual bool CanStartMoveCols(int first, int last) { return true; }
     virtual bool CanDropRows(int first, int last, int before) { return true; }
@@ -274,7 +276,7 @@ protected:
     virtual bool OnEndColResize(int col, int width) { return true; }
 
     virtual void OnCellMouseNotify(int row, int col) {} // its button, box or arrow was pressed
-    // These return true when they have handled the event, which then does nothing else.
+    // These return true if they have handled the event. The grid then does not handle it.
     virtual bool OnLButtonClickedRowCol(int row, int col, const QMouseEvent& event)
     {
         return false;
@@ -344,8 +346,8 @@ private:
     };
 
     void Initialize();
-    void FollowTable();      // in all views
-    void ShowCoveredCells(); // to the toolkit
+    void FollowTable();      // brings all views up to date with the shared set-up
+    void ShowCoveredCells(); // passes them to QTableView as spans
     QModelIndex IndexOf(int row, int col) const;
     CGridHeaderView& GetHeader(bool ofRows) const { return ofRows ? *m_rowHeader : *m_colHeader; }
     CGridControl& GetControl(const CGridStyle& style) const;
@@ -370,7 +372,7 @@ private:
     bool StartSizeTracking(const CHit& edge, const QPoint& point);
     void MoveSizeTracking(const QPoint& point);
     void EndSizeTracking();
-    bool CancelSizeTracking(); // false: nobody drags an edge
+    bool CancelSizeTracking(); // returns false if no edge is being dragged
     bool CanResize(const CHit& edge);
     CGridRangeList::CSpans GetResizedTogether(bool ofRows, int line) const;
     void ResetSize(const CHit& edge);
@@ -406,6 +408,7 @@ private:
 
     // ---- GridKeys.cpp
     QModelIndex FindNextEnabledCell(QModelIndex index, int rowStep, int colStep) const;
+    QModelIndex FindEnabledCellNear(const CCell& cell) const;
     QModelIndex GoPage(int direction);
     void MoveByKey(CursorAction action, Qt::KeyboardModifiers modifiers);
     bool HandleMoveKey(const QKeyEvent& event);
@@ -436,7 +439,7 @@ private:
     void DropMoveDrag(bool ofRows, int before);
     void FollowMouse(const QPoint& point);
     void StopFollowingMouse();
-    bool CancelDragging(); // false: nothing was dragged
+    bool CancelDragging(); // returns false if nothing is being dragged
     void ScrollWithMouse();
 
     // ---- GridSorting.cpp
@@ -454,16 +457,16 @@ private:
     QPointer<QWidget> m_editor; // of the open cell
     std::shared_ptr<CGridControl> m_editorControl;
     QPersistentModelIndex m_edited;
-    std::optional<QString> m_storedText; // with which the editor was filled
-    QString m_acceptedText;              // the last one that passed the filter
+    std::optional<QString> m_storedText; // the text that the editor was filled with
+    QString m_acceptedText;              // the last text that passed FilterText
     bool m_isWarning = false, m_isFilling = false, m_isModified = false;
 
-    CCell m_lastCell{ 1, 1 };       // where keys go on when no cell is current
+    CCell m_lastCell{ 1, 1 };       // where the keys resume when no cell is current
     QPersistentModelIndex m_anchor; // where the block that is being selected began
     QItemSelection m_selectedBefore;
     bool m_isExtending = false;
 
-    std::optional<CCell> m_pressed; // until the mouse leaves the cell
+    std::optional<CCell> m_pressed; // the pressed cell, until the mouse leaves it
     CDragging m_dragging = NoDrag;
     QPoint m_pointer;
     QTimer m_scrolling;
@@ -477,7 +480,7 @@ private:
         int line, flags;
         int start;            // of the row or column, in the viewport
         int sizeBefore, size; // 0: hidden
-        int hiddenSize;       // what a hidden row or column had
+        int hiddenSize;       // the size that a hidden row or column had
         int pressedAt;
     };
     std::optional<CSizeTracking> m_sizing;

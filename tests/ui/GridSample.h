@@ -315,7 +315,8 @@ inline void CGridSampleWindow::AddCommands(QToolBar& bar)
     add("Wider", "Alt+W",
         [this](int, int col) { grid.SetColWidth(col, col, grid.GetColWidth(col) + Step); });
     add("Fit", "Alt+F", [this](int, int) {
-        grid.ResizeColWidthsToFit(CGridCellRange::Rows(0, grid.GetLastVisibleRow()));
+        grid.ResizeColWidthsToFit(
+            CGridCellRange::Cells(0, 1, grid.GetLastVisibleRow(), grid.GetColCount()));
     });
     add("Hide row", "Alt+H", [this](int row, int) { grid.HideRows(row, row); });
     add("Hide column", "Alt+C", [this](int, int col) { grid.HideCols(col, col); });
@@ -324,7 +325,10 @@ inline void CGridSampleWindow::AddCommands(QToolBar& bar)
         grid.HideCols(0, grid.GetColCount(), false);
     });
     add("Insert row", "Alt+I", [this](int row, int) { grid.InsertRows(row, 1); });
-    add("Remove row", "Alt+R", [this](int row, int) { grid.RemoveRows(row, row); });
+    add("Remove row", "Alt+R", [this](int row, int col) {
+        if (grid.RemoveRows(row, row))
+            GetActive().MoveCurrentCell(std::min(row, grid.GetRowCount()), col);
+    });
     add("Zoom in", "Ctrl++",
         [this](int, int) { grid.SetZoom(std::min(grid.GetZoom() + Step, +MostZoom)); });
     add("Zoom out", "Ctrl+-",

@@ -9,9 +9,12 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemView>
+#include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollBar>
 #include <QTest>
+#include <QTextDocument>
 
 namespace {
 
@@ -44,8 +47,48 @@ public:
             throw std::runtime_error("The store fails.");
         CGridWnd::StoreCellStyle(row, col, style, mode);
     }
-    std::string edits, hooks;
-    bool allows = true;
+    bool OnStartEditing(int, int) override { return Allows("start editing"); }
+    bool OnDeleteCell(int, int) override { return Allows("delete"); }
+    bool CanChangeCurrentCell(bool entering, int, int, int, int) override
+    {
+        return Allows(entering ? "enter" : "leave");
+    }
+    bool OnLeftColChange(int) override { return Allows("scroll sideways"); }
+    bool CanSelectCurrentCell(int, int, Qt::KeyboardModifiers) override { return Allows("select"); }
+    bool CanStartMoveRows(int, int) override { return Allows("lift rows"); }
+    bool CanStartMoveCols(int, int) override { return Allows("lift columns"); }
+    bool CanDropRows(int, int, int) override { return Allows("drag rows"); }
+    bool CanDropCols(int, int, int) override { return Allows("drag columns"); }
+    bool ConfirmDropRows(int, int, int) override { return Allows("drop rows"); }
+    bool ConfirmDropCols(int, int, int) override { return Allows("drop columns"); }
+    bool CanResizeRow(int) override { return Allows("resize a row"); }
+    bool CanResizeCol(int) override { return Allows("resize a column"); }
+    bool OnStartRowResize(int) override { return Allows("grip a row"); }
+    bool OnStartColResize(int) override { return Allows("grip a column"); }
+    bool OnRowResizing(int, int) override { return Allows("pull a row"); }
+    bool OnColResizing(int, int) override { return Allows("pull a column"); }
+    bool OnEndRowResize(int, int) override { return Allows("release a row"); }
+
+    using Mouse = const QMouseEvent&;
+    bool OnLButtonClickedRowCol(int row, int col, Mouse) override { return Note("L", row, col); }
+    bool OnMButtonClickedRowCol(int row, int col, Mouse) override { return Note("M", row, col); }
+    bool OnRButtonClickedRowCol(int row, int col, Mouse) override { return Note("R", row, col); }
+    bool OnLButtonDblClkRowCol(int row, int col, Mouse) override { return Note("LL", row, col); }
+    bool OnMButtonDblClkRowCol(int row, int col, Mouse) override { return Note("MM", row, col); }
+    bool OnRButtonDblClkRowCol(int row, int col, Mouse) override { return Note("RR", row, col); }
+    bool OnMouseMoveOver(int row, int col, Mouse) override { return Note("over", row, col); }
+
+    std::string edits, hooks, clicks;
+    std::string refused; // the name of one hook that refuses
+    bool allows = true, handlesClicks = false;
+
+private:
+    bool Allows(const char* hook) const { return refused != hook; }
+    bool Note(const char* click, int row, int col)
+    {
+        clicks += click + std::to_string(row) + std::to_string(col) + ' ';
+        return handlesClicks;
+    }
 };
 
 class Grid : public testing::Test
@@ -102,16 +145,16 @@ protected:
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     // The points are those of the viewport, so headings lie below zero.
+    void Send(QEvent::Type type, QPoint at, Qt::MouseButton button, Qt::MouseButtons held)
+    {
+        QMouseEvent event(type, at, grid.viewport()->mapToGlobal(at), button, held, {});
+        QApplication::sendEvent(grid.viewport(), &event);
+    }
     void Drag(QPoint from, QPoint to)
     {
-        const auto send = [&](QEvent::Type type, QPoint at, Qt::MouseButton button,
-                              Qt::MouseButtons held) {
-            QMouseEvent event(type, at, grid.viewport()->mapToGlobal(at), button, held, {});
-            QApplication::sendEvent(grid.viewport(), &event);
-        };
-        send(QEvent::MouseButtonPress, from, Qt::LeftButton, Qt::LeftButton);
-        send(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton);
-        send(QEvent::MouseButtonRelease, to, Qt::LeftButton, {});
+        Send(QEvent::MouseButtonPress, from, Qt::LeftButton, Qt::LeftButton);
+        Send(QEvent::MouseMove, to, Qt::NoButton, Qt::LeftButton);
+        Send(QEvent::MouseButtonRelease, to, Qt::LeftButton, {});
     }
     std::string Widths()
     {
@@ -288,6 +331,23 @@ TEST_F(Grid, KeysPassCellsThatAreHiddenOrDisabled)
     grid.SetFrozenRows(9); // more than there are
     Press(Qt::Key_End, Qt::ControlModifier);
     EXPECT_EQ(Current(), "d3");
+}
+
+TEST_F(Grid, AHiddenCurrentCellTakesNoEntryAndAnyArrowLeavesIt)
+{
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 2), { .control = CGridControlId::CheckBox });
+    grid.HideRows(1, 1);
+    Type("unseen");
+    Press(Qt::Key_Right);
+    EXPECT_EQ(Current(), "b1");
+    Press(Qt::Key_Right);
+    grid.HideRows(2, 4);
+    grid.HideRows(1, 1, false);
+    grid.HideCols(2, 2);
+    Press(Qt::Key_Space);
+    EXPECT_EQ(grid.edits, "");
+    Press(Qt::Key_Down);
+    EXPECT_EQ(Current(), "a3");
 }
 
 TEST_F(Grid, AnotherButtonEndsDragging)
@@ -613,6 +673,106 @@ TEST_F(Grid, HooksRefuse)
     EXPECT_EQ(grid.GetTopRow(), 15);
 }
 
+TEST_F(Grid, EachHookStopsItsOwnAction)
+{
+    grid.SetColCount(20);
+    // Each action returns whether it had its effect.
+    const auto type = [&] { return Type("x"), bool(grid.GetEditor()); };
+    const auto erase = [&] { return Press(Qt::Key_Delete), bool(grid.GetEditor()); };
+    const auto goDown = [&] { return Press(Qt::Key_Down), grid.GetCurrentCell()->row == 2; };
+    const auto scroll = [&] { return grid.SetLeftCol(5); };
+    const auto select = [&] {
+        Drag(Middle(1, 1), Middle(2, 2));
+        return !grid.CopySelectedRanges().empty();
+    };
+    const auto move = [&](const CGridCellRange& lines, QPoint heading, QPoint to) {
+        const std::string before = grid.GetCellValue(1, 1);
+        grid.SelectRange(lines);
+        Drag(heading, to);
+        return grid.GetCellValue(1, 1) != before;
+    };
+    const auto moveRow = [&] { return move(CGridCellRange::Rows(1, 1), { -9, 9 }, Middle(3, 1)); };
+    const auto moveCol = [&] { return move(CGridCellRange::Cols(1, 1), { 9, -9 }, Middle(1, 3)); };
+    const auto resizeRow = [&] {
+        const int before = grid.GetRowHeight(1);
+        Drag({ -9, before - 1 }, { -9, before + 4 });
+        return grid.GetRowHeight(1) == before + 5;
+    };
+    const auto resizeCol = [&] {
+        const int before = grid.GetColWidth(1);
+        Drag({ before - 1, -9 }, { before + 4, -9 });
+        return grid.GetColWidth(1) == before + 5;
+    };
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        { "start editing", type },     { "delete", erase },
+        { "leave", goDown },           { "enter", goDown },
+        { "scroll sideways", scroll }, { "select", select },
+        { "lift rows", moveRow },      { "lift columns", moveCol },
+        { "drag rows", moveRow },      { "drag columns", moveCol },
+        { "drop rows", moveRow },      { "drop columns", moveCol },
+        { "resize a row", resizeRow }, { "resize a column", resizeCol },
+        { "grip a row", resizeRow },   { "grip a column", resizeCol },
+        { "pull a row", resizeRow },   { "pull a column", resizeCol },
+        { "release a row", resizeRow },
+    };
+    for (const auto& [hook, act] : cases) {
+        for (const bool refuses : { true, false }) {
+            grid.refused = refuses ? hook : "";
+            EXPECT_EQ(act(), !refuses) << hook;
+            grid.refused = "";
+            Press(Qt::Key_Escape);
+            grid.MoveCurrentCell(1, 1);
+            grid.SetLeftCol(1);
+            grid.clearSelection();
+        }
+    }
+}
+
+TEST_F(Grid, ClickHooksNameTheCellAndCanKeepItClosed)
+{
+    grid.handlesClicks = true;
+    grid.GetParam().activationFlags |= CGridParam::OnDoubleClick;
+    grid.SetCoveredCellsRowCol(CGridCellRange::Cells(3, 2, 4, 3));
+    const struct
+    {
+        Qt::MouseButton button;
+        QPoint point;
+        const char* clicks;
+    } cases[] = {
+        { Qt::LeftButton, Middle(2, 1), "over21 L21 LL21 " },
+        { Qt::MiddleButton, Middle(4, 3), "over32 M32 MM32 " },
+        { Qt::RightButton, { 150, -9 }, "over02 R02 RR02 " },
+        { Qt::RightButton, { 400, 9 }, "" },
+    };
+    for (const auto& c : cases) {
+        grid.clicks = "";
+        Send(QEvent::MouseMove, c.point, Qt::NoButton, {});
+        for (const auto press : { QEvent::MouseButtonPress, QEvent::MouseButtonDblClick }) {
+            Send(press, c.point, c.button, c.button);
+            Send(QEvent::MouseButtonRelease, c.point, c.button, {});
+        }
+        EXPECT_EQ(grid.clicks, c.clicks);
+        EXPECT_FALSE(grid.GetEditor()) << c.clicks;
+    }
+}
+
+TEST_F(Grid, ThePointerShowsWhatAPressWouldDo)
+{
+    grid.HideCols(2, 2);
+    grid.refused = "resize a row";
+    const std::pair<QPoint, Qt::CursorShape> cases[] = {
+        { { 99, -9 }, Qt::SizeHorCursor },
+        { { 104, -9 }, Qt::SplitHCursor },
+        { { -9, grid.GetRowHeight(1) - 1 }, Qt::ArrowCursor },
+        { { 50, -9 }, Qt::PointingHandCursor },
+        { { 99, 9 }, Qt::ArrowCursor },
+    };
+    for (const auto& [point, shape] : cases) {
+        Send(QEvent::MouseMove, point, Qt::NoButton, {});
+        EXPECT_EQ(grid.horizontalHeader()->viewport()->cursor().shape(), shape) << point.x();
+    }
+}
+
 // Its letters live in a text, and it gets another row whenever the user reaches the last one.
 class CLetterGrid : public CGridWnd
 {
@@ -741,6 +901,164 @@ TEST_F(Grid, HeadingsAndFloatingTextsAreDrawnByTheirStyles)
     EXPECT_EQ(shown.pixel(199, y), shown.pixel(190, y)) << "no line runs through the text";
     EXPECT_NE(grid.GetTip(Middle(2, 3)).find("mmm"), std::string::npos);
     EXPECT_EQ(grid.GetTip(Middle(3, 3)), "");
+}
+
+TEST_F(Grid, TheCurrentCellHasTheChosenFrame)
+{
+    grid.GetParam().frameCurrentCell = CGridParam::Always;
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .interior = Qt::yellow });
+    const QColor ground = Qt::yellow, inverse = Qt::blue, mark = grid.palette().highlight().color();
+    const struct
+    {
+        CGridProperties::Frame frame;
+        QColor outerPixel, innerPixel;
+    } cases[] = {
+        { CGridProperties::InvertThin, inverse, ground },
+        { CGridProperties::InvertThick, inverse, inverse },
+        { CGridProperties::ThinBorder, mark, ground },
+        { CGridProperties::ThickBorder, mark, mark },
+        { CGridProperties::NoBorder, ground, ground },
+    };
+    for (const auto& c : cases) {
+        CGridProperties properties;
+        properties.SetCurrentCellFrame(c.frame);
+        grid.ChangeProperties(properties);
+        const QImage shown = grid.viewport()->grab().toImage();
+        EXPECT_EQ(shown.pixel(50, 0), c.outerPixel.rgb()) << c.frame;
+        EXPECT_EQ(shown.pixel(50, 1), c.innerPixel.rgb()) << c.frame;
+    }
+}
+
+TEST_F(Grid, RaisedCellsAndHeadingsAreLitFromAbove)
+{
+    CGridProperties properties;
+    properties.flatHeaders = false;
+    grid.ChangeProperties(properties);
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 2), { .frame = CGridFrame::Raised });
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 3), { .frame = CGridFrame::Inset });
+    const auto isRaised = [&](int row, int col) {
+        const QRect rect =
+            grid.CalcRangeRect(CGridCellRange::Cell(row, col)).translated(grid.viewport()->pos());
+        const QImage shown = grid.grab(rect).toImage();
+        return qGray(shown.pixel(20, 0)) > qGray(shown.pixel(20, shown.height() - 1));
+    };
+    EXPECT_TRUE(isRaised(1, 2) && isRaised(0, 2) && isRaised(2, 0));
+    EXPECT_FALSE(isRaised(1, 3));
+    EXPECT_FALSE(isRaised(0, 1)) << "the heading of the current cell is pressed";
+}
+
+TEST_F(Grid, RightToLeftTextsStartAtTheRight)
+{
+    const struct
+    {
+        const char* text;
+        std::optional<bool> rightToLeft;
+        bool startsRight;
+    } cases[] = {
+        { "ab", {}, false }, { "ab", true, true }, { "אב", {}, true }, { "אב", false, false }
+    };
+    for (const auto& c : cases) {
+        grid.ApplyStyleToRange(CGridCellRange::Cell(2, 1),
+                               { .value = c.text, .rightToLeft = c.rightToLeft }, CGridStyle::Copy);
+        const auto grabHalf = [&](int left) {
+            return grid.viewport()->grab({ left, Middle(2, 1).y() - 8, 45, 16 }).toImage();
+        };
+        const auto isBlank = [](const QImage& half) {
+            QImage blank = half;
+            blank.fill(half.pixel(0, 0));
+            return half == blank;
+        };
+        EXPECT_EQ(isBlank(grabHalf(2)), c.startsRight) << c.text;
+        EXPECT_NE(isBlank(grabHalf(52)), c.startsRight) << c.text;
+    }
+}
+
+TEST_F(Grid, ShowsValuesByTheirFormatOrPlain)
+{
+    const struct
+    {
+        CGridFormat format;
+        const char *value, *shown;
+    } cases[] = {
+        { CGridFormat::General, "1234.5678", "1234.5678" },
+        { CGridFormat::DottedDate, "45000", "15.03.2023" },
+        { CGridFormat::Hidden, "7", "" },
+    };
+    for (const auto& c : cases) {
+        grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .value = c.value, .format = c.format });
+        grid.GetParam().plainStoredValues = false;
+        EXPECT_EQ(grid.GetCellText(1, 1), c.shown);
+        grid.GetParam().plainStoredValues = true;
+        EXPECT_EQ(grid.GetCellText(1, 1), c.value);
+        grid.OpenCurrentCell();
+        EXPECT_EQ(CGridEditControl::GetSelectedText(grid), c.value);
+        Press(Qt::Key_Return);
+    }
+}
+
+TEST_F(Grid, WhatDoesNotFitHasATipOrAScrollBar)
+{
+    grid.GetParam().cellTips = true;
+    QPixmap picture(20, 90);
+    picture.fill(Qt::red);
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 1), { .picture = QIcon(picture) });
+    QTextDocument tip;
+    tip.setHtml(QString::fromStdString(grid.GetTip(Middle(2, 1))));
+    EXPECT_GE(tip.size().height(), 90);
+    grid.SetRowHeight(2, 2, 90);
+    EXPECT_EQ(grid.GetTip(Middle(2, 1)), "");
+    for (const bool hasBar : { false, true }) {
+        grid.ApplyStyleToRange(
+            CGridCellRange::Cell(1, 1),
+            { .value = "1\n2\n3\n4\n5\n6", .allowEnter = true, .scrollBar = hasBar });
+        grid.OpenCurrentCell();
+        QTest::qWait(1);
+        EXPECT_EQ(static_cast<QPlainTextEdit*>(grid.GetEditor())->verticalScrollBar()->isVisible(),
+                  hasBar);
+        grid.TransferCurrentCell();
+    }
+}
+
+TEST_F(Grid, LockedViewsShowTheirChangesWhenUnlocked)
+{
+    const auto getShownColour = [&] {
+        QTest::qWait(1);
+        return grid.screen()->grabWindow(grid.winId()).toImage().pixelColor(
+            grid.viewport()->pos() + Middle(2, 2));
+    };
+    const QColor before = getShownColour();
+    EXPECT_FALSE(grid.LockUpdate(true));
+    grid.ApplyStyleToRange(CGridCellRange::Cell(2, 2), { .interior = Qt::yellow });
+    EXPECT_EQ(getShownColour(), before);
+    EXPECT_TRUE(grid.LockUpdate(false));
+    EXPECT_EQ(getShownColour(), Qt::yellow);
+}
+
+TEST_F(Grid, RegistriesKeepTheFirstNameAndAreCopiedWithTheTable)
+{
+    CGridStylesMap styles;
+    styles.AddControlName(CGridControlId::Edit, "Mine");
+    styles.AddDefaultControls();
+    styles.AddDefaultUserAttributes();
+    CGridProperties properties;
+    const int own = properties.RegisterColorName("Own", Qt::green);
+    EXPECT_EQ(properties.RegisterColorName("Own", Qt::red), own);
+    properties.ReplaceColorAt(properties.RegisterColorName("Background", {}), Qt::cyan);
+    properties.ChangeUserProperty(CGridProperties::CurrentCell, { .value = "No Border." });
+    const int token = properties.print.RegisterPageToken("$X");
+    grid.ChangeStylesMap(styles);
+    grid.ChangeProperties(properties);
+    EXPECT_EQ(grid.viewport()->grab().toImage().pixelColor(400, 9), Qt::cyan);
+
+    CGridWnd copy;
+    copy.CopyFrom(grid);
+    EXPECT_EQ(copy.GetStylesMap().GetControlNames().at(CGridControlId::Edit), "Mine");
+    EXPECT_EQ(copy.GetStylesMap().GetControlNames().at(CGridControlId::Button), "Pushbutton");
+    EXPECT_FALSE(copy.GetStylesMap().GetUserAttributeInfos().empty());
+    EXPECT_EQ(copy.GetProperties().ColorAt(own), QColor(Qt::green));
+    EXPECT_EQ(copy.GetProperties().GetCurrentCellFrame(), CGridProperties::NoBorder);
+    EXPECT_EQ(copy.GetProperties().print.pageTokens.at(std::size_t(token)), "$X");
+    EXPECT_EQ(copy.GetProperties().print.pageTables[0].FetchStyle(1, 3).value, "$P/$N");
 }
 
 TEST_F(Grid, NamesStayWithTheirCellsAndAreCopied)
