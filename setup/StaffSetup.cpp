@@ -11,6 +11,8 @@
 #include "view/SongForm.h"
 #include "view/player/Player.h"
 
+#include <set>
+
 // How the staff is written. Drums on one line all stand at one pitch.
 enum StaffForm { Pitched, DrumsOnFiveLines, DrumsOnOneLine };
 
@@ -63,9 +65,10 @@ static bool FitSoundToForm(CStaffChoice& staff, const CSoundChoice& atFirst)
         return true;
     }
     sound.program = 0; // the standard kit, or the piano
-    if (sound.device && sound.channel != CSoundChoice::AutomaticChannel)
-        sound.channel = sound.drums ? sound.device->GetDrumChannel(sound.channel)
-                                    : sound.device->GetNonDrumChannel(sound.channel);
+    if (!sound.drums) // a fixed channel could be that of another staff, whose sound would change too
+        sound.channel = CSoundChoice::AutomaticChannel;
+    else if (sound.device && sound.channel != CSoundChoice::AutomaticChannel)
+        sound.channel = sound.device->GetDrumChannel(sound.channel);
     return true;
 }
 
@@ -183,8 +186,9 @@ private:
 
     CGridStyle ReadCellStyle(int row, int col) const override;
     void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
-    void OnCellEditFinished(int row, int) override { m_onChange(std::size_t(row - 1)); }
+    void OnCellEditFinished(int row, int col) override;
 
+    void WidenForChoices(int col);
     CForm::Texts GetChoices(int row, int col) const;
     std::string GetText(const CStaffChoice& staff, std::size_t row, int col) const;
     void NoteSoundNames(std::size_t row);
@@ -214,9 +218,36 @@ CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceC
                       { .toolTip = "How far the instrument sounds from what is written" });
     ApplyStyleToRange(CGridCellRange::Cols(Drums, Drums), { .control = CGridControlId::CheckBox });
     ResizeColWidthsToFit();
+    for (int col = Device; col <= Transposes; ++col)
+        WidenForChoices(col);
     constexpr int RoomToType = 40;
     SetColWidth(Name, Name, GetColWidth(Name) + RoomToType);
     MoveCurrentCell(1, Name);
+}
+
+// Makes room for the longest entry of the column's lists, so that no choice is cut in the closed cell.
+void CStaffGrid::WidenForChoices(int col)
+{
+    constexpr int ArrowAndMargins = 34;
+    std::set<std::string> choices; // most staves have the same ones
+    for (int row = 1; row <= GetRowCount(); ++row) {
+        const CForm::Texts offered = GetChoices(row, col);
+        choices.insert(offered.begin(), offered.end());
+    }
+    int width = GetColWidth(col);
+    for (const std::string& choice : choices)
+        width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(choice)) +
+                                    ArrowAndMargins);
+    SetColWidth(col, col, width);
+}
+
+void CStaffGrid::OnCellEditFinished(int row, int col)
+{
+    if (col == Device || col == Bank || col == Drums) // the staff has other sounds to choose from now
+        WidenForChoices(Patch);
+    if (col == Device)
+        WidenForChoices(Bank);
+    m_onChange(std::size_t(row - 1));
 }
 
 void CStaffGrid::NoteSoundNames(std::size_t row)

@@ -3,6 +3,8 @@
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 
+#include <QAbstractItemView>
+#include <QComboBox>
 #include <QLineEdit>
 
 namespace {
@@ -43,6 +45,47 @@ TEST_F(StaffSetup, TableChangesTheSongAtOnceAndCancelGivesItBack)
         EXPECT_EQ(Staff().IsPercussion(), accept);
     }
     EXPECT_EQ(LastEdit(), "Staff Setup");
+}
+
+TEST_F(StaffSetup, AStaffThatStopsBeingDrumsGetsItsHeadsBackAndTakesNoOthersChannel)
+{
+    const int plainHead = Chords().front()->headKind;
+    for (const bool drums : { true, false }) {
+        WhenAsked([&](QDialog& dialog) {
+            auto& grid = dynamic_cast<CGridWnd&>(*dialog.findChild<QTableView*>());
+            grid.MoveCurrentCell(1, 8);
+            QTest::keyClick(&grid, Qt::Key_Space);
+            EXPECT_EQ(grid.GetCellValue(1, 6) == "Automatic", !drums);
+            dialog.accept();
+        });
+        Type("qssu");
+        HandleAllEvents();
+        EXPECT_EQ(Chords().front()->headKind == plainHead, !drums);
+    }
+}
+
+TEST_F(StaffSetup, TheLongestSoundNameIsWholeInTheListAndInTheClosedCell)
+{
+    WhenAsked([&](QDialog& dialog) {
+        constexpr int Patch = 5;
+        auto& grid = dynamic_cast<CGridWnd&>(*dialog.findChild<QTableView*>());
+        grid.GetParam().cellTips = true; // only a text that is cut has a tip
+        const int width = grid.GetColWidth(Patch);
+        grid.SetColWidth(Patch, Patch, width / 2); // the list must be wider than its cell
+        grid.MoveCurrentCell(1, Patch);
+        QTest::keyClick(&grid, 'm');
+        QAbstractItemView& list = *static_cast<QComboBox*>(grid.GetEditor())->view();
+        QTest::keyClicks(&list, "uted)");
+        EXPECT_LE(list.sizeHintForIndex(list.currentIndex()).width(),
+                  list.visualRect(list.currentIndex()).width());
+        EXPECT_LE(list.visualRect(list.currentIndex()).right(), list.viewport()->rect().right());
+        QTest::keyClick(&list, Qt::Key_Tab);
+        grid.SetColWidth(Patch, Patch, width);
+        EXPECT_EQ(grid.GetCellValue(1, Patch), "29  Electric Guitar (muted)");
+        EXPECT_EQ(grid.GetTip(grid.CalcRangeRect(CGridCellRange::Cell(1, Patch)).center()), "");
+        dialog.reject();
+    });
+    Type("qssu");
 }
 
 }

@@ -169,6 +169,7 @@ void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKi
                                 bool keepPitches, int displayPitch)
 {
     const bool looksDifferent = displayPitch != m_drums.displayPitch || staffKind != m_staffKind;
+    const bool headsChange = looksDifferent || percussion != m_drums.percussion;
     RecordChange(undo);
     m_drums.percussion = percussion;
     m_drums.keepsPitches = keepPitches;
@@ -178,8 +179,9 @@ void CTrack::SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKi
         UpdatePercussionNotehead(undo);
         SetClefForMeasures(undo, 0, GetMeasureCount() - 1,
                            staffKind == OneLineStaff ? ClefPercussion : ClefBass);
-        MarkAllMeasuresForEngraving(undo);
     }
+    if (headsChange)
+        MarkAllMeasuresForEngraving(undo);
     if (staffKind == OneLineStaff && !keepPitches && displayPitch != NoDisplayPitch)
         UnifyPitches(undo, *this, displayPitch);
 }
