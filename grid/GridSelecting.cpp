@@ -2,6 +2,7 @@
 #include "grid/GridWnd.h"
 
 #include <QMouseEvent>
+#include <QScopedValueRollback>
 
 #include <utility>
 
@@ -14,19 +15,32 @@ bool CGridWnd::CanSelect(int way) const
            (GetParam().listBoxMode == CGridParam::SeveralRows && way != CGridParam::SelectCols);
 }
 
-// All views show the same selection.
-void CGridWnd::OnSelectionChanged()
+// All views have the same selection.
+void CGridWnd::PassSelectionOn()
 {
-    UpdateAll();
-    if (m_shared->isRestructuring || std::exchange(m_shared->isPassingSelection, true))
-        return;
+    const QScopedValueRollback passing(m_shared->isPassingSelection, true);
     for (CGridWnd* view : m_shared->views) {
         if (view != this)
             view->selectionModel()->select(selectionModel()->selection(),
                                            QItemSelectionModel::ClearAndSelect);
     }
-    m_shared->isPassingSelection = false;
+}
+
+void CGridWnd::OnSelectionChanged()
+{
+    UpdateAll();
+    if (m_shared->isRestructuring || m_shared->isPassingSelection)
+        return;
+    PassSelectionOn();
     m_table.UpdateSelectRange();
+}
+
+// The blocks may overlap. Adding them one by one would let the toolkit cut them into pieces, and a row in
+// pieces is no longer selected as a whole.
+void CGridWnd::SelectBlocks(const QItemSelection& blocks)
+{
+    selectionModel()->select(blocks, QItemSelectionModel::ClearAndSelect);
+    PassSelectionOn(); // no signal comes when other blocks cover the same cells
 }
 
 // The toolkit only ever moves the current cell; blocks are selected here.
@@ -99,9 +113,16 @@ void CGridWnd::SelectRange(const CGridCellRange& range, bool select)
     const QModelIndex from = IndexOf(std::max(cells.top, 1), std::max(cells.left, 1));
     const QModelIndex to =
         IndexOf(std::min(cells.bottom, GetRowCount()), std::min(cells.right, GetColCount()));
-    if (from.isValid() && to.isValid())
-        selectionModel()->select(QItemSelection(from, to), select ? QItemSelectionModel::Select
-                                                                  : QItemSelectionModel::Deselect);
+    if (!from.isValid() || !to.isValid())
+        return;
+    if (!select) {
+        selectionModel()->select(QItemSelection(from, to), QItemSelectionModel::Deselect);
+        return;
+    }
+    QItemSelection blocks = selectionModel()->selection();
+    blocks.removeAll(QItemSelectionRange(from, to));
+    blocks.select(from, to);
+    SelectBlocks(blocks);
 }
 
 // Called for a click on the corner and for Ctrl+A. A second call clears the selection.
@@ -153,7 +174,7 @@ void CGridWnd::SelectTo(const QModelIndex& index, CDragging what)
     QItemSelection selection = m_selectedBefore;
     selection.append(QItemSelectionRange(IndexOf(std::max(block.top, 1), std::max(block.left, 1)),
                                          IndexOf(block.bottom, block.right)));
-    selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect);
+    SelectBlocks(selection);
 }
 
 // The next block begins at the current cell. Some tables always have that cell or its row selected.

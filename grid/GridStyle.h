@@ -22,8 +22,8 @@ enum class CGridControlId {
     ComboBox,  // one of the choices
     ComboEdit, // one of the choices or any other text
     CheckList, // choices to tick, one bit of the value each; the first choice is only the caption
-    Button,   // a push button: see CGridWnd::OnCellMouseNotify
-    FirstOwn, // this and the following numbers are free for CGridWnd::RegisterControl
+    Button,    // a push button: see CGridWnd::OnCellMouseNotify
+    FirstOwn,  // this and the following numbers are free for CGridWnd::RegisterControl
 };
 
 enum class CGridChoice { Text, PlaceFrom0, PlaceFrom1 }; // what a choice is kept as
@@ -59,7 +59,7 @@ struct CGridStyle
     std::optional<bool> rightToLeft = {};       // follows the letters of the text unless it is set
     std::optional<CGridEllipsis> ellipsis = {}; // Dots unless said otherwise
     std::optional<CGridFormat> format = {};
-    std::optional<int> places = {}; // behind the decimal point; 13 unless said otherwise
+    std::optional<int> places = {};     // behind the decimal point; 13 unless said otherwise
     std::optional<bool> floatCell = {}; // the text may run on over empty neighbours
     std::optional<bool> floatOver = {}; // a neighbour's text may run over this cell
 
@@ -71,7 +71,7 @@ struct CGridStyle
     std::optional<bool> scrollBar = {};                 // beside an open text of several lines
     std::optional<int> maxLength = {};                  // in characters
     std::optional<double> validMin = {}, validMax = {}; // a text that is no number counts as 0
-    std::optional<std::string> validWarning = {};       // the message for a number outside these limits
+    std::optional<std::string> validWarning = {}; // the message for a number outside these limits
 
     std::optional<std::string> baseStyle = {}; // see CGridStylesMap
     CGridUserAttributeMap userAttributes = {}; // whatever a table keeps with its cells

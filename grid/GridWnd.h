@@ -134,8 +134,9 @@ public:
         int row, col; // of an edge: the row above it or the column left of it
     };
     CHit HitTest(const QPoint& point) const;
-    QRect CalcRangeRect(const CGridCellRange& range) const; // includes covered blocks that it touches
-    std::string GetTip(const QPoint& point) const;          // as rich text
+    QRect
+    CalcRangeRect(const CGridCellRange& range) const; // includes covered blocks that it touches
+    std::string GetTip(const QPoint& point) const;    // as rich text
 
     int GetTopRow() const; // the first row in sight below the frozen rows
     int GetLeftCol() const;
@@ -419,7 +420,9 @@ private:
     enum CDragging { NoDrag, SelectingCells, SelectingRows, SelectingCols, MovingRows, MovingCols };
     bool IsList() const { return GetParam().listBoxMode != CGridParam::NoList; }
     bool CanSelect(int way) const;
+    void PassSelectionOn();
     void OnSelectionChanged();
+    void SelectBlocks(const QItemSelection& blocks);
     void SelectCurrentCell();
     void SelectTo(const QModelIndex& index, CDragging what);
     void BeginBlock(const QModelIndex& anchor, Qt::KeyboardModifiers modifiers);

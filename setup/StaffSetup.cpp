@@ -65,7 +65,8 @@ static bool FitSoundToForm(CStaffChoice& staff, const CSoundChoice& atFirst)
         return true;
     }
     sound.program = 0; // the standard kit, or the piano
-    if (!sound.drums) // a fixed channel could be that of another staff, whose sound would change too
+    if (!sound
+             .drums) // a fixed channel could be that of another staff, whose sound would change too
         sound.channel = CSoundChoice::AutomaticChannel;
     else if (sound.device && sound.channel != CSoundChoice::AutomaticChannel)
         sound.channel = sound.device->GetDrumChannel(sound.channel);
@@ -243,7 +244,8 @@ void CStaffGrid::WidenForChoices(int col)
 
 void CStaffGrid::OnCellEditFinished(int row, int col)
 {
-    if (col == Device || col == Bank || col == Drums) // the staff has other sounds to choose from now
+    if (col == Device || col == Bank ||
+        col == Drums) // the staff has other sounds to choose from now
         WidenForChoices(Patch);
     if (col == Device)
         WidenForChoices(Bank);

@@ -607,6 +607,18 @@ TEST_F(Grid, ASecondViewFollowsWhateverItsSize)
     EXPECT_FALSE(grid.OpenCurrentCell() || other.OpenCurrentCell());
 }
 
+TEST_F(Grid, OverlappingBlocksStayWholeInAllViews)
+{
+    CGridWnd other(grid);
+    const CGridRangeList blocks{ CGridCellRange::Rows(1, 3), CGridCellRange::Cell(2, 2) };
+    for (const CGridCellRange& block : blocks)
+        grid.SelectRange(block);
+    EXPECT_EQ(grid.CopySelectedRanges(), blocks);
+    EXPECT_EQ(other.CopySelectedRanges(), blocks);
+    grid.SelectRange(CGridCellRange::Rows(2, 2), false);
+    EXPECT_EQ(other.GetSelectedRowList(), (std::vector{ 1, 3 }));
+}
+
 TEST_F(Grid, EdgesResizeHideAndShow)
 {
     grid.HideCols(0, 0);
@@ -704,15 +716,24 @@ TEST_F(Grid, EachHookStopsItsOwnAction)
         return grid.GetColWidth(1) == before + 5;
     };
     const std::pair<const char*, std::function<bool()>> cases[] = {
-        { "start editing", type },     { "delete", erase },
-        { "leave", goDown },           { "enter", goDown },
-        { "scroll sideways", scroll }, { "select", select },
-        { "lift rows", moveRow },      { "lift columns", moveCol },
-        { "drag rows", moveRow },      { "drag columns", moveCol },
-        { "drop rows", moveRow },      { "drop columns", moveCol },
-        { "resize a row", resizeRow }, { "resize a column", resizeCol },
-        { "grip a row", resizeRow },   { "grip a column", resizeCol },
-        { "pull a row", resizeRow },   { "pull a column", resizeCol },
+        { "start editing", type },
+        { "delete", erase },
+        { "leave", goDown },
+        { "enter", goDown },
+        { "scroll sideways", scroll },
+        { "select", select },
+        { "lift rows", moveRow },
+        { "lift columns", moveCol },
+        { "drag rows", moveRow },
+        { "drag columns", moveCol },
+        { "drop rows", moveRow },
+        { "drop columns", moveCol },
+        { "resize a row", resizeRow },
+        { "resize a column", resizeCol },
+        { "grip a row", resizeRow },
+        { "grip a column", resizeCol },
+        { "pull a row", resizeRow },
+        { "pull a column", resizeCol },
         { "release a row", resizeRow },
     };
     for (const auto& [hook, act] : cases) {
@@ -985,7 +1006,8 @@ TEST_F(Grid, ShowsValuesByTheirFormatOrPlain)
         { CGridFormat::Hidden, "7", "" },
     };
     for (const auto& c : cases) {
-        grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1), { .value = c.value, .format = c.format });
+        grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1),
+                               { .value = c.value, .format = c.format });
         grid.GetParam().plainStoredValues = false;
         EXPECT_EQ(grid.GetCellText(1, 1), c.shown);
         grid.GetParam().plainStoredValues = true;
@@ -1023,8 +1045,10 @@ TEST_F(Grid, LockedViewsShowTheirChangesWhenUnlocked)
 {
     const auto getShownColour = [&] {
         QTest::qWait(1);
-        return grid.screen()->grabWindow(grid.winId()).toImage().pixelColor(
-            grid.viewport()->pos() + Middle(2, 2));
+        return grid.screen()
+            ->grabWindow(grid.winId())
+            .toImage()
+            .pixelColor(grid.viewport()->pos() + Middle(2, 2));
     };
     const QColor before = getShownColour();
     EXPECT_FALSE(grid.LockUpdate(true));
