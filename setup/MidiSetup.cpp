@@ -22,10 +22,15 @@ static NE::CMidiDeviceConfig& Config() { return *Player().GetMidi().GetConfig();
 static void MoveSongs(const NE::CMidiDevice& from, const NE::CMidiDevice& to)
 {
     for (CBVView* view = nullptr; (view = GetProgram()->GetNextScoreView(view));) {
+        std::vector<NE::CTrack*> tracks;
+        for (NE::CTrack* track : view->GetSong()->GetTracks()) {
+            if (!track->IsConductor() && track->GetMidiDeviceName() == from.GetName())
+                tracks.push_back(track);
+        }
+        if (tracks.empty())
+            continue;
         view->Edit("Play on " + to.GetName(), [&](CUndoManager* undo) {
-            for (NE::CTrack* track : view->GetSong()->GetTracks()) {
-                if (track->IsConductor() || track->GetMidiDeviceName() != from.GetName())
-                    continue;
+            for (NE::CTrack* track : tracks) {
                 track->SetMidiDeviceName(undo, to.GetName());
                 track->RepairMidiSettings(undo, Config());
             }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 namespace NE {
 
@@ -13,12 +14,14 @@ class CMidiInputQueue
 public:
     struct Entry
     {
-        std::int64_t time;     // microseconds of the monotonic clock
-        std::uint32_t message; // status | data 1 << 8 | data 2 << 16
+        std::int64_t time = 0;                      // microseconds of the monotonic clock
+        std::uint32_t message = 0;                  // status | data 1 << 8 | data 2 << 16
+        std::vector<std::uint8_t> longMessage = {}; // from F0 to F7, in place of the other
     };
 
     // False for what is no music, as the ticks of a clock, and when nobody has taken anything for long.
-    bool Push(const Entry& entry);
+    bool Push(Entry entry);
+    bool PushLong(std::int64_t time, std::vector<std::uint8_t> message);
     std::optional<Entry> Pop();
     bool HasOverflowed() const { return m_overflowed; }
 

@@ -99,20 +99,25 @@ void CMidiSystem::SetPlayAlongSound(const CMidiDeviceConfig::Echo& sound)
     SetThru(GetConfig()->GetThru());
 }
 
-bool CMidiSystem::EndEcho(int pitch)
+bool CMidiSystem::EndEcho(int key)
 {
-    const auto [output, channel] = std::exchange(m_echoed.at(static_cast<std::size_t>(pitch)), {});
+    const auto [output, channel] = std::exchange(m_echoed.at(static_cast<std::size_t>(key)), {});
     if (output)
-        SendMidiMessage(output, ShortMessage(NoteOff | channel, pitch));
+        SendMidiMessage(output, ShortMessage(NoteOff | channel, m_pitchMap.GetPitch(key)));
     return output;
+}
+
+void CMidiSystem::EndEchoes()
+{
+    for (int key = 0; key < 128; ++key)
+        EndEcho(key);
 }
 
 // Whatever the keys do from now on, the former sound ends.
 void CMidiSystem::SetThru(const CMidiDeviceConfig::Thru& thru)
 {
     const std::lock_guard guard(m_inputLock);
-    for (int pitch = 0; pitch < 128; ++pitch)
-        EndEcho(pitch);
+    EndEchoes();
     if (m_thru.output)
         SendMidiMessage(m_thru.output,
                         ShortMessage(ControlChange | m_thru.channel, CEventControlChange::Sustain));
@@ -126,10 +131,24 @@ void CMidiSystem::SetKeyCommands(KeyCommands commands)
     m_triggerHeld = false;
 }
 
-void CMidiSystem::SetInput(MidiInputCallback input)
+void CMidiSystem::SetInputPitchMap(const CInputPitchMap& map)
+{
+    const std::lock_guard guard(m_inputLock);
+    EndEchoes(); // while the pitches are known with which they began
+    m_pitchMap = map;
+}
+
+void CMidiSystem::SetInput(MidiInputCallback input, LongInputCallback longInput)
 {
     const std::lock_guard guard(m_inputLock);
     m_input = std::move(input);
+    m_longInput = std::move(longInput);
+}
+
+bool CMidiSystem::QueueInputLongMessage(std::vector<std::uint8_t> message)
+{
+    const std::lock_guard guard(m_inputLock);
+    return m_longInput && m_longInput(std::move(message));
 }
 
 bool CMidiSystem::IsCommand(int pitch, bool on)
@@ -152,16 +171,18 @@ void CMidiSystem::OnInput(std::uint32_t message, bool echo)
         return;
     const std::lock_guard guard(m_inputLock);
     const bool isKey = status == NoteOn || status == NoteOff, down = status == NoteOn && velocity;
-    const int pitch = message >> 8 & 0x7F;
+    const int key = message >> 8 & 0x7F;
     // A key that sounds ends, even while the trigger key is held.
-    const bool ends = isKey && !down && EndEcho(pitch);
-    if (isKey && !ends && IsCommand(pitch, down))
+    const bool ends = isKey && !down && EndEcho(key);
+    if (isKey && !ends && IsCommand(key, down))
         return;
+    if (isKey)
+        message = ShortMessage(message & 0xFF, m_pitchMap.GetPitch(key), velocity);
     if (echo && m_thru.output && (!isKey || down))
         SendMidiMessage(m_thru.output,
                         (message & ~0xFU) | static_cast<std::uint32_t>(m_thru.channel));
     if (echo && down)
-        m_echoed[static_cast<std::size_t>(pitch)] = m_thru;
+        m_echoed[static_cast<std::size_t>(key)] = m_thru;
     if (m_input)
         m_input(message);
 }

@@ -1,11 +1,14 @@
 #pragma once
+#include "engine/playback/InputPitchMap.h"
 #include "engine/playback/NoteAudition.h"
 #include "engine/playback/RecordPlaybackEngine.h"
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
 
+#include <cstdint>
 #include <functional>
 #include <mutex>
 #include <string>
+#include <vector>
 
 namespace NE {
 
@@ -39,8 +42,14 @@ public:
         std::function<void(int pitch)> run;
     };
     void SetKeyCommands(KeyCommands commands);
+    // Keys that are no commands are echoed and passed on with the pitches of this map.
+    void SetInputPitchMap(const CInputPitchMap& map);
     // All else that comes in, on a thread of its own.
-    void SetInput(MidiInputCallback input);
+    using LongInputCallback = std::function<bool(std::vector<std::uint8_t> message)>;
+    void SetInput(MidiInputCallback input, LongInputCallback longInput = {});
+    // Passes on a whole system-exclusive message; any thread may. Returns false when nobody takes it.
+    // No command uses this, and the ports deliver only short messages.
+    bool QueueInputLongMessage(std::vector<std::uint8_t> message);
 
     // Several configurations fit what is connected, and the user has not chosen yet.
     bool MustChooseConfig() const { return m_mustChoose; }
@@ -57,7 +66,8 @@ private:
     void SetThru(const CMidiDeviceConfig::Thru& thru);
     void OnInput(std::uint32_t message, bool echo);
     bool IsCommand(int pitch, bool on);
-    bool EndEcho(int pitch); // false: it did not sound
+    bool EndEcho(int key); // false: it did not sound
+    void EndEchoes();
 
     std::string m_file;
     std::unique_ptr<CMidiDeviceConfigManager> m_manager;
@@ -66,6 +76,8 @@ private:
 
     std::mutex m_inputLock; // of these
     MidiInputCallback m_input;
+    LongInputCallback m_longInput;
+    CInputPitchMap m_pitchMap;
     KeyCommands m_commands;
     bool m_triggerHeld = false;
     CMidiDeviceConfig::Thru m_thru;

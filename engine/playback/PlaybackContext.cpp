@@ -99,7 +99,7 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
 {
     config.StartPlayAlong();
     if (CMidiDevice* device = config.GetMetronomeDevice()) {
-        m_clickOutput = config.GetDeviceOutputHandle(device);
+        m_clickDevice = device;
         m_clickAnticipation = device->GetPlaybackAnticipation();
         m_clickChannel = config.GetMetronomeChannel();
     }
@@ -532,7 +532,7 @@ void CPlaybackContext::AddClick(int tick, int position, bool countIn)
         CPlaybackObject& click =
             AddObject(countIn ? CPlaybackObject::Message : CPlaybackObject::Click, nullptr,
                       on ? tick : tick + std::max(metronome.clickLength, 1));
-        click.output = m_clickOutput;
+        click.device = m_clickDevice;
         click.anticipation = m_clickAnticipation;
         click.message = ShortMessage((on ? NoteOn : NoteOff) | m_clickChannel, beat.pitch,
                                      on ? beat.velocity : 0);
@@ -628,7 +628,7 @@ CPlaybackObject& CPlaybackContext::AddObject(CPlaybackObject::Kind kind, CTrack*
     if (const Player* player = track ? FindPlayer(track) : nullptr) {
         object.track = static_cast<std::int16_t>(player - m_players.data());
         if (player->device && kind != CPlaybackObject::Notice) {
-            object.output = player->device->GetOutput();
+            object.device = player->device;
             object.anticipation = player->device->GetPlaybackAnticipation();
         }
     }

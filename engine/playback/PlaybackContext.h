@@ -92,7 +92,7 @@ private:
     PlaybackOptions m_options;
     std::vector<Player> m_players;
     std::unordered_map<const CTrack*, int> m_playerOfTrack;
-    MidiHandle m_clickOutput = NoMidiHandle;
+    CMidiDevice* m_clickDevice = nullptr;
     int m_clickAnticipation = 0;
     int m_clickChannel = 0;
 

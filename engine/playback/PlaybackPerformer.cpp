@@ -3,6 +3,7 @@
 #include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/PlaybackSchedule.h"
 #include "engine/model/values/Utility.h"
+#include "engine/playback/devices/MidiDevice.h"
 
 #include <algorithm>
 #include <chrono>
@@ -232,12 +233,14 @@ void CPlaybackPerformer::Stop()
 
 void CPlaybackPerformer::Perform(const CPlaybackObject& object)
 {
+    if (!object.device && object.kind != CPlaybackObject::Notice)
+        return;
     switch (object.kind) {
     case CPlaybackObject::KeySwitch:
-        SendMidiMessage(object.output, object.message);
-        SendMidiMessage(object.output, (object.message & ~0xF0U) | NoteOff);
+        SendMidiMessage(object.device->GetOutput(), object.message);
+        SendMidiMessage(object.device->GetOutput(), (object.message & ~0xF0U) | NoteOff);
         break;
-    case CPlaybackObject::SysEx: SendMidiSysEx(object.output, object.sysEx); break;
+    case CPlaybackObject::SysEx: SendMidiSysEx(object.device->GetOutput(), object.sysEx); break;
     case CPlaybackObject::Notice: m_notify(object.notice); break;
     case CPlaybackObject::Click:
         if (m_metronome || StatusOf(object.message) == NoteOff)
@@ -251,10 +254,10 @@ void CPlaybackPerformer::Perform(const CPlaybackObject& object)
         }
         NoteUse(object);
         if (object.track >= 0 && SetsVolume(object.message)) {
-            m_volumes[object.track] = { object.output, object.message };
+            m_volumes[object.track] = { object.device->GetOutput(), object.message };
             SendVolume(object.track);
         } else {
-            SendMidiMessage(object.output, object.message);
+            SendMidiMessage(object.device->GetOutput(), object.message);
         }
     }
 }
@@ -262,7 +265,7 @@ void CPlaybackPerformer::Perform(const CPlaybackObject& object)
 void CPlaybackPerformer::NoteUse(const CPlaybackObject& object)
 {
     const auto channel = static_cast<std::uint16_t>(1 << (object.message & 15));
-    Used& used = m_used[object.output];
+    Used& used = m_used[object.device];
     used.channels |= channel;
     if (SetsVolume(object.message))
         used.volumes |= channel;
@@ -282,14 +285,13 @@ void CPlaybackPerformer::SendVolume(int track)
 // A release goes out only for a note that sounds: muting may have ended it.
 void CPlaybackPerformer::SendNote(const CPlaybackObject& object)
 {
-    const Note note{ object.track, object.output, static_cast<std::uint8_t>(object.message & 15),
-                     static_cast<std::uint8_t>(Data1(object.message)) };
-    const auto sounding = std::find(m_sounding.begin(), m_sounding.end(), note);
+    const auto record = [&](bool on) {
+        return object.device->NoteSounding(Data1(object.message), object.message & 15, on,
+                                           object.track);
+    };
     if (StatusOf(object.message) == NoteOff) {
-        if (sounding != m_sounding.end()) {
-            m_sounding.erase(sounding);
-            SendMidiMessage(object.output, object.message);
-        }
+        if (record(false))
+            SendMidiMessage(object.device->GetOutput(), object.message);
         return;
     }
     std::uint32_t message = object.message;
@@ -300,26 +302,18 @@ void CPlaybackPerformer::SendNote(const CPlaybackObject& object)
         message =
             WithData2(message, std::max(ScaleVelocity(Data2(message), track.volumePercent), 1));
     }
-    if (sounding == m_sounding.end())
-        m_sounding.push_back(note);
     NoteUse(object);
-    SendMidiMessage(object.output, message);
-}
-
-void CPlaybackPerformer::Release(const Note& note)
-{
-    SendMidiMessage(note.output, ShortMessage(NoteOff | note.channel, note.pitch));
+    SendMidiMessage(object.device->GetOutput(), message);
+    record(true); // only now: another thread may end all recorded notes at any time
 }
 
 // Instruments are left as another program would like to find them.
 void CPlaybackPerformer::Silence()
 {
-    for (const Note& note : m_sounding)
-        Release(note);
-    m_sounding.clear();
-    for (const auto& [output, used] : m_used) {
+    for (const auto& [device, used] : m_used) {
+        device->SendNoteOffs();
         for (int channel = 0; channel < 16; ++channel) {
-            const auto send = [&, to = output](int status, int data1, int data2 = 0) {
+            const auto send = [&, to = device->GetOutput()](int status, int data1, int data2 = 0) {
                 SendMidiMessage(to, ShortMessage(status | channel, data1, data2));
             };
             if (!(used.channels >> channel & 1))
@@ -356,13 +350,11 @@ void CPlaybackPerformer::SetTracks(std::vector<PlaybackTrack> tracks)
     if (tracks.size() != m_tracks.size() || m_stopping || m_ended)
         return;
     tracks.swap(m_tracks);
-    std::erase_if(m_sounding, [this](const Note& note) {
-        const bool muted = note.track >= 0 && m_tracks[note.track].muted;
-        if (muted)
-            Release(note);
-        return muted;
-    });
     for (std::size_t i = 0; i < tracks.size(); ++i) {
+        if (m_tracks[i].muted) {
+            for (const auto& [device, used] : m_used)
+                device->SendNoteOffs(static_cast<int>(i));
+        }
         if (tracks[i].volumePercent != m_tracks[i].volumePercent)
             SendVolume(static_cast<int>(i));
     }

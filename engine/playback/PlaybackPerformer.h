@@ -15,6 +15,7 @@
 #include <vector>
 
 namespace NE {
+class CMidiDevice;
 
 // One thing to do at a tick of the run. Plain data: nothing here leads into the song.
 struct CPlaybackObject
@@ -24,10 +25,10 @@ struct CPlaybackObject
 
     int tick = 0;
     Kind kind = Message;
-    std::int16_t track = -1; // in PlaybackTrack's list; -1: of no track
-    MidiHandle output = NoMidiHandle;
-    int anticipation = 0;      // milliseconds that the output gets it earlier
-    std::uint32_t message = 0; // status | data 1 << 8 | data 2 << 16
+    std::int16_t track = -1;       // in PlaybackTrack's list; -1: of no track
+    CMidiDevice* device = nullptr; // null: nothing is sent
+    int anticipation = 0;          // milliseconds that the device gets it earlier
+    std::uint32_t message = 0;     // status | data 1 << 8 | data 2 << 16
     std::shared_ptr<const MidiSysEx> sysEx;
     std::array<std::int64_t, 3> notice{}; // for the host
     std::uint32_t order = 0;              // given by the performer
@@ -96,14 +97,6 @@ private:
     };
     // For each anticipation a queue: what one device gets early must not wait for the others.
     using Queue = std::priority_queue<CPlaybackObject, std::vector<CPlaybackObject>, Later>;
-    struct Note
-    {
-        std::int16_t track;
-        MidiHandle output;
-        std::uint8_t channel, pitch;
-
-        bool operator==(const Note&) const = default;
-    };
 
     void Run();
     Time PlayDue(Time now);
@@ -118,7 +111,6 @@ private:
     void SendNote(const CPlaybackObject& object);
     void SendVolume(int track);
     void NoteUse(const CPlaybackObject& object);
-    void Release(const Note& note);
     void Silence();
 
     CPriorityMutex m_lock;
@@ -144,12 +136,11 @@ private:
         std::uint32_t message = 0; // the last one that the song has set
     };
     std::vector<Volume> m_volumes;
-    std::vector<Note> m_sounding;
     // Channels that were sent to, and those whose volume and pan the song has set: a bit for each.
     struct Used
     {
         std::uint16_t channels = 0, volumes = 0, pans = 0;
     };
-    std::map<MidiHandle, Used> m_used;
+    std::map<CMidiDevice*, Used> m_used;
 };
 }

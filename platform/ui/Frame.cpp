@@ -95,6 +95,8 @@ CMDIFrameWnd::CMDIFrameWnd()
 {
     setCentralWidget(m_client);
     setAcceptDrops(true);
+    // When a window closes, the one comes back that the user has looked at before.
+    m_client->setActivationOrder(QMdiArea::ActivationHistoryOrder);
     m_client->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     m_client->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     QObject::connect(m_client, &QMdiArea::subWindowActivated, this, [this](QMdiSubWindow* window) {

@@ -1,7 +1,9 @@
 #include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventSysEx.h"
 #include "engine/model/events/EventTempo.h"
+#include "engine/model/events/PlaybackSchedule.h"
 #include "engine/model/parts/StaffArrangement.h"
 #include "engine/playback/MidiInputNotificationWnd.h"
 #include "engine/playback/MidiSystem.h"
@@ -508,6 +510,34 @@ TEST_F(Playback, LeavesNoNoteSounding)
     EXPECT_GT(listener.messages.size(), 500u);
 }
 
+// Both tracks hold the same key on one channel. Muting ends only the muted track's notes, a reset of the
+// device ends the rest, and no note is released a second time.
+TEST_F(Playback, EndsEachNoteOnceWhoeverEndsIt)
+{
+    CMidiDevice& device = *midi.GetConfig()->GetDefaultOutputDevice();
+    std::vector<CPlaybackObject> objects;
+    for (const auto& [track, key] : { std::pair(0, 60), { 0, 62 }, { 1, 60 }, { 1, 64 } }) {
+        for (const int status : { 0x90, 0x80 }) {
+            CPlaybackObject& object = objects.emplace_back();
+            object.tick = status == 0x90 ? 0 : 480;
+            object.track = static_cast<std::int16_t>(track);
+            object.device = &device;
+            object.message = ShortMessage(status, key, 64);
+        }
+    }
+    CPlaybackPerformer performer({ {}, {} }, [](const auto&) {});
+    performer.Add(objects, { { 0, 500000, 0 } }, 960);
+    performer.Play(0);
+    const auto heard = [&](const auto& action) {
+        listener.messages.clear();
+        action();
+        return listener.Heard(true);
+    };
+    EXPECT_EQ(heard([&] { performer.SetTracks({ { .muted = true }, {} }); }), "0:-60 0:-62");
+    EXPECT_EQ(heard([&] { device.ResetDevice(true); }).substr(0, 16), "0:-60 0:-64 0:E0");
+    EXPECT_EQ(heard([&] { performer.Play(600000); }), "");
+}
+
 TEST_F(Playback, TellsWhatSounds)
 {
     struct Witness : CPlaybackListener
@@ -681,7 +711,7 @@ TEST(PlayingAlong, IsRecordedInTime)
     };
     {
         CMidiSystem midi(File);
-        CMidiInputNotificationWnd recorder(midi, *track, 960);
+        CMidiInputNotificationWnd recorder(midi, { track }, 960);
         play(0x503C90);
         play(0xF8);
         play(0x3C80);
@@ -717,6 +747,81 @@ TEST(PlayingAlong, IsRecordedInTime)
     EXPECT_EQ(notes[1]->GetPitch(), 64);
     EXPECT_GE(notes[1]->GetStartTime(), 1920);
     EXPECT_GE(length(notes[1]), 18);
+    RemoveMidiPort("Keyboard");
+    std::filesystem::remove(File);
+}
+
+// The kit's bass drum (36) is recorded from key 48, and its snare (38) from key 52.
+TEST(PlayingAlong, IsRecordedIntoTheTrackOfEachKey)
+{
+    constexpr int Piano = 0;
+    const struct
+    {
+        std::vector<int> tracks; // the pitches of their drums
+        const char *recorded, *heard;
+    } cases[] = {
+        { { Piano }, "0 48 49 50 52 59 60 127 F0:4 | ", "0 48 49 50 52 59 60 127" },
+        { { Piano, Piano, Piano },
+          "60 127 F0:4 | 0 48 49 50 52 59 | | ",
+          "0 48 49 50 52 59 60 127" },
+        { { 36, 38 }, "36 36 36 F0:4 | 38 38 38 38 38 | ", "36 36 36 38 38 38 38 38" },
+        { { 38, Piano }, "38 F0:4 | 0 48 49 50 59 60 127 | ", "0 48 49 50 38 59 60 127" },
+        { { 5, 38 },
+          "0 48 49 50 59 60 127 F0:4 | 38 | ",
+          "0 48 49 50 38 59 60 127" }, // no such drum
+    };
+    CListener listener;
+    MidiInputCallback keyboard;
+    AddMidiInput({ "Keyboard" }, [&keyboard](MidiInputCallback callback) {
+        keyboard = std::move(callback);
+        return std::make_unique<CMidiInput>();
+    });
+    const std::vector<std::uint8_t> sysEx = { 0xF0, 0x7D, 1, 0xF7 };
+    for (const auto& c : cases) {
+        CMidiSystem midi(File);
+        CMidiBank& bank = *midi.GetConfig()->GetDefaultOutputDevice()->GetDefaultBank();
+        for (CDrumNote* drum : bank.GetDefaultPatch(false)->GetDrumNotes())
+            drum->recordingPitch = drum->playbackPitch == 36 ? 48 : 52;
+        Music music("1c", CommonTime, 0, 1);
+        std::vector<CTrack*> tracks;
+        for (const int drum : c.tracks) {
+            tracks.push_back(music.song.GetTracks().AddTrack(nullptr));
+            if (drum != Piano)
+                tracks.back()->SetPercussionStaff(nullptr, true, CTrack::OneLineStaff, false, drum);
+        }
+        listener.messages.clear();
+        {
+            CMidiInputNotificationWnd recorder(midi, tracks, 0);
+            for (const int key : { 0, 48, 49, 50, 52, 59, 60, 127 }) {
+                keyboard(ShortMessage(0x90, key, 80));
+                std::this_thread::sleep_for(std::chrono::milliseconds(3));
+                keyboard(ShortMessage(0x80, key));
+                EXPECT_EQ(listener.KeysDown(), 0) << c.recorded;
+            }
+            EXPECT_TRUE(midi.QueueInputLongMessage(sysEx));
+            std::string heard = listener.Heard();
+            for (std::size_t at; (at = heard.find("0:")) != std::string::npos;)
+                heard.erase(at, 2);
+            EXPECT_EQ(heard, c.heard);
+        }
+        std::string recorded;
+        for (const CTrack* track : tracks) {
+            for (CEvent* event = track->GetEventStream()->GetFirst(); event;
+                 event = event->GetNext()) {
+                if (const auto* note = As<CEventNoteOn>(event); note && note->GetNoteOff())
+                    recorded += std::to_string(note->GetPitch()) + ' ';
+                else if (const auto* message = As<CEventSysEx>(event))
+                    recorded += "F0:" + std::to_string(message->GetLength()) + ' ';
+            }
+            recorded += "| ";
+        }
+        EXPECT_EQ(recorded, c.recorded);
+
+        // After the recording every key is itself again.
+        EXPECT_FALSE(midi.QueueInputLongMessage(sysEx));
+        keyboard(ShortMessage(0x90, 52, 80));
+        EXPECT_TRUE(listener.Heard().ends_with("0:52"));
+    }
     RemoveMidiPort("Keyboard");
     std::filesystem::remove(File);
 }

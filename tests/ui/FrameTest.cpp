@@ -20,6 +20,8 @@
 #include <QTimer>
 #include <QToolBar>
 
+#include <set>
+
 namespace {
 
 const char resources[] = R"(
@@ -272,6 +274,25 @@ TEST_F(Frames, MessagesToClosedWindowsAreLost)
     QTimer::singleShot(2, [&] { later = true; });
     EXPECT_TRUE(QTest::qWaitFor([&] { return later; }));
     EXPECT_EQ(Heard(), "");
+}
+
+TEST_F(Frames, AClosedWindowGivesWayToTheOneThatWasInFrontBefore)
+{
+    app.OnFileNew();
+    HandleAllEvents();
+    std::set<CMDIChildWnd*> seen;
+    for (int i = 0; i < 3; ++i) {
+        CMDIChildWnd* before = frame.MDIGetActive();
+        seen.insert(before);
+        app.OnFileNew();
+        HandleAllEvents();
+        frame.MDIGetActive()->DestroyWindow();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        HandleAllEvents();
+        EXPECT_EQ(frame.MDIGetActive(), before) << i;
+        frame.MDINext();
+    }
+    EXPECT_EQ(seen.size(), 3u) << "Next window reaches each of them";
 }
 
 TEST_F(Frames, IdleWorkRestsWhenNothingHappens)

@@ -368,6 +368,30 @@ private:
     std::array<bool, 16 * 128> down{};
 };
 
+// A song that names no instrument has nothing to change, which is no refusal.
+TEST_F(Player, TheQuickSetupMovesSongsToAnotherInstrument)
+{
+    CStandIn instrument(player());
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    NE::CTrack& track = *view->GetSong()->GetTracks().GetLastTrack();
+    Run("QuickMidiDeviceSetup");
+    QDialog* dialog = app->GetMainFrame()->findChild<QDialog*>();
+    ASSERT_TRUE(dialog);
+    QComboBox& playOn = Field<QComboBox>(*dialog, "Play on");
+    ASSERT_EQ(playOn.count(), 2);
+    for (const bool named : { false, true }) {
+        track.SetMidiDeviceName(nullptr, named ? playOn.currentText().toStdString() : "");
+        playOn.setCurrentIndex(1 - playOn.currentIndex());
+        const std::string chosen = playOn.currentText().toStdString();
+        NE::CMidiDeviceConfig& config = *player().GetMidi().GetConfig();
+        EXPECT_TRUE(WaitFor([&] { return config.GetDefaultOutputDevice()->GetName() == chosen; }));
+        EXPECT_EQ(track.GetMidiDeviceName(), named ? chosen : "");
+        EXPECT_EQ(Status(), "Ready");
+    }
+    dialog->reject();
+}
+
 // Repeat it with --gtest_repeat: each run does other things.
 TEST_F(Player, NoNoteIsLeftWhateverOneDoes)
 {

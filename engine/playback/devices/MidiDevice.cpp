@@ -311,22 +311,25 @@ void CMidiDevice::SendBankSelectAndProgram(int channel, int bank, int program, M
     }
 }
 
-void CMidiDevice::NoteSounding(int pitch, int channel, bool on)
+bool CMidiDevice::NoteSounding(int pitch, int channel, bool on, int track)
 {
-    const auto bit = static_cast<std::uint16_t>(1 << channel);
-    std::uint16_t& channels = m_sounding.at(pitch);
-    channels = static_cast<std::uint16_t>(on ? channels | bit : channels & ~bit);
+    const SoundingNote note{ pitch, channel, track };
+    const std::lock_guard guard(m_soundingLock);
+    const bool sounded = std::erase(m_sounding, note) > 0;
+    if (on)
+        m_sounding.push_back(note);
+    return sounded != on;
 }
 
-void CMidiDevice::SendNoteOffs()
+void CMidiDevice::SendNoteOffs(std::optional<int> track)
 {
-    for (int pitch = 0; pitch < 128; ++pitch) {
-        for (int channel = 0; channel < Channels; ++channel) {
-            if (m_sounding[pitch] >> channel & 1)
-                Send(NoteOff, channel, pitch);
-        }
-    }
-    m_sounding.fill(0);
+    const std::lock_guard guard(m_soundingLock);
+    std::erase_if(m_sounding, [&](const SoundingNote& note) {
+        const bool ends = !track || note.track == *track;
+        if (ends)
+            Send(NoteOff, note.channel, note.pitch);
+        return ends;
+    });
 }
 
 void CMidiDevice::ResetAllControllers()

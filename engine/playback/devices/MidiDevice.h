@@ -1,8 +1,10 @@
 #pragma once
 #include "engine/playback/devices/MidiBank.h"
+#include "platform/core/PriorityMutex.h"
 #include "platform/midi/MidiPorts.h"
 
 #include <array>
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -15,7 +17,8 @@ class CTrack;
 // channels are for drums. While music plays, it also remembers what was sent to it, and lends its
 // channels to tracks that have none of their own.
 //
-// The description belongs to the user-interface thread. Channels may be lent on any thread.
+// The description belongs to the user-interface thread. Channels may be lent, and sounding notes
+// noted and ended, on any thread.
 class CMidiDevice : public CMidiConfigNode
 {
     OBJECT_CLASS(CMidiDevice)
@@ -103,11 +106,13 @@ public:
     // The bank only when it is not the channel's present one.
     void SendBankSelectAndProgram(int channel, int bank, int program, MidiHandle output);
     void ResetLastBanks() { m_lastBanks.fill(-1); }
-    // For notes that the caller sends itself. No command uses this: a song's notes are ended by
-    // CPlaybackPerformer, which knows their tracks.
-    void NoteSounding(int pitch, int channel, bool on);
-    void SendNoteOffs();
-    void ResetAllControllers(); // ends notes, resets controllers
+    // Records that a note of the song has begun or ended. Tracks that share a channel are told apart by their
+    // numbers. Returns false when nothing changes: the note sounds already, or has been ended before.
+    static constexpr int NoTrack = -1;
+    bool NoteSounding(int pitch, int channel, bool on, int track = NoTrack);
+    void
+    SendNoteOffs(std::optional<int> track = {}); // ends the sounding notes of one track, or all
+    void ResetAllControllers();                  // ends notes, resets controllers
     void ResetDevice(bool keepVolume);
     void SendController(int controller, int value, int channel);
     // Controllers are remembered for each channel, so that a track can take them along to another.
@@ -135,6 +140,12 @@ private:
         const CTrack* owner = nullptr;
         int notes = 0;
     };
+    struct SoundingNote
+    {
+        int pitch, channel, track;
+
+        bool operator==(const SoundingNote&) const = default;
+    };
 
     std::string m_name;
     Settings m_settings;
@@ -143,10 +154,11 @@ private:
     CMidiDeviceConnection* m_connection =
         nullptr; // leads to the device in the current configuration
     std::array<std::int32_t, Channels> m_lastBanks;
-    MidiHandle m_output = NoMidiHandle;
-    std::array<std::uint16_t, 128> m_sounding{}; // a bit for each channel
-    std::vector<int> m_controllers;              // by row of the controller table, and channel
-    mutable std::recursive_mutex m_lock;         // of the lending table
+    std::atomic<MidiHandle> m_output = NoMidiHandle;
+    CPriorityMutex m_soundingLock;
+    std::vector<SoundingNote> m_sounding;
+    std::vector<int> m_controllers;      // by row of the controller table, and channel
+    mutable std::recursive_mutex m_lock; // of the lending table
     std::array<Lending, Channels> m_lending;
 };
 
