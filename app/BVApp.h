@@ -45,9 +45,9 @@ public:
     CMainFrame* GetMainFrame() const { return m_frame.get(); }
     CMainWindow* GetMainWindow() const override;
     CBVView* GetActiveScoreView() const override;
-    NE::CScore* GetActiveScore() const;
+    NE::CScore* GetActiveScore() const; // No command uses this.
     NE::CSong* GetActiveSong() const;
-    NE::CStaffArrangement* GetActiveStaffArrangement() const;
+    NE::CStaffArrangement* GetActiveStaffArrangement() const; // No command uses this.
     // In the order of templates and documents; null begins, null ends.
     CBVView* GetNextScoreView(const CBVView* view) const override;
     CBVView* FindScoreView(const NE::CScore* score) const override;

@@ -7,7 +7,8 @@ struct CSaveOptions;
 class CBVView;
 class CMainFrame;
 
-// The measure up to which the layout must be ready before the call returns.
+// Goes with HintEngrave and names the measure of the edit. No view reads it: a view lays out the
+// measures that are marked as changed.
 class CUpdateHintDoEngraving : public CObject
 {
     OBJECT_CLASS(CUpdateHintDoEngraving)
@@ -27,7 +28,7 @@ public:
 
     NE::CSong* GetSong() const override { return m_song.get(); }
     CUndoManager& GetUndoManager() override { return m_undo; }
-    CBVView* GetFirstScoreView() const;
+    CBVView* GetFirstScoreView() const; // No command uses this.
 
     bool OnNewDocument() override;
     bool OnOpenDocument(const std::string& path) override;

@@ -35,7 +35,7 @@ struct CGridCellRange
     bool IsOneCell() const { return kind == OfCells && top == bottom && left == right; }
     // Steps to the next cell of a block, row by row or else column by column. Returns false behind
     // the last cell, where row and column become 0.
-    bool GetNextCell(int& row, int& col, bool across = true) const;
+    bool GetNextCell(int& row, int& col, bool across = true) const; // No command uses this.
     // Returns the cells that both ranges have, if there are any.
     static std::optional<CGridCellRange> Intersect(const CGridCellRange& a,
                                                    const CGridCellRange& b);

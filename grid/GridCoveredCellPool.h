@@ -9,7 +9,7 @@ class CGridCoveredCellPool
 {
 public:
     // A range of one cell removes the block that starts there. Returns false if the range overlaps another block.
-    bool Set(const CGridCellRange& range);
+    bool Set(const CGridCellRange& range); // No command uses this.
     std::optional<CGridCellRange> Find(int row, int col) const;
     const std::vector<CGridCellRange>& GetAll() const { return m_ranges; }
 

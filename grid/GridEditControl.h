@@ -24,6 +24,7 @@ public:
                          bool fromCaret, bool select);
     static bool ReplaceAll(CGridWnd& grid, const CGridFindReplaceState& state, int row, int col);
     // These work on the current cell, and on its whole text while it is closed.
+    // No command uses these two.
     static void ReplaceSel(CGridWnd& grid, const std::string& text);
     static std::string GetSelectedText(const CGridWnd& grid); // all of it when nothing is selected
 };

@@ -21,7 +21,7 @@ public:
 
     void Freeze(int count, int headers);
     // Hides the headings and unfreezes the lines, because the pane above or to the left shows them.
-    void MakeLaterPane();
+    void MakeLaterPane(); // No command uses this.
     int GetFrozen() const { return m_frozen; }
     int GetHeaders() const { return m_headers; }
     int GetFrozenLength() const;
@@ -36,14 +36,14 @@ public:
     int FindShownLine(int line) const;
     // Lines of the default size get the new default. The others are scaled.
     void Rescale(int defaultSize, double factor);
-    void CopySizes(CGridHeaderView& other);
+    void CopySizes(CGridHeaderView& other); // No command uses this.
 
     // Positions are pixels in the grid's viewport.
     int GetStart(int line) const;
     int FindLine(int at) const;        // -1: before all lines; count() + 1: behind them
     int FindNearestLine(int at) const; // returns at least 1, also beyond the lines
     int GetFirstScrolled() const { return FindNearestLine(GetFrozenLength()); }
-    void ScrollToLine(int line);
+    void ScrollToLine(int line); // No command uses this.
     struct CEdge
     {
         int line; // before the edge

@@ -20,8 +20,8 @@ public:
     void TellInserted(bool ofRows, int first, int count);
     void TellRemoved(bool ofRows, int first, int last);
     void TellMoved(bool ofRows, int first, int last, int destination);
-    void TellCounts(); // rows or columns may have come or gone at the end
-    void TellReplaced();
+    void TellCounts();   // rows or columns may have come or gone at the end
+    void TellReplaced(); // No command uses this.
     void TellChanged(const CGridCellRange& range);
 
 private:

@@ -5,6 +5,7 @@
 struct CGridPrintSettings
 {
     CGridPrintSettings();
+    // No command uses this.
     int RegisterPageToken(const std::string& token); // returns its index
 
     double leftMargin = 1, rightMargin = 1, topMargin = 1.5, bottomMargin = 1.5;
@@ -31,9 +32,10 @@ public:
     // ---- Named colours. One without a value follows the colours of the window.
     enum Color { GridLines, FixedLines, TrackingLine, DraggingLine, Background };
     // Returns the index of the colour. A name that is there already keeps its value.
+    // No command uses RegisterColorName.
     int RegisterColorName(const std::string& name, const std::optional<QColor>& value);
     std::optional<QColor> ColorAt(int index) const;
-    void ReplaceColorAt(int index, const std::optional<QColor>& value);
+    void ReplaceColorAt(int index, const std::optional<QColor>& value); // No command uses this.
 
     // ---- Named settings. The style of each holds its value and says how a user would edit it.
     struct CUserProperty

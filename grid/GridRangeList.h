@@ -12,6 +12,7 @@ class CGridRangeList : public std::vector<CGridCellRange>
 public:
     using vector::vector;
 
+    // No command uses these three.
     bool FindRange(int row, int col) const; // does any range hold the cell?
     bool IsRowTouched(int row) const;
     bool IsColTouched(int col) const;

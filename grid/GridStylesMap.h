@@ -26,6 +26,7 @@ public:
     void AddBaseStyleByName(const std::string& name, const CGridStyle& style,
                             bool isSystem = false);
     const CGridStyle* FindBaseStyle(const std::string& name) const;
+    // No command uses these three.
     bool IsSystemStyle(const std::string& name) const;
     bool DeleteBaseStyle(const std::string& name); // refuses system styles
     const std::map<std::string, CBaseStyle>& GetBaseStyles() const { return m_styles; }
@@ -35,12 +36,13 @@ public:
     {
         m_controlNames.emplace(id, name);
     }
-    void AddDefaultControls();
+    void AddDefaultControls(); // No command uses this.
     const std::map<CGridControlId, std::string>& GetControlNames() const { return m_controlNames; }
     void AddUserAttributeInfo(int id, const CAttributeInfo& info)
     {
         m_attributes.emplace(id, info);
     }
+    // No command uses these two.
     void AddDefaultUserAttributes();
     const std::map<int, CAttributeInfo>& GetUserAttributeInfos() const { return m_attributes; }
 

@@ -22,10 +22,11 @@ public:
     CGridUserAttribute(double number) : m_value(number) {}
     CGridUserAttribute(CWords words) : m_value(words) {}
 
+    // No command uses these two.
     std::string ValueText() const;
     double ValueAsDouble() const;
     std::int32_t ValueAsLong() const { return std::int32_t(ValueAsDWord()); }
-    std::uint32_t ValueAsDWord() const;
+    std::uint32_t ValueAsDWord() const; // No command uses this.
 
     void Serialize(CArchive& ar); // No command uses this.
     bool operator==(const CGridUserAttribute&) const = default;

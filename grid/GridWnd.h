@@ -60,7 +60,7 @@ public:
     // pane below, which scrolls horizontally. That pane does not repeat headings and frozen cells.
     void ShareScrolling(CGridWnd& neighbour, Qt::Orientation orientation);
     // Copies the cells, styles, switches, sizes and selection, and which cells are frozen, hidden or covered.
-    void CopyFrom(const CGridWnd& other);
+    void CopyFrom(const CGridWnd& other); // No command uses this.
 
     CGridParam& GetParam() { return m_shared->param; }
     const CGridParam& GetParam() const { return m_shared->param; }
@@ -69,6 +69,7 @@ public:
     // While the table is read-only, whatever would change its cells, rows, columns or styles returns false.
     void SetReadOnly(bool readOnly);
     bool IsReadOnly() const { return m_shared->isReadOnly; }
+    // No command uses this.
     bool LockUpdate(bool lock); // nothing is drawn meanwhile; returns the former state
 
     // ---- Rows and columns -----------------------------------------------------------------------
@@ -102,6 +103,7 @@ public:
     // alike keep their order. Sizes and hidden marks stay where they are.
     bool SortRows(int col, bool descending = false);
     bool SortRows(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
+    // No command uses this.
     bool SortCols(const CGridCellRange& range, const std::vector<CGridSortKey>& keys);
 
     // ---- Sizes and places, in pixels ------------------------------------------------------------
@@ -110,11 +112,12 @@ public:
     bool IsRowHidden(int row) const;
     bool IsColHidden(int col) const;
     static constexpr int DefaultSize = -1;
-    void SetRowHeight(int first, int last, int height);
+    void SetRowHeight(int first, int last, int height); // No command uses this.
     void SetColWidth(int first, int last, int width);
     int GetRowHeight(int row) const; // 0: hidden
     int GetColWidth(int col) const;
     bool SetDefaultRowHeight(int height);
+    // No command uses these three.
     bool SetDefaultColWidth(int width);
     int GetDefaultRowHeight() const;
     int GetDefaultColWidth() const;
@@ -123,7 +126,7 @@ public:
         WithSpans = 1, // also measures covered blocks and texts that run over several cells
         NeverShrink = 2
     };
-    void ResizeRowHeightsToFit(const CGridCellRange& range, int flags = 0);
+    void ResizeRowHeightsToFit(const CGridCellRange& range, int flags = 0); // No command uses this.
     void ResizeColWidthsToFit(const CGridCellRange& range = CGridCellRange::Table(), int flags = 0);
     void SetZoom(int percent);
     int GetZoom() const { return GetProperties().zoom; }
@@ -140,9 +143,11 @@ public:
 
     int GetTopRow() const; // the first row in sight below the frozen rows
     int GetLeftCol() const;
+    // No command uses these two.
     bool SetTopRow(int row);
     bool SetLeftCol(int col);
     int GetLastVisibleRow() const;
+    // No command uses these two.
     int GetLastVisibleCol() const;
     bool DoScroll(CGridParam::Direction direction, int count); // returns whether it scrolled
 
@@ -152,7 +157,7 @@ public:
                            CGridStyle::Mode mode = CGridStyle::Override);
     bool SetValueForRange(const CGridCellRange& range, const std::string& text);
     // Converts the text as if the user had typed it, and stores the result.
-    bool SetControlTextRowCol(int row, int col, const std::string& text);
+    bool SetControlTextRowCol(int row, int col, const std::string& text); // No command uses this.
     CGridStyle ComposeCellStyle(int row, int col) const; // includes the inherited attributes
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
@@ -170,7 +175,7 @@ public:
     void RegisterControl(CGridControlId id, std::shared_ptr<CGridControl> control);
     CGridControl& GetRegisteredControl(CGridControlId id) const; // Edit for an unknown id
 
-    // These need a CGridFormulaSheet as the data.
+    // These need a CGridFormulaSheet as the data. No command uses these three.
     bool SetRangeName(const std::string& name, const CGridCellRange& range);
     std::optional<CGridCellRange> GetRangeName(const std::string& name) const;
     bool DeleteRangeName(const std::string& name);
@@ -191,6 +196,7 @@ public:
     // With `useCurrentCell`, the current cell counts as selected while nothing else is.
     std::vector<int> GetSelectedRowList(bool wholeRowsOnly = false,
                                         bool useCurrentCell = true) const;
+    // No command uses GetSelectedColList.
     std::vector<int> GetSelectedColList(bool wholeColsOnly = false,
                                         bool useCurrentCell = true) const;
     void SelectRange(const CGridCellRange& range, bool select = true);

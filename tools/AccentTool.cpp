@@ -148,8 +148,8 @@ NE::CEngraveArticulation* FindArticulation(const NE::CChord& chord)
 void AddKind(CUndoManager* undo, const NE::CChord& chord, int kind, int placement)
 {
     chord.GetTrack()
-        ->GetSliceAtLocation(chord.GetLocation(), undo, true)
-        ->GetVoice(chord.GetVoice(), undo, true)
+        ->MakeSlice(undo, chord.GetLocation())
+        ->MakeVoice(undo, chord.GetVoice())
         ->MakeArticulation(undo)
         ->AddKind(undo, kind, placement);
 }

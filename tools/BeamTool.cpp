@@ -97,8 +97,8 @@ bool HasBeamState(const NE::CChord& chord, Beams beams)
 NE::CTrackMeasureSliceVoice* VoiceOf(CUndoManager* undo, const NE::CChord& chord)
 {
     return chord.GetTrack()
-        ->GetSliceAtLocation(chord.GetLocation(), undo, true)
-        ->GetVoice(chord.GetVoice(), undo, true);
+        ->MakeSlice(undo, chord.GetLocation())
+        ->MakeVoice(undo, chord.GetVoice());
 }
 
 void Link(CUndoManager* undo, const NE::CChord& first, const NE::CChord& second, Group::Kind kind)

@@ -203,7 +203,7 @@ void CChordNameTool::Shift(Way way)
     }
     const NE::CLocation to = slice->GetLocation();
     const bool done = Edit("Shift Chord Name Position", [&](CUndoManager* undo) {
-        name->GetEngraveChordName()->SetParent(undo, conductor.GetSliceAtLocation(to, undo, true));
+        name->GetEngraveChordName()->SetParent(undo, conductor.MakeSlice(undo, to));
     });
     if (NE::CNotation* moved = done ? FindShown<NE::CEngraveChordName>(conductor, to) : nullptr)
         Select({ moved });

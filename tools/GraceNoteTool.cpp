@@ -177,7 +177,7 @@ struct CPlaceOfGroup
     int GetVoiceAt(const NE::CLocation& location) const
     {
         const NE::CTrackMeasureZone* zone = FindZoneOfVoice(*track, location, lowerVoice);
-        return zone ? zone->GetVoiceKind() : 0;
+        return zone ? zone->GetVoiceKind() : NE::SingleVoice;
     }
 };
 
@@ -200,9 +200,9 @@ void SetAccent(CUndoManager* undo, const CPlaceOfGroup& group, bool on)
             present->Delete(undo);
         return;
     }
-    NE::CTrackMeasureSlice& slice = *group.track->GetSliceAtLocation(group.start, undo, true);
+    NE::CTrackMeasureSlice& slice = *group.track->MakeSlice(undo, group.start);
     const int voice = group.GetVoiceAt(group.start);
-    slice.GetVoice(voice, undo, true)->MakeArticulation(undo)->AddKind(undo, MediumAccent, 1);
+    slice.MakeVoice(undo, voice)->MakeArticulation(undo)->AddKind(undo, MediumAccent, 1);
 }
 
 NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)
@@ -213,7 +213,8 @@ NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)
         return FindPrevAttackInVoice(*group.track, group.start, false,
                                      NE::CLocation(group.start.measure - 1), voice);
     };
-    return std::max(findAttack(0), findAttack(group.lowerVoice ? 2 : 1));
+    return std::max(findAttack(NE::SingleVoice),
+                    findAttack(group.lowerVoice ? NE::LowerVoice : NE::UpperVoice));
 }
 
 NE::CLocation GetSlurEnd(const CPlaceOfGroup& group, const Type& type)

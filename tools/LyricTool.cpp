@@ -194,7 +194,7 @@ const CPalette palette(Palette::Lyrics,
 bool CanSing(const NE::CTrackMeasureSlice& slice)
 {
     return slice.GetPosition().IsRealPosition() &&
-           (slice.FindMark<NE::CEngraveLyric>() || slice.HasNoteInVoices(true, true, false, true));
+           (slice.FindMark<NE::CEngraveLyric>() || slice.HasNoteInVoices(NE::TopVoices, true));
 }
 
 const NE::CTrackMeasureSlice* FindNeighbour(const NE::CTrack& track, const NE::CLocation& from,

@@ -373,9 +373,9 @@ const CCommands values = {
     Head(222, "PlusHead",     "&+",                      "h+"),
     Head(225, "SquareHead",   "&Square",                 "hs"),
 
-    Voice(0, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,19,1.2"),
-    Voice(1, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,17,1.2"),
-    Voice(2, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,7,11.6,27,1.2"),
+    Voice(NE::SingleVoice, "SingleVoice", "&Single", "sv", "#71,11,16 #71,11,22 -16.6,2,16.6,19,1.2"),
+    Voice(NE::UpperVoice, "UpperVoice",  "&Upper",  "uv", "#71,11,20 -16.6,2,16.6,17,1.2"),
+    Voice(NE::LowerVoice, "LowerVoice",  "&Lower",  "lv", "#71,11,9 -11.6,7,11.6,27,1.2"),
 };
 // clang-format on
 

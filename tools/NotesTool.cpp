@@ -138,7 +138,9 @@ bool CanBeSelected(const NE::CChord& chord)
 const NE::CChord* FindInVoice(const NE::CChordCell& cell, int voice)
 {
     const auto& chords = cell.GetChords();
-    const NE::CChord* chord = chords[0] ? chords[0] : chords[voice == 2 ? 2 : 1];
+    const NE::CChord* chord =
+        chords[NE::SingleVoice] ? chords[NE::SingleVoice]
+                                : chords[voice == NE::LowerVoice ? NE::LowerVoice : NE::UpperVoice];
     return chord && CanBeSelected(*chord) ? chord : nullptr;
 }
 

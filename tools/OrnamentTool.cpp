@@ -121,8 +121,6 @@ std::string WhyNot()
     return reason.empty() ? "There is no note that can have this ornament." : reason;
 }
 
-constexpr int Lower = 2;
-
 bool IsOfFamily(const Ornament& ornament, int type)
 {
     return ornament.IsExactly(NE::GetEngraveOrnamentClass(type));
@@ -147,7 +145,7 @@ void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location,
         old->ConvertToNotes(undo);
     if (!MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
             undo, track, location,
-            NE::OrnamentRequest{ .type = type, .lowerVoice = voice == Lower }))
+            NE::OrnamentRequest{ .type = type, .lowerVoice = voice == NE::LowerVoice }))
         NE::Refuse(WhyNot());
 }
 
@@ -185,7 +183,7 @@ struct CRun
 std::vector<CRun> FindRuns(Notes notes, bool join)
 {
     const auto getLine = [](const NE::CEngraveNote* note) {
-        return std::pair(note->GetTrack(), note->GetVoice() == Lower);
+        return std::pair(note->GetTrack(), note->GetVoice() == NE::LowerVoice);
     };
     std::stable_sort(notes.begin(), notes.end(), [&](const auto* a, const auto* b) {
         return getLine(a) != getLine(b) ? getLine(a) < getLine(b)
@@ -223,7 +221,7 @@ void MakeOrnament(CUndoManager* undo, const CRun& run, int type, bool ofPair)
     while (Ornament* old = FindReplaced(*run.track, run.start, run.end, run.voice, type))
         old->Remove(undo, { .restoreNotes = false });
     if (!AddOrnamentPerformance(undo, *run.track, run.start, run.end,
-                                { .type = type, .lowerVoice = run.voice == Lower }))
+                                { .type = type, .lowerVoice = run.voice == NE::LowerVoice }))
         NE::Refuse(WhyNot());
 }
 
@@ -289,7 +287,9 @@ void ChangeOrnamentType(CUndoManager* undo, Ornament& ornament, int type)
     NE::CTrack& track = *ornament.GetTrack();
     const NE::CLocation start = ornament.GetStartLocation();
     NE::OrnamentRequest request =
-        TakeOrnament(undo, track, start, ornament.IsInLowerVoice() ? Lower : 1).value();
+        TakeOrnament(undo, track, start,
+                     ornament.IsInLowerVoice() ? NE::LowerVoice : NE::UpperVoice)
+            .value();
     request.type = type;
     if (!MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, track, start, request))
         NE::Refuse(WhyNot());

@@ -79,7 +79,7 @@ void SetVoices(CRestTool& tool)
     // The same rests, which have others' names now.
     std::vector<NE::CNotation*> rests;
     for (const auto& [track, start] : places) {
-        for (const int voice : { 0, 1, 2 }) {
+        for (const int voice : NE::AllVoices) {
             NE::CChord* chord =
                 tool.GetView()->GetScore()->FindChord(track, start.measure, start.slice, voice);
             if (chord && chord->IsRest())
@@ -92,16 +92,21 @@ void SetVoices(CRestTool& tool)
 template <bool Split>
 int HasVoices(CRestTool& tool)
 {
-    return CheckStateOf(tool.GetRests(),
-                        [](const NE::CRest* rest) { return (rest->GetVoice() != 0) == Split; });
+    return CheckStateOf(tool.GetRests(), [](const NE::CRest* rest) {
+        return (rest->GetVoice() != NE::SingleVoice) == Split;
+    });
 }
 
 // -- Hidden rests -----------------------------------------------------------------------------
 
-NE::CTrackMeasureSliceVoice* GetRecord(const NE::CRest& rest, CUndoManager* undo = nullptr,
-                                       bool create = false)
+NE::CTrackMeasureSliceVoice* GetRecord(const NE::CRest& rest)
 {
-    return rest.GetTrack()->GetSliceVoice(rest.GetLocation(), rest.GetVoice(), undo, create);
+    return rest.GetTrack()->GetSliceVoice(rest.GetLocation(), rest.GetVoice());
+}
+
+NE::CTrackMeasureSliceVoice* MakeRecord(CUndoManager* undo, const NE::CRest& rest)
+{
+    return rest.GetTrack()->MakeSliceVoice(undo, rest.GetLocation(), rest.GetVoice());
 }
 
 bool IsHidden(const NE::CRest* rest)
@@ -117,7 +122,7 @@ void HideOrShow(CRestTool& tool)
     const bool hide = CheckStateOf(rests, IsHidden) == 0;
     tool.GetView()->Edit(hide ? "Hide Rest" : "Unhide Rest", [&](CUndoManager* undo) {
         for (const NE::CRest* rest : rests) {
-            if (auto* record = GetRecord(*rest, undo, hide))
+            if (auto* record = hide ? MakeRecord(undo, *rest) : GetRecord(*rest))
                 record->SetRestPlacement(undo, hide);
             rest->GetTrack()->GetTrackMeasure(rest->GetMeasureNumber())->SetNeedsEngraving(undo);
         }

@@ -112,8 +112,9 @@ NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& pl
                                                  place.GetHeight(), place.step < MiddleLine);
         return slur ? slur->GetEngraveSlur() : nullptr;
     }
-    const NE::CChord* chord = score.FindNoteChordAt(&place.track, place.location.measure,
-                                                    place.location.slice, m_above ? 1 : 2);
+    const NE::CChord* chord =
+        score.FindNoteChordAt(&place.track, place.location.measure, place.location.slice,
+                              m_above ? NE::UpperVoice : NE::LowerVoice);
     const NE::SlurSide side = m_above ? NE::SlurSide::Above : NE::SlurSide::Below;
     NE::CSlur* slur =
         chord && !chord->IsRest() ? score.AddSlurToNextAttack(undo, *chord, side) : nullptr;
@@ -121,8 +122,8 @@ NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& pl
         NE::Refuse("Click a note that another one follows: the slur leads from it to the next.");
     if (m_way == AccentToNextNote) {
         constexpr int MediumAccent = 3;
-        place.track.GetSliceAtLocation(chord->GetLocation(), undo, true)
-            ->GetVoice(chord->GetVoice(), undo, true)
+        place.track.MakeSlice(undo, chord->GetLocation())
+            ->MakeVoice(undo, chord->GetVoice())
             ->MakeArticulation(undo)
             ->AddKind(undo, MediumAccent, m_above);
     }

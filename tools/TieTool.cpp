@@ -130,15 +130,15 @@ std::optional<CPair> FindTiePartners(NE::CNoteHead& note)
     const NE::CScore& score = *note.GetScore();
     const NE::CTrack* track = note.GetTrack();
     NE::CNoteHead& first = *note.GetFirstTiedNoteHead();
-    for (int voice : { first.GetVoice(), int(NE::CChordCell::AnyVoice) }) {
+    for (int voice : { first.GetVoice(), int(NE::AnyVoice) }) {
         if (auto* before =
                 score.FindNoteHeadEndingAt(track, first.GetLocation(), first.GetPitch(), voice))
             return CPair{ before, &first };
     }
     NE::CNoteHead& last = *note.GetLastTiedNoteHead();
     const NE::CLocation end = last.GetChord().GetEndLocation();
-    NE::CNoteHead* after = score.FindNoteHead(track, end.measure, end.slice, last.GetPitch(),
-                                              NE::CChordCell::AnyVoice);
+    NE::CNoteHead* after =
+        score.FindNoteHead(track, end.measure, end.slice, last.GetPitch(), NE::AnyVoice);
     return after ? std::optional(CPair{ &last, after }) : std::nullopt;
 }
 
@@ -195,8 +195,8 @@ bool IsCollapsed(const NE::CChord& chord)
 void SetCollapsedLength(CUndoManager* undo, const NE::CChord& chord, int length)
 {
     chord.GetTrack()
-        ->GetSliceAtLocation(chord.GetLocation(), undo, true)
-        ->GetVoice(chord.GetVoice(), undo, true)
+        ->MakeSlice(undo, chord.GetLocation())
+        ->MakeVoice(undo, chord.GetVoice())
         ->SetCollapsedTieLength(undo, length);
 }
 
@@ -400,8 +400,7 @@ void CTieTool::SetArc(std::optional<Direction> direction)
         for (const NE::CTie* tie : GetTies()) {
             // The choice is kept with the note that the tie leaves.
             const NE::CNoteHead& from = tie->GetFrom();
-            NE::CTrackMeasureSlice& slice =
-                *from.GetTrack()->GetSliceAtLocation(from.GetLocation(), undo, true);
+            NE::CTrackMeasureSlice& slice = *from.GetTrack()->MakeSlice(undo, from.GetLocation());
             const int pitch = from.GetPitch();
             if (direction)
                 slice.MakeMark<NE::CEngraveTie>(undo)->SetTieDirection(undo, pitch, *direction);

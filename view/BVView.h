@@ -148,7 +148,7 @@ public:
     // The remainder of an edit follows when its beginning has been painted: see NE::CSong::LeaveRemainder.
     void ContinueEditSoon();
     void StopRepagination();
-    // After each edit, when OnUpdate has been called.
+    // Called after each edit. It does nothing, as OnUpdate has done all that the edit needs.
     void OnSongChanged(NE::CSong&) {}
 
 protected:

@@ -39,16 +39,6 @@ std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view)
     return notes;
 }
 
-CNotesEdit::CNotesEdit(CBVView& view, CUndoManager* undo)
-    : CScoreEdit(view, undo), notes(GetSelectedNotes(view))
-{
-}
-
-std::string CNotesEdit::FindMissing(CBVView& view)
-{
-    return GetSelectedNotes(view).empty() ? "Select notes first." : "";
-}
-
 // -- Stretches --------------------------------------------------------------------------------
 
 std::vector<CStretchesEdit::Stretch> CStretchesEdit::Collect(CBVView& view)

@@ -15,7 +15,6 @@ class CEngraveNote;
 // name in the undo list; when the song refuses the edit, nothing has changed and the user reads why.
 //
 //     .run = [](CScoreEdit& edit) { edit.part.SetHorizontalSpacing(edit.undo, 100); }
-//     .run = [](CNotesEdit& edit) { for (NE::CEngraveNote* note : edit.notes) ... }
 struct CScoreEdit
 {
     CScoreEdit(CBVView& view, CUndoManager* undo)
@@ -35,15 +34,6 @@ struct CScoreEdit
 
 // The selected notes, each once however it is tied; a chord stands for all of its own.
 std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view);
-
-// For commands that work on notes. Without a selected one they say so and do nothing.
-struct CNotesEdit : CScoreEdit
-{
-    CNotesEdit(CBVView& view, CUndoManager* undo);
-    static std::string FindMissing(CBVView& view);
-
-    std::vector<NE::CEngraveNote*> notes;
-};
 
 // For commands that work on stretches of staves: those of the region, or else of what is selected.
 struct CStretchesEdit : CScoreEdit

@@ -6,7 +6,7 @@
 // Numbers that UpdateAllViews carries from the song document to its views.
 enum UpdateHint {
     HintOther = 0,
-    HintEngrave = 1, // with a CUpdateHintDoEngraving, or without: everything
+    HintEngrave = 1, // Measures need engraving.
     HintTracks = 2,
     HintTrackSetup = 3,
     HintLayout = 4,

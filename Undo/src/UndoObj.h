@@ -69,6 +69,7 @@ private:
             field.UndoFields(*this);
         else {
             static_assert(std::is_trivially_copyable_v<T>, "give this type an UndoFields method");
+            // NOLINTNEXTLINE(bugprone-sizeof-expression): of a pointer, the pointer itself is kept.
             Bytes(&field, sizeof field);
         }
     }
@@ -123,6 +124,7 @@ public:
     explicit CUndoObj(CUndoManager* undo);
     // A copy is an object of its own, without history.
     CUndoObj(const CUndoObj& other) : CObject(other) {}
+    // NOLINTNEXTLINE(bugprone-unhandled-self-assignment): nothing is copied.
     CUndoObj& operator=(const CUndoObj&) { return *this; }
     ~CUndoObj() override;
 

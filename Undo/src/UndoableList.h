@@ -35,7 +35,7 @@ public:
     void RemoveAt(CUndoManager* undo, std::size_t index, std::size_t count = 1);
     // Takes the element out if it is in; answers whether it was.
     bool Remove(CUndoManager* undo, const CObject* element);
-    void SetAt(CUndoManager* undo, std::size_t index, CObject* element);
+    void SetAt(CUndoManager* undo, std::size_t index, CObject* element); // No command uses this.
     void RemoveAll(CUndoManager* undo) { RemoveAt(undo, 0, Size()); }
 
     void Serialize(CArchive& archive) override;

@@ -29,10 +29,11 @@ void SetVoiceOfRange(CTrack& track, CUndoManager* undo, const CLocation& start,
         CSlice from = index == start.measure ? start.slice : CSlice();
         CSlice to = index == end.measure ? end.slice : measure->GetLength();
         measure->FindZoneBoundsForTuplets(from, to);
-        if (voice == 0 || !keepOtherVoice)
-            measure->CombineVoicesInRange(undo, from, to, voice == 0);
-        if (voice != 0)
-            measure->SplitVoicesInRange(undo, from, to, VoiceSplit{ splitPitch, voice == 1 });
+        if (voice == SingleVoice || !keepOtherVoice)
+            measure->CombineVoicesInRange(undo, from, to, voice == SingleVoice);
+        if (voice != SingleVoice)
+            measure->SplitVoicesInRange(undo, from, to,
+                                        VoiceSplit{ splitPitch, voice == UpperVoice });
     }
 }
 
@@ -40,7 +41,7 @@ namespace {
 
 CTrackMeasureZone* GetZoneOfVoice(const CZonesAt& zones, int voice)
 {
-    return voice == 0 ? zones.both : voice == 1 ? zones.upper : zones.lower;
+    return voice == SingleVoice ? zones.both : voice == UpperVoice ? zones.upper : zones.lower;
 }
 
 // The voice is written by itself, or together with the other, over the tuplet. Returns where the
@@ -50,21 +51,24 @@ CMeterDef::Span MakeVoiceForTuplet(CUndoManager* undo, CTrackMeasure& measure,
 {
     const CZonesAt zones = measure.FindZonesAt(note.start.slice);
     const CTrackMeasureZone* existing = zones.both;
-    if (note.voice == 0 && !existing)
+    if (note.voice == SingleVoice && !existing)
         existing = zones.upper && zones.upper->IsTuplet() ? zones.upper : zones.lower;
-    const bool takesZone = existing && existing->IsTuplet() && (note.voice != 0 || !zones.both);
+    const bool takesZone =
+        existing && existing->IsTuplet() && (note.voice != SingleVoice || !zones.both);
     if (takesZone)
         span = { existing->GetStart().ToUnits(), existing->GetEnd().ToUnits() };
 
     const CSlice start(span.start), end(span.end);
-    if (note.voice == 0) {
+    if (note.voice == SingleVoice) {
         measure.CombineVoicesInRange(undo, start, end, true);
         return span;
     }
     const int otherTuplet = takesZone ? existing->GetTupletKind() : 0;
-    measure.SplitVoicesInRange(undo, start, end, VoiceSplit{ note.pitch, note.voice == 1 });
+    measure.SplitVoicesInRange(undo, start, end,
+                               VoiceSplit{ note.pitch, note.voice == UpperVoice });
     if (otherTuplet)
-        measure.SetZoneTuplet(undo, note.voice == 1 ? 2 : 1, otherTuplet, start, end, false, false);
+        measure.SetZoneTuplet(undo, GetOppositeVoice(note.voice), otherTuplet, start, end, false,
+                              false);
     return span;
 }
 
@@ -79,10 +83,10 @@ bool HasRoomForVoice(const CTrackMeasure* measure, int voice)
 {
     const CTrackMeasureZone* first = measure ? measure->GetFirstZone() : nullptr;
     const CTrackMeasureZone* second = first ? first->GetNext() : nullptr;
-    if (voice == 0)
-        return IsPlainFromStart(first, CTrackMeasureZone::BothVoices) && !second;
-    return IsPlainFromStart(first, CTrackMeasureZone::UpperVoice) &&
-           IsPlainFromStart(second, CTrackMeasureZone::LowerVoice) && !second->GetNext();
+    if (voice == SingleVoice)
+        return IsPlainFromStart(first, SingleVoice) && !second;
+    return IsPlainFromStart(first, UpperVoice) && IsPlainFromStart(second, LowerVoice) &&
+           !second->GetNext();
 }
 
 // The voice, in all that sounds with the note. What lasts on for many measures needs nothing in those
@@ -117,7 +121,7 @@ void PrepareZonesForNote(CTrack& track, CUndoManager* undo, const CTrack::NewNot
     range.end = std::max(range.end, end);
     if (note.tupletKind) {
         // What sounds across the tuplet is not cut at its ends.
-        if (note.voice != 0 && (range.end > end || range.start < note.start))
+        if (note.voice != SingleVoice && (range.end > end || range.start < note.start))
             SetVoiceOfSounding(track, undo, range, note, end);
         CMeterDef::Span span =
             note.tuplet ? *note.tuplet
@@ -169,7 +173,7 @@ CEngraveNote* CTrack::AddNote(CUndoManager* callersUndo, const NewNote& note)
             note.attackTick ? *note.attackTick : GetConductor()->LocationToTicks(note.start);
         const int release =
             note.releaseTick ? *note.releaseTick : GetConductor()->LocationToTicks(end);
-        CTrackMeasureSlice* slice = GetSliceAtLocation(note.start, undo, true);
+        CTrackMeasureSlice* slice = MakeSlice(undo, note.start);
         CEngraveNote* added = slice->AddNewNote(undo, end, note.voice, note.pitch, attack,
                                                 note.velocity, release, note.releaseVelocity);
         added->SplitAtSlices(undo);
@@ -196,7 +200,7 @@ void MoveArticulation(CUndoManager* undo, const CPlaceInVoice& from, const CPlac
     const CTrackMeasureSliceVoice* source = from.track.GetSliceVoice(from.location, from.voice);
     CEngraveArticulation* old = source ? source->GetArticulation() : nullptr;
     CTrackMeasureSliceVoice* target =
-        old ? to.track.GetSliceVoice(to.location, to.voice, undo, true) : nullptr;
+        old ? to.track.MakeSliceVoice(undo, to.location, to.voice) : nullptr;
     if (!target)
         return;
     if (!target->GetArticulation())
@@ -268,7 +272,7 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
                              { *target, start, moved->GetVoice() });
         if (options.moveMarks)
             if (const CTrackMeasureSlice* source = track->FindSlice(oldStart))
-                MoveMarks(undo, *source, *track->GetSliceAtLocation(start, undo, true));
+                MoveMarks(undo, *source, *track->MakeSlice(undo, start));
         if (ornament && !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *target,
                                                                                 start, *ornament))
             return nullptr;

@@ -91,7 +91,7 @@ CChord* FindBeamNeighbour(const CChord& chord, bool after)
 void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source)
 {
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
-        for (int voice = 0; voice <= 2; ++voice) {
+        for (const int voice : AllVoices) {
             const CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
             const CEngraveBeamGroup* edit = record ? record->GetBeamGroup() : nullptr;
             const CChordCell* from = edit ? measure.FindChordCell(slice->GetPosition()) : nullptr;

@@ -15,7 +15,7 @@ public:
     void Begin(CChord& chord, int position)
     {
         const int voice = chord.GetVoice();
-        if (voice == 0) { // takes the place of both others
+        if (voice == SingleVoice) { // takes the place of both others
             Close(0, position);
             Close(1, position);
             Close(2, position);
@@ -58,7 +58,8 @@ void SetChordDurations(CMeasure& measure)
     COpenChords open;
     for (CChordCell* cell : ChordCells(measure)) {
         auto& chords = cell->GetChords();
-        ENGINE_ASSERT(!chords[0] || (!chords[1] && !chords[2]), "CHORDDUR");
+        ENGINE_ASSERT(!chords[SingleVoice] || (!chords[UpperVoice] && !chords[LowerVoice]),
+                      "CHORDDUR");
         for (CChord* chord : chords) {
             const int position = cell->GetSlicePosition().ToUnits();
             if (chord && chord->IsGrace())
@@ -67,7 +68,7 @@ void SetChordDurations(CMeasure& measure)
                 open.Begin(*chord, position);
         }
     }
-    for (int voice = 0; voice <= 2; ++voice)
+    for (const int voice : AllVoices)
         open.Close(voice, measure.GetVerticalMeasure().length.ToUnits());
 }
 }

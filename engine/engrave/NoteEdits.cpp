@@ -20,8 +20,6 @@
 namespace NE {
 namespace {
 
-constexpr int Lower = 2;
-
 bool IsGraceNote(const CEngraveNote& note)
 {
     return CGraceNoteGroups(*note.GetTrackMeasure()).IsGraceNote(note);
@@ -64,7 +62,7 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
         CTrack* track = note->GetTrack();
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
-        const bool lower = note->GetVoice() == Lower;
+        const bool lower = note->GetVoice() == LowerVoice;
         auto chord = std::find_if(chords.begin(), chords.end(), [&](const CSameStart& c) {
             return c.track == track && c.start == start && c.lowerVoice == lower;
         });
@@ -237,7 +235,8 @@ CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
             CTrackMeasure* measure = piece->GetTrackMeasure();
             const auto [start, end] = measure->GetVoiceSplitAt(piece->GetSlice()->GetPosition());
             const Stretch stretch{ measure, start, end };
-            if (HasNotes(*measure, start, end, 1) && HasNotes(*measure, start, end, Lower) &&
+            if (HasNotes(*measure, start, end, UpperVoice) &&
+                HasNotes(*measure, start, end, LowerVoice) &&
                 known.insert({ measure, start.ToUnits() }).second)
                 m_stretches.push_back(stretch);
         }
@@ -246,7 +245,8 @@ CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
 void CTwoVoices::JoinWhereOneIsLeft(CUndoManager* undo) const
 {
     for (const auto& [measure, start, end] : m_stretches)
-        if (HasNotes(*measure, start, end, 1) != HasNotes(*measure, start, end, Lower))
+        if (HasNotes(*measure, start, end, UpperVoice) !=
+            HasNotes(*measure, start, end, LowerVoice))
             measure->CombineVoicesInRange(undo, start, end, true);
 }
 
@@ -369,7 +369,7 @@ int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
         !(tuplet && RunsAgainst(track, start.measure, *tuplet)))
         return 0;
     const bool lower = JoinsLowerVoice(track, note, upwards);
-    const int voice = lower ? Lower : 1, other = lower ? 1 : Lower;
+    const int voice = lower ? LowerVoice : UpperVoice, other = lower ? UpperVoice : LowerVoice;
     return CanTake(track, voice, note) || !CanTake(track, other, note) ? voice : other;
 }
 
@@ -439,7 +439,8 @@ public:
         if (std::any_of(there.begin(), there.end(),
                         [&](const auto* other) { return other->GetPitch() == note.GetPitch(); }))
             Refuse(HasSameNote);
-        for (const int voice : { upwards ? Lower : 1, upwards ? 1 : Lower })
+        for (const int voice :
+             { upwards ? LowerVoice : UpperVoice, upwards ? UpperVoice : LowerVoice })
             if (std::none_of(there.begin(), there.end(),
                              [&](const auto* other) { return other->GetVoice() == voice; }))
                 return voice;
@@ -533,7 +534,7 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& sele
         voices[note->GetLocation()] = voiceOfGroup[beginsWith(*note)];
     ChangePlainNotes(undo, notes, NoteOrder::FromFirst, [&](CEngraveNote& note) -> CEngraveNote& {
         const auto voice = voices.find(note.GetLocation());
-        return WriteOnStaff(undo, note, track, voice == voices.end() ? 0 : voice->second);
+        return WriteOnStaff(undo, note, track, voice == voices.end() ? SingleVoice : voice->second);
     });
     tremolos.MakeAgain(undo, track);
     before.JoinWhereOneIsLeft(undo);
@@ -553,7 +554,7 @@ bool CanBeOneVoice(const CTrack& track, const CStretch& stretch)
     const auto notes = CollectNotesInRange(track, stretch.start, stretch.end);
     return std::all_of(notes.begin(), notes.end(), [](const CEngraveNote* note) {
         const auto tuplet = GetTuplet(*note);
-        const int other = note->GetVoice() == Lower ? 1 : Lower;
+        const int other = note->GetVoice() == LowerVoice ? UpperVoice : LowerVoice;
         return !tuplet || !note->GetVoice() || CanTake(*note->GetTrackMeasure(), other, *tuplet);
     });
 }
@@ -577,9 +578,10 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
     std::map<CTrack*, CStretch> stretches;
     for (const CEngraveNote* note : notes) {
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
-        if (voice == Lower && ((ornament && !ornament->IsInLowerVoice()) || IsGraceNote(*note)))
+        if (voice == LowerVoice &&
+            ((ornament && !ornament->IsInLowerVoice()) || IsGraceNote(*note)))
             Refuse("An ornamented note cannot be reassigned to lower voice.");
-        if (voice != Lower && ornament && ornament->IsInLowerVoice())
+        if (voice != LowerVoice && ornament && ornament->IsInLowerVoice())
             Refuse("An ornamented note cannot leave the lower voice.");
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
         const CLocation end = ornament ? ornament->GetEndLocation() : note->GetNotatedEnd();
@@ -600,18 +602,18 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
             tuplets.emplace_back(note->GetTrackMeasure(), *tuplet);
         }
     for (const auto& [track, stretch] : stretches) {
-        if (!voice && !CanBeOneVoice(*track, stretch))
+        if (voice == SingleVoice && !CanBeOneVoice(*track, stretch))
             Refuse("One voice has a triplet there and the other has not: they cannot be written as "
                    "one.");
-        int split = voice == Lower ? stretch.highest : stretch.lowest;
+        int split = voice == LowerVoice ? stretch.highest : stretch.lowest;
         // Ornaments are never in the lower voice.
         int lowest = 127, highest = 0;
         if (voice && GetOrnamentPitchRange(*track, stretch.start, stretch.end, lowest, highest))
-            split = std::min(split, voice == Lower ? lowest - 1 : lowest);
+            split = std::min(split, voice == LowerVoice ? lowest - 1 : lowest);
         SetVoiceOfRange(*track, undo, stretch.start, stretch.end, split, voice, true);
         track->MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
     }
-    if (voice) {
+    if (voice != SingleVoice) {
         GiveTuplets(undo, tuplets, voice);
         for (CEngraveNote* note : notes) {
             note->SetVoiceInZone(undo, voice);

@@ -94,9 +94,8 @@ public:
           m_resolution(GetPlainResolution(request.resolution))
     {
         const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
-        m_lowerVoice =
-            slice && (request.lowerVoice ? slice->HasNoteInVoices(false, false, true, true)
-                                         : !slice->HasNoteInVoices(true, true, false, true));
+        m_lowerVoice = slice && (request.lowerVoice ? slice->HasNoteInVoices({ LowerVoice }, true)
+                                                    : !slice->HasNoteInVoices(TopVoices, true));
         if (slice)
             m_chord = GetAttacks(*slice);
         if (m_chord.empty())
@@ -129,7 +128,7 @@ private:
     {
         std::vector<CEngraveNote*> notes;
         for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && (note->GetVoice() == 2) == m_lowerVoice)
+            if (note->IsAttack() && (note->GetVoice() == LowerVoice) == m_lowerVoice)
                 notes.push_back(note);
         return notes;
     }
@@ -427,7 +426,7 @@ void CreateOrnament(CUndoManager* undo, CTrack& track, const CLocation& piece,
                     const CLocation& start, const CLocation& end, const OrnamentRequest& request)
 {
     const int type = request.type;
-    CTrackMeasureSlice* slice = track.GetSliceAtLocation(piece, undo, true);
+    CTrackMeasureSlice* slice = track.MakeSlice(undo, piece);
     CEngraveOrnament* ornament;
     if (type == CEngraveOrnament::Trill || type == CEngraveOrnament::TrillWithWavyLine)
         ornament =
@@ -539,7 +538,7 @@ bool CanBeTremoloOfTwo(const CTrack& track, const CLocation& start, const CLocat
     std::vector<CLocation> strokes;
     for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
          slice = track.GetNextSlice(slice))
-        if (slice->HasNoteInVoices(!lowerVoice, !lowerVoice, lowerVoice, true))
+        if (slice->HasNoteInVoices(GetLowerOrTopVoices(lowerVoice), true))
             strokes.push_back(slice->GetLocation());
     const NoteValue value =
         DecomposeDuration(track.GetConductor()->GetTicksBetween(start, end) / 2);

@@ -30,7 +30,8 @@ constexpr int OfVoice[] = { 0, -4, 4 }; // the upper voice's rests stand higher
 // The head that is nearest to where the voice's rests go.
 int GetReferenceStep(const CChord& chord)
 {
-    const bool lowest = chord.GetVoice() == 1 || (chord.GetVoice() == 0 && chord.IsStemUp());
+    const bool lowest =
+        chord.GetVoice() == UpperVoice || (chord.GetVoice() == SingleVoice && chord.IsStemUp());
     return (lowest ? chord.GetLastNoteHead() : chord.GetFirstNoteHead())->step;
 }
 
@@ -65,8 +66,8 @@ private:
     // voice has there.
     int FindStepInVoice(const CRest& rest, const CChord* next) const
     {
-        const bool upper = rest.GetVoice() == 1;
-        const CChord* other = rest.GetCell().GetChords()[3 - rest.GetVoice()];
+        const bool upper = rest.GetVoice() == UpperVoice;
+        const CChord* other = rest.GetCell().GetChords()[GetOppositeVoice(rest.GetVoice())];
         const CChord* own = next ? next : m_previous;
         int middle = upper ? 1 : 7;
         if (other && other->IsRest() && !other->IsHidden())
@@ -106,18 +107,20 @@ private:
     static int ClearOfOtherVoice(const CRest& rest, int step)
     {
         constexpr int Distance = 3;
-        if (rest.GetVoice() == 0)
+        if (rest.GetVoice() == SingleVoice)
             return step;
-        const CChord* other = rest.GetCell().GetChords()[3 - rest.GetVoice()];
+        const CChord* other = rest.GetCell().GetChords()[GetOppositeVoice(rest.GetVoice())];
         if (!other || !other->GetFirstNoteHead())
             return step;
-        return rest.GetVoice() == 1 ? std::min(step, other->GetFirstNoteHead()->step - Distance)
-                                    : std::max(step, other->GetLastNoteHead()->step + Distance);
+        return rest.GetVoice() == UpperVoice
+                   ? std::min(step, other->GetFirstNoteHead()->step - Distance)
+                   : std::max(step, other->GetLastNoteHead()->step + Distance);
     }
 
     static int OnSpace(const CRest& rest, int step)
     {
-        const bool up = rest.GetVoice() == 1 || (rest.GetVoice() == 0 && rest.IsStemUp());
+        const bool up =
+            rest.GetVoice() == UpperVoice || (rest.GetVoice() == SingleVoice && rest.IsStemUp());
         if (!up)
             return step % 2 ? step : step + 1;
         step -= Heights[ValueIndex(rest)];
@@ -143,7 +146,7 @@ namespace {
 // When both voices rest for the same time, one rest in the middle of the staff stands for both.
 void JoinEqualRests(const CChordCell& cell)
 {
-    CChord *upper = cell.GetChords()[1], *lower = cell.GetChords()[2];
+    CChord *upper = cell.GetChords()[UpperVoice], *lower = cell.GetChords()[LowerVoice];
     if (!upper || !lower || !upper->IsRest() || !lower->IsRest() || upper->GetBeamNode() ||
         lower->GetBeamNode() || upper->durationClass != lower->durationClass ||
         upper->dots != lower->dots || upper->IsHidden() || lower->IsHidden())
@@ -163,7 +166,7 @@ void PlaceRests(CMeasure& measure)
     CRestQueue queues[3];
     for (CChordCell* cell : ChordCells(measure)) {
         auto& chords = cell->GetChords();
-        if (chords[0]) {
+        if (chords[SingleVoice]) {
             queues[1].SettleAlone();
             queues[2].SettleAlone();
         } else {
@@ -193,9 +196,8 @@ void PlaceRests(CMeasure& measure)
 void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter)
 {
     for (auto* slice = source.GetFirstSlice(); slice; slice = slice->GetNext())
-        for (int voice = 0; voice <= 2; ++voice) {
-            const CTrackMeasureSliceVoice* record =
-                const_cast<CTrackMeasureSlice*>(slice)->GetVoice(voice);
+        for (const int voice : AllVoices) {
+            const CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
             if (!record || !record->GetRestPlacement())
                 continue;
             const CChordCell* cell = measure.FindChordCell(slice->GetPosition());

@@ -128,8 +128,8 @@ ShownNote GetShownNote(const CEngraveNote& note, const CSlice& position, const O
 bool IsWithinOrnament(const Ornaments& ornaments, const CLocation& location, int voice)
 {
     return std::any_of(ornaments.begin(), ornaments.end(), [&](auto& ornament) {
-        return ornament.engrave->IsInLowerVoice() == (voice == 2) && ornament.Holds(location) &&
-               location != ornament.start;
+        return ornament.engrave->IsInLowerVoice() == (voice == LowerVoice) &&
+               ornament.Holds(location) && location != ornament.start;
     });
 }
 
@@ -160,7 +160,7 @@ CNoteHead* FindHeadBeforeBarline(const CMeasure& measure, const Ornament& orname
     if (cell)
         for (CNoteHead* head : cell->GetNoteHeads())
             if (head->GetPitch() == pitch &&
-                (head->GetVoice() == 2) == ornament.engrave->IsInLowerVoice())
+                (head->GetVoice() == LowerVoice) == ornament.engrave->IsInLowerVoice())
                 return head->GetLastTiedNoteHead();
     return nullptr;
 }
@@ -194,10 +194,10 @@ void WriteGraceNotesFromBefore(CMeasure& measure, const CTrackMeasure& source)
                 if (!group->HasGraceNote(*note))
                     continue;
                 const int before = conductor.GetTicksBetween(slice->GetLocation(), end);
-                const int own = note->GetVoice()          ? note->GetVoice()
-                                : group->IsInLowerVoice() ? 2
-                                                          : 1;
-                const int voice = source.IsVoiceSplitAt(CSlice()) ? own : 0;
+                const int own = note->GetVoice() != SingleVoice ? note->GetVoice()
+                                : group->IsInLowerVoice()       ? LowerVoice
+                                                                : UpperVoice;
+                const int voice = source.IsVoiceSplitAt(CSlice()) ? own : SingleVoice;
                 CChord& chord = measure.GetChord(CSlice(0, CSlice::Whole, -before), voice);
                 chord.kind = CChord::TrailingGrace;
                 chord.graceGroup = group;
@@ -278,7 +278,8 @@ void WriteNote(CMeasure& measure, const CTrackMeasure& source, const CSlice& pos
         return;
     int voice = note.GetVoice();
     if (shown.position != position) // the measure may part into voices between the two
-        voice = source.IsVoiceSplitAt(shown.position) ? std::max(voice, 1) : 0;
+        voice =
+            source.IsVoiceSplitAt(shown.position) ? std::max<int>(voice, UpperVoice) : SingleVoice;
     CChord& chord = measure.GetChord(shown.position, voice);
     chord.kind = CChord::Notes;
     if (shown.ornament)
@@ -351,11 +352,11 @@ void WriteRestAfter(CMeasure& measure, const CTrackMeasure& source, const CEngra
             WriteRest(measure, end.slice, voice);
     };
     const bool split = source.IsVoiceSplitAt(end.slice);
-    if (split && note.GetVoice() == 0) {
-        rest(1);
-        rest(2);
+    if (split && note.GetVoice() == SingleVoice) {
+        rest(UpperVoice);
+        rest(LowerVoice);
     } else {
-        rest(split ? note.GetVoice() : 0);
+        rest(split ? note.GetVoice() : SingleVoice);
     }
 }
 
@@ -365,16 +366,16 @@ void WriteAskedRests(CMeasure& measure, const CTrackMeasure& source,
 {
     const CSlice& position = slice.GetPosition();
     const CLocation location = slice.GetLocation();
-    const auto* record = const_cast<CTrackMeasureSlice&>(slice).GetVoice(2);
+    const auto* record = slice.GetVoice(LowerVoice);
     if (source.IsVoiceSplitAt(position)) {
-        for (int voice : { 1, 2 })
+        for (int voice : { UpperVoice, LowerVoice })
             if (slice.GetVoiceOccupied(voice) && !slice.IsVoiceSounding(voice) &&
                 !IsWithinOrnament(ornaments, location, voice))
                 WriteRest(measure, position, voice);
-    } else if (!IsWithinOrnament(ornaments, location, 0) && !slice.GetFirstNote() &&
+    } else if (!IsWithinOrnament(ornaments, location, SingleVoice) && !slice.GetFirstNote() &&
                !slice.IsVoiceSounding(AnyVoice) &&
-               (slice.GetVoiceOccupied(0) || (record && record->GetOccupied()))) {
-        WriteRest(measure, position, 0);
+               (slice.GetVoiceOccupied(SingleVoice) || (record && record->GetOccupied()))) {
+        WriteRest(measure, position, SingleVoice);
     }
 }
 
@@ -445,7 +446,7 @@ void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns)
             for (CNoteHead* head : first->GetNoteHeads())
                 if (CNoteHead* before = FindHeadBeforeBarline(*next, ornament, head->GetPitch());
                     before && !head->GetIncomingTie() &&
-                    (head->GetVoice() == 2) == ornament.engrave->IsInLowerVoice())
+                    (head->GetVoice() == LowerVoice) == ornament.engrave->IsInLowerVoice())
                     new CTie(*before, *head);
 }
 

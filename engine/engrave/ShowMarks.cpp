@@ -14,7 +14,7 @@ void ShowMarks(CScore& score, const CStaffDescription& staff, CTrackMeasure& sou
         for (CTrackMeasureSliceEngrave* mark : slice->GetMarks())
             if (!mark->IsHidden(staff, filter))
                 mark->CreateNotation(nullptr, &score);
-        for (int voice = 0; voice <= 2; ++voice)
+        for (const int voice : AllVoices)
             if (auto* record = slice->GetVoice(voice); record && record->GetArticulation())
                 record->BuildArticulationNotation(&score, staff.GetTrack(),
                                                   source.GetMeasureIndex(), slice->GetPosition());

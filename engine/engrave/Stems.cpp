@@ -57,7 +57,7 @@ bool IsBeamUp(const CBeam& beam)
     for (const CBeamNode* node : CChain(beam.GetFirstNode())) {
         const CChord& chord = node->GetChord();
         if (chord.GetVoice())
-            return chord.GetVoice() == 1;
+            return chord.GetVoice() == UpperVoice;
         if (chord.IsRest())
             continue;
         const int reachUp = GetReach(chord, true), reachDown = GetReach(chord, false);
@@ -72,7 +72,7 @@ bool IsBeamUp(const CBeam& beam)
 bool IsChordUp(const CChord& chord)
 {
     if (chord.GetVoice())
-        return chord.GetVoice() == 1;
+        return chord.GetVoice() == UpperVoice;
     const int up = GetReach(chord, true), down = GetReach(chord, false);
     if (up != down)
         return up < down;
@@ -85,7 +85,7 @@ bool IsGraceUp(const CChord& chord)
     if (!group)
         return true;
     return group->GetStemDirection() == CEngraveGraceNoteGroup::AutomaticStem
-               ? chord.GetVoice() != 2
+               ? chord.GetVoice() != LowerVoice
                : group->GetStemDirection() == CChord::Up;
 }
 }
@@ -162,8 +162,8 @@ void OffsetLowerVoice(const CChord& upper, CChord& lower, CNotateDC& dc)
 void OffsetVoices(CMeasure& measure, CNotateDC& dc)
 {
     for (CChordCell* cell : ChordCells(measure)) {
-        const CChord* upper = cell->GetChords()[1];
-        CChord* lower = cell->GetChords()[2];
+        const CChord* upper = cell->GetChords()[UpperVoice];
+        CChord* lower = cell->GetChords()[LowerVoice];
         if (upper && lower && upper->GetFirstNoteHead() && lower->GetFirstNoteHead())
             OffsetLowerVoice(*upper, *lower, dc);
     }

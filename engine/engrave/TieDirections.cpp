@@ -24,9 +24,9 @@ struct TiesOfCell
     {
         int displacedHeads = 0;
         for (CNoteHead* head : heads) {
-            voiced |= head->GetVoice() != 0;
+            voiced |= head->GetVoice() != SingleVoice;
             if (const CNoteHead* next = head->GetNextTiedNoteHead()) {
-                voiced |= next->GetVoice() != 0;
+                voiced |= next->GetVoice() != SingleVoice;
                 tied.push_back(head);
                 if (head->flipped) {
                     displaced = head;
@@ -86,7 +86,7 @@ void SetTieDirections(CMeasure& measure, CNotateDC& dc)
         const TiesOfCell cell(*chords);
         bool wentDown = false;
         for (const CNoteHead* head : cell.tied) {
-            bool up = cell.voiced            ? head->GetVoice() == 1
+            bool up = cell.voiced            ? head->GetVoice() == UpperVoice
                       : wentDown             ? false
                       : cell.tied.size() > 1 ? IsUpAmongSeveral(*head, cell)
                                              : IsSingleTieUp(*head, cell);

@@ -93,7 +93,7 @@ bool CTrackMeasureZone::IsOnTupletGrid(const CSlice& position, int subdivision) 
 bool CEngraveNote::CheckFitsZone(const CTrackMeasureZone* zone, const CSlice& position,
                                  const CLocation& zoneEnd, bool checkEnd, bool checkChain) const
 {
-    ENGINE_ASSERT(m_voice == (zone ? zone->GetVoiceKind() : 0), "Zone");
+    ENGINE_ASSERT(m_voice == (zone ? zone->GetVoiceKind() : SingleVoice), "Zone");
     const auto isFree = [&](const CSlice& at) { return IsAmongGraceNotes(*GetTrackMeasure(), at); };
     if (zone && zone->IsTuplet()) {
         if (!zone->IsOnTupletGrid(position) && !isFree(position))
@@ -351,7 +351,7 @@ void MoveToTargets(CUndoManager* undo, CTrackMeasure& measure, const CSlice& sta
 
     auto move = [&](const Member& member) {
         CTrackMeasureSlice* slice =
-            measure.GetSliceAt(start.AddUnits(member.target), undo, true, false);
+            measure.MakeSlice(undo, start.AddUnits(member.target), SoundingNotes::LeaveAlone);
         for (CEngraveNote* note : member.notes)
             note->MoveToSlice(undo, slice, false);
         if (!member.slice->GetFirstNote()) {
@@ -511,7 +511,7 @@ static std::vector<const CTrackMeasureZone*> CollectZonesOfVoice(const CTrack& t
                                                                  const CLocation& to,
                                                                  bool lowerVoice)
 {
-    const int other = lowerVoice ? CTrackMeasureZone::UpperVoice : CTrackMeasureZone::LowerVoice;
+    const int other = lowerVoice ? UpperVoice : LowerVoice;
     std::vector<const CTrackMeasureZone*> zones;
     for (int i = from.measure; i <= to.measure; ++i) {
         const CTrackMeasure* measure = track.FindTrackMeasure(i);

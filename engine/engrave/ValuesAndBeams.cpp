@@ -350,7 +350,7 @@ void CVoiceValues::JoinEqualFours(CBeam& beam) const
 
 void NotateValuesAndBeams(CMeasure& measure, const CTrackMeasure& source)
 {
-    for (int voice = 0; voice <= 2; ++voice) {
+    for (const int voice : AllVoices) {
         CVoiceValues values(measure, source, voice);
         values.Notate();
         values.Beam();

@@ -184,7 +184,7 @@ int CFindLocationAtPoint::GetVoice() const
     const CMeasure* measure = staff->FindMeasure(location.measure);
     const CChordCell* cell = measure ? measure->FindChordCell(location.slice) : nullptr;
     if (!cell || cell->IsEmpty())
-        return CChordCell::AnyVoice;
+        return AnyVoice;
     CNearest<const CChord> nearest;
     for (const CChord* chord : cell->GetChords())
         if (chord) {

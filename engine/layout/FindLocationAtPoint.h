@@ -55,8 +55,9 @@ public:
     CNoteHead* noteHead = nullptr;
 
     // After Find: those of the note head that was found, else those that a note would get there.
+    // No command uses these two.
     int GetPitch() const;
-    int GetVoice() const; // CChordCell::AnyVoice where the staff has no chord or rest
+    int GetVoice() const; // AnyVoice where the staff has no chord or rest
 
 private:
     void FindSystem();

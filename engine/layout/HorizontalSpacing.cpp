@@ -65,7 +65,7 @@ bool IsGracePosition(const CSlice& position)
 bool FloatsInMeasure(const CVerticalObject& object)
 {
     const auto* cell = As<CChordCell>(&object);
-    const auto* rest = cell ? As<CRest>(cell->GetChords()[0]) : nullptr;
+    const auto* rest = cell ? As<CRest>(cell->GetChords()[SingleVoice]) : nullptr;
     return rest && rest->wholeMeasure;
 }
 

@@ -39,9 +39,11 @@ public:
     CSystem* GetLastSystem() const;
     // Also on the neighbouring page.
     CSystem* GetPreviousSystemOf(const CSystem& system, bool acrossPages) const;
+    // No command uses GetNextSystemOf.
     CSystem* GetNextSystemOf(const CSystem& system, bool acrossPages) const;
     int GetFirstMeasureNumber() const; // -1 without systems
     int GetLastMeasureNumber() const;
+    // No command uses this.
     CStaff* FindStaff(const CTrack* track) const; // the first that is shown
 
     // ---- Page texts -----------------------------------------------------------------------------
@@ -84,6 +86,7 @@ public:
     };
     // One band for each system that the range crosses, absolute.
     std::vector<CRect> GetRangeSelectionRects(CNotateDC& dc, const RangeSelection& range) const;
+    // No command uses this.
     CPoint LocationToPagePoint(CNotateDC& dc, const CNotation& object, const CLocation& location,
                                CPoint moved) const;
 

@@ -75,7 +75,7 @@ public:
     bool HasDefaultOffset() const;
     void ResetStoredOffset(CUndoManager* undo);
     int GetSpacingAdjustment() const;
-    void AddSpacingAdjustment(CUndoManager* undo, int delta);
+    void AddSpacingAdjustment(CUndoManager* undo, int delta); // No command uses this.
 
     std::string GetTypeName() const override { return "Staff"; }
     CNotation* GetParent() const override;

@@ -40,9 +40,9 @@ public:
     void Close() { m_closed = true; } // no more measures come
     // Pages that are not in the score, but may come back, do not own their measures.
     void ConnectMeasures(bool connect);
-    void MoveMeasures(int count) { m_firstMeasure += count; } // to other numbers
-    CVerticalMeasure* GetVerticalMeasure(int number) const;   // null outside the system
-    CMeasure* FindStaffMeasure(const CTrack* track, int number) const;
+    void MoveMeasures(int count) { m_firstMeasure += count; }          // to other numbers
+    CVerticalMeasure* GetVerticalMeasure(int number) const;            // null outside the system
+    CMeasure* FindStaffMeasure(const CTrack* track, int number) const; // No command uses this.
     bool IsFirstMeasure(int number) const { return number == m_firstMeasure; }
     // Not before the system is closed.
     bool IsLastMeasure(int number) const { return m_closed && number == GetLastMeasureNumber(); }
@@ -86,7 +86,8 @@ public:
     Extent GetMeasureHorzExtent(int number) const;
     int GetHeight() const { return rect.Height(); }
     int LocationToX(CNotateDC& dc, const CLocation& location) const; // in the system
-    int TickToX(CNotateDC& dc, int tick) const;                      // absolute
+    // No command uses this.
+    int TickToX(CNotateDC& dc, int tick) const; // absolute
 
     // ---- Moved by the user (in the song, for the current part) ----------------------------------
     int GetStoredStaffSpan() const;

@@ -28,19 +28,10 @@ CLocation CVerticalSlice::GetLocation() const
     return CLocation(m_measure.GetNumber(), m_position);
 }
 
-CChordCell* CVerticalSlice::FindChordCell(const CMeasure& measure) const
+bool CVerticalSlice::HasSoundingChord(VoiceSet voices, bool skipTied) const
 {
     for (CVerticalObject* object : m_objects)
-        if (auto* cell = As<CChordCell>(object); cell && cell->GetMeasure() == &measure)
-            return cell;
-    return nullptr;
-}
-
-bool CVerticalSlice::HasSoundingChord(bool skipTied, bool single, bool upper, bool lower) const
-{
-    for (CVerticalObject* object : m_objects)
-        if (auto* cell = As<CChordCell>(object);
-            cell && cell->HasNoteInVoices(skipTied, single, upper, lower))
+        if (auto* cell = As<CChordCell>(object); cell && cell->HasNoteInVoices(voices, skipTied))
             return true;
     return false;
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Notation.h"
 
 #include <optional>
@@ -26,9 +27,8 @@ public:
     CVerticalMeasure& GetVerticalMeasure() const { return m_measure; }
 
     const std::vector<CVerticalObject*>& GetObjects() const { return m_objects; }
-    CChordCell* FindChordCell(const CMeasure& measure) const;
     // Notes in one of the voices; without tied ones, only where some begin.
-    bool HasSoundingChord(bool skipTied, bool single, bool upper, bool lower) const;
+    bool HasSoundingChord(VoiceSet voices, bool skipTied) const; // No command uses this.
 
     // ---- Set by layout --------------------------------------------------------------------------
     int x = 0; // in the measure

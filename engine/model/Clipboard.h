@@ -7,6 +7,7 @@ namespace NE {
 // Music that was cut or copied from a range of measures and staves: a small song of its own, without
 // undo. Staves are counted in the order of the part that is given; a null track at the start means
 // from the top staff, one at the end means one track only.
+// No command uses this.
 class CClipboard
 {
 public:

@@ -41,7 +41,9 @@ struct CSongChanges
 
     bool trackList = false;
     bool trackSetup = false;
-    int relayoutFrom = Nothing; // pages from this measure on are laid out again
+    // Undo and redo set these two, but no view reads them: a view lays out the measures that are
+    // marked as changed.
+    int relayoutFrom = Nothing;
     unsigned layoutFlags = 0;
 };
 
@@ -87,7 +89,7 @@ public:
     void SyncWithTracks(CUndoManager* undo); // the parts; a commit does so by itself
     CNamedSysExList& GetNamedSysExList() const { return *m_sysExList; }
     CEngravePageTextList& GetPageTexts() const { return *m_pageTexts; }
-    bool HasPageTexts() const;
+    bool HasPageTexts() const; // No command uses this.
     CSongFontManager& GetFonts() const { return *m_fonts; }
 
     // ---- Edits ----------------------------------------------------------------------------------
@@ -126,9 +128,9 @@ public:
     // Stays until the page texts have been built again.
     bool ArePageTextsChanged() const { return m_pageTextsChanged; }
     void SetPageTextsChanged(bool changed) { m_pageTextsChanged = changed; }
-    // For undo and redo of the open edit: from where, and what, must be laid out again then.
+    // Undo and redo of the open edit will report these values in GetChanges().
     void SetRelayoutStartMeasure(CUndoManager* undo, int measure);
-    void SetUpdateRecordFlag(CUndoManager* undo, unsigned flag);
+    void SetUpdateRecordFlag(CUndoManager* undo, unsigned flag); // No command uses this.
 
     // Two marks: for the title bar, and for the automatic save.
     bool IsModified() const { return m_modified; }
@@ -226,6 +228,7 @@ public:
     void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
     // Gives tracks whose instrument is not in the configuration one that is; the second only drum
     // tracks that name none yet.
+    // No command uses these three.
     void ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig& configuration);
     void ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig& configuration);
     void SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name);
@@ -234,6 +237,7 @@ public:
     // only given to drums.
     int FindFreeMidiChannel(const std::string* deviceName, bool forDrums = false) const;
     void HideStavesOfEmptyTracks(CUndoManager* undo);
+    // No command uses this.
     void SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
                                     bool showsKey);
     // The same, but not in the conductor and on staves of one drum. No command uses this.
@@ -242,10 +246,10 @@ public:
     void SetShowConcertPitchInAllArrangements(CUndoManager* undo, bool concert);
     // Each part has its own sizes; this sets those of all parts. No command uses this.
     void SetSongStaffSizes(CUndoManager* undo, CStaffArrangement::StaffSizes sizes);
-    // Drums stay as they are.
+    // Drums stay as they are. No command uses this.
     void TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
     // Puts measures of another song in the place of the conductor's measures first to last.
-    void CopyConductorMeasuresFrom(int first, int last, CSong& source);
+    void CopyConductorMeasuresFrom(int first, int last, CSong& source); // No command uses this.
 
     // Fills this new song with the source's music, repeats written out. The source stays as it is.
     bool CopyContentsFrom(CSong& source);
@@ -253,6 +257,7 @@ public:
     // Keeps the first 16 measures and one empty track.
     void ConvertToTemplate(CUndoManager* undo);
 
+    // No command uses these three.
     std::vector<CMidiDevice*> CollectOutputDevices() const;
     void SilenceOutputDevices();
     void ResetOutputDevices(bool shortReset);

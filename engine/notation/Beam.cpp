@@ -293,7 +293,7 @@ int CBeam::GetWayPastOtherVoice(CNotateDC& dc, const Line& line) const
             break;
         const auto* chords = As<CChordCell>(cell);
         const CChord* other = chords && cell->GetSlicePosition() >= first.GetSlice()
-                                  ? chords->FindChord(3 - first.GetVoice())
+                                  ? chords->FindChord(GetOppositeVoice(first.GetVoice()))
                                   : nullptr;
         if (other)
             for (const CNoteHead* head : CChain(other->GetFirstNoteHead()))

@@ -134,8 +134,8 @@ CChord* CChord::GetFollowingRest() const
         auto* chords = cell->GetSlicePosition() > GetSlice() ? As<CChordCell>(cell) : nullptr;
         if (!chords)
             continue;
-        CChord* next =
-            chords->GetChords()[m_voice] ? chords->GetChords()[m_voice] : chords->GetChords()[0];
+        CChord* next = chords->GetChords()[m_voice] ? chords->GetChords()[m_voice]
+                                                    : chords->GetChords()[SingleVoice];
         if (next)
             return next->IsRest() ? next : nullptr;
     }
@@ -291,7 +291,7 @@ CChord* CRest::GetChordBefore() const
             if (!chords || (n == GetMeasureNumber() && !(chords->GetSlicePosition() < GetSlice())))
                 continue;
             CChord* chord = chords->GetChords()[GetVoice()] ? chords->GetChords()[GetVoice()]
-                                                            : chords->GetChords()[0];
+                                                            : chords->GetChords()[SingleVoice];
             if (chord)
                 return chord;
         }
@@ -318,12 +318,12 @@ void CRest::DeleteModelObject()
         }
     };
     // One rest may stand for both voices: then the lower one is there, but hidden.
-    const CChord* lower = GetVoice() == 1 ? GetCell().GetChords()[2] : nullptr;
+    const CChord* lower = GetVoice() == UpperVoice ? GetCell().GetChords()[LowerVoice] : nullptr;
     const bool ofBoth = lower && lower->IsRest() && lower->GetStateFlags() & HiddenByLayout &&
                         lower->duration == duration;
     const CChord* before = GetChordBefore();
-    if (ofBoth && before && before->GetVoice() == 0) // what was one voice stays one
-        SetVoiceOfRange(*GetTrack(), undo, GetLocation(), GetEndLocation(), 0, 0, false);
+    if (ofBoth && before && before->GetVoice() == SingleVoice) // what was one voice stays one
+        SetVoiceOfRange(*GetTrack(), undo, GetLocation(), GetEndLocation(), SingleVoice, 0, false);
     lengthen(*this);
     if (ofBoth)
         lengthen(static_cast<const CRest&>(*lower));
@@ -362,7 +362,8 @@ CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& 
                                 int voice) const
 {
     CChord* found = nullptr;
-    for (int v : { 0, voice ? voice : 1, voice ? 3 - voice : 2 }) {
+    const int nearer = voice == LowerVoice ? LowerVoice : UpperVoice;
+    for (int v : { int(SingleVoice), nearer, GetOppositeVoice(nearer) }) {
         found = FindChord(track, measure, slice, v);
         if (found && !found->IsRest())
             break;

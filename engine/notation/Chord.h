@@ -39,7 +39,7 @@ public:
     virtual bool IsRest() const { return false; }
     CNoteHead* GetFirstNoteHead() const { return m_firstHead; } // the highest
     CNoteHead* GetLastNoteHead() const;
-    int GetNoteHeadCount() const;
+    int GetNoteHeadCount() const; // No command uses this.
     CNoteHead* FindNoteHeadByPitch(int pitch) const;
 
     // ---- Set by engraving -----------------------------------------------------------------------
@@ -68,8 +68,8 @@ public:
     bool HasStem() const { return m_firstHead && durationClass >= -1; }
     int GetExtendedDuration() const { return duration + trailingGrace - leadIn; }
     void SetExtendedDuration(int units) { duration = leadIn + units - trailingGrace; }
-    int GetBeamCount(bool ofBeam = false) const;
-    int GetStemEnd() const; // the beam's where it has one
+    int GetBeamCount(bool ofBeam = false) const; // No command uses this.
+    int GetStemEnd() const;                      // the beam's where it has one
 
     // ---- What belongs to it ---------------------------------------------------------------------
     CBeamNode* GetBeamNode() const { return m_beamNode; }

@@ -56,11 +56,10 @@ CNoteHead* CChordCell::FindNoteHeadAtStep(int step) const
     return nullptr;
 }
 
-bool CChordCell::HasNoteInVoices(bool skipTied, bool single, bool upper, bool lower) const
+bool CChordCell::HasNoteInVoices(VoiceSet voices, bool skipTied) const
 {
-    const bool wanted[] = { single, upper, lower };
     for (const CChord* chord : m_chords)
-        if (chord && wanted[chord->GetVoice()] &&
+        if (chord && voices.Contains(chord->GetVoice()) &&
             (skipTied ? chord->HasUntiedNote() : chord->GetFirstNoteHead() != nullptr))
             return true;
     return false;

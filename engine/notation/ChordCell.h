@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Cell.h"
 
 namespace NE {
@@ -14,15 +15,17 @@ class CChordCell : public CCell
 public:
     ~CChordCell() override;
 
-    static constexpr int AnyVoice = 3;
     CChord* FindChord(int voice) const;
     CChord* const (&GetChords() const)[3] { return m_chords; } // by voice; null where there is none
-    bool IsEmpty() const { return !m_chords[0] && !m_chords[1] && !m_chords[2]; }
+    bool IsEmpty() const
+    {
+        return !m_chords[SingleVoice] && !m_chords[UpperVoice] && !m_chords[LowerVoice];
+    }
     // From the top of the upper voice.
     std::vector<CNoteHead*> GetNoteHeads(bool skipTied = false) const;
-    CNoteHead* FindNoteHeadAtStep(int step) const;
+    CNoteHead* FindNoteHeadAtStep(int step) const; // No command uses this.
     bool HasTieFromOtherSystem() const;
-    bool HasNoteInVoices(bool skipTied, bool single, bool upper, bool lower) const;
+    bool HasNoteInVoices(VoiceSet voices, bool skipTied) const; // No command uses this.
 
     struct Extent
     {

@@ -100,7 +100,7 @@ Span WidenToTuplets(Span span, const CTrackMeasure& measure, int voice)
         const int start = zone->GetStart().ToUnits(), end = zone->GetEnd().ToUnits();
         if (end <= asked.start || start >= asked.end)
             continue;
-        if ((zone->GetVoiceKind() == 0) != (voice == 0))
+        if ((zone->GetVoiceKind() == SingleVoice) != (voice == SingleVoice))
             RefuseGroup();
         if (zone->IsTuplet() && zone->GetVoiceKind() == voice)
             span = { std::min(span.start, start), std::max(span.end, end) };

@@ -180,7 +180,7 @@ bool CMeasure::TakesRoom(bool startsSystem) const
 {
     return std::any_of(m_cells.begin(), m_cells.end(), [&](const CCell* cell) {
         if (const auto* chords = As<CChordCell>(cell)) {
-            const auto* rest = As<CRest>(chords->GetChords()[0]);
+            const auto* rest = As<CRest>(chords->GetChords()[SingleVoice]);
             return !rest || !rest->wholeMeasure;
         }
         const bool isRepeated =

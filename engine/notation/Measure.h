@@ -44,6 +44,7 @@ public:
     CStaffRow& GetRow() const { return m_row; }
     int GetNumber() const;
     CVerticalMeasure& GetVerticalMeasure() const { return m_column; }
+    // No command uses GetTrackMeasure.
     CTrackMeasure* GetTrackMeasure() const; // makes the object of a blank one
     CConductorMeasure* GetConductorMeasure() const;
     const CMeterDef& GetMeter() const;
@@ -130,10 +131,11 @@ public:
 
     // ---- Positions and pitches ------------------------------------------------------------------
     int PositionToX(const CSlice& position) const; // absolute
-    int TickToX(int tick) const;                   // absolute; beyond it: its edge
-    int XToTick(int x) const;                      // x from the measure's left edge
+    // No command uses TickToX.
+    int TickToX(int tick) const; // absolute; beyond it: its edge
+    int XToTick(int x) const;    // x from the measure's left edge
     // The pitch that a click on a staff step means: clef, key, octave lines, and accidentals before
-    // it in the measure.
+    // it in the measure. No command uses these two.
     int GetPitchAtStaffPosition(const CSlice& slice, int step, bool searchOtherOctaves) const;
     int GetOctaveShiftAt(const CSlice& slice) const; // semitones
 
@@ -174,5 +176,6 @@ struct CStaffPitch
     int pitch;
     AccidentalCode accidental;
 };
+// No command uses this.
 CStaffPitch StaffPositionToPitch(ClefCode clef, const CKeyDef& key, int step);
 }

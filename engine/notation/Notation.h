@@ -98,7 +98,7 @@ public:
     virtual CRect GetRect(CNotateDC& dc, bool hit = false) const;
     CPoint GetAbsolutePosition() const;
     CPoint GetParentAbsolutePosition() const;
-    CPoint GetOffsetFromAncestor(const CNotation& ancestor) const;
+    CPoint GetOffsetFromAncestor(const CNotation& ancestor) const; // No command uses this.
     CRect GetAbsoluteRect(CNotateDC& dc, bool hit = false) const
     {
         return GetRect(dc, hit) + GetAbsolutePosition();

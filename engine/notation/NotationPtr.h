@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/Notation.h"
 
 #include <cstddef>
@@ -20,7 +21,7 @@ struct CNotationKey
     static constexpr std::int32_t NoMeasure = -1; // as slurs, which may begin anywhere, and titles
     std::int32_t measure = NoMeasure;
     CSlice slice;
-    std::int16_t voice = 0;
+    std::int16_t voice = SingleVoice;
     std::int16_t pitch = 0;
     std::int32_t value = 0; // layer, height or number, as the class has it
     // Only compared.

@@ -327,7 +327,7 @@ CNoteHead* CScore::FindNoteHead(const CTrack* track, int number, const CSlice& s
     if (cell)
         for (CNoteHead* head : cell->GetNoteHeads())
             if ((pitch == AnyPitch || head->GetPitch() == pitch) &&
-                (voice == CChordCell::AnyVoice || head->GetVoice() == voice))
+                (voice == AnyVoice || head->GetVoice() == voice))
                 return head;
     return nullptr;
 }
@@ -344,8 +344,8 @@ CNoteHead* CScore::FindNoteHeadEndingAt(const CTrack* track, const CLocation& lo
         if (const auto* chords = As<CChordCell>(cell))
             for (CNoteHead* head : chords->GetNoteHeads())
                 if ((pitch == AnyPitch || head->GetPitch() == pitch) &&
-                    (voice == CChordCell::AnyVoice || head->GetVoice() == voice) &&
-                    !head->GetOutgoingTie() && head->GetChord().GetEndLocation() == location)
+                    (voice == AnyVoice || head->GetVoice() == voice) && !head->GetOutgoingTie() &&
+                    head->GetChord().GetEndLocation() == location)
                     return head;
     return nullptr;
 }

@@ -172,7 +172,8 @@ public:
     {
         int first, last;
     };
-    Range GetPageNumberRange() const;    // as printed
+    Range GetPageNumberRange() const; // as printed
+    // No command uses these three.
     Range GetMeasureNumberRange() const; // the same
     int GetStartTick() const;
     int GetEndTick() const;
@@ -186,6 +187,7 @@ public:
     // ---- Edits ----------------------------------------------------------------------------------
     // As the song's. Meanwhile nothing is laid out.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
+    // No command uses BeginOrReopenTransaction.
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
     void ReopenTransaction();
     bool CommitTransaction(int measure = -1, bool setModified = true);

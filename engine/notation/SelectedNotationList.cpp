@@ -160,9 +160,9 @@ bool CSelectedNotationList::FindMoved(std::size_t index)
     }
     // A note that is written in another voice has new pieces behind its ties.
     const bool isNote = score && lost.notationClass == &CNoteHead::Class;
-    const CNoteHead* piece = isNote ? score->FindNoteHead(lost.track, lost.measure, lost.slice,
-                                                          lost.pitch, CChordCell::AnyVoice)
-                                    : nullptr;
+    const CNoteHead* piece =
+        isNote ? score->FindNoteHead(lost.track, lost.measure, lost.slice, lost.pitch, AnyVoice)
+               : nullptr;
     CNotationKey key;
     if (!piece || !piece->GetKey(key) || m_keys.contains(key))
         return false;

@@ -54,7 +54,8 @@ void CTuplet::ComputeStyle()
         return chord->stem == CChord::Down;
     });
     const int voice = m_chords.front()->GetVoice();
-    m_above = voice ? voice == 1 : 2 * down <= static_cast<int>(m_chords.size());
+    m_above =
+        voice != SingleVoice ? voice == UpperVoice : 2 * down <= static_cast<int>(m_chords.size());
 }
 
 void CTuplet::ComputeBracket(CNotateDC& dc)

@@ -67,6 +67,7 @@ public:
     }
     CNotation* FindObject(const CSlice& position, const CRuntimeClass& ofClass) const;
     CBarline* FindBarline(const CSlice& position) const;
+    // No command uses this.
     CBarline* GetBarlineBefore() const; // in front of the measure
     // Room before and after the signatures.
     void AddMeasureStartSpacers();
@@ -113,12 +114,13 @@ public:
         int left, right;
     };
     XRange GetSliceXRange(const CSlice& position) const; // for range selections
-    int GetChordX(const CSlice& position) const;         // for the playback cursor
+    // No command uses GetChordX.
+    int GetChordX(const CSlice& position) const; // for the playback cursor
     int GetTickAt(const CSlice& position) const;
 
     // ---- Adjustment barlines, by position -------------------------------------------------------
     const CChildList<CAdjustmentBarline>& GetAdjustmentBarlines() const { return m_adjustments; }
-    void InsertAdjustmentBarline(CAdjustmentBarline& barline);
+    void InsertAdjustmentBarline(CAdjustmentBarline& barline); // No command uses this.
     void RemoveAdjustmentBarline(CAdjustmentBarline& barline);
     CAdjustmentBarline* FindAdjustmentBarline(const CSlice& position) const;
 

@@ -9,6 +9,7 @@ namespace NE {
 
 // What an instrument plays, on its way to the user-interface thread. One thread at a time puts it in, and one
 // takes it out; neither waits for the other.
+// No command uses this.
 class CMidiInputQueue
 {
 public:

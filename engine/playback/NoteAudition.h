@@ -27,6 +27,7 @@ public:
 
     void SetConfig(CMidiDeviceConfig* config);
     // 50 percent leaves the velocity. False when nothing could sound.
+    // No command uses AuditionNote.
     bool AuditionNote(CTrack& track, const CLocation& location, int pitch, int velocity,
                       int volumePercent, int milliseconds);
     bool AuditionChord(const std::vector<CNoteHead*>& heads, int volumePercent, int milliseconds);

@@ -643,7 +643,7 @@ void CPlaybackContext::ScheduleEvent(CTrack* track, int tick, const CEvent& even
         return;
     const int channel = player->channelChange >= 0
                             ? player->channelChange
-                            : player->channels[voice == AnyVoice ? 0 : voice];
+                            : player->channels[voice == AnyVoice ? SingleVoice : voice];
     if (channel < 0)
         return;
     const bool release = (message & 0xF0) == NoteOff;

@@ -81,6 +81,7 @@ public:
                        CPlaybackListener* listener = nullptr);
     void StopPlayback();
     bool IsPlaying() const { return m_context != nullptr; }
+    // No command uses this.
     const CSong* GetSong() const; // null when none plays
 
     // While it plays; without effect else.
@@ -89,8 +90,9 @@ public:
     PrepareAnew(); // after sounds or clicks were changed: goes on where it is, in the same pass
     void ChangeTempoWhilePlaying(double speed);
     void SetMetronome(bool sounds);
-    void UpdateTracks();        // after tracks were muted or their volume percent was set
-    int GetCurrentTick() const; // of the song, where it sounds now
+    void UpdateTracks(); // after tracks were muted or their volume percent was set
+    // No command uses GetCurrentTick.
+    int GetCurrentTick() const;             // of the song, where it sounds now
     int GetTickAt(std::int64_t time) const; // microseconds of the monotonic clock
 
 private:

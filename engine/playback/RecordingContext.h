@@ -32,7 +32,7 @@ public:
     void AddPressure(int tick, int kind, int pitch, int pressure); // kinds of CEventPressure
     void AddSysEx(int tick, std::vector<std::uint8_t> message);
 
-    // These two go to the conductor.
+    // These two go to the conductor. No command uses them.
     void AddTempo(int tick, int microsecondsPerQuarter);
     void AddChordName(int tick, std::string text);
 

@@ -247,9 +247,9 @@ CLocation CNoteClusterArray::CExactEnd::ChooseBeforeSilence() const
     const CMeterDef& meter = conductor.GetMeter(measure);
     const CTrackMeasure* written = m_array.m_track->FindTrackMeasure(measure);
     const CTrackMeasureZone* zone =
-        written ? written->FindZone(CTrackMeasureZone::AnyVoice,
-                                    CSlice(std::max(m_release - measureStart - Rounding, 0)))
-                : nullptr;
+        written
+            ? written->FindZone(AnyVoice, CSlice(std::max(m_release - measureStart - Rounding, 0)))
+            : nullptr;
     const bool inTuplet = zone && zone->IsTuplet();
     const int from = measureStart + (inTuplet ? zone->GetStart().ToUnits() : 0);
     const int barline = measureStart + meter.GetMeasureLength();

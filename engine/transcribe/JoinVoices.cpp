@@ -127,15 +127,16 @@ bool CVoiceJoiner::IsOneVoice(std::size_t from, std::size_t to) const
             return note.voice == voice && note.end > m_times[from] && note.start < m_times[to];
         });
     };
-    return !sounds(1) || !sounds(2);
+    return !sounds(UpperVoice) || !sounds(LowerVoice);
 }
 
 // Then each keeps its stems, also where both play the same rhythm for a while.
 bool CVoiceJoiner::AreVoicesStaves() const
 {
     return !m_staves.lower.empty() &&
-           std::all_of(m_notes.begin(), m_notes.end(),
-                       [](const Extent& note) { return note.isOfLowerStaff == (note.voice == 2); });
+           std::all_of(m_notes.begin(), m_notes.end(), [](const Extent& note) {
+               return note.isOfLowerStaff == (note.voice == LowerVoice);
+           });
 }
 
 // Where the voices can change: a tuplet is of one kind from its start to its end.

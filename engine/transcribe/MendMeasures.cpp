@@ -64,7 +64,7 @@ void DeleteVoicesAndTuplets(CUndoManager* undo, CTrackMeasure& measure)
     while (CTrackMeasureZone* zone = measure.GetFirstZone())
         zone->DeletePosition(undo);
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
-        for (const int voice : { 0, 1, 2 })
+        for (const int voice : AllVoices)
             if (auto* record = slice->GetVoice(voice))
                 record->DeletePosition(undo);
     measure.EnsureZones(undo);
@@ -80,7 +80,8 @@ void WritePlainly(CUndoManager* undo, CTrackMeasure& measure)
     DeleteVoicesAndTuplets(undo, measure);
     for (auto chord = chords.begin(); chord != chords.end(); ++chord) {
         const int limit = std::next(chord) == chords.end() ? length : std::next(chord)->first;
-        CTrackMeasureSlice* slice = measure.GetSliceAt(CSlice(chord->first), undo, true, false);
+        CTrackMeasureSlice* slice =
+            measure.MakeSlice(undo, CSlice(chord->first), SoundingNotes::LeaveAlone);
         for (const auto& [event, end] : chord->second) {
             if (const CEngraveNote* twin = slice->FindNote(event->GetPitch(), AnyVoice))
                 event->SetOwner(undo, twin->GetEventNoteOn());

@@ -74,12 +74,12 @@ public:
         DropThoseEndedAt(location);
         if (m_notes.empty())
             return;
-        CTrackMeasureSlice* slice = m_track.GetSliceAtLocation(location, undo, true, false);
+        CTrackMeasureSlice* slice = m_track.MakeSlice(undo, location, SoundingNotes::LeaveAlone);
         const std::vector<CEngraveNote*> notes = m_notes;
         for (CEngraveNote* note : notes) {
             if (note->GetLocation() == location)
                 continue;
-            CEngraveNote* there = slice->FindNote(note->GetPitch(), 3);
+            CEngraveNote* there = slice->FindNote(note->GetPitch(), AnyVoice);
             CEngraveNote* next = there;
             if (!there) {
                 next = note->ContinueInSlice(undo, slice, note->GetVoice());
@@ -112,8 +112,8 @@ void CNoteClusterArray::CreateTupletZones(CUndoManager* undo)
                             meter);
         const CSlice end = start.slice.AddUnits(cluster.tupletSpan);
         CTrackMeasure* measure = m_track->GetTrackMeasure(start.measure, undo, true);
-        measure->SetZoneTuplet(undo, CTrackMeasureZone::BothVoices, cluster.tupletKind, start.slice,
-                               end, false, false);
+        measure->SetZoneTuplet(undo, SingleVoice, cluster.tupletKind, start.slice, end, false,
+                               false);
         lastEnd = CLocation(start.measure, end, meter);
     }
 }
@@ -153,7 +153,7 @@ void CNoteClusterArray::AssignNotatedDurations(CUndoManager* undo)
 namespace {
 
 // The slice begins a note rather than only continuing some.
-bool HasAttack(const CTrackMeasureSlice& slice) { return slice.HasNoteInVoice(3, true); }
+bool HasAttack(const CTrackMeasureSlice& slice) { return slice.HasNoteInVoice(AnyVoice, true); }
 
 bool AnyEarlierNoteEndsBefore(const CEngraveNote& tail)
 {
@@ -395,8 +395,7 @@ CLocation CNoteClusterArray::ChooseEndInWindow(std::size_t cluster, const CLocat
 
     int end = meter.GetStrongestPositionBetween(from, to);
     const CTrackMeasure* written = m_track->FindTrackMeasure(latest.measure);
-    const CTrackMeasureZone* zone =
-        written ? written->FindZone(CTrackMeasureZone::AnyVoice, CSlice(end)) : nullptr;
+    const CTrackMeasureZone* zone = written ? written->FindZone(AnyVoice, CSlice(end)) : nullptr;
     if (zone && zone->IsTuplet()) {
         // In a tuplet notes end between its members.
         const int kind = zone->GetTupletKind();

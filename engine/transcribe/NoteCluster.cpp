@@ -222,7 +222,7 @@ void CNoteClusterArray::CreateEngraveNotes(CUndoManager* undo)
             if (!m_notes[i].event)
                 continue;
             CTrackMeasureSlice* slice =
-                m_track->GetSliceAtLocation(cluster.location, undo, true, false);
+                m_track->MakeSlice(undo, cluster.location, SoundingNotes::LeaveAlone);
             CLocation end;
             end.slice.SetUnset();
             (new CEngraveNote(undo, slice, end, m_notes[i].event, 0))->SplitAtSlices(undo);

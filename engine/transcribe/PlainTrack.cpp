@@ -21,8 +21,6 @@
 namespace NE {
 namespace {
 
-constexpr int Upper = CTrackMeasureZone::UpperVoice, Lower = CTrackMeasureZone::LowerVoice;
-
 bool IsOfChord(int type) { return type >= CEngraveOrnament::ArpeggioUp; }
 
 std::vector<CEngraveNote*> GetAttacks(const CTrack& track, const CLocation& from,
@@ -32,7 +30,7 @@ std::vector<CEngraveNote*> GetAttacks(const CTrack& track, const CLocation& from
     for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
          slice = track.GetNextSlice(slice))
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && (note->GetVoice() == Lower) == lowerVoice)
+            if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice)
                 notes.push_back(note);
     return notes;
 }
@@ -186,7 +184,8 @@ void CPlainTrack::Take(const CEngraveOrnament& ornament)
     CAtomicEdit edit(m_undo, "Take Ornament");
     CUndoManager* const undo = edit.Undo();
     try {
-        const auto request = TakeOrnament(undo, *m_track, taken.start, lower ? Lower : 0);
+        const auto request =
+            TakeOrnament(undo, *m_track, taken.start, lower ? LowerVoice : SingleVoice);
         std::vector<CEngraveNote*> plain = GetAttacks(*m_track, taken.start, taken.end, lower);
         if (!ofChord)
             plain.resize(std::min<std::size_t>(plain.size(), 1)); // the highest
@@ -218,7 +217,7 @@ void CPlainTrack::Remember(const CEngraveGraceNoteGroup& group)
         const auto notes = GetAttacks(m_source, group.GetStartLocation(), end, lowerVoice);
         const CTrackMeasureSlice* slice = m_source.FindSlice(end);
         const CEngraveNote* main = slice ? slice->GetFirstNote() : nullptr;
-        while (main && (!main->IsAttack() || (main->GetVoice() == Lower) != lowerVoice))
+        while (main && (!main->IsAttack() || (main->GetVoice() == LowerVoice) != lowerVoice))
             main = main->GetNextInSlice();
         if (notes.empty() || !main || notes.front()->GetNotatedEnd() > end)
             continue;
@@ -254,12 +253,12 @@ static std::optional<int> ChooseVoice(const CTrack& track, const std::vector<CEn
                 return note;
         return nullptr;
     };
-    const CEngraveNote* other = findOther(own == Lower);
+    const CEngraveNote* other = findOther(own == LowerVoice);
     if (!other)
         return own;
     if (!own)
-        return other->GetPitch() > pitch ? Lower : Upper;
-    return findOther(own != Lower) ? std::nullopt : std::optional(Upper + Lower - own);
+        return other->GetPitch() > pitch ? LowerVoice : UpperVoice;
+    return findOther(own != LowerVoice) ? std::nullopt : std::optional(GetOppositeVoice(own));
 }
 
 static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>& plain,
@@ -343,7 +342,7 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
                 note.tupletKind = 0;
                 note.tuplet.reset();
             }
-            note.voice = voice.value_or(0);
+            note.voice = voice.value_or(SingleVoice);
             notes.push_back(note);
         }
     // One note of a rolled chord is no ornament, and a second stroke has no place of its own.
@@ -352,7 +351,7 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
         !WriteInPlaceOf(m_undo, plain, notes))
         return PlayUnwritten(m_undo, events, notes);
     OrnamentRequest request = ornament.request;
-    request.lowerVoice = voice == Lower;
+    request.lowerVoice = voice == LowerVoice;
     AddOrnamentPerformance(m_undo, track, from, to, request);
 }
 

@@ -172,10 +172,10 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
             continue;
         // The other voice may end under a trill.
         const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
-        const bool lower = first->GetVoice() == 2;
+        const bool lower = first->GetVoice() == LowerVoice;
         if (played.type == CEngraveOrnament::Trill
-                ? lower != (last->GetVoice() == 2)
-                : lower || last->GetVoice() == 2 ||
+                ? lower != (last->GetVoice() == LowerVoice)
+                : lower || last->GetVoice() == LowerVoice ||
                       (!trill && last->GetVoice() != first->GetVoice()))
             continue;
         // Of notes that are struck together the highest has the sign.

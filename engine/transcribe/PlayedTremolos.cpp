@@ -37,7 +37,7 @@ Strokes CollectStrokes(const CTrackMeasure& measure, bool lowerVoice)
                        measure.GetTrack()->GetConductor()->LocationToTicks(location) };
         bool breaks = slice->GetFirstOrnament() != nullptr;
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            if ((note->GetVoice() == 2) != lowerVoice)
+            if ((note->GetVoice() == LowerVoice) != lowerVoice)
                 continue;
             breaks = breaks || !note->IsAttack();
             stroke.playedTick = note->GetAttackTick();
@@ -150,8 +150,8 @@ private:
                 ? !m_options.trills || m_track.IsPercussion()
                 : !m_options.tremolos)
             return false;
-        const CEngraveOrnament* before =
-            FindEngraveOrnamentAt(m_track, start, false, nullptr, lowerVoice ? 2 : 1);
+        const CEngraveOrnament* before = FindEngraveOrnamentAt(
+            m_track, start, false, nullptr, lowerVoice ? LowerVoice : UpperVoice);
         if (before && before->GetEndLocation() > start)
             return false; // it goes on
         for (; count >= FewestStrokes; --count) {

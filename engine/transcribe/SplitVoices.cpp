@@ -18,8 +18,6 @@ namespace NE {
 
 namespace {
 
-enum Voice { Single, Upper, Lower };
-
 using Notes = std::vector<CEngraveNote*>;
 
 Notes NotesOf(const CTrackMeasureSlice& slice)
@@ -38,7 +36,7 @@ struct Sounding
     int start, end;
     int pitch;
     CEngraveNote* first; // its first piece there; the later ones come and go with the zones
-    Voice voice = Single;
+    Voice voice = SingleVoice;
 
     bool IsTogetherWith(const Sounding& other) const
     {
@@ -224,7 +222,7 @@ void CVoiceAssignment::Run()
     }
     for (int i = ways[0].lastChoice; i >= 0; i = m_choices[i].previous)
         for (int note = m_choices[i].first; note < m_choices[i].end; ++note)
-            m_notes[note].voice = m_choices[i].IsLower(note) ? Lower : Upper;
+            m_notes[note].voice = m_choices[i].IsLower(note) ? LowerVoice : UpperVoice;
 }
 
 // ---- Writing them -------------------------------------------------------------------------------
@@ -312,10 +310,10 @@ void CVoiceSplitter::PlaceGraceNotes(const std::vector<Sounding>& notes)
             if (!nearest || distance(note) < distance(*nearest))
                 nearest = &note;
         const bool split = m_measure.IsVoiceSplitAt(slice->GetPosition());
-        const int voice = !split ? Single : nearest ? nearest->first->GetVoice() : Upper;
+        const int voice = !split ? SingleVoice : nearest ? nearest->first->GetVoice() : UpperVoice;
         for (CEngraveNote* piece = grace; piece && piece->GetTrackMeasure() == &m_measure;
              piece = piece->GetNextPiece())
-            piece->SetVoice(m_undo, split && voice == Single ? Upper : voice);
+            piece->SetVoice(m_undo, split && voice == SingleVoice ? UpperVoice : voice);
         const CLocation main = m_graceNotes.Find(grace->GetLocation())->GetEndLocation();
         for (const Sounding& note : notes) {
             CEngraveNote* first = note.first;
@@ -333,7 +331,7 @@ CVoiceSplitter::FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const
     const int length = m_measure.GetLength().ToUnits();
     const int beat = std::max(m_measure.GetMeter().GetGroupLengthOrQuarter(), 1);
     const auto isFree = [&](int position) {
-        const auto* zone = m_measure.FindZone(CTrackMeasureZone::AnyVoice, CSlice(position));
+        const auto* zone = m_measure.FindZone(AnyVoice, CSlice(position));
         return (!zone || !zone->IsTuplet() || zone->GetStart().ToUnits() == position) &&
                std::none_of(notes.begin(), notes.end(), [&](const Sounding& note) {
                    return note.start < position && position < note.end;
@@ -346,7 +344,7 @@ CVoiceSplitter::FindRangesOfTwoVoices(const std::vector<Sounding>& notes) const
             end += beat;
         end = std::min(end, length);
         const bool split = std::any_of(notes.begin(), notes.end(), [&](const Sounding& note) {
-            return note.voice == Lower && start <= note.start && note.start < end;
+            return note.voice == LowerVoice && start <= note.start && note.start < end;
         });
         if (split && !ranges.empty() && ranges.back().end == CSlice(start))
             ranges.back().end = CSlice(end);
@@ -375,8 +373,8 @@ bool CVoiceSplitter::TakeVoicesFromStaves(std::vector<Sounding>& notes) const
     std::vector<Sounding> upper, lower;
     for (Sounding& note : notes) {
         const CEvent* event = note.first->GetEventNoteOn();
-        note.voice = m_staves.upper.contains(event) ? Upper : Lower;
-        if (note.voice == Upper)
+        note.voice = m_staves.upper.contains(event) ? UpperVoice : LowerVoice;
+        if (note.voice == UpperVoice)
             upper.push_back(note);
         if (m_staves.lower.contains(event))
             lower.push_back(note);
@@ -400,7 +398,7 @@ bool CVoiceSplitter::TakeVoicesFromStaves(std::vector<Sounding>& notes) const
                                   [&](int start) { return upperStarts.contains(start); });
     if (!meet || upperStarts == lowerStarts || distance < Apart)
         for (Sounding& note : notes)
-            note.voice = Single;
+            note.voice = SingleVoice;
     return true;
 }
 
@@ -418,8 +416,8 @@ void CVoiceSplitter::Run()
     if (HasDrumPlaces(*m_measure.GetTrack())) {
         bool hasFeet = false;
         for (Sounding& note : notes) {
-            note.voice = GetDrumPlace(note.pitch).foot ? Lower : Upper;
-            hasFeet = hasFeet || note.voice == Lower;
+            note.voice = GetDrumPlace(note.pitch).foot ? LowerVoice : UpperVoice;
+            hasFeet = hasFeet || note.voice == LowerVoice;
         }
         if (hasFeet)
             ranges.push_back({ CSlice(), m_measure.GetLength() });
@@ -432,7 +430,7 @@ void CVoiceSplitter::Run()
             if (range.start.ToUnits() <= note.start && note.start < range.end.ToUnits())
                 for (CEngraveNote* piece = note.first;
                      piece && piece->GetTrackMeasure() == &m_measure; piece = piece->GetNextPiece())
-                    piece->SetVoice(m_undo, split ? note.voice : Single);
+                    piece->SetVoice(m_undo, split ? note.voice : SingleVoice);
     };
     // One range after the other: a tuplet in which no note has the zone's voice would be dissolved.
     setVoices({ CSlice(), m_measure.GetLength() }, false);
@@ -450,7 +448,7 @@ void CVoiceSplitter::DissolveIdleTuplets(const std::vector<Sounding>& notes)
     constexpr int PlainGrid = 60;
     bool changed = false;
     for (auto* zone = m_measure.GetFirstZone(); zone; zone = zone->GetNext()) {
-        if (!zone->IsTuplet() || zone->GetVoiceKind() == CTrackMeasureZone::BothVoices)
+        if (!zone->IsTuplet() || zone->GetVoiceKind() == SingleVoice)
             continue;
         const int start = zone->GetStart().ToUnits(), end = zone->GetEnd().ToUnits();
         const auto isTuplet = [&](int position) {

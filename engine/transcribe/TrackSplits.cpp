@@ -57,8 +57,7 @@ CTrack* AddCopyAfter(CUndoManager* undo, CTrack& source, CTrack* neighbour, cons
 CEngraveNote* FindMelodyNote(const CTrackMeasureSlice& slice)
 {
     CEngraveNote* top = slice.GetFirstNote();
-    return top && top->IsAttack() && top->GetVoice() != CTrackMeasureZone::LowerVoice ? top
-                                                                                      : nullptr;
+    return top && top->IsAttack() && top->GetVoice() != LowerVoice ? top : nullptr;
 }
 
 // Deletes either the melody or all other notes. Returns whether there were any.
@@ -120,7 +119,7 @@ static void TakeMarksOfNotesFrom(CUndoManager* undo, CTrack& track, CTrack& sour
                 marks.push_back(span);
         for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
              slice = slice->GetNext())
-            for (const int voice : { 0, 1, 2 })
+            for (const int voice : AllVoices)
                 if (const auto* record = track.GetSliceVoice(slice->GetLocation(), voice);
                     record && record->GetArticulation())
                     marks.push_back(record->GetArticulation());

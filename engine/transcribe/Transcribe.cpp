@@ -130,14 +130,14 @@ void FillBeatsBesideOtherVoice(CUndoManager* undo, CTrackMeasure& measure)
         for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const CLocation end = note->GetNotatedEnd();
             const int voice = note->GetVoice();
-            if (!voice || !note->IsAttack() || end.measure != measure.GetMeasureIndex() ||
-                end.slice.ToUnits() != start + beat / 2)
+            if (voice == SingleVoice || !note->IsAttack() ||
+                end.measure != measure.GetMeasureIndex() || end.slice.ToUnits() != start + beat / 2)
                 continue;
             bool silent = true, moves = false;
             for (auto* next = measure.FindFirstSliceAtOrAfter(end.slice);
                  next && next->GetPosition().ToUnits() < start + beat; next = next->GetNext()) {
                 silent = silent && !next->HasNoteInVoice(voice, false);
-                moves = moves || next->HasNoteInVoice(3 - voice, true);
+                moves = moves || next->HasNoteInVoice(GetOppositeVoice(voice), true);
             }
             if (silent && moves)
                 note->SetNotatedEnd(

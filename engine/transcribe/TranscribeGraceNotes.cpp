@@ -74,7 +74,9 @@ bool LeadsTo(const CTrackMeasureSlice& slice, const CTrackMeasureSlice& main)
     // A sixteenth before a note that is hardly longer is part of the melody, whatever silence follows.
     const int length = grace->GetNotatedDurationTicks(false);
     for (auto* note = main.GetFirstNote(); note; note = note->GetNextInSlice())
-        if (note->IsAttack() && (!voice || !note->GetVoice() || note->GetVoice() == voice) &&
+        if (note->IsAttack() &&
+            (voice == SingleVoice || note->GetVoice() == SingleVoice ||
+             note->GetVoice() == voice) &&
             (length < Longest || IsVeryMuchLonger(note->GetNotatedDurationTicks(false), length)))
             return true;
     return false;
@@ -180,7 +182,7 @@ private:
             std::vector<CEngraveNote*> grace, chord;
             int length = ThirtySecond;
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-                if (!note->IsAttack() || (note->GetVoice() == 2) != lower)
+                if (!note->IsAttack() || (note->GetVoice() == LowerVoice) != lower)
                     continue;
                 const bool isShort = note->GetPerformedDuration() < LongestShort;
                 (isShort ? grace : chord).push_back(note);
@@ -239,14 +241,13 @@ void JoinVoices(CTrack& track, CUndoManager* undo, int measure)
     const CTrackMeasure* written = track.FindTrackMeasure(measure);
     std::vector<CTrack::Range> ranges;
     for (auto* zone = written ? written->GetFirstZone() : nullptr; zone; zone = zone->GetNext()) {
-        if (zone->GetVoiceKind() == CTrackMeasureZone::UpperVoice &&
-            zone->VoicesDifferOnlyByGraceNotes())
+        if (zone->GetVoiceKind() == UpperVoice && zone->VoicesDifferOnlyByGraceNotes())
             ranges.push_back({ written->GetLocation(zone->GetStart()),
                                written->GetLocation(zone->GetSplitEnd()) });
     }
     for (const auto& [start, end] : ranges)
         if (!HasNoteHeldOverAttack(track, start, end))
-            SetVoiceOfRange(track, undo, start, end, 0, 0, false);
+            SetVoiceOfRange(track, undo, start, end, SingleVoice, 0, false);
 }
 }
 

@@ -154,14 +154,6 @@ std::size_t NextCharacter(std::string_view text, std::size_t position)
     return position;
 }
 
-std::size_t PreviousCharacter(std::string_view text, std::size_t position)
-{
-    position = std::min(position, text.size());
-    while (position > 0 && IsContinuation(text[--position])) {
-    }
-    return position;
-}
-
 std::size_t CharacterCount(std::string_view text)
 {
     return text.size() - std::count_if(text.begin(), text.end(), IsContinuation);

@@ -23,9 +23,8 @@ std::u16string ToUtf16(std::string_view text);
 std::string FromBytes(std::string_view bytes);
 std::string ToBytes(std::string_view text);
 
-// The position after, or before, the character at a position; stays within the text.
+// The position after the character at a position; stays within the text.
 std::size_t NextCharacter(std::string_view text, std::size_t position);
-std::size_t PreviousCharacter(std::string_view text, std::size_t position);
 std::size_t CharacterCount(std::string_view text);
 // The first so many characters.
 std::string_view FirstCharacters(std::string_view text, std::size_t count);

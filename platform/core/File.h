@@ -63,6 +63,7 @@ private:
 
 // A file that is read or written byte by byte. All of it is held in memory, so a call costs next to
 // nothing, and a new file appears only with Commit.
+// No command uses this.
 class CFile
 {
 public:

@@ -81,9 +81,11 @@ public:                                                                         
     static const CRuntimeClass Class;                                                              \
     const CRuntimeClass& GetRuntimeClass() const override { return Class; }
 
+// NOLINTBEGIN(bugprone-macro-parentheses): the argument is a type.
 #define PERSISTENT_CLASS(name, base, schema)                                                       \
     const CRuntimeClass name::Class(#name, &base::Class, schema,                                   \
                                     []() -> CObject* { return new name; });
+// NOLINTEND(bugprone-macro-parentheses)
 
 #define TRANSIENT_CLASS(name, base)                                                                \
     const CRuntimeClass name::Class(#name, &base::Class, -1, nullptr);

@@ -2,9 +2,9 @@
 #include <cstdint>
 #include <functional>
 
-// Calls something again and again, or once, on a thread of its own: the heartbeat of playing.
+// Calls a function on a thread of its own, once or periodically.
 //
-//     m_timer = StartTimer(10, [this](TimerId id) { OnTick(id); });
+//     m_timer = StartOneShotTimer(10, [this](TimerId id) { OnTick(id); });
 //     ...
 //     CancelTimerAndWait(m_timer);        in the destructor, holding no lock that OnTick takes
 //
@@ -15,7 +15,7 @@ using TimerId = std::uint32_t; // 0: no timer
 using TimerCallback = std::function<void(TimerId)>;
 
 // The first call may come before the id is returned.
-TimerId StartTimer(int periodInMilliseconds, TimerCallback callback);
+TimerId StartTimer(int periodInMilliseconds, TimerCallback callback); // No command uses this.
 TimerId StartOneShotTimer(int delayInMilliseconds, TimerCallback callback);
 
 // No call begins afterwards, but one may still be running. May be used anywhere, also in the call.

@@ -135,24 +135,9 @@ CPoint CDC::LPtoDP(CPoint p) const
     return p + m_state.viewportOrg;
 }
 
-CPoint CDC::DPtoLP(CPoint p) const
-{
-    p -= m_state.viewportOrg;
-    if (m_state.mapMode == MM_ANISOTROPIC)
-        p = { Scaled(p.x, m_state.windowExt.cx, m_state.viewportExt.cx),
-              Scaled(p.y, m_state.windowExt.cy, m_state.viewportExt.cy) };
-    return p + m_state.windowOrg;
-}
-
 CRect CDC::LPtoDP(const CRect& r) const
 {
     CPoint from = LPtoDP(r.TopLeft()), to = LPtoDP(CPoint{ r.right, r.bottom });
-    return { from.x, from.y, to.x, to.y };
-}
-
-CRect CDC::DPtoLP(const CRect& r) const
-{
-    CPoint from = DPtoLP(r.TopLeft()), to = DPtoLP(CPoint{ r.right, r.bottom });
     return { from.x, from.y, to.x, to.y };
 }
 
@@ -176,11 +161,6 @@ void CDC::SetClipRect(const CRect& device)
 {
     m_state.clip = device;
     ApplyClip();
-}
-
-CRect CDC::GetClipBox() const
-{
-    return DPtoLP(m_state.clip.value_or(CRect{ 0, 0, m_canvas->size.cx, m_canvas->size.cy }));
 }
 
 void CDC::ApplyClip()

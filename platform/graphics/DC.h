@@ -86,6 +86,7 @@ public:
     static std::unique_ptr<CDC> Measuring(int dpi, CSize page);
     // A context that measures as `other` does, to give to another thread.
     // The page that a layout is made for when the system has no printer: 600 dots per inch.
+    // Only tests use this.
     static std::unique_ptr<CDC> VirtualPrinter(CSize tenthsOfMillimetre = { 2100, 2970 });
 
     explicit CDC(std::unique_ptr<CCanvas> canvas);
@@ -112,9 +113,7 @@ public:
 
     // Rounded to the nearest.
     CPoint LPtoDP(CPoint logical) const;
-    CPoint DPtoLP(CPoint device) const;
     CRect LPtoDP(const CRect& logical) const;
-    CRect DPtoLP(const CRect& device) const;
 
     double ScaleX() const; // device pixels of a logical unit
     double ScaleY() const;
@@ -132,8 +131,7 @@ public:
     COLORREF GetTextColor() const { return m_state.textColor; }
 
     // The clip is kept in device pixels: the mapping does not move it.
-    void SetClipRect(const CRect& device);
-    CRect GetClipBox() const; // logical; without a clip the whole device
+    void SetClipRect(const CRect& device); // Only tests use this.
 
     // Lines leave out their end point: a vertical one from y1 to y2 is y2 - y1 pixels long.
     void Line(CPoint from, CPoint to);

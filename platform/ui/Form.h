@@ -152,6 +152,7 @@ public:
                         const std::string& none = "None");
     CFormField& Colour(const std::string& label, CFormVariable<int> value); // 0x00BBGGRR
     // The filter is like "Songs (*.qsf)"; without one the path is that of a folder.
+    // No command uses this.
     CFormField& File(const std::string& label, CFormVariable<std::string> path,
                      const std::string& filter);
     // Work may change the variables of other fields.

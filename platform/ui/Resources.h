@@ -14,6 +14,7 @@ struct CResourceLine
     std::vector<std::string> words; // behind the text
     std::vector<CResourceLine> lines;
 
+    // No command uses this.
     unsigned Number() const; // the first word as a number, else 0
 };
 
@@ -27,4 +28,4 @@ std::string LoadString(unsigned id);
 std::string LoadTextResource(const std::string& name);
 
 // Adds the text of a resource file to what is found: tests bring their own.
-void AddResources(std::string_view text);
+void AddResources(std::string_view text); // Only tests use this.

@@ -18,7 +18,7 @@ public:
     // Width in average characters.
     void AddPane(const std::string& name, int characters);
     void SetPaneText(const std::string& name, const std::string& text);
-    std::string GetPaneText(const std::string& name) const;
+    std::string GetPaneText(const std::string& name) const; // Only tests use this.
     // The pane at that place of the bar, or an empty name.
     std::string PaneAt(const QPoint& point) const;
     const std::vector<std::pair<std::string, QLabel*>>& GetPanes() const { return m_panes; }

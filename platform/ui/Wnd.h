@@ -59,6 +59,7 @@ public:
     // that is gone does nothing: see platform/core/Messages.h.
     std::uint32_t GetHandle() const { return m_handle; }
     void PostMessage(unsigned message, std::intptr_t wParam = 0, std::intptr_t lParam = 0);
+    // No command uses SendMessage.
     std::intptr_t SendMessage(unsigned message, std::intptr_t wParam = 0, std::intptr_t lParam = 0);
     virtual std::intptr_t OnMessage(unsigned message, std::intptr_t wParam, std::intptr_t lParam);
 
@@ -66,6 +67,7 @@ public:
     void PostCommand(CCommandId id);
 
     // Setting a running timer starts it anew. No tick arrives after KillTimer.
+    // No command uses these two.
     void SetTimer(int id, int milliseconds);
     void KillTimer(int id);
     virtual void OnTimer(int id);

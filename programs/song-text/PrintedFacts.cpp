@@ -106,7 +106,7 @@ void PrintChord(const CChord& chord, const std::string& onset, int staff)
     for (const CNoteHead* head : CChain(chord.GetFirstNoteHead()))
         std::printf("%s %s %d %s %c %d %d %s\n", chord.IsGrace() ? "grace" : "note", onset.c_str(),
                     head->GetPitch(), value.c_str(), head->GetOutgoingTie() ? '~' : '.', staff,
-                    std::max(chord.GetVoice(), 1), NameOf(*head).c_str());
+                    std::max<int>(chord.GetVoice(), NE::UpperVoice), NameOf(*head).c_str());
     const CArticulation* marks = chord.GetArticulation();
     const CEngraveArticulation* engrave = marks ? marks->GetEngraveArticulation() : nullptr;
     if (!engrave)

@@ -19,7 +19,7 @@ TEST(AddNote, MakesTheZonesItNeeds)
         { "", { CLocation(), 480, 60 }, "60@0+480", "0" },
         { "60@0+960", { CLocation(0, 480), 480, 64 }, "60@0+960 64@480+480", "0" },
         { "60@0+1920",
-          { .start = CLocation(), .duration = 480, .pitch = 72, .voice = 1 },
+          { .start = CLocation(), .duration = 480, .pitch = 72, .voice = UpperVoice },
           "72@0+480/1 60@0+1920/2",
           "0/1 0/2" },
         { "",
@@ -58,9 +58,11 @@ TEST(AddNote, IsUndoneAsAWhole)
     MusicText music("60@0+3840");
     const std::string before = music.Pieces() + music.Zones();
     music.undo.BeginTransaction("Edit");
-    ASSERT_TRUE(music.track->AddNote(
-        &music.undo,
-        { .start = CLocation(0, 480), .duration = 160, .pitch = 72, .voice = 1, .tupletKind = 3 }));
+    ASSERT_TRUE(music.track->AddNote(&music.undo, { .start = CLocation(0, 480),
+                                                    .duration = 160,
+                                                    .pitch = 72,
+                                                    .voice = UpperVoice,
+                                                    .tupletKind = 3 }));
     music.undo.EndTransaction();
     EXPECT_NE(music.Pieces() + music.Zones(), before);
     music.undo.Undo();

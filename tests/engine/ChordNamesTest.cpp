@@ -234,8 +234,8 @@ TEST(ChordNames, FollowTheDisplayOptionsAndTheNotes)
     for (auto& c : cases) {
         Music music(c.notes, CommonTime, c.fifths);
         CConductor& conductor = *music.song.GetConductor();
-        auto* name = conductor.GetSliceAtLocation(CLocation(), nullptr, true)
-                         ->MakeMark<CEngraveChordName>(nullptr);
+        auto* name =
+            conductor.MakeSlice(nullptr, CLocation())->MakeMark<CEngraveChordName>(nullptr);
         name->SetText(nullptr, c.before);
         name->SetAdjusted(nullptr, c.adjusted);
         music.song.SetUndoEnabled(true);

@@ -16,7 +16,7 @@ namespace {
 
 CEngraveNote* NoteAt(const Music& music, int beat)
 {
-    return music.track->GetSlice(0, CSlice(480 * beat), nullptr, false)->GetFirstNote();
+    return music.track->GetSlice(0, CSlice(480 * beat))->GetFirstNote();
 }
 
 void Lengthen(CUndoManager* undo, CEngraveNote* note, int ticks)
@@ -111,7 +111,7 @@ TEST(EditSong, DeletedNotesComeBackFromBriefPlaces)
     music.Engrave();
     const std::string before = music.Text();
     (void)EditSong(music.song, "Move and delete", [&](CUndoManager* undo) {
-        CTrackMeasureSlice* brief = music.track->GetSliceAtLocation(CLocation(1, 480), undo, true);
+        CTrackMeasureSlice* brief = music.track->MakeSlice(undo, CLocation(1, 480));
         CEngraveNote* note = NoteAt(music, 0);
         note->MoveToSlice(undo, brief, false);
         note->DeleteNote(undo);
@@ -142,14 +142,14 @@ TEST(EditSong, ShowsWhatTheSavedSongWill)
           "4 C4 ^, 4 r, 2 G4 ^" },
         { "another edit inside", "1c",
           [](Music& m, CUndoManager* undo) {
-              m.track->GetSlice(0, CSlice(480), undo, true);
+              m.track->MakeSlice(undo, CLocation(0, CSlice(480)));
               EXPECT_FALSE(EditSong(m.song, "Inner",
                                     [&](CUndoManager* inner) { m.song.SetTitle(inner, "New"); }));
           },
           "1 C4" },
         { "its measure gets another meter", "1c",
           [](Music& m, CUndoManager* undo) {
-              m.track->GetSlice(0, CSlice(480), undo, true);
+              m.track->MakeSlice(undo, CLocation(0, CSlice(480)));
               m.song.GetConductor()->ChangeMeter(undo, 0, 1, { 2, 2 });
           },
           "1 C4" },
@@ -289,9 +289,10 @@ TEST(Paste, BetweenOneAndTwoVoices)
     for (const auto& c : cases) {
         Music music("4c' 4d' 4e' 4f' | 4g' 4a' 4b' 4c''");
         for (int beat = 0; beat < 4; ++beat)
-            ASSERT_TRUE(music.track->AddNote(
-                nullptr,
-                { .start = CLocation(1, 480 * beat), .duration = 480, .pitch = 60, .voice = 2 }));
+            ASSERT_TRUE(music.track->AddNote(nullptr, { .start = CLocation(1, 480 * beat),
+                                                        .duration = 480,
+                                                        .pitch = 60,
+                                                        .voice = LowerVoice }));
         CopyAndPaste(music, c.from, c.to, c.at);
         EXPECT_EQ(music.Text(c.at.measure), c.notation);
     }

@@ -173,7 +173,7 @@ TEST(Engraving, SpellsPitchesAsChosen)
                   { 64, 4, "1 G4b" }, { 64, -3, "1 F4#" }, { 64, 3, "1 F4#" } };
     for (auto& c : cases) {
         Music music("1f#");
-        CEngraveNote* note = music.track->FindNoteAt(CLocation(), 66, AnyVoice);
+        CEngraveNote* note = music.track->FindNoteAt(CLocation(), 66, NE::AnyVoice);
         note->SetSpellingChoice(nullptr, 0, true);
         int flags = c.flags, choice = c.choice, none = 0;
         CArchive stored;
@@ -453,7 +453,7 @@ TEST(Engraving, FollowsTheUsersBeams)
     for (const auto& c : cases) {
         Music music(c.notes);
         auto* slice = music.track->GetSliceAtLocation(CLocation(0, c.from));
-        auto* edit = slice->GetVoice(0, nullptr, true)->MakeBeamGroup(nullptr);
+        auto* edit = slice->MakeVoice(nullptr, NE::SingleVoice)->MakeBeamGroup(nullptr);
         edit->SetChords(nullptr, { music.track, 0, CSlice(c.from), 0 },
                         { music.track, 0, CSlice(c.to), 0 });
         edit->SetKind(nullptr, c.kind);
@@ -463,7 +463,7 @@ TEST(Engraving, FollowsTheUsersBeams)
 
     Music four("16c 16d 16e 16f 2.g");
     auto* edit = four.track->GetSliceAtLocation(CLocation(0, 120))
-                     ->GetVoice(0, nullptr, true)
+                     ->MakeVoice(nullptr, NE::SingleVoice)
                      ->MakeBeamGroup(nullptr);
     edit->SetChords(nullptr, { four.track, 0, CSlice(120), 0 }, { four.track, 0, CSlice(240), 0 });
     for (int times = 0; times < 2; ++times) {
@@ -517,7 +517,7 @@ TEST(Engraving, FollowsEdits)
     for (int edit = 0; edit < 300; ++edit) {
         const CLocation at(pick(7), 240 * pick(8));
         std::string what;
-        if (CEngraveNote* note = music.track->FindNoteAt(at, 60 + pick(12), AnyVoice)) {
+        if (CEngraveNote* note = music.track->FindNoteAt(at, 60 + pick(12), NE::AnyVoice)) {
             what = "delete at " + at.Format(true);
             note->GetFirstPieceOfEvent()->DeleteNote(nullptr);
         } else {

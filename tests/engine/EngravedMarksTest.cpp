@@ -121,10 +121,10 @@ TEST(Lyrics, AreCopiedBelowThoseThatAreThere)
     MusicText music("60@0+480 62@480+480");
     ImportLyricsText(*music.track, nullptr, "a b", CLocation(), CLocation(1));
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
-    other->GetSlice(2, CSlice(480), nullptr, true)
+    other->MakeSlice(nullptr, CLocation(2, CSlice(480)))
         ->MakeMark<CEngraveLyric>(nullptr)
         ->SetText(nullptr, "x\ny");
-    other->GetSlice(3, CSlice(), nullptr, true)
+    other->MakeSlice(nullptr, CLocation(3))
         ->MakeMark<CEngraveLyric>(nullptr)
         ->SetText(nullptr, "behind the end");
     EXPECT_TRUE(CopyLyricsFromTrack(*music.track, nullptr, *other, 2, CLocation(), CLocation(1)));

@@ -37,10 +37,10 @@ void WriteAll(MusicText& music)
     track.MakeMark<CEngraveDynamicMark>(nullptr, CLocation(1, CSlice(0)))->SetType(nullptr, 3);
     track.MakeMark<CEngraveTie>(nullptr, CLocation(0, CSlice(480)))
         ->SetTieDirection(nullptr, 62, CEngraveTie::Direction::Up);
-    track.GetSliceVoice(CLocation(), 0, nullptr, true)
+    track.MakeSliceVoice(nullptr, CLocation(), SingleVoice)
         ->MakeArticulation(nullptr)
         ->AddKind(nullptr, 4, 1);
-    track.GetSliceVoice(CLocation(), 0, nullptr, true)
+    track.MakeSliceVoice(nullptr, CLocation(), SingleVoice)
         ->MakeBeamGroup(nullptr)
         ->SetKind(nullptr, CEngraveBeamGroup::Break);
     (new CEngraveFreeText(nullptr, &music.Measure(2), CSlice(480)))->SetText(nullptr, "here");

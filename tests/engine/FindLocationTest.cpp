@@ -70,7 +70,7 @@ TEST_F(FindLocation, TellsPitchAndVoiceAndTheNoteHead)
     Finder between = At(480, head->step);
     between.mode = Finder::OnGrid;
     ASSERT_TRUE(between.Find());
-    EXPECT_EQ(between.GetVoice(), CChordCell::AnyVoice);
+    EXPECT_EQ(between.GetVoice(), AnyVoice);
     between.findsNote = true;
     EXPECT_FALSE(between.Find());
 

@@ -82,19 +82,19 @@ void AddNotes(CTrack& track)
 {
     for (int i = 0; i < 8; ++i) {
         const int tick = i * 480;
-        CTrackMeasureSlice* slice = track.GetSlice(i / 4, CSlice(tick % 1920), nullptr, true);
+        CTrackMeasureSlice* slice = track.MakeSlice(nullptr, CLocation(i / 4, CSlice(tick % 1920)));
         slice->AddNewNote(nullptr, CLocation((i + 1) / 4, (tick + 480) % 1920), 0, 60 + i, tick, 80,
                           tick + 460, 64);
     }
-    CTrackMeasureSlice* last = track.GetSlice(2, CSlice(1440), nullptr, true);
+    CTrackMeasureSlice* last = track.MakeSlice(nullptr, CLocation(2, CSlice(1440)));
     last->AddNewNote(nullptr, CLocation(3, 480), 0, 72, 5280, 80, 6200, 64);
-    track.GetSlice(3, CSlice(), nullptr, true);
+    track.MakeSlice(nullptr, CLocation(3));
     last->GetFirstNote()->SetNoteHeadShape(nullptr, 120);
 }
 
 void AddMarks(CTrack& track)
 {
-    CTrackMeasureSlice& slice = *track.GetSlice(0, CSlice(), nullptr, true);
+    CTrackMeasureSlice& slice = *track.MakeSlice(nullptr, CLocation(0));
     slice.MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "Lul-\nSleep");
     slice.MakeMark<CEngraveSpelling>(nullptr)->SetText(nullptr, "C#");
     slice.MakeMark<CEngraveChordName>(nullptr)->SetText(nullptr, "Cm");
@@ -104,7 +104,7 @@ void AddMarks(CTrack& track)
     slice.MakeMark<CEngraveFingering>(nullptr);
     slice.MakeMark<CEngraveInstrumentSoundChange>(nullptr);
     slice.MakeMark<CEngraveTie>(nullptr);
-    CTrackMeasureSliceVoice* voice = slice.GetVoice(0, nullptr, true);
+    CTrackMeasureSliceVoice* voice = slice.MakeVoice(nullptr, SingleVoice);
     voice->MakeBeamGroup(nullptr);
     voice->MakeArticulation(nullptr);
     track.GetTrackMeasure(0)->SetMidMeasureClef(nullptr, CSlice(960), ClefBass);
@@ -125,7 +125,7 @@ void AddOrnaments(CTrack& track)
     int at = 0;
     auto next = [&] {
         at += 480;
-        return track.GetSlice(at / 1920, CSlice(at % 1920), nullptr, true);
+        return track.MakeSlice(nullptr, CLocation(at / 1920, CSlice(at % 1920)));
     };
     auto place = [&](int ticks) { return CLocation((at + ticks) / 1920, (at + ticks) % 1920); };
     CTrackMeasureSlice* slice = next();
@@ -172,7 +172,7 @@ T* AddSpan(CTrack& track, const CLocation& start, const CLocation& end, int heig
 void AddLines(CTrack& track)
 {
     for (int i = 0; i < 24; ++i)
-        track.GetSlice(i / 4, CSlice(i % 4 * 480), nullptr, true)
+        track.MakeSlice(nullptr, CLocation(i / 4, CSlice(i % 4 * 480)))
             ->AddNewNote(nullptr, CLocation((i + 1) / 4, (i + 1) % 4 * 480), 0, 72 - i % 5, i * 480,
                          80, i * 480 + 460, 64);
     using Hairpin = CEngraveCrescendo;

@@ -348,7 +348,7 @@ private:
 
     static void Articulate(CTrack& track, const CLocation& at, int voice, int kind, int second = -1)
     {
-        auto* marks = track.GetSliceVoice(at, voice, nullptr, true)->MakeArticulation(nullptr);
+        auto* marks = track.MakeSliceVoice(nullptr, at, voice)->MakeArticulation(nullptr);
         marks->AddKind(nullptr, kind, marks->GetPlacement());
         if (second >= 0)
             marks->AddKind(nullptr, second, marks->GetPlacement());

@@ -58,7 +58,7 @@ std::string Describe(CSong& song, CTrack& track)
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
             if (const auto fingers = note->GetFingerPosition())
                 text << "finger " << int(fingers->first) << '\n';
-        for (const int voice : { 0, 1, 2 })
+        for (const int voice : AllVoices)
             if (const auto* record = track.GetSliceVoice(slice->GetLocation(), voice);
                 record && record->GetArticulation())
                 add(*record->GetArticulation(), slice->GetLocation());

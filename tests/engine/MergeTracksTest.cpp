@@ -119,7 +119,7 @@ TEST(MergeTracks, KeepsWhatTheUserWroteAroundTheNotes)
     for (CTrack* track : { music.track, music.second }) {
         track->MakeMark<CEngraveDynamicMark>(nullptr, start)
             ->SetType(nullptr, track == music.track ? 7 : 4);
-        track->GetSliceVoice(half, 0, nullptr, true)
+        track->MakeSliceVoice(nullptr, half, SingleVoice)
             ->MakeArticulation(nullptr)
             ->AddKind(nullptr, track == music.track ? 0 : 1, 0);
         track->AddSpan<CEngraveCrescendo>(nullptr, start)->SetEnd(nullptr, half);
@@ -145,7 +145,7 @@ TEST(MergeTracks, AddsTheSignsOfEqualRhythms)
     constexpr int Low = 2, High = 5;
     TwoStaves music("1c'", "1e");
     const auto getSigns = [](CTrack& track) {
-        return track.GetSliceVoice(CLocation(), 0, nullptr, true)->MakeArticulation(nullptr);
+        return track.MakeSliceVoice(nullptr, CLocation(), SingleVoice)->MakeArticulation(nullptr);
     };
     getSigns(*music.track)->AddKind(nullptr, High, 1);
     for (const int kind : { Low, High })

@@ -144,7 +144,7 @@ private:
         const NE::CLocation start(n.measure, n.position);
         const int tick = song.GetConductor()->LocationToTicks(start);
         const NE::CLocation end = song.GetConductor()->TicksToLocation(tick + n.length);
-        auto* slice = track->GetSliceAtLocation(start, Undo(), true);
+        auto* slice = track->MakeSlice(Undo(), start);
         return slice->AddNewNote(Undo(), end, n.voice, n.pitch, tick, 80, tick + n.length, 64);
     }
 };

@@ -46,7 +46,7 @@ struct NotationTree : MusicText, testing::Test
         CChord& chord = where.GetChord(CSlice(position), voice);
         chord.durationClass = static_cast<std::int8_t>(durationClass);
         chord.duration = DurationClassToUnits(durationClass, 0, 0);
-        chord.stem = voice == 1 ? CChord::Up : CChord::Down;
+        chord.stem = voice == UpperVoice ? CChord::Up : CChord::Down;
         return new CNoteHead(chord, step, pitch, nullptr);
     }
 
@@ -135,7 +135,7 @@ TEST_F(NotationTree, HandlesFindTheirObjectAgain)
 
 TEST_F(NotationTree, EngravedObjectsAndTheirNotationLetGoOfEachOther)
 {
-    auto* mark = new CEngraveDynamicMark(nullptr, Measure().GetSliceAt(SliceZero, nullptr, true));
+    auto* mark = new CEngraveDynamicMark(nullptr, Measure().MakeSlice(nullptr, SliceZero));
     auto* older = new CDynamicMark(*measure, SliceZero, *mark);
     CScore secondView(song);
     secondView.SetMeasureRange(0, 7);
@@ -217,7 +217,7 @@ TEST_F(NotationTree, TextsStandCentredAndHyphensHangOn)
 {
     CNotateDC dc(CDC::Measuring(96, { 800, 600 }), 90, 64);
     auto rectOf = [&](int position, const char* text) {
-        auto* slice = Measure().GetSliceAt(CSlice(position), nullptr, true);
+        auto* slice = Measure().MakeSlice(nullptr, CSlice(position));
         CEngraveLyric* lyric = slice->MakeMark<CEngraveLyric>(nullptr);
         lyric->SetText(nullptr, text);
         lyric->CreateNotation(nullptr, score.get());
@@ -238,7 +238,7 @@ TEST_F(NotationTree, TextsStandCentredAndHyphensHangOn)
 TEST_F(NotationTree, MarksOfTheConductorStandInTheFirstStaff)
 {
     CTrackMeasure& conductor = *song.GetConductor()->GetTrackMeasure(0);
-    auto* slice = conductor.GetSliceAt(SliceZero, nullptr, true, false);
+    auto* slice = conductor.MakeSlice(nullptr, SliceZero, SoundingNotes::LeaveAlone);
     auto* tempo = new CEngraveTempo(nullptr, slice);
     tempo->SetText(nullptr, "Allegro");
     tempo->CreateNotation(nullptr, score.get());

@@ -214,7 +214,7 @@ TEST(NoteEdits, AccentsGoWithNotesThatChangeTheirVoice)
     Music music("4c 4d 2f");
     const NE::CLocation start(0), next(0, 480);
     for (const NE::CLocation& place : { start, next })
-        music.track->GetSliceVoice(place, 0, nullptr, true)
+        music.track->MakeSliceVoice(nullptr, place, NE::SingleVoice)
             ->MakeArticulation(nullptr)
             ->AddKind(nullptr, 3, 0);
     for (int voice : { 1, 2, 0, 2, 1 }) {

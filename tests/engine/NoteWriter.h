@@ -74,7 +74,7 @@ private:
                         tuplet.span += tuplet.Scale(ReadLength(q));
                     else
                         ++q;
-                if (voice == 0) // it may begin with a rest
+                if (voice == NE::SingleVoice) // it may begin with a rest
                     MakeTuplet(m_track.GetConductor()->TicksToLocation(tick), tuplet);
                 continue;
             }

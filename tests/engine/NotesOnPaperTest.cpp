@@ -88,7 +88,7 @@ TEST(NotesOnPaper, BeamsKeepClearOfTheOtherVoice)
 {
     Paper paper("4e'+e 2.r // 16c' 16d' 8r 2.r");
     const CBeam& beam = *paper.Measure(0).GetBeams()[0];
-    const CChord& octave = *paper.Measure(0).FindChordCell(CSlice())->FindChord(1);
+    const CChord& octave = *paper.Measure(0).FindChordCell(CSlice())->FindChord(UpperVoice);
     const int bottom = 32 * octave.GetLastNoteHead()->step + 32;
     EXPECT_GE(beam.GetFirstNode()->GetStemEnd() - 2 * CNotateDC::BeamSpacing, bottom);
 }
@@ -214,7 +214,7 @@ TEST(NotesOnPaper, RestsStandOnTheOnlyLine)
     paper.LayOut();
     std::string shown;
     for (CChordCell* cell : ChordCells(paper.Measure(0)))
-        if (CChord* chord = cell->GetChords()[0]; chord->IsRest()) {
+        if (CChord* chord = cell->GetChords()[SingleVoice]; chord->IsRest()) {
             const CRect rest =
                 paper.dc.GetRestRect(chord->durationClass, static_cast<CRest*>(chord)->step, 0);
             shown += std::abs(rest.bottom) <= 16              ? "on it "
@@ -241,7 +241,7 @@ TEST(NotesOnPaper, ArticulationsKeepClearOfNotesAndLines)
     for (const auto& c : cases) {
         Paper paper(c.note);
         auto* voice =
-            paper.track->GetTrackMeasure(0)->GetSliceAt(CSlice(0))->GetVoice(0, nullptr, true);
+            paper.track->GetTrackMeasure(0)->GetSliceAt(CSlice(0))->MakeVoice(nullptr, SingleVoice);
         voice->MakeArticulation(nullptr)->SetKind(nullptr, c.kind, c.placement);
         voice->BuildArticulationNotation(&paper.score, paper.track, 0, CSlice(0));
         const CChord* chord = paper.score.FindChord(paper.track, 0, CSlice(0), 0);

@@ -757,7 +757,7 @@ TEST(GraceNotes, AreFoundInAChord)
         // It sounds as before.
         for (auto* slice = music.track->GetSliceAtOrAfter(CLocation()); slice && attack == 0;
              slice = music.track->GetNextSlice(slice))
-            if (CEngraveNote* high = slice->FindNote(67, 0)) {
+            if (CEngraveNote* high = slice->FindNote(67, SingleVoice)) {
                 EXPECT_EQ(high->GetAttackTick(), 0);
                 break;
             }

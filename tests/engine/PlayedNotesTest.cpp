@@ -157,7 +157,9 @@ TEST(PlayedNotes, FilesWithFaultsOfEarlierVersionsOpen)
 {
     Music music("4c 2.d~ | 1d");
     CEngraveNote& tied = FirstNoteOf(*music.track, 1);
-    tied.ContinueInSlice(nullptr, music.track->GetSlice(0, CSlice(465), nullptr, true, false), 0);
+    tied.ContinueInSlice(
+        nullptr,
+        music.track->MakeSlice(nullptr, CLocation(0, CSlice(465)), SoundingNotes::LeaveAlone), 0);
     FirstNoteOf(*music.track, 0).GetEventNoteOn()->GetNoteOff()->SetTime(nullptr, -29);
     new CEventPitchBend(nullptr, music.track->GetEventStream(), 1 << 29, 200, 200);
 
@@ -176,7 +178,10 @@ TEST(PlayedNotes, AMeasureThatBreaksTheRulesIsWrittenPlainly)
     const std::string played = Played(*music.track);
     MusicReader(music.track)
         .Find(60, 1, 960)
-        ->MoveToSlice(nullptr, music.track->GetSlice(1, CSlice(967), nullptr, true, false), false);
+        ->MoveToSlice(
+            nullptr,
+            music.track->MakeSlice(nullptr, CLocation(1, CSlice(967)), SoundingNotes::LeaveAlone),
+            false);
     MendMeasures(nullptr, *music.track);
     EXPECT_EQ(MusicReader(music.track).Notes(),
               "67@0+1920 60@1:480+480 60@1:960+480 62@1:1440+480");

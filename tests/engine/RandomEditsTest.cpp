@@ -208,7 +208,7 @@ private:
     {
         WithNote([&](CEngraveNote& note) {
             CTrackMeasureSlice* slice = note.GetFirstPieceOfEvent()->GetSlice();
-            slice->GetVoice(note.GetVoice(), undo, true)->MakeArticulation(undo);
+            slice->MakeVoice(undo, note.GetVoice())->MakeArticulation(undo);
         });
     }
     void AddOrnament(CUndoManager* undo)
@@ -219,7 +219,7 @@ private:
                 { .type = CEngraveOrnament::Trill + Pick(CEngraveOrnament::TremoloBetweenChords -
                                                          CEngraveOrnament::Trill + 1),
                   .resolution = 15 << Pick(4),
-                  .lowerVoice = note.GetVoice() == 2 });
+                  .lowerVoice = note.GetVoice() == LowerVoice });
         });
     }
     void WithOrnament(CUndoManager* undo,
@@ -277,7 +277,7 @@ private:
         end.AddUnits(480, Conductor().GetMeter(m_measure));
         ConvertToTuplet(
             *m_track, undo,
-            { .measure = m_measure, .start = start, .end = end, .count = 3, .voice = 0 });
+            { .measure = m_measure, .start = start, .end = end, .count = 3, .voice = SingleVoice });
     }
     void SetVoices(CUndoManager* undo)
     {

@@ -69,7 +69,7 @@ void EditAtRandom(CSong& song, std::mt19937& random)
         },
         [&] {
             if (!track->IsConductor())
-                track->GetSlice(measure, CSlice(480 * (number % 4)), undo, true);
+                track->MakeSlice(undo, CLocation(measure, CSlice(480 * (number % 4))));
         },
         [&] { track->GetEventStream()->ShiftEvents(undo, measure * 1920, 480); },
         [&] { conductor.AppendMeasures(undo, 1); },
@@ -230,7 +230,7 @@ struct CopyTest : testing::Test
         track->EnsureMeasureCount(nullptr, 4);
         song.SyncWithTracks(nullptr);
         for (int i = 0; i < 4; ++i) // a whole note in each measure
-            track->GetSlice(i, CSlice(), nullptr, true)
+            track->MakeSlice(nullptr, CLocation(i))
                 ->AddNewNote(nullptr, CLocation(i + 1), 0, 60 + i, i * 1920, 80, i * 1920 + 1900,
                              64);
         song.SetUndoEnabled(true);
@@ -349,9 +349,9 @@ TEST_F(CopyTest, KeysMoveWithThePitches)
 
 TEST_F(CopyTest, TracksLoseNotesThatNobodyHears)
 {
-    track->GetSlice(2, CSlice(), nullptr, true)
+    track->MakeSlice(nullptr, CLocation(2))
         ->AddNewNote(nullptr, CLocation(3), 0, 80, 3840, 5, 5740, 64);
-    track->GetSlice(3, CSlice(), nullptr, true)
+    track->MakeSlice(nullptr, CLocation(3))
         ->AddNewNote(nullptr, CLocation(3, 60), 0, 81, 5760, 80, 5800, 64);
     RemoveInaudibleNotes(*track, nullptr, CLocation(), CLocation(3), {}, 10);
     EXPECT_EQ(NotesOf(*track), "0:60 1920:61 3840:62 5760:63 5760:81 ");

@@ -120,7 +120,7 @@ TEST(SongFile, KeepsNewMarksWhereOlderProgramsPassOverThem)
     CTrack* track = song->GetTracks()[1];
     const CLocation places[] = { track->GetFirstSlice()->GetLocation(), { 1, CSlice(777) } };
     for (const CLocation& place : places)
-        track->GetSliceAtLocation(place, nullptr, true); // also one with nothing else in it
+        track->MakeSlice(nullptr, place); // also one with nothing else in it
     const Bytes before = SongToBytes(*song);
     for (const CLocation& place : places)
         track->MakeMark<CNewMark>(nullptr, place)->text = "new";

@@ -471,7 +471,7 @@ TEST(Track, CopiedMarksAreAtHomeWhereTheyAre)
 {
     MusicText from("60@0+240 62@240+240 64@1:0+480"), to("67@3:0+480");
     CTrackMeasureSlice& start = *from.Measure().GetFirstSlice();
-    CEngraveBeamGroup* beam = start.GetVoice(0, nullptr, true)->MakeBeamGroup(nullptr);
+    CEngraveBeamGroup* beam = start.MakeVoice(nullptr, SingleVoice)->MakeBeamGroup(nullptr);
     beam->SetChords(nullptr, { from.track, 0, CSlice(), 0 }, { from.track, 0, CSlice(240), 0 });
     start.MakeMark<CEngraveInstrumentSoundChange>(nullptr)->SetBankAndProgram(nullptr, 0, 7);
     start.MakeMark<CEngraveLyric>(nullptr)->SetText(nullptr, "new");
@@ -484,8 +484,8 @@ TEST(Track, CopiedMarksAreAtHomeWhereTheyAre)
     to.track->CopyRangeFrom(nullptr, *from.track, range);
 
     CTrackMeasureSlice& copy = *to.Measure(3).GetFirstSlice();
-    ASSERT_TRUE(copy.GetVoice(0) && copy.GetVoice(0)->GetBeamGroup());
-    const CEngraveBeamGroup& copied = *copy.GetVoice(0)->GetBeamGroup();
+    ASSERT_TRUE(copy.GetVoice(SingleVoice) && copy.GetVoice(SingleVoice)->GetBeamGroup());
+    const CEngraveBeamGroup& copied = *copy.GetVoice(SingleVoice)->GetBeamGroup();
     EXPECT_EQ(copied.GetFirstChord(), (CEngraveBeamGroup::Chord{ to.track, 3, CSlice(), 0 }));
     EXPECT_EQ(copied.GetSecondChord(), (CEngraveBeamGroup::Chord{ to.track, 3, CSlice(240), 0 }));
     const auto* sound = to.track->GetEventStream()->GetFirstOf<CEventInstrumentSoundChange>();

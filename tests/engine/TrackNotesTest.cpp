@@ -34,7 +34,7 @@ TEST(TrackNotes, BecomeTuplets)
                           .start = CLocation(0, c.start),
                           .end = CLocation(0, c.end),
                           .count = c.count,
-                          .voice = 0 });
+                          .voice = SingleVoice });
         music.Measure().ValidateNotes();
         music.undo.EndTransaction();
         EXPECT_EQ(music.Notes(), c.after) << c.notes;
@@ -102,7 +102,7 @@ TEST(TrackNotes, KeepTheirLyrics)
 {
     MusicText music("60@0+480 62@480+480 64@960+480");
     auto write = [&](int units, const char* text) {
-        music.track->GetSlice(0, CSlice(units), nullptr, true)
+        music.track->MakeSlice(nullptr, CLocation(0, CSlice(units)))
             ->MakeMark<CEngraveLyric>(nullptr)
             ->SetText(nullptr, text);
     };

@@ -139,7 +139,7 @@ public:
                               .start = CLocation(measure),
                               .end = CLocation(measure, 480),
                               .count = 3,
-                              .voice = 0 });
+                              .voice = SingleVoice });
             break;
         case 12:
             m_song.track->SetKeySignatureForMeasures(undo, measure, last,

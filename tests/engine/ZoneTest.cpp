@@ -22,7 +22,7 @@ void SetZones(CTrackMeasure& measure, const char* text)
         measure.GetFirstZone()->DeletePosition(nullptr);
     std::istringstream words(text);
     for (std::string word; words >> word;) {
-        int start = 0, voice = 0, tuplet = 0;
+        int start = 0, voice = SingleVoice, tuplet = 0;
         if (std::sscanf(word.c_str(), "%d/%dx%d", &start, &voice, &tuplet) == 1)
             std::sscanf(word.c_str(), "%dx%d", &start, &tuplet);
         new Zone(nullptr, &measure, CSlice(start), voice, tuplet);
@@ -42,10 +42,10 @@ TEST(Zones, ReachToTheNextOfTheirVoice)
         EXPECT_EQ(zone->GetSplitEnd().ToUnits(), splitEnds[i]) << i;
     }
     const CTrackMeasure& measure = music.Measure();
-    EXPECT_EQ(measure.FindZone(Zone::LowerVoice, CSlice(1000))->GetStart(), CSlice(480));
-    EXPECT_EQ(measure.FindZone(Zone::AnyVoice, CSlice(1000))->GetVoiceKind(), Zone::LowerVoice);
-    EXPECT_EQ(measure.FindZone(Zone::LowerVoice, CSlice(1500)), nullptr);
-    EXPECT_EQ(measure.FindZone(Zone::LowerVoice, CSlice(1920))->GetStart(), CSlice(1440));
+    EXPECT_EQ(measure.FindZone(LowerVoice, CSlice(1000))->GetStart(), CSlice(480));
+    EXPECT_EQ(measure.FindZone(AnyVoice, CSlice(1000))->GetVoiceKind(), LowerVoice);
+    EXPECT_EQ(measure.FindZone(LowerVoice, CSlice(1500)), nullptr);
+    EXPECT_EQ(measure.FindZone(LowerVoice, CSlice(1920))->GetStart(), CSlice(1440));
     EXPECT_TRUE(measure.IsVoiceSplitAt(CSlice(1439)));
     EXPECT_FALSE(measure.IsVoiceSplitAt(CSlice(1440)));
 }

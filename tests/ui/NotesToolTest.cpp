@@ -640,7 +640,7 @@ TEST_F(NotesTool, AFermataIsNotCollapsedAway)
     view().Edit("Fermata", [&](CUndoManager* undo) {
         constexpr int Fermata = 9;
         Hand(1)
-            .GetSliceVoice(NE::CLocation(3), 0, undo, true)
+            .MakeSliceVoice(undo, NE::CLocation(3), 0)
             ->MakeArticulation(undo)
             ->SetKind(undo, Fermata, 1);
         view().GetSong()->SetCollapseMultiMeasureRests(undo, true);

@@ -182,15 +182,14 @@ std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
 
 NE::CChord* CPlace::FindChord() const
 {
-    enum Voice { Single, Upper, Lower };
     NE::CScore& score = *view.GetScore();
     const auto find = [&](int voice) {
         return score.FindChord(&track, location.measure, location.slice, voice);
     };
-    if (NE::CChord* chord = find(Single))
+    if (NE::CChord* chord = find(NE::SingleVoice))
         return chord;
-    NE::CChord* upper = find(Upper);
-    NE::CChord* lower = find(Lower);
+    NE::CChord* upper = find(NE::UpperVoice);
+    NE::CChord* lower = find(NE::LowerVoice);
     if (!upper || !lower)
         return upper ? upper : lower;
     NE::CNotateDC& dc = score.GetMeasuringDC();

@@ -7,6 +7,7 @@ class CConductorMeasure;
 
 // A barline that is drawn inside a measure, and the meters that the part after it shows. A meter
 // without a denominator means: the one before goes on.
+// A song file may have one; no command makes or changes one.
 class CEngraveAdjustmentBarline : public CEngrave
 {
     OBJECT_CLASS(CEngraveAdjustmentBarline)

@@ -55,13 +55,13 @@ void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
 
     // What is left begins where the arpeggio did.
     auto* slice = track->GetSliceAtOrAfter(start);
-    while (slice && !slice->HasNoteInVoices(!lower, !lower, lower, true))
+    while (slice && !slice->HasNoteInVoices(GetLowerOrTopVoices(lower), true))
         slice = track->GetNextSlice(slice);
     if (!slice || slice->GetLocation() == start || slice->GetLocation() >= end)
         return;
     std::vector<CEngraveNote*> notes;
     for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-        if (note->IsAttack() && (note->GetVoice() == 2) == lower)
+        if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lower)
             notes.push_back(note);
     for (CEngraveNote* note : notes)
         note->ReplaceAtNewStart(undo, start, {});

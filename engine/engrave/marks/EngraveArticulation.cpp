@@ -7,7 +7,7 @@ namespace NE {
 PERSISTENT_CLASS(CEngraveArticulation, CEngrave, 513)
 
 CEngraveArticulation::CEngraveArticulation(CUndoManager* undo, CTrackMeasureSliceVoice* voice)
-    : CEngrave(undo), m_placement(voice->GetVoice() == 0)
+    : CEngrave(undo), m_placement(voice->GetVoice() == SingleVoice)
 {
     m_parent = voice;
     voice->AddEngrave(undo, this);

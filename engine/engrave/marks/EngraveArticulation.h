@@ -26,7 +26,7 @@ public:
     void SetKind(CUndoManager* undo, int kind, int placement); // this one alone
     void AddKind(CUndoManager* undo, int kind, int placement); // of three, the older second goes
     void RemoveKind(CUndoManager* undo, int kind);
-    // Without a record: the caller has made it.
+    // Without a record: the caller has made it. No command uses these two.
     void SetFirstKind(int kind);
     void SetSecondKind(int kind);
 
@@ -34,7 +34,7 @@ public:
     void SetPlacement(CUndoManager* undo, int placement);
     int GetXOffset() const { return m_xOffset; }
     int GetYOffset() const { return m_yOffset; }
-    void SetOffsets(CUndoManager* undo, int x, int y);
+    void SetOffsets(CUndoManager* undo, int x, int y); // No command uses this.
 
     void Serialize(CArchive& archive) override;
 

@@ -31,9 +31,9 @@ public:
     void SetBarlineStyle(CUndoManager* undo, int style);
     // The next measure begins a new system.
     bool GetSystemBreakFlag() const { return m_systemBreak; }
-    void SetSystemBreakFlag(CUndoManager* undo, bool on);
-    int GetSecondFlag() const { return m_secondFlag; } // only kept
-    void SetSecondFlag(CUndoManager* undo, int value);
+    void SetSystemBreakFlag(CUndoManager* undo, bool on); // No command uses this.
+    int GetSecondFlag() const { return m_secondFlag; }    // only kept
+    void SetSecondFlag(CUndoManager* undo, int value);    // No command uses this.
 
     void Serialize(CArchive& archive) override;
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 namespace NE {
 class CTrackMeasureSliceVoice;
@@ -23,7 +24,7 @@ public:
         CTrack* track = nullptr;
         std::int32_t measure = 0;
         CSlice slice;
-        std::int32_t voice = 0;
+        std::int32_t voice = SingleVoice;
 
         void Serialize(CArchive& archive);
         friend bool operator==(const Chord&, const Chord&) = default;

@@ -44,12 +44,6 @@ void CEngraveBracket::SetExtensions(CUndoManager* undo, int top, int bottom)
     m_bottomExtension = bottom;
 }
 
-void CEngraveBracket::SetFurtherValue(CUndoManager* undo, int value)
-{
-    PrepareToModify(undo);
-    m_furtherValue = value;
-}
-
 void CEngraveBracket::Delete(CUndoManager* undo, bool)
 {
     if (m_list)

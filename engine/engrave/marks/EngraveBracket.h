@@ -32,8 +32,6 @@ public:
     int GetTopExtension() const { return m_topExtension; }
     int GetBottomExtension() const { return m_bottomExtension; }
     void SetExtensions(CUndoManager* undo, int top, int bottom);
-    int GetFurtherValue() const { return m_furtherValue; } // kept for the notation
-    void SetFurtherValue(CUndoManager* undo, int value);
 
     void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     void Serialize(CArchive& archive) override;
@@ -46,7 +44,7 @@ private:
     std::uint16_t m_kind = Square;
     CTrack* m_topTrack = nullptr;
     CTrack* m_bottomTrack = nullptr;
-    std::int16_t m_furtherValue = 0;
+    std::int16_t m_furtherValue = 0; // Song files have it; nothing reads it.
     std::int16_t m_topExtension = 0;
     std::int16_t m_bottomExtension = 0;
 
@@ -64,7 +62,7 @@ public:
     CEngraveBracketList(CUndoManager* undo, CConductorMeasure* measure);
 
     CEngraveBracket* GetFirst() const { return m_first; }
-    int GetCount() const;
+    int GetCount() const; // No command uses this.
     void AddBracket(CUndoManager* undo, CEngraveBracket* bracket, bool atHead);
     void RemoveBracket(CUndoManager* undo, CEngraveBracket* bracket);
     CEngraveBracket* CreateBracket(CUndoManager* undo, CTrack* top, CTrack* bottom, int kind);

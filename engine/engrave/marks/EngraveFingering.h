@@ -16,7 +16,7 @@ public:
     CEngraveFingering(CUndoManager* undo, CTrackMeasureSlice* slice);
 
     int GetPlacement() const { return m_placement; }
-    void SetPlacement(CUndoManager* undo, int placement);
+    void SetPlacement(CUndoManager* undo, int placement); // No command uses this.
 
     bool IsHidden(const CStaffDescription& staff, const CEngravingFilter& filter) const override;
     void CreateNotation(CUndoManager* undo, CScore* score) override;

@@ -33,7 +33,7 @@ public:
     void SetOffsets(CUndoManager* undo, int x, int y);
     // How far the frame stands off the text, or NoFrame.
     int GetFrameMargin() const { return m_frameMargin; }
-    void SetFrameMargin(CUndoManager* undo, int margin);
+    void SetFrameMargin(CUndoManager* undo, int margin); // No command uses this.
 
     // The measure's list, kept by the measure.
     CEngraveFreeText* GetNext() const { return m_next; }

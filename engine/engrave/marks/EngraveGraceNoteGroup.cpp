@@ -45,13 +45,11 @@ void CEngraveGraceNoteGroup::SetSlash(CUndoManager* undo, bool slash)
 // ---- Its voice ----------------------------------------------------------------------------------
 namespace {
 
-constexpr int Lower = CTrackMeasureZone::LowerVoice;
-
 std::vector<CEngraveNote*> GetAttacks(const CTrackMeasureSlice* slice, bool lowerVoice)
 {
     std::vector<CEngraveNote*> notes;
     for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
-        if (note->IsAttack() && (note->GetVoice() == Lower) == lowerVoice)
+        if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice)
             notes.push_back(note);
     return notes;
 }
@@ -77,7 +75,7 @@ bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocatio
 {
     const CEngraveNote* grace = FindFirstGraceNote(track, start, end);
     if (!grace || grace->GetVoice())
-        return grace && grace->GetVoice() == Lower;
+        return grace && grace->GetVoice() == LowerVoice;
     const auto distance = [&](bool lowerVoice) {
         int nearest = 128;
         for (const CEngraveNote* note : GetAttacks(track.FindSlice(end), lowerVoice))
@@ -90,7 +88,7 @@ bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocatio
 // A note of the single voice is in both the upper and the lower voice.
 bool IsInVoice(const CEngraveNote& note, bool lowerVoice)
 {
-    return !note.GetVoice() || (note.GetVoice() == Lower) == lowerVoice;
+    return note.GetVoice() == SingleVoice || (note.GetVoice() == LowerVoice) == lowerVoice;
 }
 
 std::vector<CEngraveNote*> GetAttacksInVoice(const CTrackMeasureSlice* slice, bool lowerVoice)
@@ -226,7 +224,7 @@ void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
     RecordChange(undo);
     m_onBeat = onBeat;
     ShiftNotes(undo, chords, ticks, lower);
-    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(onBeat ? start : end, undo, true);
+    CTrackMeasureSlice* slice = GetTrack()->MakeSlice(undo, onBeat ? start : end);
     if (slice != GetParent())
         SetParent(undo, slice);
     SetSpan(undo, start, end);
@@ -437,7 +435,7 @@ CEngraveGraceNoteGroup* CreateGraceNoteGroup(CTrack& track, CUndoManager* undo,
             if (zone && zone->GetStart() == start.slice && end.slice >= zone->GetEnd())
                 return nullptr;
     }
-    CTrackMeasureSlice* slice = track.GetSliceAtLocation(onBeat ? start : end, undo, true);
+    CTrackMeasureSlice* slice = track.MakeSlice(undo, onBeat ? start : end);
     auto* group = new CEngraveGraceNoteGroup(undo, slice, start, end, onBeat, stemDirection, slash);
     group->SetDefaultFlagCount(undo);
     return group;

@@ -148,8 +148,7 @@ void CreateInstrumentSoundChangeEngraves(CTrack& track, CUndoManager* undo)
         if (event->GetEngrave())
             continue;
         const CLocation location = track.GetConductor()->TicksToLocation(event->GetTick());
-        new CEngraveInstrumentSoundChange(undo, track.GetSliceAtLocation(location, undo, true),
-                                          event);
+        new CEngraveInstrumentSoundChange(undo, track.MakeSlice(undo, location), event);
     }
 }
 

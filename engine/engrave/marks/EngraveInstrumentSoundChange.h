@@ -32,9 +32,11 @@ public:
     {
         int bank, program;
     };
+    // No command uses these two.
     Sound GetBankAndProgram() const;
     const std::string& GetEventText() const;
     void SetChangeKind(CUndoManager* undo, int kind);
+    // No command uses these four.
     void SetBankAndProgram(CUndoManager* undo, int bank, int program);
     void SetKeySwitchKey(CUndoManager* undo, int key);
     void SetChannelSwitch(CUndoManager* undo, int channel);

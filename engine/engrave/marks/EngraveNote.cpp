@@ -194,7 +194,7 @@ void CEngraveNote::SetVoiceInZone(CUndoManager* undo, int voice)
     SetVoice(undo, voice);
     CTrackMeasureZone* zone = GetZone();
     if (!zone)
-        zone = GetSlice()->FindZoneOfVoice(voice == 0 ? 1 : 0);
+        zone = GetSlice()->FindZoneOfVoice(voice == SingleVoice ? UpperVoice : SingleVoice);
     ENGINE_ASSERT(zone, "Ennote");
 
     const int measure = GetLocation().measure;
@@ -382,7 +382,7 @@ CEngraveNote* CEngraveNote::ContinueAtMeasureStart(CUndoManager* undo, int index
 {
     CTrackMeasure* measure = GetTrack()->GetTrackMeasure(index, undo, true);
     // A slice that is made here continues all notes that sound, this one too.
-    CTrackMeasureSlice* slice = measure->GetSliceAt(CSlice(), undo, true);
+    CTrackMeasureSlice* slice = measure->MakeSlice(undo, CSlice());
     return ContinueInSlice(undo, slice, slice->ChooseVoice(*this));
 }
 
@@ -428,7 +428,7 @@ void CEngraveNote::ExtendTo(CUndoManager* undo, const CLocation& end)
     const int lastMeasure = end.slice.IsZero() ? end.measure - 1 : end.measure;
     for (int index = firstMeasure; index <= lastMeasure; ++index) {
         CTrackMeasure* measure = GetTrack()->GetTrackMeasure(index, undo, true);
-        CTrackMeasureSlice* slice = measure->GetSliceAt(CSlice(), undo, true);
+        CTrackMeasureSlice* slice = measure->MakeSlice(undo, CSlice());
         last = last->ContinueInSlice(undo, slice, slice->ChooseVoice(*last), true);
     }
 }
@@ -576,7 +576,7 @@ bool CEngraveNote::SplitAtLocation(CUndoManager* undo, const CLocation& location
         next->MovePiecesTo(undo, later, nullptr);
     for (CEngraveNote* piece = this; piece; piece = piece->GetPreviousPiece())
         piece->SetNotatedEndOfPiece(undo, location);
-    CTrackMeasureSlice* slice = GetTrack()->GetSliceAtLocation(location, undo, true);
+    CTrackMeasureSlice* slice = GetTrack()->MakeSlice(undo, location);
     new CEngraveNote(undo, slice, end, later, m_voice);
     return true;
 }
@@ -745,7 +745,7 @@ void CEngraveNote::Serialize(CArchive& ar)
     if (ar.IsStoring())
         return;
 
-    m_voice = voice <= 2 ? voice : 0;
+    m_voice = voice <= LowerVoice ? voice : SingleVoice;
     const auto isNote = [](const CObject* o) { return !o || o->IsKindOf(CEngraveNote::Class); };
     if ((m_parent && !m_parent->IsKindOf(CTrackMeasureSlice::Class)) ||
         (m_event && !m_event->IsKindOf(CEventNoteOn::Class)) || !isNote(m_nextPiece) ||

@@ -2,6 +2,7 @@
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/engrave/marks/EngraveNoteHead.h"
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "platform/core/Prefetch.h"
 
 #include <vector>
@@ -80,9 +81,9 @@ public:
     // Begins its event here; the other pieces continue it.
     bool IsAttack() const { return !m_previousPiece; }
     CNotation* GetFirstNoteHead() const;
-    CNotation* GetLastNoteHead() const;
+    CNotation* GetLastNoteHead() const; // No command uses this.
     // The first later slice of the measure with another note of the same pitch.
-    CTrackMeasureSlice* FindLaterAttackOfSamePitch() const;
+    CTrackMeasureSlice* FindLaterAttackOfSamePitch() const; // No command uses this.
     bool GetTieFlag() const { return m_tied; }
     void SetTieFlag(CUndoManager* undo, bool tied);
 
@@ -120,7 +121,7 @@ public:
     // False when the location lies outside the note, from this piece on.
     bool SplitAtLocation(CUndoManager* undo, const CLocation& location, int attackTick,
                          int releaseTickBefore);
-    void AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following);
+    void AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following); // No command uses this.
     void DeleteNote(CUndoManager* undo); // with its event and all pieces
     // Keeps its slices in order of pitch: collect the notes of a slice before changing several.
     void SetPitch(CUndoManager* undo, int pitch);
@@ -155,7 +156,7 @@ public:
     void SetFingerPosition(CUndoManager* undo, CEngraveNoteHead::FingerPosition position);
     bool HasTieMark() const;
     void SetTieMark(CUndoManager* undo);
-    void ClearTieMark(CUndoManager* undo);
+    void ClearTieMark(CUndoManager* undo); // No command uses this.
     int GetNoteHeadShape() const;
     void SetNoteHeadShape(CUndoManager* undo, int shape); // on all pieces
 
@@ -195,7 +196,7 @@ private:
     CEngraveNote* m_previousInSlice = nullptr;
     CEngraveNote* m_nextInSlice = nullptr;
     CEngraveNoteHead* m_noteHead = nullptr;
-    std::uint8_t m_voice = 0;
+    std::uint8_t m_voice = SingleVoice;
     bool m_tied = false;
     bool m_asPerformed = true;
 

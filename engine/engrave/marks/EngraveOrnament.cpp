@@ -54,7 +54,7 @@ CTrackMeasureSlice* CEngraveOrnament::GetSlice() const { return As<CTrackMeasure
 void CEngraveOrnament::SetInLowerVoice(CUndoManager* undo, bool lower)
 {
     RecordChange(undo);
-    m_voice = lower ? LowerVoice : OtherVoices;
+    m_voice = lower ? LowerVoice : AnyVoice;
     MarkSpanForEngraving(undo);
 }
 
@@ -66,7 +66,7 @@ bool CEngraveOrnament::IsInVoiceOf(const CEngraveNote& note) const
 bool CEngraveOrnament::HasNoteIn(const CTrackMeasureSlice& slice) const
 {
     const bool lower = IsInLowerVoice();
-    return slice.HasNoteInVoices(!lower, !lower, lower, true);
+    return slice.HasNoteInVoices(GetLowerOrTopVoices(lower), true);
 }
 
 // ---- Its span -----------------------------------------------------------------------------------
@@ -172,7 +172,7 @@ CEngraveOrnament* CEngraveOrnament::CopyShifted(CUndoManager* undo, CTrack& trac
     auto* copy = static_cast<CEngraveOrnament*>(MakeCopy(undo));
     copy->m_start = moved(GetStartLocation());
     copy->m_end = moved(GetEndLocation());
-    copy->JoinSlice(undo, track.GetSliceAtLocation(owner, undo, true));
+    copy->JoinSlice(undo, track.MakeSlice(undo, owner));
     return copy;
 }
 
@@ -342,7 +342,7 @@ void RevertEmptyTuplets(CUndoManager* undo, CTrack& track, const CLocation& star
 {
     for (auto* slice = track.GetSliceAtOrAfter(start); slice && slice->GetLocation() < end;
          slice = track.GetNextSlice(slice))
-        for (const int voice : { 0, lowerVoice ? 2 : 1 })
+        for (const int voice : { SingleVoice, lowerVoice ? LowerVoice : UpperVoice })
             slice->SetVoiceOccupied(undo, voice, 0);
     for (CLocation place = start; place < end;) {
         CTrackMeasureZone* zone = FindZoneOfVoice(track, place, lowerVoice);
@@ -485,7 +485,7 @@ namespace {
 bool IsOfClass(const CEngraveOrnament& ornament, const CRuntimeClass* wanted, int voice = AnyVoice)
 {
     return (!wanted || ornament.IsExactly(*wanted)) &&
-           (voice == AnyVoice || (voice == 2) == ornament.IsInLowerVoice());
+           (voice == AnyVoice || (voice == LowerVoice) == ornament.IsInLowerVoice());
 }
 
 bool Reaches(const CEngraveOrnament& ornament, const CLocation& from)

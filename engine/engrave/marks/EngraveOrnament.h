@@ -2,6 +2,7 @@
 #include "engine/engrave/marks/Engrave.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <optional>
 #include <vector>
@@ -175,11 +176,9 @@ private:
     }
     void NoteSpan(const CLocation& start, const CLocation& end);
 
-    enum Voice : std::uint16_t { LowerVoice = 2, OtherVoices = 3 };
-
     CEngraveOrnament* m_next = nullptr;
-    std::uint16_t m_voice = OtherVoices;
-    CLocation m_start, m_end; // from the own measure, once it stands in one
+    std::uint16_t m_voice = AnyVoice; // LowerVoice, or AnyVoice for the two others
+    CLocation m_start, m_end;         // from the own measure, once it stands in one
 
     UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end)
 };
@@ -200,6 +199,7 @@ CEngraveOrnament* FindOverlappingEngraveOrnament(const CTrack& track, const CLoc
                                                  const CLocation& end, bool countTouching,
                                                  const CRuntimeClass* ornamentClass = nullptr,
                                                  int voice = AnyVoice);
+// No command uses FindEngraveOrnamentStartingAt.
 CEngraveOrnament* FindEngraveOrnamentStartingAt(const CTrack& track, const CLocation& location,
                                                 const CRuntimeClass* ornamentClass);
 CEngraveOrnament* FindEngraveOrnamentEndingAt(const CTrack& track, const CLocation& location,

@@ -41,7 +41,7 @@ public:
     bool IsOnRightPages() const { return m_onRightPages; }
     void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
 
-    // Three values that are only kept.
+    // Three values that are only kept. No command sets them.
     void SetOptions(CUndoManager* undo, int first, int second);
     void SetThirdOption(CUndoManager* undo, int value);
 

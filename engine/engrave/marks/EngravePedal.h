@@ -25,7 +25,7 @@ private:
     UNDO_STATE(CEngravePedal, CEngraveSpanningObject, m_style)
 };
 
-// The pedal mark at that place of the track, or null; made when asked.
+// The pedal mark at that place of the track, or null; made when asked. No command uses this.
 CEngravePedal* GetEngravePedal(CTrack& track, const CLocation& location, CUndoManager* undo,
                                bool create);
 }

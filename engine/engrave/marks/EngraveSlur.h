@@ -38,6 +38,7 @@ public:
         int start, startControl, end, endControl;
     };
     Heights GetHeights(Reference start, Reference end) const;
+    // No command uses UpdateAbsoluteHeights.
     void UpdateAbsoluteHeights(Reference start, Reference end); // records nothing
     void UpdateRelativeHeights(CUndoManager* undo, Reference start, Reference end);
 

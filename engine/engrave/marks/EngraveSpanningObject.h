@@ -59,6 +59,7 @@ public:
     CEngraveSpanningObject* GetPrevious() const { return m_previous; }
     void SetNext(CEngraveSpanningObject* span) { m_next = span; }
     void SetPrevious(CEngraveSpanningObject* span) { m_previous = span; }
+    // No command uses this.
     CEngraveSpanningObject* GetNextOfClass(const CRuntimeClass& exactClass) const;
 
     void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
@@ -89,10 +90,11 @@ private:
 };
 
 // The classes whose spans go on in the systems after the one where they start.
-std::span<const CRuntimeClass* const> GetContinuingSpanClasses();
+std::span<const CRuntimeClass* const> GetContinuingSpanClasses(); // No command uses this.
 
 // ---- The spans of a track -----------------------------------------------------------------------
 // The last one that begins before that measure's end, and reaches it. Null when there is none.
+// No command uses FindEarlierSpanningEngrave.
 CEngraveSpanningObject* FindEarlierSpanningEngrave(const CTrack& track,
                                                    const CRuntimeClass& spanClass, int measure);
 std::vector<CEngraveSpanningObject*> GetSpansStartingIn(const CTrack& track, int firstMeasure,

@@ -29,7 +29,7 @@ bool CEngraveTremelo::SplitAt(CUndoManager* undo, const CLocation& location)
     CTrack* track = GetTrack();
     const CLocation edges[] = { GetStartLocation(), location, GetEndLocation() };
     for (int part = 0; part < 2; ++part) {
-        CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
+        CTrackMeasureSlice* slice = track->MakeSlice(undo, edges[part]);
         auto* tremolo = new CEngraveTremelo(undo, slice, edges[part], edges[part + 1], m_type);
         tremolo->SetInLowerVoice(undo, IsInLowerVoice());
     }

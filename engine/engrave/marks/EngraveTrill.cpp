@@ -26,7 +26,7 @@ bool CEngraveTrill::SplitAt(CUndoManager* undo, const CLocation& location)
     CTrack* track = GetTrack();
     const CLocation edges[] = { GetStartLocation(), location, GetEndLocation() };
     for (int part = 0; part < 2; ++part) {
-        CTrackMeasureSlice* slice = track->GetSliceAtLocation(edges[part], undo, true);
+        CTrackMeasureSlice* slice = track->MakeSlice(undo, edges[part]);
         auto* trill = new CEngraveTrill(undo, slice, edges[part], edges[part + 1], m_wavyLine);
         trill->m_accidental = m_accidental;
         trill->SetInLowerVoice(undo, IsInLowerVoice());

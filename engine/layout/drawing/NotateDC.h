@@ -114,6 +114,7 @@ public:
     static constexpr int OrnamentLimit = -32;          // ornaments never stand lower above a staff
     static constexpr int StaffLineClearance = 32;      // of articulations around the staff
     int GetArticulationGap() const { return MinLine; } // between two marks on one note
+    // No command uses this.
     int GetHeadRightX(bool up, bool cue, bool leftOfStem, int x) const; // logical; ties start here
 
     // ---- Glyphs ---------------------------------------------------------------------------------
@@ -122,7 +123,7 @@ public:
     CRect GetGlyphRect(int x, int y, int code) const;
     // On a staff step, moved down by dyPx.
     void DrawGlyphOnStep(int xPx, int step, int code, int state = 0, int dyPx = 0);
-    CRect GetGlyphRectOnStaff(int code, bool cue, int x, int step) const;
+    CRect GetGlyphRectOnStaff(int code, bool cue, int x, int step) const; // No command uses this.
     // A string of music-font characters ("mf", "12"), the baseline at a pixel y or on a step.
     void DrawMusicText(int xPx, int baselinePx, std::string_view text, int state = 0);
     CSize GetMusicTextExtent(std::string_view text) const; // logical
@@ -136,6 +137,7 @@ public:
     int GetNoteStemX(bool up, bool cue, int xPx) const; // pixels
     int GetNoteStemLogicalX(bool up, bool cue, int x) const;
     int GetNoteHeadX(bool up, bool cue, bool leftOfStem, int xPx) const; // pixels
+    // No command uses this.
     int GetNoteHeadLogicalX(bool up, bool cue, bool leftOfStem, int x) const;
 
     // A letter A to G is written inside the large heads 229 and 230.
@@ -155,6 +157,7 @@ public:
     // Duration classes: -3 breve, -2 whole, -1 half, 0 quarter, 1 eighth ...
     void DrawRest(int durationClass, int step, int dots, int xPx = 0, int state = 0);
     CRect GetRestRect(int durationClass, int step, int dots) const;
+    // No command uses this.
     int GetRestExtent(int step, bool up, int durationClass, int margin) const;
 
     // `small`: the caller has selected the cue font.
@@ -235,6 +238,7 @@ public:
     CRect GetMusicNumberRect(int number) const; // (0, 0, width, height)
 
     // A single note as a sign, for tempo marks and previews; its head at (0, 0).
+    // No command uses this.
     void DrawNoteValueSymbol(int durationClass, int dots, int tuplet, int state = 0);
 
     // ---- Curves and waves (Curves.cpp) ----------------------------------------------------------
@@ -357,6 +361,7 @@ CRect CNotateDC::Measure(Draw draw, std::vector<CRect>* pieces) const
 }
 
 // Previews in dialogs: a clef or other glyph, or a signature, on a staff that fills the box.
+// No command uses DrawGlyphOnStaffInRect.
 void DrawGlyphOnStaffInRect(CDC& dc, int code, int fontSize, const CRect& rect);
 void DrawClefInRect(CDC& dc, ClefCode clef, int fontSize, const CRect& rect);
 void DrawMeterInRect(CDC& dc, const CMeterDef& meter, int fontSize, const CRect& rect);

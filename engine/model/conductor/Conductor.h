@@ -32,7 +32,7 @@ public:
     void Transpose(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure) override;
     CTrackMeasure* GetTrackMeasure(int index, CUndoManager* undo = nullptr,
                                    bool create = false) override;
-    void CopyFrom(CUndoManager* undo, CConductor& other);
+    void CopyFrom(CUndoManager* undo, CConductor& other); // No command uses this.
 
     // ---- Measures -------------------------------------------------------------------------------
     CConductorMeasureArray& GetConductorMeasures() const;
@@ -80,6 +80,7 @@ public:
     const CMeterDef& GetMeter(int index) const;
     const CMeterDef& GetBeamGrouping(int index) const;
     bool IsSameMeterAsBefore(int index) const;
+    // No command uses these two.
     bool IsSameGroupingAsBefore(int index) const;
     const CMeterDef& GetDisplayGrouping(int index) const;
     CMeterDef GetLastMeter() const;
@@ -99,7 +100,7 @@ public:
     // ---- Barlines, repeats, endings -------------------------------------------------------------
     // The last measure gets the final barline; an earlier one that stands nearest before loses it.
     void MoveFinalBarlineToEnd(CUndoManager* undo, bool onlyWhenMoved, bool search);
-    void CreateAdjustmentBarlines(CUndoManager* undo);
+    void CreateAdjustmentBarlines(CUndoManager* undo); // No command uses this.
     void SetRepeatStart(int measure, bool on, bool rebuild = true);
     void SetRepeatEnd(int measure, bool on, bool rebuild = true);
     void SetEnding(int measure, int passes, int measureCount, int option, bool rebuild = true);
@@ -107,6 +108,7 @@ public:
     // The first measure of the ending that covers it; or only of one that began before. -1 without one.
     int FindEnding(int measure) const;
     int FindEndingStart(int measure) const;
+    // No command uses these two.
     std::optional<int> FindNextRepeatEnd(int from) const;
     CEngraveBarline* GetEngraveBarline(int measure, CUndoManager* undo, bool create);
     CEngraveBracketList* GetEngraveBracketList(int measure, CUndoManager* undo, bool create);
@@ -152,6 +154,7 @@ public:
     {
         return GetSliceDistance(from, to);
     }
+    // No command uses SubtractSliceFromLocation.
     CLocation SubtractSliceFromLocation(const CLocation& location, const CSlice& length) const;
     CLocation StepBeat(const CLocation& location, bool backward) const;
 
@@ -185,6 +188,7 @@ public:
         bool changes;
     };
     AverageTempo GetAverageTempo(const CLocation& from, const CLocation& to) const;
+    // No command uses these two.
     void ChangeTempo(double factor, int startTick, int endTick, int tolerance);
     void SetTempoInRange(CUndoManager* undo, int tempo, int startTick, int endTick, int tolerance);
     void ScaleTempo(CUndoManager* undo, double factor);

@@ -77,9 +77,10 @@ public:
     void SetEndingPasses(CUndoManager* undo, int mask, bool rebuild = true);
     void SetEndingMeasureCount(CUndoManager* undo, int count);
     void SetEndingOption(CUndoManager* undo, int option);
-    int CountEndingPasses() const;
+    int CountEndingPasses() const; // No command uses this.
     // Repeat end and barline style at once; style -1: no barline.
     void SetMeasureEnd(CUndoManager* undo, bool repeatEnd, int barlineStyle);
+    // No command uses these two.
     void CopyRepeatsAndEndings(CUndoManager* undo, const CConductorMeasure& other);
     void ClearRepeatsAndEndings(CUndoManager* undo, bool keepRepeatStart);
 
@@ -143,6 +144,7 @@ public:
     // ---- Room added by the user -----------------------------------------------------------------
     using HorzSpace = CConductorMeasureHorzSpace;
     const HorzSpace* GetFirstHorizontalSpace() const { return m_horizontalSpace; }
+    // No command uses these two.
     void AddHorizontalSpace(CUndoManager* undo, int amount, const CSlice& from, const CSlice& to);
     void RemoveHorizontalSpace(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void ClearHorizontalSpace(CUndoManager* undo);
@@ -216,6 +218,7 @@ public:
         CMeterDef meter, grouping; // of a new one
     };
     void ReplaceMeasures(CUndoManager* undo, int index, int count, const std::vector<Bar>& bars);
+    // No command uses this.
     void CopyFrom(CUndoManager* undo, const CConductorMeasureArray& other); // meters only
 
     int GetStartTick(int index) const;

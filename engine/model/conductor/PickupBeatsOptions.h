@@ -33,7 +33,7 @@ public:
 
     // From the beginning of the count-in to the start, in ticks.
     int CountInTicks(CConductor& conductor, const CLocation& start, bool practice) const;
-    int HangoverTicks(CConductor& conductor, const CLocation& end) const;
+    int HangoverTicks(CConductor& conductor, const CLocation& end) const; // No command uses this.
 
     void Serialize(CArchive& archive) override;
 

@@ -250,7 +250,7 @@ void CLiftedMusic::RememberOrnamentsAndBeams(CTrackMeasureSlice& slice)
     for (auto* ornament = slice.GetFirstOrnament(); ornament; ornament = ornament->GetNext())
         m_ornaments.push_back({ ornament, PlaceOf(ornament->GetStartLocation()),
                                 PlaceOf(ornament->GetEndLocation()) });
-    for (int voice = 0; voice <= 2; ++voice) {
+    for (const int voice : AllVoices) {
         const auto* record = slice.GetVoice(voice);
         if (auto* group = record ? record->GetBeamGroup() : nullptr) {
             const auto place = [&](const CEngraveBeamGroup::Chord& chord) {

@@ -27,9 +27,9 @@ public:
     }
 
     // From the tick on, everything takes that many times as long.
-    void SetTempoScale(double factor, int tick);
+    void SetTempoScale(double factor, int tick); // No command uses this.
     // A tempo that comes in while recording.
-    void AppendTempoEvent(const CEventTempo& event);
+    void AppendTempoEvent(const CEventTempo& event); // No command uses this.
     void SetNextTempoEvent(const CEventTempo* event) { m_next = event; }
     // Playback jumps from source to target, and the caller counts on from the source. Tempo events
     // from the limit on are not reached any more.
@@ -37,7 +37,7 @@ public:
     {
         int source, target, limit;
     };
-    void RebaseAtJump(const Jump& jump);
+    void RebaseAtJump(const Jump& jump); // No command uses this.
 
     int GetTempo() const { return m_tempo; } // microseconds per quarter note, scaled
     int GetFirstTempo() const;

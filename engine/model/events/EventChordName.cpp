@@ -39,7 +39,7 @@ void ConvertChordNameEventsToChordNames(CTrack& track, CUndoManager* undo)
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventChordName>(); event;) {
         auto* const next = event->GetNextOf<CEventChordName>();
         const CLocation location = track.GetConductor()->TicksToLocation(event->GetTick());
-        if (CTrackMeasureSlice* slice = track.GetSliceAtLocation(location, undo, true))
+        if (CTrackMeasureSlice* slice = track.MakeSlice(undo, location))
             slice->MakeMark<CEngraveChordName>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;

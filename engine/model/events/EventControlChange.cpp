@@ -90,8 +90,7 @@ void CEventControlChange::SchedulePlayback(CTrack* track, int offset, CPlaybackS
     const int status = 0xB0 | (channel >= 0 && channel <= 15 ? channel : 0);
     auto send = [&](int controller, int value) {
         schedule.ScheduleEvent(track, offset + GetTick(), *this,
-                               ShortMessage(status, controller, value & 0x7F),
-                               CPlaybackSchedule::AnyVoice);
+                               ShortMessage(status, controller, value & 0x7F), AnyVoice);
     };
     if (!HasLowPart(m_controller)) {
         send(m_controller, m_value);

@@ -183,8 +183,7 @@ void CEventInstrumentSoundChange::SchedulePlayback(CTrack* track, int offset,
         return;
     auto send = [&](int status, int data1, int data2 = 0) {
         schedule.ScheduleEvent(track, tick, *this,
-                               ShortMessage(status | (channel & 15), data1, data2),
-                               CPlaybackSchedule::AnyVoice);
+                               ShortMessage(status | (channel & 15), data1, data2), AnyVoice);
     };
     const int low = m_value & 0x7F;
     switch (*method) {

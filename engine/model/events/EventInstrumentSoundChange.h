@@ -35,7 +35,7 @@ public:
     void SetKeySwitch(CUndoManager* undo, int pitch);
     void SetChannelSwitch(CUndoManager* undo, int channel);
     void SetKind(CUndoManager* undo, int kind);
-    void SetText(CUndoManager* undo, const std::string& text);
+    void SetText(CUndoManager* undo, const std::string& text); // No command uses this.
     void SetEngrave(CUndoManager* undo, CEngraveInstrumentSoundChange* engrave);
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;

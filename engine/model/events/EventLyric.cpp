@@ -68,7 +68,7 @@ void ConvertLyricEventsToLyrics(CTrack& track, CUndoManager* undo)
     for (auto* event = track.GetEventStream()->GetFirstOf<CEventLyric>(); event;) {
         auto* const next = event->GetNextOf<CEventLyric>();
         const CLocation location = track.GetConductor()->TicksToLocation(event->GetTick());
-        if (CTrackMeasureSlice* slice = track.GetSliceAtLocation(location, undo, true))
+        if (CTrackMeasureSlice* slice = track.MakeSlice(undo, location))
             slice->MakeMark<CEngraveLyric>(undo)->SetText(undo, event->GetText());
         event->Delete(undo);
         event = next;

@@ -41,7 +41,7 @@ void ScheduleNoteOff(CTrack* track, int offset, CPlaybackSchedule& schedule, int
         if (!other || other->GetPitch() != on.GetPitch() || !other->GetVelocity())
             continue;
         if (other->GetVoice() != voice)
-            voice = CPlaybackSchedule::AnyVoice; // it ends them all, whichever are heard
+            voice = AnyVoice; // it ends them all, whichever are heard
         if (other->GetEndTime() > last->GetEndTime())
             last = other;
     }
@@ -147,7 +147,7 @@ CEngraveNote* CEventNoteOn::GetEngraveNote() const
 int CEventNoteOn::GetVoice() const
 {
     const CEngraveNote* note = GetWrittenNote();
-    return note ? note->GetVoice() : 0;
+    return note ? note->GetVoice() : SingleVoice;
 }
 
 void CEventNoteOn::LeaveOwner(CUndoManager* undo)

@@ -61,7 +61,7 @@ void CEventPitchBend::SchedulePlayback(CTrack* track, int offset, CPlaybackSched
 {
     const int status = 0xE0 | (channel >= 0 && channel <= 15 ? channel : 0);
     schedule.ScheduleEvent(track, offset + GetTick(), *this, ShortMessage(status, m_low, m_high),
-                           CPlaybackSchedule::AnyVoice);
+                           AnyVoice);
 }
 
 void CEventPitchBend::WriteToMidiFile(CMidiFile& file, int channel)

@@ -84,7 +84,7 @@ void CEventPressure::SchedulePlayback(CTrack* track, int offset, CPlaybackSchedu
     schedule.ScheduleEvent(track, offset + GetTick(), *this,
                            IsKeyPressure() ? ShortMessage(0xA0 | channel, m_pitch, m_pressure)
                                            : ShortMessage(0xD0 | channel, m_pressure),
-                           CPlaybackSchedule::AnyVoice);
+                           AnyVoice);
 }
 
 bool CEventPressure::PassesFilter(const CEventListFilter& filter) const

@@ -41,8 +41,7 @@ void CEventProgramChange::SchedulePlayback(CTrack* track, int offset, CPlaybackS
                                            int channel)
 {
     schedule.ScheduleEvent(track, offset + GetTick(), *this,
-                           ShortMessage(0xC0 | (channel & 15), m_program),
-                           CPlaybackSchedule::AnyVoice);
+                           ShortMessage(0xC0 | (channel & 15), m_program), AnyVoice);
 }
 
 void CEventProgramChange::WriteToMidiFile(CMidiFile& file, int channel)

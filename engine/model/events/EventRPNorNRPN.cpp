@@ -83,8 +83,7 @@ void CEventRPNorNRPN::SchedulePlayback(CTrack* track, int offset, CPlaybackSched
     for (const auto& [controller, value] : { std::pair(int{ DataEntry }, m_data >> 7),
                                              std::pair(int{ DataEntryLow }, int{ m_data }) })
         schedule.ScheduleEvent(track, offset + GetTick(), *this,
-                               ShortMessage(status, controller, value & 0x7F),
-                               CPlaybackSchedule::AnyVoice);
+                               ShortMessage(status, controller, value & 0x7F), AnyVoice);
 }
 
 void CEventRPNorNRPN::WriteToMidiFile(CMidiFile& file, int channel)

@@ -61,6 +61,7 @@ public:
         return static_cast<T*>(GetFirstEventOfClass(T::Class));
     }
     // The first event of the class at or after the tick, searched from the start event on.
+    // No command uses this.
     CEvent* FindEventOfClassFrom(const CRuntimeClass& eventClass, int tick,
                                  CEvent* start = nullptr) const;
     // The last event of exactly that class and subtype at or before the tick.
@@ -102,18 +103,20 @@ public:
     // value of each setting in the range survives at the first tick.
     void DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick, bool keepStates);
     // Everything but notes and continuous events; a last tick of 0 stands for the stream's end.
+    // No command uses this.
     void DeleteOtherEventsInRange(CUndoManager* undo, int firstTick, int lastTick);
     // No class: all continuous events; subtype 0: any.
     void DeleteContinuousEventsInRange(CUndoManager* undo, const CRuntimeClass* eventClass,
                                        int subtype, int firstTick, int lastTick);
     // Sets a controller from start to end and restores its former value there.
+    // No command uses SetControllerInRange.
     void SetControllerInRange(CUndoManager* undo, int controller, int value, int startTick,
                               int endTick, int margin);
     void MoveStateEventsToStart(CUndoManager* undo, int tick);
     void MoveStartStateEventsTo(CUndoManager* undo, int tick); // No command uses this.
 
     // ---- Clean-ups ------------------------------------------------------------------------------
-    // Without a filter everything but notes and continuous events goes.
+    // Without a filter everything but notes and continuous events goes. No command uses this.
     void FilterImportedEvents(CUndoManager* undo, const EventImportFilter* filter, bool wholeStream,
                               int firstTick, int lastTick);
     // Copies the events of all sources into this empty stream, leaving out duplicates; pedals stay down
@@ -122,7 +125,7 @@ public:
     // Notes end before the next one of their pitch begins. For after a merge.
     void PartOverlappingNotes(CUndoManager* undo);
     // Notes that end where they start, or before, get a length of 15 ticks.
-    void RepairZeroLengthNotes(CUndoManager* undo);
+    void RepairZeroLengthNotes(CUndoManager* undo); // No command uses this.
     void DeleteUnpairedNotes(CUndoManager* undo);
     // Replaces bank and program events by sound changes. Returns the first of them.
     CEventInstrumentSoundChange* ConvertProgramChangesToSoundChanges(CUndoManager* undo);

@@ -23,7 +23,6 @@ public:
     const Data& GetData() const; // the batch's when there is one
     int GetLength() const { return static_cast<int>(GetData().size()); }
     void SetData(CUndoManager* undo, Data data);
-    CNamedSysEx* GetNamedSysEx() const { return m_batch; }
     // The event's own bytes go. With no batch it keeps a copy of the former one's.
     void SetNamedSysEx(CUndoManager* undo, CNamedSysEx* batch);
 

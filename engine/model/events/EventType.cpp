@@ -100,8 +100,7 @@ CEvent* CreateSoundChange(CUndoManager* undo, CTrack* track, int tick, int kind)
 {
     const CConductor* conductor = track ? track->GetConductor() : nullptr;
     CTrackMeasureSlice* slice =
-        conductor ? track->GetSliceAtLocation(conductor->TicksToLocation(tick), undo, true)
-                  : nullptr;
+        conductor ? track->MakeSlice(undo, conductor->TicksToLocation(tick)) : nullptr;
     if (!slice)
         return nullptr;
     auto* engrave = new CEngraveInstrumentSoundChange(undo, slice, nullptr);

@@ -1,4 +1,6 @@
 #pragma once
+#include "engine/model/values/MusicDefinitions.h"
+
 #include <cstdint>
 
 namespace NE {
@@ -12,10 +14,8 @@ class CTrack;
 class CPlaybackSchedule
 {
 public:
-    // The voice of everything that is no note.
-    static constexpr int AnyVoice = 3;
-
-    // A short message: status | data 1 << 8 | data 2 << 16.
+    // A short message: status | data 1 << 8 | data 2 << 16. The voice of an event that is
+    // not a note is AnyVoice.
     virtual void ScheduleEvent(CTrack* track, int tick, const CEvent& event, std::uint32_t message,
                                int voice) = 0;
     // Copies the bytes: the timer thread sends them later.

@@ -16,8 +16,9 @@ struct StartValue
 };
 inline constexpr int DefaultVolume = 96;
 
-StartValue GetStartVolume(const CTrack& track);
+StartValue GetStartVolume(const CTrack& track); // No command uses this.
 std::optional<int> FindFirstVolumeTick(const CTrack& track);
+// No command uses these three.
 StartValue GetStartPan(const CTrack& track);
 void SetStartVolume(CTrack& track, CUndoManager* undo, int value);
 void SetStartPan(CTrack& track, CUndoManager* undo, int value);

@@ -18,7 +18,7 @@ public:
     CLayoutItem(CUndoManager* undo, CStaffArrangement* key) : CUndoObj(undo), m_key(key) {}
 
     CStaffArrangement* GetKey() const { return m_key; }
-    void SetKey(CUndoManager* undo, CStaffArrangement* key);
+    void SetKey(CUndoManager* undo, CStaffArrangement* key); // No command uses this.
     // Does it say anything but the defaults?
     virtual bool HasSettings() const { return false; }
     void Serialize(CArchive& archive) override;

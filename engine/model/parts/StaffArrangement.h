@@ -71,9 +71,10 @@ public:
     const CUndoableList<CStaffDescription>& GetStaves() const { return m_staves; }
     CStaffDescription* AddStaff(CUndoManager* undo, CTrack* track, bool after = true,
                                 CStaffDescription* neighbour = nullptr);
-    void AddStavesForAllTracks(CUndoManager* undo, CTrackList& tracks);
+    void AddStavesForAllTracks(CUndoManager* undo, CTrackList& tracks); // No command uses this.
     void RemoveStaff(CUndoManager* undo, CStaffDescription* staff);
     void RemoveAllStaves(CUndoManager* undo);
+    // No command uses these two.
     void MoveStaff(CUndoManager* undo, CStaffDescription* staff, bool after,
                    CStaffDescription* neighbour);
     void MoveStaffRange(CUndoManager* undo, int first, int last, int target);
@@ -85,6 +86,7 @@ public:
                                         bool skipHidden = false) const;
     CStaffDescription* GetFirstVisibleStaff(bool skipConductor = false) const;
     CStaffDescription* GetLastVisibleStaff() const { return GetLastStaff(true); }
+    // No command uses these two.
     CStaffDescription* GetStaffBelow(const CTrack* track, bool skipHidden) const;
     CStaffDescription* GetStaffAbove(const CTrack* track, bool skipHidden) const;
     CStaffDescription* FindStaffOfTrack(const CTrack* track) const;
@@ -106,7 +108,7 @@ public:
     void ClearStaffReferences();
 
     // ---- Playback -------------------------------------------------------------------------------
-    bool IsStaffSilent(const CStaffDescription* staff) const;
+    bool IsStaffSilent(const CStaffDescription* staff) const; // No command uses this.
     void ApplyPlaybackSettingsToTracks(CUndoManager* undo);
     void TogglePlayAlongStaff(CUndoManager* undo, CStaffDescription* staff);
     // The track's own melody track, else the one that carries the song's melody; null without notes.
@@ -122,7 +124,7 @@ public:
     const CPageSetup& GetPageSetup() const { return m_settings.page; }
     void SetPageSetup(CUndoManager* undo, const CPageSetup& page);
     // Converts the distances; nothing when the unit stays.
-    void SetPageUnits(CUndoManager* undo, bool inInches);
+    void SetPageUnits(CUndoManager* undo, bool inInches); // No command uses this.
     int GetFirstPageNumber() const { return m_settings.firstPageNumber; }
     void SetFirstPageNumber(CUndoManager* undo, int number);
     // Written pitches of transposing instruments, or concert pitches as they sound.
@@ -135,6 +137,7 @@ public:
     void SetInstrumentNameDisplay(CUndoManager* undo, int mode);
     void SetInstrumentNameOptions(CUndoManager* undo, const std::array<std::int32_t, 4>& options);
     // The widest name of a visible staff, in logical units.
+    // No command uses GetInstrumentNameWidth.
     int GetInstrumentNameWidth(CSong& song, CNotateDC& dc, bool fullNames) const;
     const CHideTypesOfObjects& GetHiddenTypes() const { return m_settings.hiddenTypes; }
     void SetHiddenTypes(CUndoManager* undo, const CHideTypesOfObjects& types);
@@ -165,7 +168,7 @@ public:
     void ScaleRoleFonts(CUndoManager* undo, CSongFontManager& fonts, int oldSize, int newSize);
 
     // Gives the layout decisions of this part to another one.
-    void RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey);
+    void RekeyLayoutItems(CUndoManager* undo, CStaffArrangement* newKey); // No command uses this.
     void CopyLayoutItemsTo(CUndoManager* undo, CStaffArrangement& other); // that has none yet
 
     void Serialize(CArchive& archive) override;
@@ -231,6 +234,7 @@ public:
     // The first other part that shows exactly these tracks.
     CStaffArrangement* FindArrangementForTracks(const std::set<const CTrack*>& tracks,
                                                 const CStaffArrangement* skip = nullptr) const;
+    // No command uses this.
     CStaffArrangement* FindArrangementLike(const CStaffArrangement& arrangement) const;
 
     // To one part, or to all of them when it is null.
@@ -238,6 +242,7 @@ public:
     void SetPaperSize(CUndoManager* undo, int size, CStaffArrangement* only = nullptr);
     void SetPageSetup(CUndoManager* undo, const CPageSetup& page,
                       CStaffArrangement* only = nullptr);
+    // No command uses these two.
     void SetPageUnitsInAll(CUndoManager* undo, bool inInches, CStaffArrangement* only = nullptr);
     void SetHiddenTypes(CUndoManager* undo, const CHideTypesOfObjects& types,
                         CStaffArrangement* only = nullptr);

@@ -46,7 +46,6 @@ public:
     int GetFixedOffset() const { return m_fixedOffset; }
 
     // 1 for a staff that came with a new track and that the user has not been asked about.
-    int GetReferenceValue() const { return m_referenceValue; }
     void SetReferenceValue(CUndoManager* undo, int value);
     // Its track was added while another part was viewed, and the staff stays hidden until the user
     // has chosen. A staff that the part shows is known, whatever its reference value.

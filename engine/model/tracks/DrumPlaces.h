@@ -12,8 +12,8 @@ struct CDrumPlace
     int head; // of the music font; 4 an ordinary one
     bool foot = false;
 };
-CDrumPlace GetDrumPlace(int key); // keys outside General MIDI share one place
-std::optional<int> FindDrumAtStep(int step);
+CDrumPlace GetDrumPlace(int key);            // keys outside General MIDI share one place
+std::optional<int> FindDrumAtStep(int step); // No command uses this.
 
 // Is the track written so? On one line all drums have the same place.
 bool HasDrumPlaces(const CTrack& track);

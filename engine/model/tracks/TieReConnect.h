@@ -11,6 +11,7 @@ class CTrackList;
 
 // Remembers tied notes by tick, track, voice and pitch while barlines or tracks change under them,
 // and ties the notes that begin there to the notes before them again.
+// No command uses this.
 class CListTieReConnect
 {
 public:

@@ -257,20 +257,22 @@ bool CTrack::HasSameMeters(const CTrack& other) const
 
 // ---- Slices -------------------------------------------------------------------------------------
 
-CTrackMeasureSlice* CTrack::GetSlice(int measure, const CSlice& position, CUndoManager* undo,
-                                     bool create, bool setUp)
+CTrackMeasureSlice* CTrack::GetSlice(int measure, const CSlice& position) const
 {
-    CTrackMeasure* found =
-        create ? GetTrackMeasure(measure, undo, true) : FindTrackMeasure(measure);
-    return found ? found->GetSliceAt(position, undo, create, setUp) : nullptr;
+    const CTrackMeasure* found = FindTrackMeasure(measure);
+    return found ? found->GetSliceAt(position) : nullptr;
 }
 
 CTrackMeasureSlice* CTrack::FindSlice(const CLocation& location) const
 {
-    const CTrackMeasure* measure = FindTrackMeasure(location.measure);
-    CTrackMeasureSlice* slice =
-        measure ? measure->FindLastSliceAtOrBefore(location.slice) : nullptr;
-    return slice && slice->GetPosition() == location.slice ? slice : nullptr;
+    return GetSlice(location.measure, location.slice);
+}
+
+CTrackMeasureSlice* CTrack::MakeSlice(CUndoManager* undo, const CLocation& location,
+                                      SoundingNotes sounding)
+{
+    CTrackMeasure* measure = GetTrackMeasure(location.measure, undo, true);
+    return measure ? measure->MakeSlice(undo, location.slice, sounding) : nullptr;
 }
 
 CTrackMeasureSlice* CTrack::GetNextSlice(const CTrackMeasureSlice* slice) const
@@ -312,11 +314,17 @@ CTrackMeasureSlice* CTrack::GetSliceAtOrAfter(const CLocation& location) const
     return nullptr;
 }
 
-CTrackMeasureSliceVoice* CTrack::GetSliceVoice(const CLocation& location, int voice,
-                                               CUndoManager* undo, bool create, bool setUp)
+CTrackMeasureSliceVoice* CTrack::GetSliceVoice(const CLocation& location, int voice) const
 {
-    CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, create, setUp);
-    return slice ? slice->GetVoice(voice, undo, create) : nullptr;
+    const CTrackMeasureSlice* slice = FindSlice(location);
+    return slice ? slice->GetVoice(voice) : nullptr;
+}
+
+CTrackMeasureSliceVoice* CTrack::MakeSliceVoice(CUndoManager* undo, const CLocation& location,
+                                                int voice)
+{
+    CTrackMeasureSlice* slice = MakeSlice(undo, location);
+    return slice ? slice->MakeVoice(undo, voice) : nullptr;
 }
 
 CEngraveNote* CTrack::FindNoteAt(const CLocation& location, int pitch, int voice) const
@@ -448,7 +456,7 @@ int CTrack::ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocati
         for (; slice && (i < to.measure || slice->GetPosition() <= to.slice);
              slice = slice->GetNext()) {
             slice->ReleaseEngraving(undo, scope);
-            for (int voice = 0; voice <= 2; ++voice)
+            for (const int voice : AllVoices)
                 if (auto* record = slice->GetVoice(voice))
                     record->ReleaseEngraving(undo, scope);
         }

@@ -65,7 +65,7 @@ struct PercussionSettings
 //     ... for (int i = 0; i < track->GetMeasureCount(); ++i)
 //         if (CTrackMeasure* measure = track->FindTrackMeasure(i)) ...      where something is
 //         written
-//     track->GetSlice(measure, position, undo, true)                        to write there
+//     track->MakeSlice(undo, location)                                      to write there
 //
 // Ticks and locations are converted by the conductor: track->GetConductor()->LocationToTicks(...).
 //
@@ -103,7 +103,7 @@ public:
     const std::string& GetShortName() const { return m_shortName; }
     void SetName(CUndoManager* undo, std::string name);
     void SetShortName(CUndoManager* undo, std::string name);
-    void SetThirdName(CUndoManager* undo, std::string name);
+    void SetThirdName(CUndoManager* undo, std::string name); // No command uses this.
 
     enum StaffKind { OneLineStaff = 1, NormalStaff = 5, MostStaffLines = 16 }; // the lines it has
     int GetStaffKind() const { return m_staffKind; }
@@ -121,7 +121,7 @@ public:
     // While it plays; 50 leaves the volume as written. Not saved, nor undone.
     int GetVolumePercent() const { return m_volumePercent; }
     void SetVolumePercent(int percent) { m_volumePercent = percent; }
-    void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults);
+    void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults); // No command uses this.
 
     bool IsPercussion() const { return m_drums.percussion; }
     bool KeepsPercussionPitches() const { return m_drums.keepsPitches; }
@@ -164,29 +164,31 @@ public:
     CMeasureStart GetMeasureStart(int index) const { return m_measures->GetStart(index); }
     void SetMeasureStart(CUndoManager* undo, int index, const CMeasureStart& start);
     CLocation GetEndLocation() const;
-    CLocation GetLatestNotatedEnd() const;
+    CLocation GetLatestNotatedEnd() const; // No command uses this.
     int GetLastEventTick() const;
     bool HasSameMeters(const CTrack& other) const;
 
     // ---- Slices ---------------------------------------------------------------------------------
-    // Null when nothing is there, unless it is to be made; set up, it continues what sounds there.
-    CTrackMeasureSlice* GetSlice(int measure, const CSlice& position, CUndoManager* undo = nullptr,
-                                 bool create = false, bool setUp = true);
-    CTrackMeasureSlice* GetSliceAtLocation(const CLocation& location, CUndoManager* undo = nullptr,
-                                           bool create = false, bool setUp = true)
+    // These three return the slice exactly there, or null.
+    CTrackMeasureSlice* GetSlice(int measure, const CSlice& position) const;
+    CTrackMeasureSlice* GetSliceAtLocation(const CLocation& location) const
     {
-        return GetSlice(location.measure, location.slice, undo, create, setUp);
+        return FindSlice(location);
     }
-    CTrackMeasureSlice* FindSlice(const CLocation& location) const; // exactly there
+    CTrackMeasureSlice* FindSlice(const CLocation& location) const;
+    // The same, made when it is missing. Returns null where the track can have no measure.
+    CTrackMeasureSlice* MakeSlice(CUndoManager* undo, const CLocation& location,
+                                  SoundingNotes sounding = SoundingNotes::Continue);
     CTrackMeasureSlice* GetFirstSlice() const { return GetSliceAtOrAfter(CLocation()); }
     CTrackMeasureSlice* GetNextSlice(const CTrackMeasureSlice* slice) const; // across measures
     CTrackMeasureSlice* GetPrevSlice(const CTrackMeasureSlice* slice) const;
     CTrackMeasureSlice* GetSliceAtOrBefore(const CLocation& location) const;
     CTrackMeasureSlice* GetSliceAtOrAfter(const CLocation& location) const;
-    CTrackMeasureSliceVoice* GetSliceVoice(const CLocation& location, int voice,
-                                           CUndoManager* undo = nullptr, bool create = false,
-                                           bool setUp = true);
+    CTrackMeasureSliceVoice* GetSliceVoice(const CLocation& location, int voice) const;
+    CTrackMeasureSliceVoice* MakeSliceVoice(CUndoManager* undo, const CLocation& location,
+                                            int voice);
     CEngraveNote* FindNoteAt(const CLocation& location, int pitch, int voice) const;
+    // No command uses these two.
     CEngraveNote* FindNoteEndingAt(const CLocation& location, int pitch, int voice) const;
     bool HasNoteInRange(const CLocation& from, const CLocation& to, int voice) const;
     struct Range
@@ -203,7 +205,7 @@ public:
         bool several;
         int first; // 200 without notes
     };
-    Pitches HasSeveralPitches() const;
+    Pitches HasSeveralPitches() const; // No command uses this.
     // The note-on with its note-off, searched from the end of the stream.
     CEventNoteOn* AddNoteEvents(CUndoManager* undo, int pitch, int attackTick, int velocity,
                                 int releaseTick, int releaseVelocity);
@@ -213,6 +215,7 @@ public:
         CEvent* event;
         int value;
     };
+    // No command uses this.
     ContinuousValue FindContinuousValueAt(const CRuntimeClass& eventClass, int number,
                                           const CLocation& location) const;
 
@@ -227,6 +230,7 @@ public:
     // For the commit: it may throw. They stay marked, for the edit around this one.
     void ValidateChangedMeasures();
     void ClearChangedFlags() { m_measures->Changed().ClearAll(); }
+    // No command uses this.
     int ReleaseEngravingInRange(CUndoManager* undo, int scope, const CLocation& from,
                                 const CLocation& to);
 
@@ -259,6 +263,7 @@ public:
     void DeleteMusicOfMeasures(CUndoManager* undo, int index, int count, int firstTick,
                                int endTick);
     void ShiftMusicFrom(CUndoManager* undo, int measure, int delta);
+    // No command uses this.
     void ShiftNoteEventsInRange(CUndoManager* undo, const CLocation& from, const CLocation& to,
                                 int delta);
 
@@ -267,6 +272,7 @@ public:
                                     bool concert, bool showsKey);
     void SetKeySignatureForAllMeasures(CUndoManager* undo, const CKeyDef& key, bool concert,
                                        bool showsKey);
+    // No command uses ReplaceKeyInRange.
     void ReplaceKeyInRange(CUndoManager* undo, const CKeyDef& oldKey, const CKeyDef& newKey,
                            int first, int last, bool showsKey);
     void CopyKeySignaturesFrom(CUndoManager* undo, const CTrack& other);
@@ -280,7 +286,7 @@ public:
         int pitch;
         int velocity = 64;
         int releaseVelocity = 64;
-        int voice = 0;
+        int voice = SingleVoice;
         int tupletKind = 0;                         // 0, 3 or 5
         int tupletSpan = 0;                         // units; 0: what suits the note
         std::optional<CMeterDef::Span> tuplet = {}; // where it begins and ends, when that is known
@@ -306,8 +312,7 @@ public:
     template <class T>
     T* MakeMark(CUndoManager* undo, const CLocation& location)
     {
-        constexpr bool CutsNotes = false; // that sound there
-        return GetSliceAtLocation(location, undo, true, CutsNotes)->template MakeMark<T>(undo);
+        return MakeSlice(undo, location, SoundingNotes::LeaveAlone)->template MakeMark<T>(undo);
     }
     // A slur, a hairpin, a line: from there to the end of the measure, level. Null beyond the last
     // measure. ShowSpan (SpanningObject.h) puts it on the page at once.
@@ -331,6 +336,7 @@ public:
     CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
     // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
     std::optional<int> GetBankSelectMethod() const;
+    // No command uses FindMidiProgram.
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;
     void AssignDefaultMidiDevice(CMidiDeviceConfig* config, bool resetChannels);
     bool AttachMidiDevice(CMidiDeviceConfig& config, bool open);

@@ -56,10 +56,11 @@ CLocation FindPrevAttackInVoice(const CTrack& track, const CLocation& location, 
 CLocation FindNearestAttack(const CTrack& track, const CLocation& location,
                             const CLocation& previousLimit, const CLocation& nextLimit, int voice)
 {
-    const CLocation next = std::min(FindNextAttackInVoice(track, location, true, nextLimit, 0),
-                                    FindNextAttackInVoice(track, location, true, nextLimit, voice));
+    const CLocation next =
+        std::min(FindNextAttackInVoice(track, location, true, nextLimit, SingleVoice),
+                 FindNextAttackInVoice(track, location, true, nextLimit, voice));
     const CLocation previous =
-        std::max(FindPrevAttackInVoice(track, location, true, previousLimit, 0),
+        std::max(FindPrevAttackInVoice(track, location, true, previousLimit, SingleVoice),
                  FindPrevAttackInVoice(track, location, true, previousLimit, voice));
     const CConductor& conductor = *track.GetConductor();
     return std::abs(conductor.GetTicksBetween(location, next)) <=

@@ -20,6 +20,7 @@ CLocation FindNextAttackInVoice(const CTrack& track, const CLocation& location, 
                                 const CLocation& limit, int voice);
 CLocation FindPrevAttackInVoice(const CTrack& track, const CLocation& location, bool inclusive,
                                 const CLocation& limit, int voice);
+// No command uses this.
 CLocation FindNearestAttack(const CTrack& track, const CLocation& location,
                             const CLocation& previousLimit, const CLocation& nextLimit, int voice);
 // One step on, or back, on the grid (in a tuplet, its members), but not past the next attack or

@@ -180,7 +180,7 @@ void ReleaseMeasure(CUndoManager* undo, CTrackMeasure& measure, const CTrack* tr
             span->SetEndTrack(undo, measure.GetOwningTrack());
     }
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
-        for (int voice = 0; voice <= 2; ++voice) {
+        for (const int voice : AllVoices) {
             CTrackMeasureSliceVoice* record = slice->GetVoice(voice);
             auto* beam = record ? record->GetBeamGroup() : nullptr;
             if (beam &&

@@ -137,7 +137,8 @@ namespace {
 // Syllables are sung where a note begins; the lower voice has none of its own.
 bool HasSyllable(const CTrackMeasureSlice& slice, bool lowerVoiceToo)
 {
-    return slice.HasNoteInVoices(true, true, lowerVoiceToo, true);
+    return lowerVoiceToo ? slice.HasNoteInVoice(AnyVoice, true)
+                         : slice.HasNoteInVoices(TopVoices, true);
 }
 
 bool IsVerseHeader(const std::string& token) { return token.starts_with("Verse>>"); }
@@ -247,7 +248,7 @@ std::string ExportLyricsText(const CTrack& track, const CLocation& from, const C
         text += (verse ? "\r\n" : "") + ("Verse>> " + std::to_string(verse + 1)) + ": ";
         for (const CTrackMeasureSlice* slice = track.GetSliceAtOrAfter(from);
              slice && slice->GetLocation() < to; slice = track.GetNextSlice(slice)) {
-            if (!slice->HasNoteInVoices(true, true, false, true))
+            if (!slice->HasNoteInVoices(TopVoices, true))
                 continue;
             const auto* lyric = slice->FindMark<CEngraveLyric>();
             text += ExportSyllable(lyric ? lyric->GetVerseText(verse) : std::string());
@@ -411,7 +412,7 @@ bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
         const auto* lyric =
             source.GetSliceAtLocation(lyrics[i].location)->FindMark<CEngraveLyric>();
         CTrackMeasureSlice* slice =
-            singer->GetSliceAtLocation(best.notes[i].value_or(lyrics[i].location), undo, true);
+            singer->MakeSlice(undo, best.notes[i].value_or(lyrics[i].location));
         for (int verse = 0; verse < lyric->GetVerseCount(); ++verse)
             slice->MakeMark<CEngraveLyric>(undo)->CopyVerse(undo, lyric->GetText(), verse,
                                                             firstVerse + verse);

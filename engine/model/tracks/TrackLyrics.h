@@ -16,6 +16,7 @@ class CTrack;
 bool HasLyrics(const CTrack& track);
 bool IsSinger(const CTrack& track); // by its words or its sound
 // Nothing but a text at the very start, as files have it that put their notices there.
+// No command uses these two.
 bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics = nullptr);
 void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo);
 int GetMaxLyricVerseIndex(const CTrack& track, const CLocation& start, const CLocation& end);

@@ -19,7 +19,7 @@ namespace {
 
 CEngraveNote* FindSameNote(const CTrackMeasureSlice& slice, const CEngraveNote& note)
 {
-    for (const int voice : { 0, 1, 2 })
+    for (const int voice : AllVoices)
         if (CEngraveNote* same = slice.FindNote(note.GetPitch(), voice))
             return same;
     return nullptr;
@@ -35,15 +35,15 @@ void CopyArticulation(CUndoManager* undo, const CTrackMeasureSlice& from, int vo
     CTrackMeasureSlice* to = track.FindSlice(from.GetLocation());
     std::optional<int> newVoice;
     if (!from.HasNoteInVoice(voice, false) && (!to || !to->GetFirstNote()))
-        newVoice = 0;
+        newVoice = SingleVoice;
     for (auto* note = from.GetFirstNote(); to && note; note = note->GetNextInSlice())
         if (const CEngraveNote* same = FindSameNote(*to, *note);
             same && !newVoice && note->GetVoice() == voice)
             newVoice = same->GetVoice();
     if (!newVoice)
         return;
-    to = track.GetSliceAtLocation(from.GetLocation(), undo, true, false);
-    CTrackMeasureSliceVoice* there = to->GetVoice(*newVoice, undo, true);
+    to = track.MakeSlice(undo, from.GetLocation(), SoundingNotes::LeaveAlone);
+    CTrackMeasureSliceVoice* there = to->MakeVoice(undo, *newVoice);
     CEngraveArticulation* present = there->GetArticulation();
     if (!present) {
         new CEngraveArticulation(undo, *marks, there);
@@ -107,7 +107,7 @@ void CopySlur(CUndoManager* undo, const CEngraveSlur& slur, CTrack& track)
         return;
     const int voice =
         FindNoteOf(track, *slur.GetTrack(), slur.GetStartLocation(), slur.IsAbove())->GetVoice();
-    const bool above = voice ? voice == 1 : slur.IsAbove();
+    const bool above = voice != SingleVoice ? voice == UpperVoice : slur.IsAbove();
     if (!IsThere(track, slur, above))
         static_cast<CEngraveSlur*>(slur.CloneToTrack(undo, track, 0))->SetAbove(undo, above);
 }
@@ -165,13 +165,13 @@ void CopyMarksOf(CUndoManager* undo, const CTrack& source, const std::vector<CTr
                 CopySpan(undo, *span, track);
         for (const auto* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext()) {
             const CLocation where = slice->GetLocation();
-            for (const int voice : { 0, 1, 2 })
+            for (const int voice : AllVoices)
                 CopyArticulation(undo, *slice, voice, track);
             if (const auto* there = track.FindSlice(where))
                 CopyHeads(undo, *slice, *there);
             for (auto* mark : slice->GetMarks())
                 if (isWanted(*mark, where))
-                    CopyMark(undo, *mark, *track.GetSliceAtLocation(where, undo, true, false));
+                    CopyMark(undo, *mark, *track.MakeSlice(undo, where, SoundingNotes::LeaveAlone));
         }
     }
 }

@@ -52,7 +52,7 @@ const CMeterDef& CTrackMeasure::GetBeamGrouping() const
 bool CTrackMeasure::IsBlank() const
 {
     const bool plainZone = !m_firstZone || (!m_firstZone->GetNext() && !m_firstZone->IsTuplet() &&
-                                            m_firstZone->GetVoiceKind() == 0);
+                                            m_firstZone->GetVoiceKind() == SingleVoice);
     return plainZone && !m_firstSlice && !m_firstClef && !m_firstSpan && !m_firstFreeText &&
            !m_spacingAdjustment && m_layout.IsEmpty();
 }
@@ -229,16 +229,19 @@ void CTrackMeasure::DeleteContents(CUndoManager* undo)
 
 // ---- Slices -------------------------------------------------------------------------------------
 
-CTrackMeasureSlice* CTrackMeasure::GetSliceAt(const CSlice& position, CUndoManager* undo,
-                                              bool create, bool setUp)
+CTrackMeasureSlice* CTrackMeasure::GetSliceAt(const CSlice& position) const
 {
     CTrackMeasureSlice* slice = FindLastSliceAtOrBefore(position);
-    if (slice && slice->GetPosition() == position)
+    return slice && slice->GetPosition() == position ? slice : nullptr;
+}
+
+CTrackMeasureSlice* CTrackMeasure::MakeSlice(CUndoManager* undo, const CSlice& position,
+                                             SoundingNotes sounding)
+{
+    if (CTrackMeasureSlice* slice = GetSliceAt(position))
         return slice;
-    if (!create)
-        return nullptr;
-    slice = new CTrackMeasureSlice(undo, position, this);
-    if (setUp)
+    auto* slice = new CTrackMeasureSlice(undo, position, this);
+    if (sounding == SoundingNotes::Continue)
         slice->ContinueSoundingNotes(undo);
     return slice;
 }

@@ -36,7 +36,7 @@ struct LengthAdjustment
 //
 //     CTrackMeasure* measure = track->GetTrackMeasure(index);
 //     for (CTrackMeasureSlice* slice = measure->GetFirstSlice(); slice; slice = slice->GetNext())
-//     ... measure->GetSliceAt(CSlice(480), undo, true)       the second beat, made if missing
+//     ... measure->MakeSlice(undo, CSlice(480))              the second beat, made if missing
 //     measure->RefreshRange(undo, from, to)              after notes or zones were changed there
 class CTrackMeasure : public CTrackPosition
 {
@@ -68,18 +68,20 @@ public:
     // ---- Slices ---------------------------------------------------------------------------------
     CTrackMeasureSlice* GetFirstSlice() const { return m_firstSlice; }
     CTrackMeasureSlice* GetLastSlice() const { return m_lastSlice; }
-    // A new slice is set up with a tied piece for every note that sounds there.
-    CTrackMeasureSlice* GetSliceAt(const CSlice& position, CUndoManager* undo = nullptr,
-                                   bool create = false, bool setUp = true);
+    // Returns the slice exactly there, or null.
+    CTrackMeasureSlice* GetSliceAt(const CSlice& position) const;
+    // The same, made when it is missing.
+    CTrackMeasureSlice* MakeSlice(CUndoManager* undo, const CSlice& position,
+                                  SoundingNotes sounding = SoundingNotes::Continue);
     CTrackMeasureSlice* FindLastSliceAtOrBefore(const CSlice& position) const;
     CTrackMeasureSlice* FindFirstSliceAtOrAfter(const CSlice& position) const;
     // The first may be one before it, for a lyric or the like under grace notes.
     CTrackMeasureSlice* FindDownbeatSlice() const;
-    bool StartsWithContinuedNote() const;
+    bool StartsWithContinuedNote() const; // No command uses this.
     // A note that begins there, or, without attacksOnly, one that sounds.
     bool HasNoteOfVoiceAt(const CSlice& position, int voice, bool attacksOnly) const;
     CLocation GetLatestNotatedEnd() const;
-    int GetMaxLyricVerseCount() const;
+    int GetMaxLyricVerseCount() const; // No command uses this.
 
     // ---- Clefs and keys -------------------------------------------------------------------------
     const CMeasureStart& GetStart() const { return m_start; }
@@ -90,14 +92,14 @@ public:
     CTrackMidMeasureClef* GetFirstClef() const { return m_firstClef; }
     CTrackMidMeasureClef* FindMidMeasureClef(const CSlice& position, bool orBefore = false) const;
     void SetMidMeasureClef(CUndoManager* undo, const CSlice& position, ClefCode clef);
-    bool HasOtherMidMeasureClef(ClefCode clef) const;
+    bool HasOtherMidMeasureClef(ClefCode clef) const; // No command uses this.
 
     CKeyDef GetConcertKey() const { return m_start.GetConcertKey(); }
     CKeyDef GetWrittenKey() const { return m_start.GetWrittenKey(); }
     // A new concert key brings the written one with it; a written key changes nothing else.
     void SetKeySignature(CUndoManager* undo, const CKeyDef& key, bool concert);
     void SetStartsKeySignature(CUndoManager* undo, bool shows);
-    CKeyDef GetKeyBefore(bool concert) const;
+    CKeyDef GetKeyBefore(bool concert) const; // No command uses this.
     void MarkOrnamentsForKeyChange(CUndoManager* undo);
     void NoteOrnaments(); // its slices have been given some
     void NoteSpans();     // so has it
@@ -105,6 +107,7 @@ public:
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.
     void SetNeedsEngraving(CUndoManager* undo);
+    // No command uses NeedsEngraving.
     bool NeedsEngraving() const; // or its conductor measure does
     void SetChangedFlags();      // the commit will validate the measure
     // Throws when notes overlap, tied pieces are missing, tuplets or grace notes do not fit.
@@ -141,6 +144,7 @@ public:
                        EventCopyMap& copies);
     void AdjustNotatedLengths(CUndoManager* undo, const CSlice& from, const CSlice& to, int voice,
                               const LengthAdjustment& how);
+    // No command uses these two.
     void SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& from, const CSlice& to,
                                  int voice);
     void MoveEndsAtMeasureEndToNext(CUndoManager* undo);
@@ -160,6 +164,7 @@ public:
     bool IsVoiceSplitAt(const CSlice& position) const;
     // From where the voices split to where they come together; empty where they do not.
     std::pair<CSlice, CSlice> GetVoiceSplitAt(const CSlice& position) const;
+    // No command uses ChooseVoiceZoneForPitch.
     CTrackMeasureZone* ChooseVoiceZoneForPitch(int pitch, const CSlice& position,
                                                bool forward) const;
     void RemoveRedundantZones(CUndoManager* undo);
@@ -180,6 +185,7 @@ public:
     // ---- Spans, free texts, ornaments (engine/engrave, but for the lists) -----------------------
     CEngraveSpanningObject* GetFirstSpanningEngrave() const { return m_firstSpan; } // the newest
     CEngraveFreeText* GetFirstFreeText() const { return m_firstFreeText; }          // the newest
+    // No command uses FindSpanningEngraveOfClass.
     CEngraveSpanningObject* FindSpanningEngraveOfClass(const CRuntimeClass& spanClass) const;
     CEngraveSpanningObject* FindNearestSpanningEngraveAt(const CRuntimeClass& spanClass,
                                                          const CSlice& position, int height) const;
@@ -190,7 +196,7 @@ public:
 
     // ---- Layout ---------------------------------------------------------------------------------
     int GetSpacingAdjustment() const { return m_spacingAdjustment; }
-    void SetSpacingAdjustment(CUndoManager* undo, int value);
+    void SetSpacingAdjustment(CUndoManager* undo, int value); // No command uses this.
     // One item for each part (staff arrangement) in which the user moved the staff.
     const CLayout<CTrackMeasureLayoutItem>& GetLayout() const { return m_layout; }
     CTrackMeasureLayoutItem* FindLayoutItem(CStaffArrangement* part, bool create = false,

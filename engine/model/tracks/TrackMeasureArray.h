@@ -181,6 +181,7 @@ protected:
         bool IsBlank() const { return m_bits & 1; }
         CTrackMeasure* GetMeasure() const
         {
+            // NOLINTNEXTLINE(performance-no-int-to-ptr): the slot is a tagged pointer.
             return IsBlank() ? nullptr : reinterpret_cast<CTrackMeasure*>(m_bits);
         }
         CMeasureStart GetStart() const;

@@ -139,7 +139,7 @@ void CTrackMeasure::ClearRange(CUndoManager* undo, const CSlice& from, const CSl
     EnsureZones(undo);
     for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
         if (zone->IsTuplet() && zone->GetStart() < GetLength())
-            GetSliceAt(zone->GetStart(), undo, true);
+            MakeSlice(undo, zone->GetStart());
     CombineVoicesInRange(undo, from, std::min(to, GetLength()), true);
     DeleteClefsAndTextsInRange(undo, from, to);
     SetNeedsEngraving(undo);
@@ -197,7 +197,7 @@ void CTrackMeasure::ContinueNotesFromBefore(CUndoManager* undo)
             (next && next->GetLocation() <= here))
             return;
         const int pitch = note.GetPitch();
-        CTrackMeasureSlice* const start = GetSliceAt(CSlice(), undo, true, false);
+        CTrackMeasureSlice* const start = MakeSlice(undo, CSlice(), SoundingNotes::LeaveAlone);
         if (start->FindNote(pitch, AnyVoice)) {
             note.SetNotatedEnd(undo, here, false);
             return;
@@ -224,7 +224,7 @@ void CTrackMeasure::EnsureZoneSlices(CUndoManager* undo, const CTrackMeasureZone
 
 void CTrackMeasure::SetUpSliceForZone(CUndoManager* undo, const CSlice& position, int voiceKind)
 {
-    GetSliceAt(position, undo, true, false)->ContinueSoundingNotes(undo, voiceKind);
+    MakeSlice(undo, position, SoundingNotes::LeaveAlone)->ContinueSoundingNotes(undo, voiceKind);
 }
 
 void CTrackMeasure::SetUpSlicesInRange(CUndoManager* undo, bool skipStart, const CSlice& from,
@@ -247,17 +247,20 @@ void CTrackMeasure::MarkVoiceOccupancy(CUndoManager* undo, const CSlice& from, c
             if (note->GetNextPiece() || end.measure != m_index || end.slice >= to ||
                 end.slice <= slice->GetPosition() || end.slice >= GetLength())
                 continue;
-            CTrackMeasureSlice& next = *GetSliceAt(end.slice, undo, true);
+            CTrackMeasureSlice& next = *MakeSlice(undo, end.slice);
             const int voice = note->GetVoice();
             // Where voices part or meet, the record there may hold the accents of other notes.
-            const auto* other = voice == 2 ? nullptr : next.GetVoice(1 - voice);
+            const auto* other =
+                voice == LowerVoice
+                    ? nullptr
+                    : next.GetVoice(voice == SingleVoice ? UpperVoice : SingleVoice);
             if (!other || !other->HasContent())
-                occupied.push_back(next.GetVoice(voice, undo, true));
+                occupied.push_back(next.MakeVoice(undo, voice));
         }
 
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
          slice = slice->GetNext())
-        for (int voice = 0; voice <= 2; ++voice)
+        for (const int voice : AllVoices)
             if (auto* record = slice->GetVoice(voice))
                 record->SetOccupied(undo, std::count(occupied.begin(), occupied.end(), record) > 0);
 }
@@ -270,7 +273,7 @@ bool ProtectsPieces(const CEngraveNote& note, int zoneVoice)
     const CEngraveNote* before = note.GetPreviousPiece();
     if (note.GetVoice() == zoneVoice)
         return !before || note.HasTieMark() || before->GetVoice() != zoneVoice;
-    return zoneVoice != 0 && note.GetVoice() == 3 - zoneVoice && before &&
+    return zoneVoice != SingleVoice && note.GetVoice() == GetOppositeVoice(zoneVoice) && before &&
            before->GetVoice() == zoneVoice;
 }
 
@@ -317,11 +320,11 @@ void CTrackMeasure::SetVoiceOccupiedInRange(CUndoManager* undo, const CSlice& fr
     for (auto* slice = FindFirstSliceAtOrAfter(from); slice && slice->GetPosition() <= to;
          slice = slice->GetNext())
         slice->SetVoiceOccupied(undo, voice, 0);
-    for (auto* slice = GetSliceAt(from, undo, true); slice && slice->GetPosition() < to;
+    for (auto* slice = MakeSlice(undo, from); slice && slice->GetPosition() < to;
          slice = slice->GetNext())
         slice->SetVoiceOccupied(undo, voice, 1);
     if (to < GetLength())
-        GetSliceAt(to, undo, true)->SetVoiceOccupied(undo, voice, 1);
+        MakeSlice(undo, to)->SetVoiceOccupied(undo, voice, 1);
 }
 
 void CTrackMeasure::MoveEndsAtMeasureEndToNext(CUndoManager* undo)
@@ -449,7 +452,7 @@ CTrackMeasureZone* CTrackMeasure::EnsureZones(CUndoManager* undo)
         zone = reverted ? m_firstZone : zone->GetNext();
     }
     if (!m_firstZone)
-        new CTrackMeasureZone(undo, this, CSlice(), CTrackMeasureZone::BothVoices, 0);
+        new CTrackMeasureZone(undo, this, CSlice(), SingleVoice, 0);
     return m_firstZone;
 }
 
@@ -594,7 +597,7 @@ void CTrackMeasure::FitVoicesToZones(CUndoManager* undo, const CSlice& from, con
          slice = slice->GetNext())
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const CEngraveNote* before = note->GetPreviousPiece();
-            if ((note->GetVoice() != 0) != slice->HasSplitVoices())
+            if ((note->GetVoice() != SingleVoice) != slice->HasSplitVoices())
                 note->SetVoice(undo, slice->ChooseVoice(before ? *before : *note));
         }
 }
@@ -624,7 +627,7 @@ void CTrackMeasure::CopyRangeFrom(CUndoManager* undo, const CTrackMeasure& sourc
     FitVoicesToZones(undo, range.start, range.end);
     for (auto* slice = source.m_firstSlice; slice; slice = slice->GetNext())
         if (isCopied(slice->GetPosition()))
-            GetSliceAt(mapped(slice->GetPosition()), undo, true, false)
+            MakeSlice(undo, mapped(slice->GetPosition()), SoundingNotes::LeaveAlone)
                 ->CopyContentsFrom(undo, *slice, range.options, copies);
     RemoveRedundantZones(undo);
     RefreshRange(undo, range.start, range.end);

@@ -109,7 +109,8 @@ void CTrackMeasureSlice::CheckLoaded(CLoadedParts& parts) const
     for (const auto* voice : { m_voice, m_lowerVoice }) {
         if (!voice)
             continue;
-        require(voice->GetParent() == this && (voice->GetVoice() == 2) == (voice == m_lowerVoice));
+        require(voice->GetParent() == this &&
+                (voice->GetVoice() == LowerVoice) == (voice == m_lowerVoice));
         const CEngraveArticulation* articulation = voice->GetArticulation();
         require(!articulation || articulation->GetParent() == voice);
         if (CEngraveBeamGroup* beams = voice->GetBeamGroup()) {
@@ -157,8 +158,8 @@ bool CTrackMeasureSlice::IsEmpty() const
 void CTrackMeasureSlice::AddChild(CUndoManager* undo, CTrackPosition* child)
 {
     auto* voice = As<CTrackMeasureSliceVoice>(child);
-    ENGINE_ASSERT(voice && voice->GetVoice() <= 2, "Trmsslic");
-    CTrackMeasureSliceVoice*& slot = voice->GetVoice() == 2 ? m_lowerVoice : m_voice;
+    ENGINE_ASSERT(voice && voice->GetVoice() <= LowerVoice, "Trmsslic");
+    CTrackMeasureSliceVoice*& slot = voice->GetVoice() == LowerVoice ? m_lowerVoice : m_voice;
     ENGINE_ASSERT(!slot, "Trmsslic");
     RecordChange(undo);
     slot = voice;
@@ -361,11 +362,12 @@ bool CTrackMeasureSlice::HasNoteInVoice(int voice, bool attacksOnly) const
     return false;
 }
 
-bool CTrackMeasureSlice::HasNoteInVoices(bool single, bool upper, bool lower,
-                                         bool attacksOnly) const
+bool CTrackMeasureSlice::HasNoteInVoices(VoiceSet voices, bool attacksOnly) const
 {
-    return (single && HasNoteInVoice(0, attacksOnly)) ||
-           (upper && HasNoteInVoice(1, attacksOnly)) || (lower && HasNoteInVoice(2, attacksOnly));
+    for (auto* note = m_firstNote; note; note = note->GetNextInSlice())
+        if (voices.Contains(note->GetVoice()) && (!attacksOnly || note->IsAttack()))
+            return true;
+    return false;
 }
 
 CTrackMeasureSlice::NoteCount CTrackMeasureSlice::CountNotes() const
@@ -444,7 +446,7 @@ void CTrackMeasureSlice::AssignVoicesAroundNote(CUndoManager* undo, bool noteIsU
     for (auto* note = m_firstNote; note; note = note->GetNextInSlice()) {
         if (note == &middle)
             above = false;
-        note->SetVoice(undo, above || (note == &middle && noteIsUpper) ? 1 : 2);
+        note->SetVoice(undo, above || (note == &middle && noteIsUpper) ? UpperVoice : LowerVoice);
     }
 }
 
@@ -495,7 +497,7 @@ void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
     if (wanted != AnyVoice && wanted != voice)
         return;
     // Where voices meet or part, another note of that pitch may have the place already.
-    if ((note.GetVoice() == 0) != (voice == 0)) {
+    if ((note.GetVoice() == SingleVoice) != (voice == SingleVoice)) {
         const CEngraveNote* other = from.FindSoundingNote(note.GetPitch(), 1);
         if (other && other->GetEvent() != note.GetEvent()) {
             const CTrackMeasureZone* zone = FindZoneOfVoice(voice);
@@ -509,15 +511,20 @@ void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
 
 // ---- Voices -------------------------------------------------------------------------------------
 
-CTrackMeasureSliceVoice* CTrackMeasureSlice::GetVoice(int voice, CUndoManager* undo, bool create)
+CTrackMeasureSliceVoice* CTrackMeasureSlice::GetVoice(int voice) const
 {
-    ENGINE_ASSERT(voice >= 0 && voice <= 2, "Trmsslic");
-    CTrackMeasureSliceVoice*& slot = voice == 2 ? m_lowerVoice : m_voice;
-    if (create && slot && slot->GetVoice() != voice)
-        slot->DeletePosition(undo);
-    if (create && !slot)
-        new CTrackMeasureSliceVoice(undo, voice, this);
-    return slot && slot->GetVoice() == voice ? slot : nullptr;
+    ENGINE_ASSERT(voice >= SingleVoice && voice <= LowerVoice, "Trmsslic");
+    CTrackMeasureSliceVoice* record = voice == LowerVoice ? m_lowerVoice : m_voice;
+    return record && record->GetVoice() == voice ? record : nullptr;
+}
+
+CTrackMeasureSliceVoice* CTrackMeasureSlice::MakeVoice(CUndoManager* undo, int voice)
+{
+    if (CTrackMeasureSliceVoice* record = GetVoice(voice))
+        return record;
+    if (voice != LowerVoice && m_voice)
+        m_voice->DeletePosition(undo);
+    return new CTrackMeasureSliceVoice(undo, voice, this);
 }
 
 void CTrackMeasureSlice::MoveArticulationsToNotes(CUndoManager* undo)
@@ -527,11 +534,11 @@ void CTrackMeasureSlice::MoveArticulationsToNotes(CUndoManager* undo)
         if (!left || !m_firstNote || HasNoteInVoice(record->GetVoice(), false))
             continue;
         const int voice = m_firstNote->GetVoice();
-        if (voice != 2 && record == m_voice) {
+        if (voice != LowerVoice && record == m_voice) {
             record->SetVoice(undo, voice);
             continue;
         }
-        CTrackMeasureSliceVoice* target = GetVoice(voice, undo, true);
+        CTrackMeasureSliceVoice* target = MakeVoice(undo, voice);
         if (!target->GetArticulation())
             new CEngraveArticulation(undo, *left, target);
         left->Delete(undo);
@@ -541,7 +548,7 @@ void CTrackMeasureSlice::MoveArticulationsToNotes(CUndoManager* undo)
 bool CTrackMeasureSlice::HasSplitVoices() const
 {
     const CTrackMeasureZone* zone = GetTrackMeasure()->FindZone(AnyVoice, m_position);
-    return zone && zone->GetVoiceKind() != 0;
+    return zone && zone->GetVoiceKind() != SingleVoice;
 }
 
 CTrackMeasureZone* CTrackMeasureSlice::FindZoneOfVoice(int voiceKind) const
@@ -565,7 +572,7 @@ int CTrackMeasureSlice::GetSplitPitch(bool upper, bool lower) const
         return 71;
     const CEngraveNote* lowestUpper = nullptr;
     const CEngraveNote* note = m_firstNote;
-    for (; note && note->GetVoice() == 1; note = note->GetNextInSlice())
+    for (; note && note->GetVoice() == UpperVoice; note = note->GetNextInSlice())
         lowestUpper = note;
     if (!note)
         return lower ? 0 : m_firstNote->GetPitch();
@@ -578,17 +585,17 @@ int CTrackMeasureSlice::GetSplitPitch(bool upper, bool lower) const
 
 int CTrackMeasureSlice::GetVoiceOccupied(int voice) const
 {
-    if (voice != 2 && voice != (HasSplitVoices() ? 1 : 0))
+    if (voice != LowerVoice && voice != (HasSplitVoices() ? UpperVoice : SingleVoice))
         return 0;
-    const CTrackMeasureSliceVoice* record = voice == 2 ? m_lowerVoice : m_voice;
+    const CTrackMeasureSliceVoice* record = voice == LowerVoice ? m_lowerVoice : m_voice;
     return record && record->GetVoice() == voice ? record->GetOccupied() : 0;
 }
 
 void CTrackMeasureSlice::SetVoiceOccupied(CUndoManager* undo, int voice, int occupied)
 {
-    if (voice != 2 && voice != (HasSplitVoices() ? 1 : 0))
+    if (voice != LowerVoice && voice != (HasSplitVoices() ? UpperVoice : SingleVoice))
         return;
-    if (auto* record = GetVoice(voice, undo, occupied != 0))
+    if (auto* record = occupied ? MakeVoice(undo, voice) : GetVoice(voice))
         record->SetOccupied(undo, occupied);
 }
 
@@ -686,9 +693,9 @@ void CTrackMeasureSlice::CopyContentsFrom(CUndoManager* undo, const CTrackMeasur
             slot->DeletePosition(undo);
         new CTrackMeasureSliceVoice(undo, *from, this);
     };
-    if (options.voice != 2)
+    if (options.voice != LowerVoice)
         copyVoice(source.m_voice, m_voice);
-    if (options.voice == 2 || options.voice == AnyVoice)
+    if (options.voice == LowerVoice || options.voice == AnyVoice)
         copyVoice(source.m_lowerVoice, m_lowerVoice);
 
     std::vector<CTrackMeasureSliceEngrave*> former;

@@ -3,6 +3,7 @@
 #include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/model/tracks/TrackPosition.h"
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "platform/core/Prefetch.h"
 
 #include <string>
@@ -21,7 +22,11 @@ class CLoadedParts;
 class CTrackMeasureSliceEngrave;
 class CTrackMeasureZone;
 
-inline constexpr int AnyVoice = 3; // in look-ups; voices are 0 single, 1 upper, 2 lower
+// What a new slice does to the notes from earlier slices that still sound at its position.
+enum class SoundingNotes {
+    Continue, // Each gets a tied piece in the new slice.
+    LeaveAlone
+};
 
 // A piece of a note and the piece that went on from it, before the note was cut between them.
 struct NotePair
@@ -35,7 +40,7 @@ using EventCopyMap = std::unordered_map<const CEvent*, CEvent*>;
 // One instant of a track's measure with all that is written there: notes from the highest down,
 // ornaments, marks such as lyrics and dynamics, and a record for each voice that needs one.
 //
-//     CTrackMeasureSlice* slice = track->GetSlice(measure, position, undo, true);   made if missing
+//     CTrackMeasureSlice* slice = track->MakeSlice(undo, location);
 //     for (CEngraveNote* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) ...
 //     for (CTrackMeasureSliceEngrave* mark : slice->GetMarks()) ...
 class CTrackMeasureSlice : public CTrackPosition
@@ -45,7 +50,7 @@ class CTrackMeasureSlice : public CTrackPosition
 public:
     CTrackMeasureSlice() = default;
     // The measure links the slice in; notes that sound on are not continued here. Use
-    // CTrackMeasure::GetSliceAt.
+    // CTrackMeasure::MakeSlice.
     CTrackMeasureSlice(CUndoManager* undo, const CSlice& position, CTrackMeasure* measure);
     void Serialize(CArchive& archive) override;
 
@@ -68,20 +73,21 @@ public:
     CEngraveNote* FindNote(int pitch, int voice) const;
     // Attacks begin their note event here; the others continue one.
     bool HasNoteInVoice(int voice, bool attacksOnly) const;
-    bool HasNoteInVoices(bool single, bool upper, bool lower, bool attacksOnly) const;
+    bool HasNoteInVoices(VoiceSet voices, bool attacksOnly) const;
     struct NoteCount
     {
         int notes, attacks;
     };
     NoteCount CountNotes() const;
     CSlice GetAverageAttackSlice() const;
-    CLocation GetLatestNoteEnd() const;
+    CLocation GetLatestNoteEnd() const; // No command uses this.
     // A note of this or an earlier slice of the measure that sounds on after this instant.
     CEngraveNote* FindSoundingNote(int pitch, int voice) const;
     bool IsVoiceSounding(int voice) const;
     // The next slice of the measure in which a note of that pitch and voice begins.
     CTrackMeasureSlice* FindNextSliceWithNote(int pitch, int voice) const;
     void SetVoiceOfAllNotes(CUndoManager* undo, int voice);
+    // No command uses this.
     void AssignVoicesAroundNote(CUndoManager* undo, bool noteIsUpper, const CEngraveNote& note);
     // Ties a piece to every note that sounds on from before, or to those that go on in the voice.
     void ContinueSoundingNotes(CUndoManager* undo, int voice = AnyVoice);
@@ -89,8 +95,11 @@ public:
     void RestartContinuedNotes(CUndoManager* undo, NotePairs* pairs, CListTieReConnect* ties);
 
     // ---- Voices ---------------------------------------------------------------------------------
-    // The voice's record or null. To make one for voice 0 or 1 replaces that of the other.
-    CTrackMeasureSliceVoice* GetVoice(int voice, CUndoManager* undo = nullptr, bool create = false);
+    // Returns the voice's record, or null.
+    CTrackMeasureSliceVoice* GetVoice(int voice) const;
+    // The same, made when it is missing. The single and the upper voice share one place, so a record
+    // for one of them replaces that of the other.
+    CTrackMeasureSliceVoice* MakeVoice(CUndoManager* undo, int voice);
     bool HasSplitVoices() const;
     CTrackMeasureZone* FindZoneOfVoice(int voiceKind) const;
     // The pitch that parts the upper voice from the lower; 71 without notes. Upper: the lowest of
@@ -133,7 +142,7 @@ public:
         T* mark = FindMark<T>();
         return mark ? mark : new T(undo, this);
     }
-    void MoveLyricTo(CUndoManager* undo, CTrackMeasureSlice& destination);
+    void MoveLyricTo(CUndoManager* undo, CTrackMeasureSlice& destination); // No command uses this.
 
     CEngraveOrnament* GetFirstOrnament() const { return m_ornaments; }               // the newest
     CEngraveOrnament* FindOrnamentOfClass(const CRuntimeClass& ornamentClass) const; // or derived

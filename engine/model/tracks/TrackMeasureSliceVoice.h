@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/model/tracks/TrackPosition.h"
+#include "engine/model/values/MusicDefinitions.h"
 #include "engine/model/values/Slice.h"
 
 #include <cstdint>
@@ -64,7 +65,7 @@ private:
     CEngraveBeamGroup* m_beamGroup = nullptr;
     CEngraveArticulation* m_articulation = nullptr;
     std::uint16_t m_collapsedTieLength = 0;
-    std::uint8_t m_voice = 0;
+    std::uint8_t m_voice = SingleVoice;
     std::uint8_t m_occupied = 0;
     std::uint8_t m_restPlacement = 0;
 

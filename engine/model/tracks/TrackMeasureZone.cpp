@@ -44,7 +44,7 @@ void CTrackMeasureZone::SetTupletKind(CUndoManager* undo, int tupletKind)
 CSlice CTrackMeasureZone::GetEnd() const
 {
     for (CTrackMeasureZone* zone = m_next; zone; zone = zone->m_next)
-        if (m_voiceKind == BothVoices || zone->m_voiceKind == BothVoices ||
+        if (m_voiceKind == SingleVoice || zone->m_voiceKind == SingleVoice ||
             zone->m_voiceKind == m_voiceKind)
             return zone->m_start;
     return GetTrackMeasure()->GetLength();
@@ -53,7 +53,7 @@ CSlice CTrackMeasureZone::GetEnd() const
 CSlice CTrackMeasureZone::GetSplitEnd() const
 {
     for (CTrackMeasureZone* zone = m_next; zone; zone = zone->m_next)
-        if ((zone->m_voiceKind == BothVoices) != (m_voiceKind == BothVoices))
+        if ((zone->m_voiceKind == SingleVoice) != (m_voiceKind == SingleVoice))
             return zone->m_start;
     return GetTrackMeasure()->GetLength();
 }
@@ -73,7 +73,8 @@ CTrackMeasureZone* CTrackMeasureZone::GetNextOfSameKind(bool stopWhereVoicesSpli
     for (CTrackMeasureZone* zone = m_next; zone; zone = zone->m_next) {
         if (zone->m_voiceKind == m_voiceKind)
             return zone;
-        if (stopWhereVoicesSplit && (m_voiceKind == BothVoices || zone->m_voiceKind == BothVoices))
+        if (stopWhereVoicesSplit &&
+            (m_voiceKind == SingleVoice || zone->m_voiceKind == SingleVoice))
             return nullptr;
     }
     return nullptr;
@@ -82,7 +83,7 @@ CTrackMeasureZone* CTrackMeasureZone::GetNextOfSameKind(bool stopWhereVoicesSpli
 CTrackMeasureZone* CTrackMeasureZone::GetPrevAffecting() const
 {
     CTrackMeasureZone* zone = m_previous;
-    while (zone && m_voiceKind != BothVoices && zone->m_voiceKind != BothVoices &&
+    while (zone && m_voiceKind != SingleVoice && zone->m_voiceKind != SingleVoice &&
            zone->m_voiceKind != m_voiceKind)
         zone = zone->m_previous;
     return zone;
@@ -170,7 +171,7 @@ void CTrackMeasureZone::Serialize(CArchive& ar)
         ar.UInt8(m_noAttack);
     if (ar.IsStoring())
         return;
-    m_voiceKind = voiceKind <= LowerVoice ? voiceKind : BothVoices;
+    m_voiceKind = voiceKind <= LowerVoice ? voiceKind : SingleVoice;
     if (m_tupletKind != 3 && m_tupletKind != 5)
         m_tupletKind = 0;
 }
@@ -182,8 +183,7 @@ void CTrackMeasure::InsertZone(CUndoManager* undo, CTrackMeasureZone* zone)
     CTrackMeasureZone* previous = nullptr;
     CTrackMeasureZone* next = m_firstZone;
     while (next && (next->GetStart() < zone->GetStart() ||
-                    (next->GetStart() == zone->GetStart() &&
-                     next->GetVoiceKind() != CTrackMeasureZone::LowerVoice))) {
+                    (next->GetStart() == zone->GetStart() && next->GetVoiceKind() != LowerVoice))) {
         previous = next;
         next = next->GetNext();
     }
@@ -251,7 +251,7 @@ bool CTrackMeasure::IsVoiceSplitAt(const CSlice& position) const
     bool split = false;
     for (CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position;
          zone = zone->GetNext())
-        split = zone->GetVoiceKind() != CTrackMeasureZone::BothVoices;
+        split = zone->GetVoiceKind() != SingleVoice;
     return split;
 }
 
@@ -260,7 +260,7 @@ std::pair<CSlice, CSlice> CTrackMeasure::GetVoiceSplitAt(const CSlice& position)
     const CTrackMeasureZone* first = nullptr;
     for (const CTrackMeasureZone* zone = m_firstZone; zone && zone->GetStart() <= position;
          zone = zone->GetNext()) {
-        if (zone->GetVoiceKind() == CTrackMeasureZone::BothVoices)
+        if (zone->GetVoiceKind() == SingleVoice)
             first = nullptr;
         else if (!first)
             first = zone;
@@ -291,7 +291,7 @@ void CTrackMeasure::RemoveRedundantZones(CUndoManager* undo)
         CTrackMeasureZone* next = zone->GetNext();
         const int kind = zone->GetVoiceKind();
         const CTrackMeasureZone* same = kept[kind];
-        const CTrackMeasureZone* other = kept[kind == CTrackMeasureZone::BothVoices ? 1 : 0];
+        const CTrackMeasureZone* other = kept[kind == SingleVoice ? 1 : 0];
         const bool interrupted = same && other && other->GetStart() >= same->GetStart();
         if (same && !same->IsTuplet() && !zone->IsTuplet() && !interrupted)
             zone->DeletePosition(undo);
@@ -307,7 +307,7 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
     using Zone = CTrackMeasureZone;
     EnsureZones(undo);
     for (const CSlice& edge : { start, end })
-        for (int kind : { Zone::UpperVoice, Zone::LowerVoice })
+        for (int kind : { UpperVoice, LowerVoice })
             if (Zone* zone = edge < GetLength() ? FindZone(kind, edge) : nullptr)
                 zone->SplitAt(undo, edge);
 
@@ -316,9 +316,9 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
     for (Zone* zone = m_firstZone; zone && zone->GetStart() < end;) {
         Zone* next = zone->GetNext();
         const bool sameStart = combined && combined->GetStart() == zone->GetStart();
-        if (zone->GetStart() < start || zone->GetVoiceKind() == Zone::BothVoices) {
-        } else if (zone->GetVoiceKind() == Zone::UpperVoice) {
-            zone->SetVoiceKind(undo, Zone::BothVoices);
+        if (zone->GetStart() < start || zone->GetVoiceKind() == SingleVoice) {
+        } else if (zone->GetVoiceKind() == UpperVoice) {
+            zone->SetVoiceKind(undo, SingleVoice);
             combined = zone;
             fromLowerTuplet = false;
         } else if (sameStart || (!zone->IsTuplet() && !fromLowerTuplet)) {
@@ -328,7 +328,7 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
             }
             zone->DeletePosition(undo);
         } else {
-            zone->SetVoiceKind(undo, Zone::BothVoices);
+            zone->SetVoiceKind(undo, SingleVoice);
             combined = zone;
             fromLowerTuplet = zone->IsTuplet();
         }
@@ -339,7 +339,7 @@ void CTrackMeasure::CombineVoicesInRange(CUndoManager* undo, const CSlice& start
     if (resetVoices)
         for (auto* slice = FindFirstSliceAtOrAfter(start); slice && slice->GetPosition() < end;
              slice = slice->GetNext())
-            slice->SetVoiceOfAllNotes(undo, 0), slice->MoveArticulationsToNotes(undo);
+            slice->SetVoiceOfAllNotes(undo, SingleVoice), slice->MoveArticulationsToNotes(undo);
     SetNeedsEngraving(undo);
 }
 
@@ -348,11 +348,11 @@ namespace {
 // From the highest note down: the upper voice, until a note lies at the split pitch or below.
 void AssignVoices(CUndoManager* undo, CTrackMeasureSlice& slice, const VoiceSplit& split)
 {
-    int voice = 1;
+    int voice = UpperVoice;
     for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice()) {
         if (note->GetPitch() < split.pitch + (split.upperGetsPitch ? 0 : 1))
-            voice = 2;
-        if (note->GetVoice() == 0)
+            voice = LowerVoice;
+        if (note->GetVoice() == SingleVoice)
             note->SetVoice(undo, voice);
     }
 }
@@ -370,7 +370,7 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
         const CSlice zoneStart = zone->GetStart();
         const CSlice zoneEnd = zone->GetEnd();
         const int tuplet = zone->GetTupletKind();
-        if (zone->GetVoiceKind() != Zone::BothVoices || zoneEnd <= from) {
+        if (zone->GetVoiceKind() != SingleVoice || zoneEnd <= from) {
             zone = next;
             continue;
         }
@@ -382,9 +382,9 @@ void CTrackMeasure::SplitVoicesInRange(CUndoManager* undo, const CSlice& start, 
             else
                 zone->DeletePosition(undo);
         } else if (zoneEnd > end)
-            new Zone(undo, this, end, Zone::BothVoices, 0);
-        new Zone(undo, this, from, Zone::UpperVoice, tuplet);
-        new Zone(undo, this, from, Zone::LowerVoice, tuplet);
+            new Zone(undo, this, end, SingleVoice, 0);
+        new Zone(undo, this, from, UpperVoice, tuplet);
+        new Zone(undo, this, from, LowerVoice, tuplet);
         if (zoneEnd > end)
             break;
         from = zoneEnd;

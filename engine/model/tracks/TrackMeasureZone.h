@@ -1,13 +1,14 @@
 #pragma once
 #include "engine/model/tracks/TrackPosition.h"
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 namespace NE {
 class CEngraveNote;
 class CTrackMeasureSlice;
 
 // A stretch of a track's measure, up to the next zone that concerns the same voice. It says whether
-// music is written there in one voice (kind 0) or in an upper (1) and a lower one (2), and whether
+// music is written there in one voice or in an upper and a lower one (its "voice kind"), and whether
 // it is a tuplet. Where voices are split, an upper and a lower zone run side by side.
 //
 // The measure keeps its zones by start; among equal ones the lower comes last. Look-ups and edits
@@ -17,8 +18,6 @@ class CTrackMeasureZone : public CTrackPosition
     OBJECT_CLASS(CTrackMeasureZone)
 
 public:
-    enum VoiceKind : std::uint8_t { BothVoices, UpperVoice, LowerVoice, AnyVoice };
-
     explicit CTrackMeasureZone(CUndoManager* undo = nullptr) : CTrackPosition(undo) {}
     // The measure takes the zone.
     CTrackMeasureZone(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
@@ -47,11 +46,11 @@ public:
     bool Contains(const CSlice& position) const;
     CTrackMeasureSlice* FindStartSlice() const;
     CTrackMeasureZone* GetNextOfSameKind(bool stopWhereVoicesSplit) const;
-    CTrackMeasureZone* GetPrevAffecting() const;
+    CTrackMeasureZone* GetPrevAffecting() const; // No command uses this.
 
     // Cuts the zone in two. Parts that are no sound tuplet any more are dissolved.
     void SplitAt(CUndoManager* undo, const CSlice& position);
-    void SplitIntoVoices(CUndoManager* undo, bool tidy);
+    void SplitIntoVoices(CUndoManager* undo, bool tidy); // No command uses this.
     bool UpdateNoAttackFlag(CUndoManager* undo);
     bool VoicesDifferOnlyByGraceNotes() const;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
@@ -81,7 +80,7 @@ private:
     CTrackMeasureZone* m_next = nullptr;
     CTrackMeasureZone* m_previous = nullptr;
     CSlice m_start;
-    std::uint8_t m_voiceKind = BothVoices;
+    std::uint8_t m_voiceKind = SingleVoice;
     std::int16_t m_tupletKind = 0;
     bool m_idle = false;
     bool m_noAttack = false;

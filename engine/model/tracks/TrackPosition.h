@@ -32,11 +32,12 @@ public:
     CTrackMeasure* GetTrackMeasure() const;
     CTrack* GetTrack() const; // null without one, as the next two
     CSong* GetSong() const;
+    // No command uses this.
     CUndoManager* GetUndoManager() const; // the song's, while it records
 
     // Deletes the object with all it holds; detached, its owner forgets it too.
     virtual void DeletePosition(CUndoManager* undo, bool detach = true);
-    void DetachFromParent(CUndoManager* undo);
+    void DetachFromParent(CUndoManager* undo); // No command uses this.
     virtual void DeleteContents(CUndoManager*) {}
 
     virtual void AddChild(CUndoManager* undo, CTrackPosition* child);

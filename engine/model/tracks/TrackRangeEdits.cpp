@@ -47,7 +47,7 @@ void CTrack::SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePai
     // Where nothing is written before, nothing sounds on.
     if (!FindTrackMeasure(location.measure) && !FindTrackMeasure(location.measure - 1))
         return;
-    CTrackMeasureSlice* slice = GetSliceAtLocation(location, undo, true, false);
+    CTrackMeasureSlice* slice = MakeSlice(undo, location, SoundingNotes::LeaveAlone);
     slice->ContinueSoundingNotes(undo);
     slice->RestartContinuedNotes(undo, pairs, ties);
 }
@@ -392,7 +392,7 @@ void MoveSoundChangeSigns(CUndoManager* undo, CTrack& track, int tick, const CLo
         const auto* change = As<CEventInstrumentSoundChange>(event);
         if (auto* sign = change ? change->GetEngrave() : nullptr;
             sign && sign->GetLocation() < next)
-            sign->SetParent(undo, track.GetSliceAtLocation(next, undo, true, false));
+            sign->SetParent(undo, track.MakeSlice(undo, next, SoundingNotes::LeaveAlone));
     }
 }
 

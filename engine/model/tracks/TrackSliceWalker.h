@@ -5,6 +5,7 @@ class CTrack;
 class CTrackMeasureSlice;
 
 // Visits the slices of a track one after the other, across its measures, in either direction.
+// No command uses this.
 //
 //     CTrackSliceWalker walker(track, CTrackSliceWalker::Forward);
 //     while (CTrackMeasureSlice* slice = walker.Next()) ...

@@ -49,6 +49,7 @@ struct CWarning
 // Each thread has its own last warning, so that a worker's refusal never shows up in an edit.
 CWarning GetLastWarning();
 void ClearLastWarning();
+// No command uses this.
 bool HasLastWarning(); // something, even a 0, was stored since ClearLastWarning
 // Without a text the former one stays.
 void SetLastWarning(int number);

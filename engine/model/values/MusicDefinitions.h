@@ -3,12 +3,13 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-// The small codes and values of written music: clefs, accidentals, note values, meters and keys.
+// The small codes and values of written music: clefs, accidentals, voices, note values, meters and keys.
 // Lengths and positions are in 1920ths of a whole note.
 
 namespace NE {
@@ -76,10 +77,39 @@ constexpr AccidentalCode ToAccidentalVariant32(AccidentalCode a)
 }
 constexpr AccidentalCode GetAccidentalVariant8(AccidentalCode a) { return a % 8 + 8; }
 // Rows of the list that dialogs show: 1 natural, 2 sharp, 3 flat, 4 double flat.
+// No command uses these three.
 AccidentalCode AccidentalListIndexToCode(int index);
 int AccidentalCodeToListIndex(AccidentalCode accidental);
 int GetAccidentalSemitones(AccidentalCode accidental);
 char GetAccidentalGlyph(AccidentalCode accidental);
+
+// ---- Voices -------------------------------------------------------------------------------------
+// At any place a staff has either the single voice, or an upper and a lower voice. No note is in
+// AnyVoice: look-ups take it to match all three. Song files store these numbers.
+enum Voice : int { SingleVoice, UpperVoice, LowerVoice, AnyVoice };
+inline constexpr Voice AllVoices[] = { SingleVoice, UpperVoice, LowerVoice };
+// Returns the lower voice for the upper one, and the upper voice for the lower one.
+constexpr int GetOppositeVoice(int voice) { return UpperVoice + LowerVoice - voice; }
+
+class VoiceSet
+{
+public:
+    constexpr VoiceSet(std::initializer_list<Voice> voices)
+    {
+        for (const Voice voice : voices)
+            m_bits |= 1u << voice;
+    }
+    constexpr bool Contains(int voice) const { return (m_bits & 1u << voice) != 0; }
+
+private:
+    unsigned m_bits = 0;
+};
+// The top line of a staff goes on through these two, whether the voices are split or not.
+inline constexpr VoiceSet TopVoices{ SingleVoice, UpperVoice };
+constexpr VoiceSet GetLowerOrTopVoices(bool lower)
+{
+    return lower ? VoiceSet{ LowerVoice } : TopVoices;
+}
 
 // ---- Note values --------------------------------------------------------------------------------
 // Class 0 is a quarter, each class above halves it (1 eighth ... 5 hundred-twenty-eighth), each
@@ -127,7 +157,7 @@ public:
     int GetNumeratorSum() const;
     // The number of parts when all are equal, else 0.
     int GetEqualPartCount() const;
-    bool HasHalfNoteGroups() const;
+    bool HasHalfNoteGroups() const; // No command uses this.
 
     std::int32_t GetBeatUnitLength() const { return denominator ? 1920 / denominator : 0; }
     std::int32_t GetMeasureLength() const { return GetBeatUnitLength() * GetNumeratorSum(); }
@@ -161,6 +191,7 @@ public:
 
     // How beams group by default: 4/4 as 2+2+2+2 over 8.
     CMeterDef GetBeamGroupingMeter() const;
+    // No command uses SimplifyNumerator.
     void SimplifyNumerator(); // 2+2 to 4, 4+4 to 8 and their like
     void CollapseOnes();      // 1+1+1 to 3
 
@@ -177,7 +208,7 @@ public:
     int GetBeatStrength(std::int32_t position) const; // 1 (start of a group) to 4
     // The place after "from", and not after "to", where a note is most likely to end.
     int GetStrongestPositionBetween(int from, int to) const;
-    CSlice GetUnitForDuration(std::int32_t duration) const;
+    CSlice GetUnitForDuration(std::int32_t duration) const; // No command uses this.
     // A span that no single note value of this meter covers: tuplets may not lie so.
     bool IsIrregularSpan(const CSlice& start, const CSlice& end) const;
 
@@ -230,8 +261,8 @@ public:
     void Transpose(int semitones);
     int GetTonicPitchClass() const; // of the major key
     int GetTonicPitch() const { return 60 + GetTonicPitchClass(); }
-    int GetTonicLetter() const; // 0 is C, 6 is B
-    int GetTonicStaffPosition(ClefCode clef) const;
+    int GetTonicLetter() const;                     // 0 is C, 6 is B
+    int GetTonicStaffPosition(ClefCode clef) const; // No command uses this.
 
     struct Spelling
     {

@@ -137,7 +137,7 @@ public:
     CSlice AddUnits(std::int32_t units) const { return *this + CSlice(units); }
     CSlice SubtractUnits(std::int32_t units) const { return *this - CSlice(units); }
     // How many whole divisors fit.
-    std::int32_t IntegerQuotient(const CSlice& divisor) const;
+    std::int32_t IntegerQuotient(const CSlice& divisor) const; // No command uses this.
 
     // A position as group of beats, pulse in the group, and what is left of the pulse.
     struct Split
@@ -149,6 +149,7 @@ public:
     // 1: this position is metrically stronger, -1: weaker, 0: as strong, or not to be ranked. The
     // downbeat is stronger than all others, but returns 0 when it is this one.
     int CompareMetricStrength(const CSlice& other, const CMeterDef& meter) const;
+    // No command uses this.
     bool IsMultipleOfMetricLength(std::int32_t length, const CMeterDef& meter) const;
     // Does a note of that length, starting here, sit on the metric grid?
     bool FitsMetricGrid(std::int32_t length, const CMeterDef& meter) const;
@@ -157,11 +158,12 @@ public:
         std::int32_t start, length; // of the group; no length without a meter
         std::int32_t position;      // of this slice in the group
     };
-    BeatGroup SplitAtBeatGroup(const CMeterDef& meter) const;
+    BeatGroup SplitAtBeatGroup(const CMeterDef& meter) const; // No command uses this.
     // The largest halving of span / n on which the position falls, counted from the origin.
+    // No command uses this.
     std::int32_t GetLargestGridUnit(std::int32_t origin, std::int32_t span, std::int32_t n) const;
     // A number that orders slices by metric weight while voices are split: 448 on the downbeat,
-    // multiples of 64 on units A, 32 on units B, small numbers below.
+    // multiples of 64 on units A, 32 on units B, small numbers below. No command uses this.
     int GetRhythmicLevelCode(const CSlice& unitA, const CSlice& unitB, int unitsPerMeasure) const;
     // Maps this slice from the range from..to onto x0..x1.
     std::int32_t InterpolateToRange(std::int32_t x0, const CSlice& from, std::int32_t x1,

@@ -69,6 +69,7 @@ std::int64_t GreatestCommonDivisor(std::int64_t a, std::int64_t b);
 bool IsBlankText(std::string_view text);         // nothing but blanks and line ends
 void IncrementTrailingNumber(std::string& text); // "Piano" to "Piano 1", "Take9" to "Take10"
 // Lines end at a line feed. Verses of a lyric are stored so.
+// No command uses these two.
 std::string GetTextLine(std::string_view text, std::size_t line);
 void ReplaceTextLine(std::string& text, std::size_t line, std::string_view newLine);
 void TrimTrailingLineBreaks(std::string& text);

@@ -75,7 +75,7 @@ bool CArticulation::IsAbove() const
 {
     const CEngraveArticulation* engrave = GetEngraveArticulation();
     if (m_chord.GetVoice() || (engrave && IsFermata(engrave->GetFirstKind())))
-        return m_chord.GetVoice() != 2;
+        return m_chord.GetVoice() != LowerVoice;
     const bool atHead = engrave && engrave->GetPlacement();
     return m_chord.IsStemUp() != atHead;
 }

@@ -57,9 +57,9 @@ std::optional<CFingering::Look> CFingering::GetLook(CNotateDC& dc) const
     // At its own voice, or the only one.
     const bool above = IsAbove();
     const auto& voices = chords->GetChords();
-    const CChord* chord = voices[0];
-    for (int voice : { above ? 2 : 1, above ? 1 : 2 })
-        if (!voices[0] && voices[voice])
+    const CChord* chord = voices[SingleVoice];
+    for (int voice : { above ? LowerVoice : UpperVoice, above ? UpperVoice : LowerVoice })
+        if (!voices[SingleVoice] && voices[voice])
             chord = voices[voice];
     const auto extent = chord->GetVerticalExtent(dc, {});
     constexpr int Gap = 12;

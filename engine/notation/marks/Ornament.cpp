@@ -47,7 +47,7 @@ CNotation* COrnament::GetParent() const { return &m_chord; }
 int COrnament::GetEdge(CNotateDC& dc) const
 {
     constexpr int Gap = 32;
-    const bool below = m_chord.GetVoice() == 2;
+    const bool below = m_chord.GetVoice() == LowerVoice;
     const auto extent = m_chord.GetVerticalExtent(dc, { .articulation = true });
     const CNoteHead* head = below ? m_chord.GetLastNoteHead() : m_chord.GetFirstNoteHead();
     const CTie* tie = head ? head->GetOutgoingTie() : nullptr;
@@ -197,7 +197,7 @@ void COrnament::DrawSign(CNotateDC& dc, int length) const
     const int type = engrave->GetOrnamentType(), edge = GetEdge(dc);
     if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
         DrawArpeggio(dc);
-    else if (m_chord.GetVoice() == 2)
+    else if (m_chord.GetVoice() == LowerVoice)
         DrawOver(dc, edge - dc.Measure([&](CNotateDC& d) { DrawOver(d, 0, length); }).top, length);
     else
         DrawOver(dc, edge, length);

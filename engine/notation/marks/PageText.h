@@ -20,6 +20,7 @@ public:
     // The user moves it: inside the open transaction. It keeps to the edges that are nearest.
     bool IsMovable() const override { return true; }
     void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle = 0) override;
+    // No command uses this.
     void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
 
     std::string GetTypeName() const override { return "Page Text"; }

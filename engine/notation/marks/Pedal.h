@@ -14,8 +14,9 @@ public:
 
     CEngravePedal* GetEngravePedal() const;
     // Plays what is written: the pedal goes down and up in the track.
-    void ConvertToSustainEvents(CUndoManager* undo) const;
+    void ConvertToSustainEvents(CUndoManager* undo) const; // No command uses this.
     // The other way round: pedal marks for what the track plays in the range. Short taps get none.
+    // No command uses this.
     static void CreateFromSustainEvents(CTrack& track, CUndoManager* undo, const CLocation& from,
                                         const CLocation& to);
 

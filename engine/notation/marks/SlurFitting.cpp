@@ -569,7 +569,7 @@ CSlur* CScore::AddSlur(CUndoManager* undo, const CChord& from, const CChord& to,
 {
     const bool grace = from.kind == CChord::LeadingGrace || to.kind == CChord::TrailingGrace;
     if (side == SlurSide::Automatic && !grace)
-        side = from.GetVoice() == 1 ? SlurSide::Above : SlurSide::Below;
+        side = from.GetVoice() == UpperVoice ? SlurSide::Above : SlurSide::Below;
     CTrack& track = *from.GetTrack();
     CEngraveSlur* slur = nullptr;
     const CLocation start = from.GetLocation();
@@ -594,7 +594,8 @@ CSlur* CScore::AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocatio
 {
     const auto find = [&](const CLocation& played) {
         const CLocation shown = GetShownLocation(track, played);
-        return FindNoteChordAt(&track, shown.measure, shown.slice, side == SlurSide::Below ? 2 : 1);
+        return FindNoteChordAt(&track, shown.measure, shown.slice,
+                               side == SlurSide::Below ? LowerVoice : UpperVoice);
     };
     const CChord *from = find(start), *to = find(end);
     return from && to && !from->IsRest() && !to->IsRest() ? AddSlur(undo, *from, *to, side)
@@ -610,8 +611,10 @@ CSlur* CScore::AddSlurToNextAttack(CUndoManager* undo, const CChord& from, SlurS
         return FindNextAttackInVoice(track, start, false, limit, voice);
     };
     // A voice goes on where the staff has a single one again.
-    const int voice = from.GetVoice() ? from.GetVoice() : side == SlurSide::Below ? 2 : 1;
-    CLocation next = std::min(nextIn(voice), nextIn(0));
+    const int voice = from.GetVoice() != SingleVoice ? from.GetVoice()
+                      : side == SlurSide::Below      ? LowerVoice
+                                                     : UpperVoice;
+    CLocation next = std::min(nextIn(voice), nextIn(SingleVoice));
     if (next >= limit)
         next = nextIn(AnyVoice);
     if (next >= limit)
@@ -629,7 +632,8 @@ static const CChord* FindLastNoteOfPhrase(const CMeasure& measure, const CSlice&
         const auto* chords = As<CChordCell>(cell);
         if (!chords || cell->GetSlicePosition() <= start)
             continue;
-        const CChord* chord = chords->GetChords()[chords->GetChords()[0] ? 0 : voice];
+        const CChord* chord =
+            chords->GetChords()[chords->GetChords()[SingleVoice] ? SingleVoice : voice];
         if (chord && !chord->IsRest())
             last = chord;
         else if (chord && last)
@@ -641,7 +645,7 @@ static const CChord* FindLastNoteOfPhrase(const CMeasure& measure, const CSlice&
 CSlur* CScore::CreateSlur(CUndoManager* undo, CTrack& track, const CLocation& start, int height,
                           bool above)
 {
-    const int voice = above ? 1 : 2;
+    const int voice = above ? UpperVoice : LowerVoice;
     const auto notesAt = [&](const CLocation& place) {
         const CChord* chord = FindNoteChordAt(&track, place.measure, place.slice, voice);
         return chord && !chord->IsRest() ? chord : nullptr;

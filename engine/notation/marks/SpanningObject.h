@@ -51,7 +51,7 @@ public:
     {
         int start, end;
     };
-    Ticks GetSpanTicks() const;
+    Ticks GetSpanTicks() const; // No command uses this.
 
     // ---- Edits ----------------------------------------------------------------------------------
     // One end moves by a measure: to the next one's first beat, or the last beat of the one before.

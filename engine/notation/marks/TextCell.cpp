@@ -172,7 +172,7 @@ void CEngraveTempo::CreateNotation(CUndoManager*, CScore* score)
 
 bool CTextCell::MoveToNextSlice(CUndoManager* undo, bool forward)
 {
-    constexpr bool Real = true, AcrossMeasures = true, Makes = true, CutsNotes = false;
+    constexpr bool Real = true, AcrossMeasures = true;
     const CVerticalMeasure& column = GetVerticalMeasure();
     const CVerticalSlice* next =
         forward ? column.FindSliceAfter(GetSlicePosition(), Real, AcrossMeasures)
@@ -181,12 +181,11 @@ bool CTextCell::MoveToNextSlice(CUndoManager* undo, bool forward)
     if (!next || !mark)
         return false;
     CTrack& track = *mark->GetTrack();
-    const CTrackMeasureSlice* taken =
-        track.GetSliceAtLocation(next->GetLocation(), nullptr, !Makes);
+    const CTrackMeasureSlice* taken = track.GetSliceAtLocation(next->GetLocation());
     if (taken && taken->FindEngraveOfClass(mark->GetRuntimeClass()))
         return false;
     GetScore()->GetSelection().RemoveAll();
-    mark->CloneToSlice(undo, track.GetSliceAtLocation(next->GetLocation(), undo, Makes, CutsNotes));
+    mark->CloneToSlice(undo, track.MakeSlice(undo, next->GetLocation(), SoundingNotes::LeaveAlone));
     mark->Delete(undo);
     return true;
 }

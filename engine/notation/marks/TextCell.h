@@ -19,7 +19,7 @@ class CTextCell : public CCell
 public:
     ~CTextCell() override;
 
-    CEngraveTextCell* GetEngraveText() const;
+    CEngraveTextCell* GetEngraveText() const; // No command uses this.
     // Moves the mark to the next or previous position of the score, inside an edit. Returns false when
     // there is none, or when a mark of the same kind stands there. No command uses this.
     bool MoveToNextSlice(CUndoManager* undo, bool forward);

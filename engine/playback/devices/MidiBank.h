@@ -29,6 +29,7 @@ public:
     std::uint8_t recordingPitch = 60; // comes in
 };
 const char* GetNoteheadName(int notehead);
+// No command uses these two.
 int ParseNoteheadName(std::string_view name);
 int GetNoteheadGlyph(int kind); // for kinds 1 to 4 a character of the music font
 
@@ -62,7 +63,7 @@ public:
     bool HasDrumNotes() const { return !m_drumNotes->IsEmpty(); }
     // With fallback the bank's default patch is asked too.
     const CDrumNote* FindDrumNote(int pitch, bool fallback = true) const;
-    const CDrumNote* FindDrumNoteByRecordingPitch(int pitch) const;
+    const CDrumNote* FindDrumNoteByRecordingPitch(int pitch) const; // No command uses this.
     void FillGeneralMidiDrumNotes();
 
     void GetOwned(Nodes& owned) const override { owned.push_back(m_drumNotes.get()); }
@@ -99,7 +100,7 @@ public:
     CMidiProgram* FindProgram(int number) const;
     CMidiProgram* AddProgram(int number, std::string name);
     CMidiProgram* GetDefaultPatch(bool create);
-    const CDrumNote* FindDrumNote(int program, int pitch) const;
+    const CDrumNote* FindDrumNote(int program, int pitch) const; // No command uses this.
     bool HasDrumNotes() const;
     void CopyProgramsFrom(const CMidiBank& other);
     // 128 programs and the drum kit; channel 10 becomes the device's only one for drums.

@@ -91,6 +91,7 @@ public:
     std::optional<int> AllocateChannel(const CTrack* track, bool drums);
     void SetChannelOwner(const CTrack* track, int channel, ChannelState state);
     void ReleaseChannel(int channel) { SetChannelOwner(nullptr, channel, FreeChannel); }
+    // No command uses this.
     const CTrack* GetChannelOwner(int channel) const; // only of lent ones
     // Counts the notes that sound for a track. A lent channel whose last note ends one time too often
     // is free again. No command uses this: a track keeps its channel while the song plays.
@@ -119,6 +120,7 @@ public:
     // No command uses this: a track keeps its channel while the song plays.
     void SetControllerValue(int controller, int value, int channel);
     void ResetControllers(std::optional<int> channel = {}, bool sendResets = false);
+    // No command uses these two.
     void CopyChannelControllers(int from, int to);
     void ResendChannelControllers(int channel);
 

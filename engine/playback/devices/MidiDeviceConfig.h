@@ -79,7 +79,7 @@ public:
     void Activate();
     // Opens what is connected and closes all other ports.
     void OpenPorts(const MidiInputCallback* inputs = nullptr);
-    void ClosePorts();
+    void ClosePorts(); // No command uses this.
 
     // ---- Devices --------------------------------------------------------------------------------
     CMidiDevice* FindDevice(const std::string& name) const;
