@@ -44,7 +44,7 @@ public:
         bool echo = true;     // what comes in sounds on the play-along output
         int bankSelect = 0;   // CMidiFile::BankSelect
         int anticipation = 0; // milliseconds that playback is ahead for it
-        SysExSettings sysEx;
+        SysExSettings sysEx = {};
     };
 
     CMidiDevice(); // for the archive
