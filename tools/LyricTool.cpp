@@ -236,8 +236,9 @@ bool CLyricTool::AddAtPoint(CBVView& view, CPoint point)
     const int top = staff ? staff->GetAbsolutePosition().y : 0;
     auto place = CPlace::At(view, { point.x, top });
     const NE::CChord* chord =
-        staff && place ? view.GetScore()->FindNearestNoteChord(&place->track, place->location, 1)
-                       : nullptr;
+        staff && place
+            ? view.GetScore()->FindNearestNoteChord(&place->track, place->location, NE::UpperVoice)
+            : nullptr;
     if (!chord) {
         ShowStatus("Click below a note to write its syllable.");
         return false;

@@ -16,11 +16,11 @@ public:
     {
         const int voice = chord.GetVoice();
         if (voice == SingleVoice) { // takes the place of both others
-            Close(0, position);
-            Close(1, position);
-            Close(2, position);
+            Close(SingleVoice, position);
+            Close(UpperVoice, position);
+            Close(LowerVoice, position);
         } else {
-            Close(0, position);
+            Close(SingleVoice, position);
             Close(voice, position);
         }
         m_open[voice] = { &chord, position };

@@ -352,7 +352,7 @@ bool JoinsLowerVoice(const CTrack& track, const CEngraveNote& note, bool upwards
     bool hasHigher = false, hasLower = false;
     for (const CEngraveNote* other :
          CollectNotesInRange(track, note.GetLocation(), note.GetNotatedEnd())) {
-        if (other->GetVoice())
+        if (other->GetVoice() != SingleVoice)
             return upwards;
         (other->GetPitch() > note.GetPitch() ? hasHigher : hasLower) = true;
     }
@@ -365,9 +365,9 @@ int ChooseVoice(const CTrack& track, const CEngraveNote& note, bool upwards)
     const CTrackMeasure* measure = track.FindTrackMeasure(start.measure);
     const bool split = measure && measure->IsVoiceSplitAt(start.slice);
     const auto tuplet = GetTuplet(note);
-    if (!split && !RunsAgainst(track, note) && CanTake(track, 0, note) &&
+    if (!split && !RunsAgainst(track, note) && CanTake(track, SingleVoice, note) &&
         !(tuplet && RunsAgainst(track, start.measure, *tuplet)))
-        return 0;
+        return SingleVoice;
     const bool lower = JoinsLowerVoice(track, note, upwards);
     const int voice = lower ? LowerVoice : UpperVoice, other = lower ? UpperVoice : LowerVoice;
     return CanTake(track, voice, note) || !CanTake(track, other, note) ? voice : other;
@@ -555,7 +555,8 @@ bool CanBeOneVoice(const CTrack& track, const CStretch& stretch)
     return std::all_of(notes.begin(), notes.end(), [](const CEngraveNote* note) {
         const auto tuplet = GetTuplet(*note);
         const int other = note->GetVoice() == LowerVoice ? UpperVoice : LowerVoice;
-        return !tuplet || !note->GetVoice() || CanTake(*note->GetTrackMeasure(), other, *tuplet);
+        return !tuplet || note->GetVoice() == SingleVoice ||
+               CanTake(*note->GetTrackMeasure(), other, *tuplet);
     });
 }
 

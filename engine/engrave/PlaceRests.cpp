@@ -178,7 +178,7 @@ void PlaceRests(CMeasure& measure)
             CRestQueue& queue = queues[chord->GetVoice()];
             if (!chord->IsRest()) {
                 queue.SettleBefore(*chord);
-            } else if (chord->GetVoice() || chord->GetBeamNode()) {
+            } else if (chord->GetVoice() != SingleVoice || chord->GetBeamNode()) {
                 queue.Add(static_cast<CRest&>(*chord));
             } else {
                 static_cast<CRest&>(*chord).step =

@@ -56,7 +56,7 @@ bool IsBeamUp(const CBeam& beam)
     int up = 0, down = 0; // long stems count more
     for (const CBeamNode* node : CChain(beam.GetFirstNode())) {
         const CChord& chord = node->GetChord();
-        if (chord.GetVoice())
+        if (chord.GetVoice() != SingleVoice)
             return chord.GetVoice() == UpperVoice;
         if (chord.IsRest())
             continue;
@@ -71,7 +71,7 @@ bool IsBeamUp(const CBeam& beam)
 
 bool IsChordUp(const CChord& chord)
 {
-    if (chord.GetVoice())
+    if (chord.GetVoice() != SingleVoice)
         return chord.GetVoice() == UpperVoice;
     const int up = GetReach(chord, true), down = GetReach(chord, false);
     if (up != down)

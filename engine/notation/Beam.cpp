@@ -283,7 +283,7 @@ int CBeam::GetWayPastOtherVoice(CNotateDC& dc, const Line& line) const
 {
     constexpr int HalfHead = 32, Gap = 12;
     const CChord &first = m_first->GetChord(), &last = m_last->GetChord();
-    if (!first.GetVoice() || first.IsGrace())
+    if (first.GetVoice() == SingleVoice || first.IsGrace())
         return 0;
     const int away = stemsUp ? -1 : 1;
     const int thickness = GetMaxBeamCount() * CNotateDC::BeamSpacing;

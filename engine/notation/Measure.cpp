@@ -218,7 +218,7 @@ void CMeasure::MakeImpliedRest()
     if (m_row.IsConductor() ||
         GetConductorMeasure()->GetTimeSignatureMode() == CConductorMeasure::Hide)
         return;
-    CRest& rest = GetRest(SliceZero, 0);
+    CRest& rest = GetRest(SliceZero, SingleVoice);
     rest.wholeMeasure = true;
     rest.durationClass = -2;
     rest.duration = GetMeter().GetMeasureLength();

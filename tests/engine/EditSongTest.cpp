@@ -263,6 +263,20 @@ TEST(EditSong, IsUndoneBeforeItsRemainderIsDoneWhichFollowsTheRedo)
     EXPECT_EQ(music.song.GetTitle(), "D");
 }
 
+TEST(EditSong, IsSavedWithItsRemainder)
+{
+    Music music("4c");
+    ASSERT_FALSE(EditSong(music.song, "Title",
+                          [&](CUndoManager* undo) { music.song.SetTitle(undo, "Half"); }));
+    music.song.LeaveRemainder([&](CUndoManager* undo) {
+        music.song.SetTitle(undo, "Whole");
+        return false;
+    });
+    const auto saved = SongToBytes(music.song);
+    std::string error;
+    EXPECT_EQ(LoadFromMemory(saved.data(), saved.size(), {}, nullptr, error)->GetTitle(), "Whole");
+}
+
 void CopyAndPaste(Music& music, const CLocation& from, const CLocation& to, const CLocation& at)
 {
     CClipboard clipboard;

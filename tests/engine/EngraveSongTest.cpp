@@ -208,6 +208,26 @@ TEST(Engraving, SpellsPitchesAnewWhenAnotherTrackIsTakenBack)
     EXPECT_EQ(music.Text(7), "1 E4b");
 }
 
+// The chord that gives the note another name is not yet engraved when measures are inserted before it.
+TEST(Engraving, SpellsPitchesAnewInMeasuresThatMovedMeanwhile)
+{
+    constexpr int Measure = 20, Inserted = 20;
+    Music music("1c", CommonTime, 0, 30);
+    CNoteWriter(*music.track).Write("1d#", Measure);
+    CTrack* chords = music.song.GetTracks().AddTrack(nullptr);
+    music.song.SyncWithTracks(nullptr);
+    chords->EnsureMeasureCount(nullptr, 30);
+    music.Engrave();
+    ASSERT_EQ(music.Text(Measure), "1 E4b");
+
+    CNoteWriter(*chords).Write("1f#+b", Measure);
+    music.Engrave({ .onDemand = true });
+    music.song.GetConductor()->InsertMeasures(
+        nullptr, { .meter = CommonTime, .grouping = CommonTime, .index = 1, .count = Inserted });
+    music.Engrave();
+    EXPECT_EQ(music.Text(Measure + Inserted), "1 D4#");
+}
+
 // An accidental holds to the barline, in its octave.
 TEST(Engraving, WritesAccidentalsOnceInAMeasure)
 {

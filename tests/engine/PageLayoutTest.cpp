@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveBracket.h"
 #include "engine/engrave/marks/EngraveFreeText.h"
 #include "engine/engrave/marks/EngravePageText.h"
+#include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/layout/Announcement.h"
 #include "engine/layout/HorizontalSpacing.h"
 #include "engine/layout/NewSongPages.h"
@@ -14,11 +15,13 @@
 #include "engine/notation/KeySig.h"
 #include "engine/notation/Meter.h"
 #include "engine/notation/NotationWalk.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/marks/PageText.h"
 #include "engine/notation/marks/Slur.h"
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <sstream>
 
 using namespace NE;
@@ -401,6 +404,101 @@ TEST(PageLayout, APageInTheMiddleIsThereAtOnceAfterAnEditOfTheWholePiece)
     fresh.StartLayout(request);
     fresh.LayOutAll();
     EXPECT_EQ(PlacesOf(score), PlacesOf(fresh));
+}
+
+namespace {
+
+// A piece of many pages. Its first layout is done, and a window shows the page in the middle.
+class LongPiece : public Pages
+{
+public:
+    LongPiece() : Pages(800)
+    {
+        LayOutEdit();
+        score.LayOutAll();
+        const CPage& middle = *score.GetPage(score.GetPageCount() / 2);
+        request.shownIndex = middle.GetIndex();
+        request.neededMeasure = request.shownFrom = middle.GetFirstMeasureNumber();
+    }
+
+    // As the window does it after an edit: only what is shown is made at once.
+    void LayOutEdit()
+    {
+        EngraveSong(score, score.GetMeasuringDC(), { .onDemand = true });
+        song.ClearEngravingMarks();
+        score.StartLayout(request);
+        song.GetConductor()->ClearLayoutDirtyFlags();
+    }
+    bool ShowsPreview() const
+    {
+        return score.GetPageCount() == 0 && score.FindPageOfMeasure(request.neededMeasure);
+    }
+
+    // Where the notes of the first line on the shown page stand; ~ before those that are tied to.
+    std::string ShownLine(CScore& shown) const
+    {
+        std::ostringstream text;
+        const auto add = [&](CChord& chord) {
+            text << (chord.GetLastNoteHead()->GetIncomingTie() ? " ~" : " ")
+                 << chord.GetAbsolutePosition().x << ',' << chord.GetStemEnd();
+        };
+        ForEachDescendent<CChord>(*shown.FindSystemOfMeasure(request.neededMeasure), add, false);
+        return text.str();
+    }
+
+    std::unique_ptr<CScore> LayOutAnew()
+    {
+        auto fresh = std::make_unique<CScore>(song);
+        EngraveSong(*fresh, fresh->GetMeasuringDC());
+        fresh->StartLayout({ .pageView = true, .pageIndent = request.pageIndent });
+        fresh->LayOutAll();
+        return fresh;
+    }
+
+    CLayoutRequest request = { .pageView = true, .pageIndent = 100 };
+};
+}
+
+// The preview begins with the second line of a page that the edit left alone, and indents that line.
+TEST(PageLayout, APageIsMadeAnewWhenAPreviewHasUsedItsMeasures)
+{
+    LongPiece piece;
+    const CSystem& line = *piece.score.FindSystemOfMeasure(piece.request.shownFrom);
+    piece.request.neededMeasure = piece.request.shownFrom = line.GetLastMeasureNumber() + 1;
+    for (int n = 0; n < piece.request.shownFrom / 2; ++n)
+        piece.track->GetTrackMeasure(n)->SetNeedsEngraving(nullptr);
+    piece.LayOutEdit();
+    ASSERT_TRUE(piece.ShowsPreview());
+    piece.score.LayOutAll();
+    EXPECT_EQ(PlacesOf(piece.score), PlacesOf(*piece.LayOutAnew()));
+}
+
+// The measures before a preview are not engraved yet, though a tie and a slur come from there. The long
+// note is a C sharp by itself, but a D flat in the chord where it begins: engraving that measure for
+// the slur would write the notes of the preview anew.
+TEST(PageLayout, APreviewStandsAsThePageWillWhenTiesAndSlursLeadIntoIt)
+{
+    for (const bool slurred : { false, true }) {
+        LongPiece piece;
+        const int first = piece.request.shownFrom, start = first - 3;
+        piece.song.GetConductor()
+            ->GetConductorMeasure(first)
+            ->FindLayoutItem(piece.song.GetCurrentStaffArrangement(), true)
+            ->SetPageBreak(nullptr, true);
+        piece.track->AddNote(
+            nullptr, { .start = CLocation(start), .duration = 3 * 1920 + 240, .pitch = 49 });
+        CNoteWriter(*piece.track).Write("1f'+ab'", start);
+        if (slurred) {
+            auto* slur = piece.track->AddSpan<CEngraveSlur>(nullptr, CLocation(start));
+            slur->SetEnd(nullptr, CLocation(first, CSlice(480)));
+            slur->SetEndTrack(nullptr, piece.track);
+        }
+        piece.song.MarkAllMeasuresForEngraving(nullptr);
+        piece.LayOutEdit();
+        ASSERT_TRUE(piece.ShowsPreview());
+        const std::string preview = piece.ShownLine(piece.score);
+        EXPECT_EQ(preview, piece.ShownLine(*piece.LayOutAnew())) << slurred;
+    }
 }
 
 // As many may come in as a page has, and leave the next page with the number that it had.

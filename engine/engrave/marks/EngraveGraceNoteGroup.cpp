@@ -74,7 +74,7 @@ const CEngraveNote* FindFirstGraceNote(const CTrack& track, const CLocation& sta
 bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocation& end)
 {
     const CEngraveNote* grace = FindFirstGraceNote(track, start, end);
-    if (!grace || grace->GetVoice())
+    if (!grace || grace->GetVoice() != SingleVoice)
         return grace && grace->GetVoice() == LowerVoice;
     const auto distance = [&](bool lowerVoice) {
         int nearest = 128;
@@ -116,7 +116,7 @@ CEngraveNote* MoveInVoice(CUndoManager* undo, CEngraveNote& note, const CLocatio
 {
     const CTrackMeasureZone* zone = FindZoneOfVoice(*note.GetTrack(), start, lowerVoice);
     // A tuplet of the single voice takes the note in; elsewhere the note brings its voice along.
-    const bool joinsZone = zone && (zone->GetVoiceKind() || zone->IsTuplet());
+    const bool joinsZone = zone && (zone->GetVoiceKind() != SingleVoice || zone->IsTuplet());
     const int voice = joinsZone ? zone->GetVoiceKind() : note.GetVoice();
     return note.ReplaceAtNewStart(undo, start, { .releaseChange = releaseChange, .voice = voice },
                                   false);

@@ -498,7 +498,7 @@ void CTrackMeasureSlice::ContinueNote(CUndoManager* undo, CEngraveNote& note,
         return;
     // Where voices meet or part, another note of that pitch may have the place already.
     if ((note.GetVoice() == SingleVoice) != (voice == SingleVoice)) {
-        const CEngraveNote* other = from.FindSoundingNote(note.GetPitch(), 1);
+        const CEngraveNote* other = from.FindSoundingNote(note.GetPitch(), UpperVoice);
         if (other && other->GetEvent() != note.GetEvent()) {
             const CTrackMeasureZone* zone = FindZoneOfVoice(voice);
             note.SetNotatedEnd(
@@ -560,9 +560,9 @@ int CTrackMeasureSlice::ChooseVoice(const CEngraveNote& note) const
 {
     if (!HasSplitVoices())
         return 0;
-    if (note.GetVoice())
+    if (note.GetVoice() != SingleVoice)
         return note.GetVoice();
-    return note.GetPitch() < GetSplitPitch(true, true) ? 2 : 1;
+    return note.GetPitch() < GetSplitPitch(true, true) ? LowerVoice : UpperVoice;
 }
 
 int CTrackMeasureSlice::GetSplitPitch(bool upper, bool lower) const

@@ -74,7 +74,7 @@ void RemoveAccentsOfRest(CUndoManager* undo, CTrack& track, const CLocation& loc
 bool CArticulation::IsAbove() const
 {
     const CEngraveArticulation* engrave = GetEngraveArticulation();
-    if (m_chord.GetVoice() || (engrave && IsFermata(engrave->GetFirstKind())))
+    if (m_chord.GetVoice() != SingleVoice || (engrave && IsFermata(engrave->GetFirstKind())))
         return m_chord.GetVoice() != LowerVoice;
     const bool atHead = engrave && engrave->GetPlacement();
     return m_chord.IsStemUp() != atHead;

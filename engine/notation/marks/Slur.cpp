@@ -31,7 +31,8 @@ CSlur::Chords CSlur::FindEndChords() const
     const CEngraveSlur& slur = *GetEngraveSlur();
     const Locations shown = GetShownLocations();
     const auto find = [&](const CTrack* track, const CLocation& location) -> CChord* {
-        CChord* chord = GetScore()->FindNearestNoteChord(track, location, IsAbove() ? 1 : 2);
+        CChord* chord =
+            GetScore()->FindNearestNoteChord(track, location, IsAbove() ? UpperVoice : LowerVoice);
         return chord && chord->GetMeasureNumber() == location.measure ? chord : nullptr;
     };
     return { find(slur.GetTrack(), shown.start), find(slur.GetEndTrack(), shown.end) };
