@@ -18,6 +18,7 @@
 using namespace std::chrono_literals;
 
 static const QString CopyEnd = "-Recover.qsf";
+static constexpr char UnreadableEnd[] = "-Recover (unreadable).qsf";
 // Marks are empty files with these ends behind the copy's whole name.
 static const QString MarkEnd = ".unsaved", DeclinedEnd = ".declined";
 
@@ -129,6 +130,25 @@ void CAutoSave::TakeResult(CBVDoc& song, CCopy& copy)
     ShowRefusal("WARNING: Auto-save of " + song.GetTitle() + " failed: " + failure);
 }
 
+// Returns why the copy failed, or an empty text. Bytes that would not open leave the former copy as
+// it is and go into one file beside it. Songs are loaded only on the user-interface thread.
+static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::string path)
+{
+    std::string failure;
+    if (std::string reason; !NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
+        failure = "The copy would not open again, so no earlier copy was replaced. " + reason;
+        path.replace(path.size() - CopyEnd.size(), path.npos, UnreadableEnd);
+    }
+    return std::async(std::launch::async, [path, bytes = std::move(bytes), failure] {
+        try {
+            WriteFile(path, bytes.data(), bytes.size());
+            return failure;
+        } catch (const CFileException& notWritten) {
+            return notWritten.reason;
+        }
+    });
+}
+
 void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
 {
     copy.isDue = false;
@@ -137,15 +157,7 @@ void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
         copy.path = ChoosePath(song);
     QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
     MarkAsUnsaved(copy.path);
-    copy.writing = std::async(std::launch::async,
-                              [path = copy.path, bytes = NE::SongToBytes(*song.GetSong())] {
-                                  try {
-                                      WriteFile(path, bytes.data(), bytes.size());
-                                      return std::string();
-                                  } catch (const CFileException& failure) {
-                                      return failure.reason;
-                                  }
-                              });
+    copy.writing = WriteCopy(NE::SongToBytes(*song.GetSong()), copy.path);
     song.GetSong()->SetModifiedSinceAutoSave(false);
     RestoreStatusPrompt();
 }

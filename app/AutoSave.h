@@ -10,7 +10,7 @@ class CBVDoc;
 
 // Keeps a copy of each song with unsaved changes in the Recover folder, renewed every few minutes.
 // A song is written to memory between two edits, and from there to the disk by a thread of its own;
-// the copy before it stays until the new one is complete.
+// the copy before it stays until the new one is complete, and also when the new one would not open.
 //
 // Beside a copy whose changes are in no other file lies a mark. It goes when the song is saved or
 // closed, so the marks that the program finds when it starts belong to songs that it lost. A

@@ -1,4 +1,7 @@
 #include "app/AutoSave.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
+#include "platform/core/File.h"
 #include "tests/ui/Shell.h"
 
 namespace {
@@ -64,6 +67,25 @@ TEST_F(AutoSave, WhatCannotBeWrittenStaysDue)
     app->GetAutoSave()->DoPendingAutoSave();
     EXPECT_TRUE(song->GetSong()->IsModifiedSinceAutoSave());
     EXPECT_NE(Status().find("Auto-save of"), std::string::npos) << Status();
+}
+
+TEST_F(AutoSave, ACopyThatWouldNotOpenLeavesTheFormerOne)
+{
+    CBVDoc* song = NewSong("Sonata");
+    SaveAll();
+    const std::string path = app->GetRecoverFolder() + "/Sonata-Recover.qsf";
+    const auto former = ReadFile(path);
+
+    song->GetSong()->GetTracks()[1]->SetMidiChannel(nullptr, 99);
+    Retitle(*song, "Sonata in C");
+    for (int interval = 0; interval < 2; ++interval) {
+        SaveAll();
+        app->GetAutoSave()->DoPendingAutoSave();
+        EXPECT_EQ(ReadFile(path), former);
+        EXPECT_EQ(Files(), (Names{ "Sonata-Recover.qsf", "Sonata-Recover.qsf.unsaved",
+                                   "Sonata-Recover (unreadable).qsf" }));
+        EXPECT_NE(Status().find("would not open again"), std::string::npos) << Status();
+    }
 }
 
 TEST_F(AutoSave, SongsThatWereLostAreOfferedAndNeedAName)
