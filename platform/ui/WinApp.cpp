@@ -67,6 +67,11 @@ static bool PreTranslate(QWidget* focus, const CKeyMessage& message)
     return false;
 }
 
+static bool AreKeysHeldBack(QWidget* focus)
+{
+    return CWnd::FindAround<CMDIFrameWnd>(focus) && s_app->IsBusy();
+}
+
 // Accelerators first, then the windows from the focus outwards, then the focus window: for the key,
 // and again for its character. True when the toolkit's widget is not to see the event any more.
 static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
@@ -75,7 +80,7 @@ static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
     CKeyMessage key = KeyDownOf(event);
     auto* main = CWnd::FindAround<CMDIFrameWnd>(focus);
     CWnd* window = CWnd::FromWidget(focus);
-    if (main && s_app->IsBusy()) { // the key can only cancel what is going on
+    if (AreKeysHeldBack(focus)) { // the key can only cancel what is going on
         if (window)
             window->OnKeyDown(key);
         return true;
@@ -140,6 +145,8 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
         if (widget && type == QEvent::KeyPress &&
             DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
             event->accept();
+        else if (widget && type == QEvent::ShortcutOverride && AreKeysHeldBack(widget))
+            event->accept(); // also those that the toolkit acts on by itself, such as Ctrl+W
         else
             result = QApplication::notify(receiver, event);
     });

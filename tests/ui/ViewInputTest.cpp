@@ -57,6 +57,7 @@ TEST_F(ViewInput, NoCommandRunsInsideADrag)
     const std::pair<const char*, std::function<void()>> ways[] = {
         { "key", [&] { QTest::keyClick(&view(), Qt::Key_Delete); } },
         { "Space", [&] { QTest::keyClick(&view(), Qt::Key_Space); } },
+        { "Ctrl+W", [&] { QTest::keyClick(&view(), Qt::Key_W, Qt::ControlModifier); } },
         { "letters", [&] { Type("qsl"); } },
         { "sent", [&] { frame().SendCommand("Undo"); } },
         { "posted", [&] { frame().PostCommand("ShowLyrics"), HandleAllEvents(); } },
@@ -66,6 +67,7 @@ TEST_F(ViewInput, NoCommandRunsInsideADrag)
         ASSERT_TRUE(view().SendCommand("Undo")) << name;
         ASSERT_EQ(Bytes(), before) << name;
         DrawHairpin(act);
+        ASSERT_EQ(messages, "") << name;
         EXPECT_EQ(Bytes(), drawn) << name;
         EXPECT_FALSE(app->IsPlaying()) << name;
     }
