@@ -166,8 +166,7 @@ void RemoveTuplets(CNotesTool& tool)
 {
     if (tool.ApplyToSelectedNotes("Convert to Non-Tuplet",
                                   [](CUndoManager* undo, const Notes& notes) {
-                                      for (NE::CTrackMeasureZone* zone : GetTuplets(notes))
-                                          zone->RemoveTuplet(undo, false);
+                                      NE::RemoveTuplets(undo, GetTuplets(notes));
                                   }))
         tool.GetView()->DeselectAll();
 }

@@ -16,6 +16,8 @@
 #include "engine/model/values/Utility.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 namespace NE {
 
@@ -487,6 +489,50 @@ bool MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(CUndoManager* caller
     } catch (const CNotationException&) {
         return false;
     }
+}
+
+// ---- Ornaments on notes that move ---------------------------------------------------------------
+
+static std::set<CLocation> FindOrnamentStarts(const CTrack& track, const CLocation& from,
+                                              const CLocation& to, bool lowerVoice)
+{
+    std::set<CLocation> starts;
+    for (const auto* ornament : CollectOrnaments(track, from.measure, from.measure, true))
+        if (!As<CEngraveGraceNoteGroup>(ornament) && ornament->IsInLowerVoice() == lowerVoice &&
+            ornament->GetStartLocation() < to && ornament->GetEndLocation() > from)
+            starts.insert(ornament->GetStartLocation());
+    return starts;
+}
+
+static const CEngraveNote* FindHighestAttack(const CTrack& track, const CLocation& location,
+                                             bool lowerVoice)
+{
+    const CTrackMeasureSlice* slice = track.FindSlice(location);
+    const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr;
+    while (note && !(note->IsAttack() && (note->GetVoice() == 2) == lowerVoice))
+        note = note->GetNextInSlice();
+    return note;
+}
+
+void ChangeWithoutOrnaments(CUndoManager* undo, CTrack& track, const CLocation& from,
+                            const CLocation& to, int voice, const std::function<void()>& change)
+{
+    const bool lower = voice == 2;
+    // Taking or making an ornament can replace notes, so notes are held only during the change.
+    std::map<CLocation, OrnamentRequest> taken, moved;
+    for (const CLocation& start : FindOrnamentStarts(track, from, to, lower))
+        if (const auto request = TakeOrnament(undo, track, start, voice))
+            taken.emplace(start, *request);
+    std::vector<std::pair<const CEngraveNote*, OrnamentRequest>> plainNotes;
+    for (const auto& [start, request] : taken)
+        if (const CEngraveNote* plain = FindHighestAttack(track, start, lower))
+            plainNotes.emplace_back(plain, request);
+    change();
+    for (const auto& [plain, request] : plainNotes)
+        moved.emplace(plain->GetLocation(), request);
+    for (const auto& [start, request] : moved)
+        if (!MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, track, start, request))
+            ThrowNotationException();
 }
 
 // ---- Accidentals in the notes -------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/model/values/Location.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -41,6 +42,11 @@ bool AddOrnamentPerformance(CUndoManager* undo, CTrack& track, const CLocation& 
 // notes.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
                                             const CLocation& start, int voice);
+
+// Takes the ornaments of one voice off the notes in a range of one measure, lets the change move the
+// plain notes, and makes the ornaments again where those notes are then. Throws when one does not fit.
+void ChangeWithoutOrnaments(CUndoManager* undo, CTrack& track, const CLocation& from,
+                            const CLocation& to, int voice, const std::function<void()>& change);
 
 // Halves the resolution until it is no longer than the limit, but not below a 128th note.
 int ClampResolution(int resolution, int limit);

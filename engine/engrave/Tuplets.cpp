@@ -250,11 +250,15 @@ void CTrackMeasureZone::DivideTuplet(CUndoManager* undo)
     CTrackMeasure* measure = GetTrackMeasure();
     const int half = (GetEnd().ToUnits() - m_start.ToUnits()) / 2;
     const CLocation middle = measure->GetLocation(m_start.AddUnits(half));
+    const CTrack& track = *measure->GetTrack();
+    const auto* ornament = FindEngraveOrnamentAt(track, middle, false, nullptr, m_voiceKind);
+    bool isCut =
+        ornament && ornament->GetStartLocation() < middle && middle < ornament->GetEndLocation();
     for (const CEngraveNote* note :
-         CollectNotesInRange(*measure->GetTrack(), measure->GetLocation(m_start), middle)) {
-        if (note->GetZone() == this && note->GetNotatedEnd() > middle)
-            Refuse("A note of the tuplet lasts across its middle.");
-    }
+         CollectNotesInRange(track, measure->GetLocation(m_start), middle))
+        isCut |= note->GetZone() == this && note->GetNotatedEnd() > middle;
+    if (isCut)
+        Refuse("A note of the tuplet lasts across its middle.");
     new CTrackMeasureZone(undo, measure, middle.slice, m_voiceKind, m_tupletKind);
     measure->SetNeedsEngraving(undo);
 }

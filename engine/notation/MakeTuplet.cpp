@@ -1,6 +1,7 @@
 #include "engine/notation/MakeTuplet.h"
 
 #include "engine/engrave/NoteEdits.h"
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Tuplets.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/tracks/Track.h"
@@ -185,15 +186,41 @@ void MakeTuplet(CUndoManager* undo, const CSelectedNotationList& selection, int 
     const int number = first.start.measure, voice = first.chord->GetVoice();
     CTrackMeasure& measure = *track.GetTrackMeasure(number, undo, true);
     const Span span = FindTupletSpan(members, measure);
-    ConvertToTuplet(track, undo,
-                    { .measure = number,
-                      .start = CLocation(number, span.start),
-                      .end = measure.GetLocation(CSlice(span.end)),
-                      .count = count,
-                      .voice = voice,
-                      .adjustLengths = severalPositions });
-    CTrackMeasureZone* zone = measure.FindZone(voice, CSlice(span.start));
-    if (!severalPositions && zone && zone->IsTuplet())
-        FitSingleChord(undo, *zone);
+    const CLocation start(number, span.start), end = measure.GetLocation(CSlice(span.end));
+    ChangeWithoutOrnaments(undo, track, start, end, voice, [&] {
+        ConvertToTuplet(track, undo,
+                        { .measure = number,
+                          .start = start,
+                          .end = end,
+                          .count = count,
+                          .voice = voice,
+                          .adjustLengths = severalPositions });
+        CTrackMeasureZone* zone = measure.FindZone(voice, start.slice);
+        if (!severalPositions && zone && zone->IsTuplet())
+            FitSingleChord(undo, *zone);
+    });
+}
+
+void RemoveTuplets(CUndoManager* undo, const std::set<CTrackMeasureZone*>& tuplets)
+{
+    struct Place
+    {
+        CTrackMeasure* measure;
+        CSlice start, end;
+        int voice;
+    };
+    // A tuplet that only an ornament needs goes with the ornament, so each is looked up anew.
+    std::vector<Place> places;
+    for (CTrackMeasureZone* zone : tuplets)
+        places.push_back(
+            { zone->GetTrackMeasure(), zone->GetStart(), zone->GetEnd(), zone->GetVoiceKind() });
+    for (const Place& place : places) {
+        CTrackMeasure& measure = *place.measure;
+        ChangeWithoutOrnaments(undo, *measure.GetTrack(), measure.GetLocation(place.start),
+                               measure.GetLocation(place.end), place.voice, [&] {
+                                   if (auto* zone = measure.FindZone(place.voice, place.start))
+                                       zone->RemoveTuplet(undo, false);
+                               });
+    }
 }
 }

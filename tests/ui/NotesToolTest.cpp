@@ -1,6 +1,8 @@
 #include "engine/engrave/NoteEdits.h"
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/layout/Page.h"
 #include "engine/model/SongFile.h"
@@ -525,6 +527,38 @@ TEST_F(NotesTool, TupletTakesTheStretchThatHoldsTheSelection)
                 view().GetScore()->GetSelection().Remove(*head);
         Do(c.keys);
         EXPECT_EQ(Notes() == before ? Status() : Notes(), c.after) << c.played;
+    }
+}
+
+TEST_F(NotesTool, OrnamentsGoAlongIntoAndOutOfTuplets)
+{
+    const char* const plain = "72@0-240 74@240-480 76@480-960 60@960-1920";
+    const char* const triplet = "72@0-320 74@320-640 76@640-960 60@960-1920";
+    const struct
+    {
+        const char *played, *ornament, *tuplet;
+    } cases[] = {
+        { plain, "md", "33" },   { plain, "tu", "55" },   { plain, "tr", "33" },
+        { triplet, "md", "00" }, { triplet, "tu", "00" }, { triplet, "tr", "55" },
+        { triplet, "tr", "dt" }, // refused, as it is without the trill
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.ornament) + ' ' + c.tuplet);
+        Play({ c.played });
+        Select({ 72, 74, 76 });
+        Do(c.tuplet);
+        const std::string withoutOrnament = Notes();
+
+        Play({ c.played });
+        Select({ 74 });
+        Do(c.ornament);
+        Select({ 72, 74, 76 });
+        Do(c.tuplet);
+        const auto ornaments = NE::CollectOrnaments(Hand(1), 0, 0);
+        ASSERT_EQ(ornaments.size(), 1u);
+        EXPECT_TRUE(view().Edit(
+            "Delete", [&](CUndoManager* undo) { ornaments.front()->ConvertToNotes(undo); }));
+        EXPECT_EQ(Notes(), withoutOrnament);
     }
 }
 
