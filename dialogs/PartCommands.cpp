@@ -61,7 +61,7 @@ static void ChooseStaves(CBVView& view)
             shown.push_back(staff);
     }
     CForm form("Show and Hide Staves");
-    form.Several("Staves of " + (part.GetName().empty() ? "unnamed" : part.GetName()),
+    form.Several(part.GetName().empty() ? "Staves" : "Staves of " + part.GetName(),
                  ChosenFrom(all, shown), names, "Show All Staves", "Hide All Staves");
     form.Note([anyNew]() -> std::string {
         return anyNew

@@ -220,11 +220,26 @@ void CBVView::ShowSelection(bool scrollsToIt)
 {
     if (const std::optional<int> measure = FindSelectionElsewhere())
         GoToMeasure(*measure);
-    const NE::CNotation* first = m_score->GetSelection().GetFirstSelected();
-    if (!scrollsToIt || !first || !GetCurrentPage() || first->GetPage() != GetCurrentPage())
+    if (scrollsToIt)
+        ScrollToSelection();
+}
+
+void CBVView::ScrollToSelection()
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || GetProgram()->IsPlaying())
         return;
-    if (const QRect rect = GetRectInWindow(*first); !rect.intersects(viewport()->rect()))
-        BringIntoView(rect);
+    std::optional<QRect> first;
+    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (object->GetPage() != page)
+            continue;
+        const QRect rect = GetRectInWindow(*object);
+        if (rect.intersects(viewport()->rect()))
+            return;
+        first = first.value_or(rect);
+    }
+    if (first)
+        BringIntoView(*first);
 }
 
 void CBVView::NotePlace()

@@ -111,6 +111,8 @@ public:
     // Pages may be made for it, and the object anew: answers what it is now.
     NE::CNotation* BringIntoView(NE::CNotation& object);
     void BringIntoView(const QRect& part); // of the window
+    // Scrolls the page if nothing of what is selected on it is in sight.
+    void ScrollToSelection();
     // Where the object is drawn, as mouse events have it.
     QRect GetRectInWindow(const NE::CNotation& object) const;
     QPointF ToWindow(CPoint point) const; // the same for a point of the page

@@ -16,6 +16,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <tuple>
 
 namespace NE {
 namespace {
@@ -41,7 +42,6 @@ struct CSameStart
 {
     CTrack* track;
     CLocation start;
-    bool lowerVoice;
     bool ornamented;
     struct Note
     {
@@ -58,21 +58,21 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
                       const NoteStep& step)
 {
     std::vector<CSameStart> chords;
+    std::map<std::tuple<CLocation, const CTrack*, bool>, std::size_t> indexOfChord;
     for (const CEngraveNote* note : notes) {
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
         CTrack* track = note->GetTrack();
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
         const bool lower = note->GetVoice() == LowerVoice;
-        auto chord = std::find_if(chords.begin(), chords.end(), [&](const CSameStart& c) {
-            return c.track == track && c.start == start && c.lowerVoice == lower;
-        });
-        if (chord == chords.end())
-            chord = chords.insert(chords.end(), { track, start, lower, false, {} });
-        chord->ornamented |= ornament != nullptr;
+        const auto [entry, isNew] = indexOfChord.insert({ { start, track, lower }, chords.size() });
+        if (isNew)
+            chords.push_back({ track, start, false, {} });
+        CSameStart& chord = chords[entry->second];
+        chord.ornamented |= ornament != nullptr;
         std::vector<const CEngraveNote*> pieces;
         for (const CEngraveNote* piece = note; piece; piece = piece->GetNextPiece())
             pieces.push_back(piece);
-        chord->notes.push_back(
+        chord.notes.push_back(
             { note->GetPitch(), note->GetVoice(), pieces, GetScoresShowing(*note) });
     }
     std::stable_sort(chords.begin(), chords.end(), [&](const auto& a, const auto& b) {

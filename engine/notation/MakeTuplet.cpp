@@ -14,6 +14,7 @@
 #include "engine/notation/SelectedNotationList.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -177,11 +178,14 @@ void MakeTuplet(CUndoManager* undo, const CSelectedNotationList& selection, int 
     if (members.empty())
         RefuseGroup();
     const Member& first = members.front();
-    bool severalPositions = false;
+    std::set<CLocation> attacks;
     for (const Member& member : members) {
         CheckGoesWith(member, first);
-        severalPositions |= member.start != first.start;
+        if (member.note)
+            attacks.insert(member.start);
     }
+    // Rests do not count: a single chord that was lengthened over them would be no tuplet.
+    const bool severalPositions = attacks.size() > 1;
     CTrack& track = *first.chord->GetTrack();
     const int number = first.start.measure, voice = first.chord->GetVoice();
     CTrackMeasure& measure = *track.GetTrackMeasure(number, undo, true);

@@ -34,6 +34,8 @@ void CSelectedNotationList::MarkChanged()
 {
     static int last = 0;
     m_revision = ++last;
+    if (!m_indices.empty())
+        m_indices.clear();
 }
 
 static void Report(const CNotationPtr& handle, bool selected)
@@ -107,6 +109,7 @@ void CSelectedNotationList::Replace(const std::vector<CNotationPtr>& handles)
 void CSelectedNotationList::RefreshHighlights()
 {
     MarkChanged();
+    EraseEmptyHandles();
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
         const CScore* score = m_handles[i].GetScore();
         if (score && score->due.IsSet(m_handles[i].GetKey().measure))
@@ -205,9 +208,9 @@ void CSelectedNotationList::FollowMusic(const CConductor& conductor)
     MarkChanged();
     const int from = conductor.GetConductorMeasures().GetFirstShiftedTick();
     const int added = conductor.GetEndTick() - std::exchange(m_songEnd, conductor.GetEndTick());
-    std::size_t kept = 0;
     for (std::size_t i = 0; i < m_handles.size(); ++i) {
-        CNotationKey key = m_handles[i].GetKey();
+        CNotationPtr handle = std::exchange(m_handles[i], CNotationPtr());
+        CNotationKey key = handle.GetKey();
         int tick = m_ticks[i];
         if (key.measure != CNotationKey::NoMeasure) {
             if (tick >= from) {
@@ -220,34 +223,60 @@ void CSelectedNotationList::FollowMusic(const CConductor& conductor)
             if (key.slice.IsRealPosition() && key.slice.ToUnits() != place.slice.ToUnits())
                 key.slice = CSlice(place.slice.numerator, CSlice::Whole, key.slice.offset);
         }
-        if (!m_keys.insert(key).second)
+        if (handle.IsEmpty() || !m_keys.insert(key).second)
             continue;
-        m_handles[kept] = m_handles[i];
-        m_handles[kept].SetKey(key);
-        m_engraves[kept] = m_engraves[i];
-        m_ticks[kept++] = tick;
+        handle.SetKey(key);
+        m_handles[i] = handle;
+        m_ticks[i] = tick;
     }
-    m_handles.resize(kept);
-    m_engraves.resize(kept);
-    m_ticks.resize(kept);
+    EraseEmptyHandles();
+}
+
+std::vector<std::size_t> CSelectedNotationList::TakeIndicesOf(const CEngrave* engrave)
+{
+    if (m_indices.empty())
+        for (std::size_t i = 0; i < m_engraves.size(); ++i)
+            m_indices[m_engraves[i]].push_back(i);
+    const auto found = m_indices.find(engrave);
+    return found == m_indices.end() ? std::vector<std::size_t>() : std::exchange(found->second, {});
 }
 
 void CSelectedNotationList::Follow(const CEngrave* old, const CEngrave* now,
                                    const CNotationKey& key)
 {
-    for (std::size_t i = 0; old && i < m_handles.size();) {
-        if (m_engraves[i] != old) {
-            ++i;
-        } else if (!(m_handles[i].GetKey() == key) && m_keys.contains(key) &&
-                   std::ranges::count(m_engraves, now)) { // another tied head stands for it already
+    if (!old)
+        return;
+    for (const std::size_t i : TakeIndicesOf(old)) {
+        std::vector<std::size_t>& ofNew = m_indices[now];
+        if (!(m_handles[i].GetKey() == key) && m_keys.contains(key) &&
+            (old == now || !ofNew.empty())) {
+            // Another tied head stands for the note already. The handle is only emptied, so that
+            // the indices of the others hold.
             m_keys.erase(m_handles[i].GetKey());
             Show(m_handles[i], false);
-            Erase(i);
+            m_handles[i] = CNotationPtr();
+            m_engraves[i] = nullptr;
         } else {
             Rename(i, key);
-            m_engraves[i++] = now;
+            m_engraves[i] = now;
+            ofNew.push_back(i);
         }
     }
+}
+
+void CSelectedNotationList::EraseEmptyHandles()
+{
+    std::size_t kept = 0;
+    for (std::size_t i = 0; i < m_handles.size(); ++i) {
+        if (m_handles[i].IsEmpty())
+            continue;
+        m_handles[kept] = m_handles[i];
+        m_engraves[kept] = m_engraves[i];
+        m_ticks[kept++] = m_ticks[i];
+    }
+    m_handles.resize(kept);
+    m_engraves.resize(kept);
+    m_ticks.resize(kept);
 }
 
 void CSelectedNotationList::Show(const CNotationPtr& handle, bool selected) const

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/notation/NotationPtr.h"
 
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -65,11 +66,16 @@ private:
     bool FindMoved(std::size_t index);
     void Rename(std::size_t index, const CNotationKey& key);
     void NoteTick(std::size_t index);
+    std::vector<std::size_t> TakeIndicesOf(const CEngrave* engrave);
+    void EraseEmptyHandles();
 
     int m_revision = 0;
     std::vector<CNotationPtr> m_handles;
     // What each showed when it was last seen. Only compared: it may be deleted.
     std::vector<const CEngrave*> m_engraves;
+    // The indices in m_engraves, for an edit that follows many notes. Made by the first Follow
+    // after each change of the selection.
+    std::unordered_map<const CEngrave*, std::vector<std::size_t>> m_indices;
     std::vector<int> m_ticks; // where each stands in a song of that length
     int m_songEnd = 0;
     std::unordered_set<CNotationKey> m_keys;

@@ -562,6 +562,16 @@ TEST_F(NotesTool, OrnamentsGoAlongIntoAndOutOfTuplets)
     }
 }
 
+TEST_F(NotesTool, NoteAndRestBecomeATuplet)
+{
+    Play({ "72@0-480 60@960-1920" });
+    Select({ 72 });
+    view().GetScore()->GetSelection().AddNotation(
+        *NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage()).front());
+    Do("33");
+    EXPECT_EQ(Notes(), "72@0+640 60@960+960");
+}
+
 TEST_F(NotesTool, RestOutsideATupletIsNotTakenIntoIt)
 {
     Play({ "72@0-160 74@160-320 76@320-480 60@960-1920" });

@@ -341,6 +341,16 @@ TEST_F(Tools, TheMainPaletteEndsAccentMode)
     EXPECT_EQ(frame().GetToolMgr().GetCurrentTool().GetName(), "Note");
 }
 
+TEST_F(Tools, AClickAddsNothingOnceThePaletteIsLeft)
+{
+    for (const char* keys : { "AZ", "AU" }) {
+        Type(keys);
+        ASSERT_TRUE(frame().GetMouseModeMgr().IsAddMode());
+        Click(*Chords()[0]->GetFirstNoteHead());
+        EXPECT_FALSE(view().GetSongDocument()->GetUndoManager().GetUndoCandidate()) << keys;
+    }
+}
+
 TEST_F(Tools, MessagesGoWithWhatTheyAreAbout)
 {
     const auto miss = [&] { // behind the last note

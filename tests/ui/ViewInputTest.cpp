@@ -166,6 +166,21 @@ TEST_F(ViewInput, AnEditOnAnotherPageIsShownAndSoIsItsUndo)
     EXPECT_EQ(Page(), 2);
 }
 
+TEST_F(ViewInput, AnEditOfWhatIsScrolledAwayIsShown)
+{
+    OpenPages();
+    view().SendCommand("PageView");
+    QScrollBar& bar = *view().verticalScrollBar();
+    for (const Qt::Key key : { Qt::Key_8, Qt::Key_Delete }) {
+        Click(*Chords()[1]->GetFirstNoteHead());
+        bar.setValue(bar.maximum());
+        ASSERT_LT(Where(*Chords()[0]).y(), 0);
+        QTest::keyClick(&view(), key);
+        EXPECT_GT(Where(*Chords()[0]).y(), 0);
+        view().DeselectAll();
+    }
+}
+
 TEST_F(ViewInput, TheLastPageIsWhereHighNumbersLeadAndWherePlayingBeginsThen)
 {
     OpenPages();

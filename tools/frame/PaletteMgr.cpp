@@ -248,6 +248,8 @@ bool CPaletteMgr::ApplyPaletteCommand(const CWay& way, bool typed)
             mouse.SetMode(CMouseModeMgr::Add);
     } else { // the tool that was left no longer says what a click means
         tools.selectionMode = way.mode;
+        if (mouse.IsAddMode())
+            tools.ChooseNoTool();
         const NE::CNotation* first =
             tool.GetView() ? tool.GetSelection().GetFirstSelected() : nullptr;
         const bool wantsNotes =

@@ -13,6 +13,8 @@
 #include "tools/frame/ToolMgr.h"
 #include "view/Program.h"
 
+#include <QGuiApplication>
+
 #include <algorithm>
 
 // -- Commands of all tools --------------------------------------------------------------------
@@ -64,6 +66,9 @@ bool CTool::IsAddMode() const { return GetFrame().GetMouseModeMgr().IsAddMode();
 bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
                  std::uintptr_t subject) const
 {
+    // The user sees what changes, but the page never moves away under a pressed mouse button.
+    if (!IsAddMode() && !QGuiApplication::mouseButtons())
+        GetView()->ScrollToSelection();
     return GetView()->EditWhileTyping(name, work, subject);
 }
 

@@ -23,6 +23,7 @@ public:
     // What add mode uses, and from now on.
     CTool& GetAddingTool() const { return *m_chosen; }
     void ChooseTool(CTool& tool);
+    void ChooseNoTool() { m_chosen = m_standBy.get(); }
 
     CTool& FindToolForSelection() const;
     CTool& FindToolByCommand(const std::string& command) const; // of the palette table
