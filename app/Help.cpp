@@ -19,6 +19,7 @@
 #include <QPointer>
 #include <QRegularExpression>
 #include <QTextBrowser>
+#include <QTimer>
 #include <QToolButton>
 
 #include <algorithm>
@@ -317,13 +318,21 @@ CHelpWindow& HelpWindow()
 class CHelpKey : public QObject
 {
 public:
-    using QObject::QObject;
+    explicit CHelpKey(QObject* parent) : QObject(parent)
+    {
+        m_released.setSingleShot(true);
+        m_released.setInterval(50); // milliseconds
+        connect(&m_released, &QTimer::timeout, this, [this] {
+            if (std::exchange(m_inScore, Up) == Held)
+                GetApp()->ShowHelpTopic();
+        });
+    }
 
 private:
     bool eventFilter(QObject*, QEvent* event) override
     {
-        if (event->type() == QEvent::MouseButtonPress)
-            m_waitsForRelease = false;
+        if (event->type() == QEvent::MouseButtonPress && m_inScore == Held)
+            m_inScore = Clicked;
         if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
             return false;
         auto& key = static_cast<QKeyEvent&>(*event);
@@ -332,11 +341,15 @@ private:
         NoteKeyState(key);
         if (key.isAutoRepeat())
             return true;
-        if (event->type() == QEvent::KeyPress)
+        if (event->type() == QEvent::KeyRelease) {
+            if (m_inScore != Up)
+                m_released.start();
+            return false;
+        }
+        if (!m_released.isActive())
             return !key.modifiers() && OnPress();
-        if (std::exchange(m_waitsForRelease, false))
-            GetApp()->ShowHelpTopic();
-        return false;
+        m_released.stop();
+        return true;
     }
 
     bool OnPress()
@@ -355,14 +368,17 @@ private:
         if (row)
             GetApp()->ShowHelpTopic(*row);
         else if (!menu && dynamic_cast<CBVView*>(QApplication::focusWidget()))
-            m_waitsForRelease = true;
+            m_inScore = Held;
         else
             GetApp()->ShowHelpTopic();
         return true;
     }
 
-    bool m_waitsForRelease =
-        false; // in a score, F1 with a click sets the playback position instead
+    // In a score, F1 with a click sets the playback position, so help waits for the key's release.
+    enum { Up, Held, Clicked } m_inScore = Up;
+    // X11 repeats a held key as a release and a press, which the toolkit does not always mark as
+    // repeats. A release counts only if no press follows at once.
+    QTimer m_released;
 };
 
 }

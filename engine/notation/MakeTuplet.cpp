@@ -168,7 +168,7 @@ void FitSingleChord(CUndoManager* undo, CTrackMeasureZone& zone)
             note->GetNotatedDurationTicks(false) == length)
             note->SetNotatedDuration(undo, length - zone.GetTupletDivision(),
                                      CEngraveNote::Release::Keep);
-    zone.FitNotesToTuplet(undo);
+    zone.FitNotesToTuplet(undo, 1); // to whole members
 }
 }
 

@@ -569,7 +569,7 @@ TEST_F(NotesTool, NoteAndRestBecomeATuplet)
     view().GetScore()->GetSelection().AddNotation(
         *NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage()).front());
     Do("33");
-    EXPECT_EQ(Notes(), "72@0+640 60@960+960");
+    EXPECT_EQ(Notes(), "72@0+320 60@960+960");
 }
 
 TEST_F(NotesTool, RestOutsideATupletIsNotTakenIntoIt)

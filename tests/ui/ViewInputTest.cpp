@@ -209,13 +209,22 @@ TEST_F(ViewInput, F1WithAClickSetsThePositionAndAloneOpensHelp)
     ASSERT_TRUE(QTest::qWaitForWindowActive(&frame()));
     view().setFocus();
     const auto showsHelp = [&] { return Status().find("help") != std::string::npos; };
+    const auto repeat = [&] { // as X11 does for a held key
+        for (const QEvent::Type type : { QEvent::KeyRelease, QEvent::KeyPress }) {
+            QKeyEvent event(type, Qt::Key_F1, Qt::NoModifier);
+            QApplication::sendEvent(frame().windowHandle(), &event);
+        }
+    };
     QTest::keyPress(frame().windowHandle(), Qt::Key_F1);
+    repeat();
     Click(*Chords()[2]);
+    repeat();
     QTest::keyRelease(frame().windowHandle(), Qt::Key_F1);
+    QTest::qWait(200);
     EXPECT_EQ(view().GetPlaybackPosition(), Chords()[2]->GetLocation());
     EXPECT_FALSE(showsHelp());
     QTest::keyClick(frame().windowHandle(), Qt::Key_F1);
-    EXPECT_TRUE(showsHelp());
+    EXPECT_TRUE(QTest::qWaitFor(showsHelp));
     for (QWidget* window : QApplication::topLevelWidgets())
         if (window != &frame())
             window->hide();
