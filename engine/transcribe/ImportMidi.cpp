@@ -513,8 +513,13 @@ void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configur
     const CEventInstrumentSoundChange* change =
         track.GetEventStream()->ConvertProgramChangesToSoundChanges(nullptr);
     const auto* note = track.GetEventStream()->GetFirstOf<CEventNoteOn>();
-    if (configuration)
+    if (configuration) {
+        // A nameless track must not take the name of the device's first sound: NameAfterSound
+        // names it after the sound that the file chooses.
+        const std::string name = track.GetName();
         track.AssignDefaultMidiDevice(configuration, false);
+        track.SetName(nullptr, name);
+    }
     const int channel = track.GetMidiChannel();
     FirstProgram none;
     FirstProgram& first = channel < 16 ? m_programs[channel] : none;

@@ -1,4 +1,7 @@
+#include "engine/model/Song.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
+#include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "engine/transcribe/TrackSplits.h"
 #include "platform/core/File.h"
@@ -224,6 +227,27 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
     midi->SaveToFile(File);
     EXPECT_FALSE(CMidiDeviceConfigManager::Load(File)) << "no song could be played with it";
     std::filesystem::remove(File);
+}
+
+TEST(MidiDevices, DoNotGiveTheirFirstSoundsNameToTheTracksOfAFile)
+{
+    CTestPorts ports;
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Home");
+    midi->GetCurrentConfig()->OpenPorts();
+
+    // One nameless track: a violin on channel 1 and a drum on channel 10.
+    const char file[] = "MThd\0\0\0\6\0\0\0\1\0\x60MTrk\0\0\0\x17"
+                        "\0\xc0\x28\0\x90\x45\x50\0\x99\x24\x50"
+                        "\x60\x80\x45\0\0\x89\x24\0\0\xff\x2f\0";
+    CSong song({}, nullptr);
+    bool karaoke = false;
+    ASSERT_TRUE(
+        ImportMidiFile({ file, file + sizeof file - 1 }, song, midi->GetCurrentConfig(), karaoke));
+    ASSERT_EQ(song.GetTracks().Size(), 3);
+    EXPECT_EQ(song.GetTracks()[1]->GetName(), "Violin");
+    EXPECT_EQ(song.GetTracks()[2]->GetName(), "Drums");
 }
 
 TEST(MidiDevices, NameTheDrumsOfATrack)
