@@ -436,9 +436,8 @@ void CSong::SetViewRangeStart(CUndoManager* undo, int measure)
 void CSong::SetViewRangeEnd(CUndoManager* undo, int measure)
 {
     const int former = m_options.viewEnd;
-    if (SetOption(undo, m_options.viewEnd, measure) && measure > former)
-        GetConductor()->MarkMeasuresForRelayout(undo, former,
-                                                GetConductor()->GetMeasureCount() - 1);
+    if (SetOption(undo, m_options.viewEnd, measure))
+        MarkAllMeasuresForEngraving(undo, std::min(former, measure));
 }
 
 void CSong::SetTempoGraphRange(CUndoManager* undo, int low, int high)

@@ -103,6 +103,23 @@ TEST_F(ViewInput, NoCommandRunsUnderADialogThatShowsItsEdit)
     EXPECT_EQ(Bytes(), before);
 }
 
+TEST_F(ViewInput, ThePagesFollowTheEndOfTheViewedRange)
+{
+    OpenPages();
+    const auto getLastShown = [&] {
+        while (view().CatchUpOnLayout()) {
+        }
+        return view().GetScore()->GetPages().back()->GetLastMeasureNumber();
+    };
+    const int whole = getLastShown();
+    view().Edit("Range", [&](CUndoManager* undo) { view().GetSong()->SetViewRangeEnd(undo, 7); });
+    EXPECT_EQ(getLastShown(), 7);
+    view().SendCommand("Undo");
+    EXPECT_EQ(getLastShown(), whole);
+    view().SendCommand("Redo");
+    EXPECT_EQ(getLastShown(), 7);
+}
+
 TEST_F(ViewInput, KeyAndMeterCanBeSetFromAMeasureThatIsNotShown)
 {
     OpenPages();
