@@ -389,6 +389,8 @@ void CBVApp::ShowHelpTopic(const CCommandRow& command)
 {
     const std::string token = Anchor(command).toStdString();
     for (const CHelpPage& page : pages) {
+        if (page.name == std::string("tutorial"))
+            continue; // The tutorial only mentions commands; later pages explain them.
         if (GetHelpPage(page.name).find(token) != std::string::npos)
             return HelpWindow().Show(page.name, command.name);
     }

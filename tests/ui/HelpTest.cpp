@@ -50,4 +50,10 @@ TEST_F(Help, DialogsOpenThePageOfTheirCommand)
     app->GetMainFrame()->SendCommand("AutoSaveFrequency");
 }
 
+TEST_F(Help, ACommandOfTheTutorialOpensThePageThatExplainsIt)
+{
+    app->ShowHelpTopic(*FindCommand(std::string("PracticeSetup")));
+    EXPECT_TRUE(Shown().startsWith("Playing and practising")) << Shown().left(40).toStdString();
+}
+
 }
