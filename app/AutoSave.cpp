@@ -284,7 +284,7 @@ void CAutoSave::OfferLostSongs()
     if (lost.isEmpty())
         return;
     const std::string question =
-        "The program ended before these songs were saved. Of each there is a copy:\n" +
+        "The program ended before these songs were saved. There is a copy of each:\n" +
         list.toStdString() + "\n\nDo you wish to open them now?";
     const bool opens = AfxMessageBox(question, MB_YESNO | MB_ICONQUESTION) == IDYES;
     for (const QString& copy : lost) {

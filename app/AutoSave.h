@@ -12,16 +12,17 @@ class CBVDoc;
 // A song is written to memory between two edits, and from there to the disk by a thread of its own;
 // the copy before it stays until the new one is complete, and also when the new one would not open.
 //
-// Beside a copy whose changes are in no other file lies a mark. It goes when the song is saved or
-// closed, so the marks that the program finds when it starts belong to songs that it lost. A
-// lost song that the user does not open gets another mark, which keeps later copies off its name.
+// A marker file lies beside each copy whose changes are in no other file. The marker is deleted
+// when the song is saved or closed, so the markers that the program finds at its start belong to
+// lost songs. A lost song that the user does not open gets another marker, which keeps later copies
+// from taking its name.
 class CAutoSave : public QObject
 {
 public:
     explicit CAutoSave(std::string folder);
     ~CAutoSave() override; // waits for what is being written
 
-    // The settings have changed.
+    // Call when the settings have changed.
     void Restart();
     // Each song that has changed since its last copy is due. It is copied at the next pause: while
     // nobody types, plays or answers a dialog.
@@ -33,7 +34,7 @@ public:
     // the disk. A song in the middle of an edit keeps its last copy.
     void WriteAllCopiesNow();
 
-    // The song's changes are saved, or given up.
+    // Call when the song's changes have been saved or discarded.
     void Forget(CBVDoc& song);
     bool IsCopy(const std::string& path) const;
     static std::string TitleOf(const std::string& copy);
@@ -46,7 +47,7 @@ private:
     struct CCopy
     {
         std::string path;
-        std::future<std::string> writing; // why it failed; empty: it is there
+        std::future<std::string> writing; // gives the error text; empty on success
         bool isDue = false;
     };
     bool eventFilter(QObject* object, QEvent* event) override;

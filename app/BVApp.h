@@ -48,7 +48,8 @@ public:
     NE::CScore* GetActiveScore() const; // No command uses this.
     NE::CSong* GetActiveSong() const;
     NE::CStaffArrangement* GetActiveStaffArrangement() const; // No command uses this.
-    // In the order of templates and documents; null begins, null ends.
+    // In the order of templates and documents. Pass null to get the first; returns null after the
+    // last.
     CBVView* GetNextScoreView(const CBVView* view) const override;
     CBVView* FindScoreView(const NE::CScore* score) const override;
     bool RequireOpenSong() const override;
@@ -67,14 +68,14 @@ public:
     // Shows a page of the web as the user chose: in a window of the program, or in the system's browser. False
     // when neither can; the user knows why. Only http and https leave the program.
     //
-    // An address that nobody has set yet, an empty one, leads to the page of the guide that says so.
+    // An empty address, which nobody has set yet, opens the page of the guide that explains this.
     //
     //     GetApp()->BrowseUrl(Setting::HomePage);
     bool BrowseUrl(const std::string& address,
                    const std::string& windowTitle = "Plenwick Web Site");
     CWebSiteView& OpenBrowserView(const std::string& title);
     CView* ShowDocumentOfTemplate(WebWindow kind); // brings that window to the front, or opens it
-    // The menu "Bookmarks" of the browser's window: each page a click away, in menus as the folders are.
+    // Fills the browser's menu "Bookmarks", with a submenu for each folder.
     void FillBookmarksMenu(QMenu& menu);
 
     // ---- Folders --------------------------------------------------------------------------------
@@ -83,7 +84,7 @@ public:
     std::string GetRecoverFolder() const;
     void OpenFileFrom(const std::string& folder); // asks for a file there
 
-    // Null while nothing but printing is asked for.
+    // Null if the program was started only to print.
     CAutoSave* GetAutoSave() const { return m_autoSave.get(); }
 
     // ---- Settings that belong together ----------------------------------------------------------

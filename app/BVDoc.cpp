@@ -86,7 +86,7 @@ static const CCommands commands = {
           } },
     { .name = "SaveAsTemplate",
       .text = "Save as &template...",
-      .status = "Page texts and fonts of this song are for all MIDI files that are opened later",
+      .status = "Give the page texts and fonts of this song to MIDI files that you open later",
       .run = &CBVDoc::OnSaveAsTemplate,
       .enabled = NotWhilePlaying },
 };

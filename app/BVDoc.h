@@ -37,7 +37,7 @@ public:
                                  bool saving, unsigned defaultText) override;
     void SetTitle(const std::string& title) override;
     void SetPathName(const std::string& path, bool addToRecentFiles = true) override;
-    // The mark is the song's own.
+    // The flag is kept by the song.
     bool IsModified() const override;
     void SetModifiedFlag(bool modified = true) override;
     bool IsExport(const std::string& path) const override;
@@ -62,8 +62,8 @@ protected:
     void MakeSong();
     void ApplySongDefaults();
     static void ShowOpening(const std::string& status);
-    // The file of the document's path as it last read or wrote it; none when it never did. Another
-    // one that stands there is not replaced unasked.
+    // The stamp of the file as the document last read or wrote it; empty if it never did. If the
+    // file has changed since, the user is asked before it is replaced.
     std::optional<CFileStamp> m_knownFile;
 
 private:
@@ -72,5 +72,5 @@ private:
 
     bool m_isRecovered = false; // from an automatic copy, and not saved since
     CUndoManager m_undo;
-    NE::SongPtr m_song; // goes before its history
+    NE::SongPtr m_song; // must be destroyed before the undo history
 };

@@ -4,8 +4,8 @@
 // The main frame's status bar: messages, typed letters, track and position under the mouse, buttons
 // to turn pages and the page shown.
 //
-// A message can be held, so that routine texts pass by it: HoldText for what the user must not
-// miss, SetText for everything else, RestorePrompt when an operation has ended.
+// A message can be held, so that routine texts do not replace it: HoldText for what the user must
+// not miss, SetText for everything else, RestorePrompt when an operation has ended.
 class CCustomStatusBar : public CStatusBar
 {
 public:

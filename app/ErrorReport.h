@@ -1,8 +1,8 @@
 #pragma once
 #include <string>
 
-// When the program ends by itself while errors are reported, it writes down where: see
-// engine/model/EngineHost.h. This is the last such report; there may be none.
+// If the program crashes while error reporting is on, it writes a report: see
+// engine/model/EngineHost.h. Returns the path of the latest report, which may not exist.
 std::string GetErrorReportPath();
 
 // At the start: tells how to send the report, if the last run left one.

@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-// What a file is, is told by its first bytes; only where they say nothing, by its name.
+// A file's kind is told by its first bytes; its name counts only if they are not recognised.
 enum class FileKind { Song, Midi, Unknown };
 FileKind GetFileKind(const std::string& path);
 FileKind GetFileKindOfStart(std::string_view bytes); // 16 are enough

@@ -212,7 +212,7 @@ static void AskForAddresses()
         page.address = page.setting;
         form.Text(page.label, page.address);
     }
-    form.Note([] { return "Links of the start page and of the Help menu lead there."; });
+    form.Note([] { return "The start page and the Help menu link to these addresses."; });
     if (!form.Ask())
         return;
     for (const auto& page : pages)

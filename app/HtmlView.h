@@ -8,4 +8,4 @@
 // a button runs is said in HtmlView.cpp; one that is unknown there opens the user's guide.
 //
 //     GetApp()->ShowHtmlPage("support");
-void AddPageWindow(); // makes this kind of window known
+void AddPageWindow(); // registers this kind of window

@@ -14,11 +14,11 @@ public:
     CInstance();
     ~CInstance();
 
-    // True: this is the one. False: the running one has taken over the files (or, without any, just
-    // comes to the front). While that one is busy, this waits for it.
+    // Returns true if this is the only instance. Otherwise the running instance has taken over the
+    // files (or, without any, comes to the front). While that instance is busy, this waits for it.
     bool Claim(const std::vector<std::string>& files);
-    // What later starts asked for, one at a time: a whole path, or an empty one to come to the
-    // front.
+    // Returns the next request of a later start: an absolute path to open, or an empty one to come
+    // to the front.
     std::optional<std::string> TakeRequest();
 
 private:

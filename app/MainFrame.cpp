@@ -79,7 +79,7 @@ static const CCommands commands = {
     { .name = "ShowMidiDisplayButtons",
       .text = "Show MIDI display b&uttons",
       .letters = "qsm",
-      .status = "Show or hide the buttons for what MIDI files tell beyond the notes",
+      .status = "Show or hide the buttons for piano roll, loudness and tempo graph",
       .run =
           [](CMainFrame& frame) {
               Setting::ShowMidiDisplayButtons.Set(!Setting::ShowMidiDisplayButtons);
@@ -110,7 +110,7 @@ static const CCommands commands = {
     // No menu or button leads to this hint.
     { .name = "HowToAddObject",
       .run = [] { AfxMessageBox("Click in score to add object", MB_ICONINFORMATION); } },
-    // Nothing answers these letters, so that the last of them does not reach the current tool.
+    // No handler takes these letters, so that the last of them does not reach the current tool.
     { .name = "NoCommand", .letters = "qstr", .run = [] {} },
 };
 
@@ -278,7 +278,7 @@ void CMainFrame::SetQuickCommand(const std::string& letters)
     }
     if (letters == "q")
         choices =
-            "Now type the letters that stand beside a command in the menus, as qpv for Page view";
+            "Now type the letters shown beside a command in the menus, such as qpv for Page view";
     SetTypedLetters(letters);
     if (choices.empty())
         RestoreStatusPrompt();

@@ -46,7 +46,7 @@ public:
     void RunFromStartPage(CCommandId command);
     void KeepDockPosition() const; // of the palette, for the next start
 
-    // After a failure: the engine's warning, else the text of that number.
+    // After a failure: shows the engine's last warning, or else the resource text of that number.
     void ShowLastWarning(unsigned text);
 
     bool IsShowingKaraokeLineBreaks() const override { return m_karaokeLineBreaks; }
@@ -72,7 +72,7 @@ private:
     CFrontPanelWnd* m_startPage = nullptr;  // while no song is open
     std::string m_typedLetters;             // of a quick command, as "qpv", or of the tool's
     std::string m_ranLetters;               // of the command that was typed last
-    const CCommandRow* m_waiting = nullptr; // until its letter is let go
+    const CCommandRow* m_waiting = nullptr; // runs when its letter is released
     bool m_karaokeLineBreaks;
     bool m_fontWarningShown = false;
 };

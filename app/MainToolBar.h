@@ -11,9 +11,8 @@ class QSpinBox;
 class QToolButton;
 struct CBoolSetting;
 
-// The bar above the score: listening at the left, editing at the right. Its groups are names of
-// commands, and a button stands there as soon as its command exists. In a narrow window whole groups
-// give way, the least needed first.
+// The bar above the score: playback at the left, editing at the right. Its groups are lists of
+// command names. In a narrow window whole groups are hidden, the least needed first.
 class CMainToolBar : public QToolBar
 {
 public:
@@ -21,7 +20,7 @@ public:
     // Shown if the user wants it, over a score and the start page; not over pages of text or the web.
     void ShowForView();
     void ShowPlayback(); // tempo and volume as they are now
-    void ShowWhatFits(); // and what the user wants to see
+    void ShowWhatFits(); // hides the groups that do not fit or are switched off
 
 protected:
     void changeEvent(QEvent* event) override;
@@ -31,7 +30,7 @@ private:
     struct Group
     {
         QList<QAction*> actions;
-        int givesWay; // 0: never; else the lowest first
+        int givesWay; // order of hiding, the lowest first; 0: never hidden
         const CBoolSetting* isWanted;
     };
     int LengthOf(const QSize& size) const; // along the bar, which may stand upright at a side

@@ -4,7 +4,7 @@
 #include <QPainter>
 #include <QWidget>
 
-// A picture of view/CommandPicture.h that stands for itself, in the colours of the moment.
+// A widget that shows a picture of view/CommandPicture.h, in the current colours.
 class CPictureLabel : public QWidget
 {
 public:

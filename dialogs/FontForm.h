@@ -7,8 +7,9 @@
 
 class CForm;
 
-// Fields for a font: face, size, bold and italic, and a sample of it. The font is asked for at each
-// look, so it may change while the dialog is open; what the user sets is written there.
+// Adds fields for a font: face, size, bold and italic, and a sample. The function `font` is called
+// on each access, so it may return another font while the dialog is open; the user's changes are
+// written to it.
 void AddFontFields(CForm& form, std::function<NE::CFontDescription&()> font,
                    std::function<bool()> enabled = {}, std::function<bool()> sizeEnabled = {});
 
@@ -18,7 +19,7 @@ struct FontChoice
     NE::CFontDescription font;
     bool isUsual; // the font that all such texts have
 };
-// Nothing when the user gave up.
+// Returns nothing if the user cancelled.
 std::optional<FontChoice> AskForObjectFont(const std::string& title,
                                            const NE::CFontDescription& font,
                                            const NE::CFontDescription& usual);

@@ -122,7 +122,7 @@ static void SetUpPractice(CBVView& view)
     number("Wait before the first", loop.pauseBefore, Setting::InitialPause, "s");
     number("Wait between loops", loop.pauseBetween, Setting::PauseBetweenLoops, "s");
     form.Number("Count in", pickup.practiceCountInMeasures, { 0, 99, "measures" });
-    form.Require([&] { return toEnd || from < to; }, "Let the loop end after its beginning.");
+    form.Require([&] { return toEnd || from < to; }, "The loop must end after its beginning.");
     form.EndButton("Start practice", start, CForm::MainButton);
     if (!form.Ask())
         return;

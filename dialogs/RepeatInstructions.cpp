@@ -134,7 +134,7 @@ CInstructionGrid::CInstructionGrid(CInstructions& instructions, const NE::CSong&
                                                             .choiceList = std::move(choices),
                                                             .toolTip = tip });
     };
-    offer(Measure, measures, "Where playing goes elsewhere, at its end");
+    offer(Measure, measures, "The measure at whose end playing jumps elsewhere");
     offer(
         Time, [count] { return count(1, UsualPasses); },
         "1: the first time that playing gets there");
@@ -272,7 +272,8 @@ static void AskForRepeatInstructions(CBVView& view)
     auto* grid = new CInstructionGrid(instructions, song, [&] { form.Changed(); });
     form.Widget("", grid, instructions);
     form.Require([grid] { return grid->TransferCurrentCell(); }, ""); // the table says why
-    form.Button("Remove", [&] { grid->RemoveCurrentRow(); }).Tip("The instruction of this row");
+    form.Button("Remove", [&] { grid->RemoveCurrentRow(); })
+        .Tip("Remove the instruction in the current row");
     form.Beside().Button("As the signs say", [&] {
         grid->TransferCurrentCell(false);
         instructions = signs;

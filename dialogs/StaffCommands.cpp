@@ -174,7 +174,7 @@ static void ChooseEasyNotes(CBVView& view)
     if (staves.empty())
         return ShowHint("The part shows only drums, which have no note names.");
     CSongForm form(*view.GetSong(), "Set Easy Notes Staff(s)");
-    form.Several("Staves with their names in the notes", ChosenFrom(staves, easy), names);
+    form.Several("Staves that show note names in the notes", ChosenFrom(staves, easy), names);
     form.EditLive([&](CUndoManager* undo) {
         for (NE::CStaffDescription* staff : staves) {
             const bool isEasy = std::count(easy.begin(), easy.end(), staff);

@@ -13,11 +13,11 @@ struct CTranscriptionChoice
 {
     CTranscriptionChoice();
     NE::CRhythmStyleOptions GetOptions() const;
-    void Keep() const; // for what is written from now on
+    void Keep() const; // stores the choice in the settings
 
     int style; // place in NE::CRhythmStyleOptions::GetStyles
     bool splitVoices, graceNotes, trills, tremolos, removeOverlappingNotes;
-    int smallestRest; // that stays: see CRhythmStyleOptions
+    int smallestRest; // the smallest rest that is kept: see CRhythmStyleOptions
 };
 void AddTranscriptionFields(CForm& form, CTranscriptionChoice& choice);
 

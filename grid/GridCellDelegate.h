@@ -5,8 +5,8 @@
 
 class QKeyEvent;
 
-// Draws what all types of cells have in common, and joins their editors to the toolkit and to the keys of
-// the grid.
+// Draws what all types of cells have in common, and connects their editors to Qt and to the grid's
+// key handling.
 class CGridCellDelegate : public QStyledItemDelegate
 {
 public:

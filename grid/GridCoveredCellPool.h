@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-// The blocks of a table that are one cell each. They stay with their rows and columns.
+// The merged blocks of a table, each shown as one cell. They move with their rows and columns.
 class CGridCoveredCellPool
 {
 public:

@@ -36,7 +36,8 @@ public:
     CGridCheckListComboLBox(QWidget* parent, const QString& caption,
                             const std::vector<std::string>& choices, bool isReadOnly);
 
-    // The ticked places added up: 1 for the first, 2, 4 and so on. "": none.
+    // Returns the ticks as a bit mask in decimal: 1 for the first choice, then 2, 4 and so on.
+    // Empty if none is ticked.
     QString GetTicks() const;
     void SetTicks(const QString& ticks);
 

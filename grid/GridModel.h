@@ -3,7 +3,7 @@
 
 #include <QAbstractTableModel>
 
-// Shows the toolkit what a grid holds. Its rows and columns count from 0, without the headings.
+// The Qt model of a grid. Its rows and columns count from 0, without the headings.
 class CGridModel : public QAbstractTableModel
 {
 public:

@@ -137,9 +137,9 @@ public:
         int row, col; // of an edge: the row above it or the column left of it
     };
     CHit HitTest(const QPoint& point) const;
-    QRect
-    CalcRangeRect(const CGridCellRange& range) const; // includes covered blocks that it touches
-    std::string GetTip(const QPoint& point) const;    // as rich text
+    // Includes the covered blocks that the range touches.
+    QRect CalcRangeRect(const CGridCellRange& range) const;
+    std::string GetTip(const QPoint& point) const; // as rich text
 
     int GetTopRow() const; // the first row in sight below the frozen rows
     int GetLeftCol() const;

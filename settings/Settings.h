@@ -3,14 +3,14 @@
 #include <limits>
 #include <string>
 
-// What the user has chosen, one row each: where it is kept, its name there and here, what holds until
-// something is chosen, and the least and the greatest value.
+// The user's settings, one row each: the section in the settings file, the name (both in the file
+// and in the code), the default, and for numbers the minimum and the maximum.
 //
 //     int percent = Setting::ZoomPercentage;
 //     Setting::ZoomPercentage.Set(150);
 //
-// A value outside of its range counts as the nearest one inside, also when somebody else wrote it. A
-// value that stays the same is not written.
+// A value outside its range is clamped, also if it comes from the file. Setting the same value
+// again writes nothing.
 
 struct CIntSetting
 {
@@ -90,7 +90,8 @@ NUMBER("SetupOptions", MaxVertSpacingBetweenStaves, 96, 0, 9600)
 NUMBER("SetupOptions", TempoGraphMin, 20, 1, 999)
 NUMBER("SetupOptions", TempoGraphMax, 240, 2, 1000)
 NUMBER("Practice", DefaultPageTurnAnticipation, 0, 0, 7680)
-// The same entry as its dialog reads it: who opens that dialog wants pages to turn early.
+// The same entry with the default that its dialog shows: a user who opens that dialog wants pages
+// to turn early.
 inline constexpr CIntSetting ProposedPageTurnAnticipation{ "Practice",
                                                            "DefaultPageTurnAnticipation", 480, 0,
                                                            7680 };
@@ -162,7 +163,7 @@ TEXT("Songs", PrevKarFileAssoc, "")
 TEXT("Songs", PrevQsfFileAssoc, "")
 SWITCH("PageSetupOptions", UseMidiFileDefaultPageSetup, true)
 
-// Web. No address is known to the program itself: whoever hands it on, or uses it, sets them.
+// Web. The program has no built-in addresses: the distributor or the user sets them.
 SWITCH("Browse", UseInternalBrowser, true)
 TEXT("Browse", InitialWebPage, "") // where browsing begins; empty: MidiFilesURL
 TEXT("Browse", MidiFilesURL, "")
@@ -201,5 +202,5 @@ bool UsesInches();
 // Returns whether the user has chosen how far the music begins below the top of the first page.
 bool IsFirstPageTopChosen();
 
-// At the start: writes down the values that stay as the first run found them.
+// Called at the start: stores the values that must stay as the first run found them.
 void StoreFirstSettings();

@@ -10,7 +10,7 @@ class CSong;
 //     if (form.EditLive(...))
 //         KeepAsDefault(SongDefault::MeasureNumbers, song);
 //
-// One more is a row in SongDefaults.cpp.
+// To add such a default, add a row in SongDefaults.cpp.
 enum class SongDefault {
     PageTurns,
     Spacing, // of notes
@@ -25,6 +25,6 @@ enum class SongDefault {
     DurationAdjustments
 };
 
-// Some are only for songs that come from a MIDI file.
+// Some defaults apply only to songs that are imported from a MIDI file.
 void ApplyDefaults(NE::CSong& song, bool isImported);
 void KeepAsDefault(SongDefault what, const NE::CSong& song);

@@ -4,8 +4,8 @@
 
 class QColor;
 
-// The look of bars and buttons, on top of the desktop's own style: flat, with few lines. What is on has
-// the highlight colour, what the mouse is over a little of the text's.
+// The look of bars and buttons, on top of the desktop's own style: flat, with few lines. A checked
+// button has the highlight colour; a button under the mouse is tinted with the text colour.
 class CStyle : public QProxyStyle
 {
 public:

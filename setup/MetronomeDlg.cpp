@@ -58,7 +58,7 @@ CMetronomeDlg::CMetronomeDlg() : CModelessForm("Metronome")
     hears.isChanged = [] { return false; };
     form.Check("Hear the metronome while the song plays", hears);
     form.Check("Hear the metronome while recording", m_hearsWhileRecording);
-    form.Check("The computer clicks itself", m_metronome.useBeep);
+    form.Check("Let the computer make the clicks", m_metronome.useBeep);
     const auto usesDevice = [this] { return !m_metronome.useBeep; };
     const CForm::Texts devices = GetDeviceNames(GetOutputDevices(Config()));
     form.DropDown("Instrument", PlaceIn(devices, m_device), devices).EnabledIf(usesDevice);

@@ -399,7 +399,7 @@ void CMidiDeviceConfigFrameWnd::ShowDrums()
         }
     }
     if (kits.empty()) {
-        AfxMessageBox("No drums are known of this device. Name them in its banks and sounds.");
+        AfxMessageBox("The drums of this device are not known. Name them in its banks and sounds.");
         return;
     }
     const NE::CMidiProgram* kit = kits.front();

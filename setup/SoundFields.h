@@ -27,8 +27,8 @@ struct CSoundChoice
 };
 void AddSoundFields(CForm& form, const NE::CMidiDeviceConfig& config, CSoundChoice& sound);
 
-// One of the things that make up a sound: the list it is chosen from, which may depend on those before
-// it, and its place there, -1 for none of them.
+// One of the choices that make up a sound: the list to choose from, which may depend on the earlier
+// choices, and the chosen index (-1 for none).
 struct CSoundPart
 {
     const char* label;

@@ -343,7 +343,7 @@ bool CBarlineTool::SetBarlineAt(const CPlace& place)
     else if (hasEnding)
         name = "Remove Ending Number";
     else {
-        ShowStatus("This barline is so already.");
+        ShowStatus("The barline already has this style.");
         return false;
     }
     const bool removesEnding = name == "Remove Ending Number";

@@ -27,8 +27,9 @@ public:
     {
         CPoint baseline; // of the first line, on the page
         CFont font;      // in logical units
-        double anchor =
-            0; // what stands there: 0 the left end of the text, 0.5 its middle, 1 its right end
+        // Which point of the text stands at `baseline`: 0 its left end, 0.5 its middle, 1 its right
+        // end.
+        double anchor = 0;
     };
     struct Typing
     {
@@ -36,10 +37,12 @@ public:
         int line = 0; // the caret stands at its end; missing lines are added
         bool severalLines = false;
         int frame = 0; // width around it, in logical units
-        // Asked after each change of the page. Nothing: the text has left it.
+        // Called after each change of the page. Returns nothing if the text is no longer on the
+        // page.
         std::function<std::optional<Look>()> look;
-        std::function<bool(const CKeyMessage&)> key; // what is pressed, before it becomes text
-        std::function<void()> finish;                // the user has ended it
+        // Gets each key before it becomes text.
+        std::function<bool(const CKeyMessage&)> key;
+        std::function<void()> finish; // the user has ended it
     };
 
     CEditTextCtl(CBVView& view, Typing typing);
@@ -53,7 +56,7 @@ public:
     std::string GetLineToCaret() const;
     std::string TakeLineFromCaret();
 
-    void EndEditing(); // it disappears, and soon deletes itself
+    void EndEditing(); // hides the field, which then deletes itself
     // Brings font and place in line with the page.
     void FitToText();
 

@@ -291,7 +291,7 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
                                              tool.slash)
                       : nullptr;
     if (!made)
-        NE::Refuse("There must be a note behind the grace notes.");
+        NE::Refuse("There must be a note after the grace notes.");
     if (tool.flags)
         made->SetSizeClass(undo, *tool.flags);
     return CPlaceOfGroup(*made);
@@ -373,7 +373,7 @@ void ConvertGraceNoteType(CNotesTool& tool, const Type& type)
         SetSlurs(tool, Name, changed, type, subject);
 }
 
-constexpr char NextOnes[] = "The next grace notes will be written so.";
+constexpr char NextOnes[] = "The next grace notes will be written this way.";
 
 void ChooseType(CNotesTool& tool, const Type& type)
 {

@@ -402,7 +402,7 @@ void CLyricTool::ShiftLyrics(Way way, bool withFollowing)
     if (withFollowing)
         to = FindLastLyric(track);
     if (!FindNeighbour(track, way == Forward ? to : from, way)) {
-        ShowRefusal("There is no further note for these words.");
+        ShowRefusal("There are not enough notes for these words.");
         return;
     }
     const bool done =

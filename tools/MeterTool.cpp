@@ -50,7 +50,7 @@ private:
     }
     NE::CConductor& GetConductor() const { return *GetView()->GetScore()->GetConductor(); }
     bool Ask(Range measures, NE::CTrack* shown) const;
-    // Answers what is left of the measures, with their numbers as they are then; nothing: last < first.
+    // Returns the measures that are left, with their new numbers; last < first if there are none.
     static Range ChangePart(CUndoManager* undo, NE::CConductor& conductor, Range measures,
                             const NE::CMeterDef& meter, int visibility, int atOnce);
 };
@@ -111,7 +111,7 @@ void AddMeterFields(CForm& form, CMeterChoice& choice)
         return choice.HasSign();
     });
     form.Require([&] { return choice.IsValid(); },
-                 "Type the number of beats, as 3, or their groups, as 2+2+3.");
+                 "Type the number of beats, such as 3, or their groups, such as 2+2+3.");
 }
 
 // A single measure that is too short gets the beats that it lacks behind it.

@@ -67,7 +67,7 @@ void Change(CNotesTool& tool, const char* name, NE::NoteOrder order,
             return changed;
         });
         if (!any)
-            NE::Refuse("The notes beside it, or the end of the song, leave no room there.");
+            NE::Refuse("There is no room: another note or the end of the song is in the way.");
     });
     if (done)
         CPlayedNotes::ShowNumbers(tool.GetNotes(), CPlayedNotes::Timing);

@@ -223,7 +223,7 @@ void ChangeSpelling(CNotesTool& tool)
         for (Note* note : notes) {
             const auto* head = As<NE::CNoteHead>(note->GetFirstNoteHead());
             if (!head || head->GetNoteName().letter == ' ')
-                NE::Refuse("Notes of drums have no other names.");
+                NE::Refuse("Drum notes have no enharmonic spelling.");
             note->SetSpellingChoice(undo, FindOtherName(*head, Step), true);
         }
     });

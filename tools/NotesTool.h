@@ -23,9 +23,10 @@ public:
     void OnSelectionChanged() override; // lets the notes sound
     void DeleteSelection() override;
 
-    // The selected notes, each once however it is tied. Thirty buttons ask for them.
+    // Returns the selected notes; tied heads count as one note. Cached, since some thirty buttons
+    // ask for them.
     const std::vector<Note*>& GetNotes() const;
-    // One edit of them; the user is told when there are none.
+    // Runs one edit on the selected notes; the user is told if there are none.
     using Work = std::function<void(CUndoManager*, const std::vector<Note*>&)>;
     bool ApplyToSelectedNotes(const std::string& name, const Work& work,
                               std::uintptr_t subject = 0) const;

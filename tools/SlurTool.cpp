@@ -119,7 +119,7 @@ NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& pl
     NE::CSlur* slur =
         chord && !chord->IsRest() ? score.AddSlurToNextAttack(undo, *chord, side) : nullptr;
     if (!slur)
-        NE::Refuse("Click a note that another one follows: the slur leads from it to the next.");
+        NE::Refuse("Click a note that is followed by another: the slur joins the two.");
     if (m_way == AccentToNextNote) {
         constexpr int MediumAccent = 3;
         place.track.MakeSlice(undo, chord->GetLocation())

@@ -2,9 +2,10 @@
 #include "engine/notation/marks/SpanningObject.h"
 #include "tools/frame/Tool.h"
 
-// The base of the tools for what runs from one place to another: slurs, hairpins, octave lines, pedal
-// marks, lines. In add mode a press makes one, which ends where the button is let go. Its ends are
-// moved by their handles, or by whole measures with E or S and the arrows.
+// The base of the tools for signs that run from one place to another: slurs, hairpins, octave
+// lines, pedal marks, lines. In add mode a mouse press creates a sign, which ends where the button
+// is released. Its ends are moved by their handles, or by whole measures with E or S and the
+// arrows.
 //
 // A derived tool says how one is made, and which handle is its end. Marks that come in kinds also say
 // how a kind is read and set: commands made by ToolChoice then change what is selected, or in add mode
@@ -33,7 +34,7 @@ public:
     int GetState(int kind) const;
 
 protected:
-    // Inside the edit, which it refuses where none can be.
+    // Creates the sign, inside the edit. Refuses if none can be added there.
     virtual NE::CEngraveSpanningObject* Make(CUndoManager* undo, const CPlace& place) = 0;
     static constexpr int NotDrawn = -1; // new ones have their length already
     virtual int GetEndHandle() const { return 1; }

@@ -8,7 +8,7 @@ namespace NE {
 class CFontDescription;
 }
 
-// The user picks a sign of the music font, by its code. Nothing when he gave up.
+// Lets the user pick a sign of the music font. Returns its code, or nothing on Cancel.
 std::optional<int> AskForSymbol(int present);
 
 // A text with music symbols in it: "\079" stands for the sign of that code. `font` is the text's.

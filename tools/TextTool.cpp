@@ -230,7 +230,7 @@ void CTextTool::TypeNew(const CNewText& made, int line)
 {
     FinishTyping();
     if (m_kind.hidden && GetView()->GetStaffArrangement()->GetHiddenTypes().*m_kind.hidden) {
-        ShowRefusal("They are hidden in this part. The eye in the palette shows them.");
+        ShowRefusal("Such texts are hidden in this part. The eye in the palette shows them.");
         return;
     }
     m_typed = {};

@@ -14,16 +14,16 @@ class CEngrave;
 class CMIText;
 }
 
-// A text that does not exist yet: it comes into the song when something has been typed.
+// A text that does not exist yet. It is added to the song once something has been typed.
 struct CNewText
 {
     NE::CTrack* track = nullptr;
     NE::CLocation location = {};
     CPoint point = {}; // on the page, where the user clicked
     NE::CFontDescription font = {};
-    bool hasOwnFont = false; // else it has that of its kind
+    bool hasOwnFont = false; // otherwise it has the default font of its kind
 
-    // What was typed goes into the mark that shows it.
+    // Copies the typed text and its font into the mark, and returns the mark.
     template <class Mark>
     Mark* PutInto(CUndoManager* undo, Mark* mark) const
     {
@@ -35,9 +35,10 @@ struct CNewText
     std::string text = {};
 };
 
-// The base of tools whose signs are texts. In add mode a click begins a new text, in select mode a
-// click on a selected one opens it, and both are typed right on the page (EditTextCtl.h). A tool says
-// what it makes and where; fonts, arrow keys and the end of typing are the same for all.
+// The base of tools whose signs are texts. In add mode a click begins a new text; in select mode a
+// click on a selected text opens it. Both are typed right on the page (EditTextCtl.h). A derived
+// tool says which mark it creates and where; fonts, arrow keys and the end of typing are handled
+// here.
 //
 //     class CRehearsalMarkTool : public CTextTool
 //     {
@@ -56,7 +57,7 @@ public:
         bool severalLines = false;
         bool isCentred = false; // on its note
         int frame = 0;
-        bool NE::CHideTypesOfObjects::*hidden = nullptr; // the part's flag for them
+        bool NE::CHideTypesOfObjects::*hidden = nullptr; // the part's flag that hides such texts
     };
     CTextTool(CToolDescription description, const Kind& kind)
         : CTool(std::move(description)), m_kind(kind)
@@ -69,13 +70,13 @@ public:
     void DeleteSelection() override;
     void Deactivate() override { FinishTyping(); }
 
-    CBVView*
-    GetView() const override; // where one types, also when another window comes to the front
+    // Returns the view in which a text is being typed, even if another window has become active.
+    CBVView* GetView() const override;
 
     // ---- Typing ---------------------------------------------------------------------------------
     bool IsTyping() const override { return m_editor; }
     void FinishTyping() override;
-    void EndTextEntry(); // what is typed, or the work on what is selected
+    void EndTextEntry(); // finishes the typing; if there is none, clears the selection
     CEditTextCtl* GetEditor() const { return m_editor; }
 
     // ---- The look of what is selected, or just being typed --------------------------------------
@@ -85,31 +86,33 @@ public:
     void ChangeFontOfSelected();
     bool HasFontDialog() const { return *m_kind.fontTitle; }
     bool HasTexts() const { return IsTyping() || !GetTexts().empty(); }
-    // Alike edges for all that is selected: that of the first.
+    // Aligns the top or bottom edges of the selected texts with that of the first.
     void AlignEdges(bool top);
     bool CanAlign() const;
 
 protected:
-    // Into the song, inside an edit: returns made.PutInto(undo, mark).
+    // Creates the mark in the song, inside an edit. Returns made.PutInto(undo, mark).
     virtual NE::CEngrave* CreateTextObject(CUndoManager* undo, const CNewText& made) = 0;
-    // Where its first line will stand on the page: the left end, or the middle.
+    // Returns where the text's first line will stand on the page: its left end, or its middle.
     virtual CPoint GetBaseline(const CNewText& made) const = 0;
     virtual CPoint GetBaseline(const NE::CNotation& object) const;
-    // Which end of it stands there: see CEditTextCtl::Look. Null: the text is new.
+    // Returns which point of the text stands at the baseline point: see CEditTextCtl::Look.
+    // `object` is null for a new text.
     virtual double GetAnchor(const NE::CNotation* object = nullptr) const
     {
         return m_kind.isCentred ? CEditTextCtl::Middle : 0;
     }
-    // In the status bar, while one types.
+    // Returns the hint that the status bar shows during typing.
     virtual std::string GetHint() const;
-    // The text that a click beside it means too, as the syllable of the note. Null: there is none.
+    // Returns an existing text that a click at this place should open, such as the syllable of the
+    // clicked note; or null.
     virtual NE::CNotation* FindTextObjectAt(const CPlace& place) const { return nullptr; }
-    // Of the keys that are typed into a text, those with a meaning of their own.
+    // Handles keys that have a special meaning during typing. Returns true if the key was handled.
     virtual bool OnTypedKey(const CKeyMessage& message) { return false; }
     // Whether the object is still selected when the typing has ended.
     virtual bool StaysSelected() const { return false; }
 
-    // What shows the mark of a track there. Null without one.
+    // Returns the notation object that shows the track's mark at the location, or null.
     template <class Mark>
     NE::CNotation* FindShown(const NE::CTrack& track, const NE::CLocation& location) const
     {
@@ -117,30 +120,34 @@ protected:
         const Mark* mark = slice ? slice->FindMark<Mark>() : nullptr;
         return mark ? FindNotationOf(*mark, *GetView()->GetScore()) : nullptr;
     }
-    // Where marks of a layer stand: on the line of the others in that staff, or else next to all that
-    // the staff shows. Those of all staves stand at the highest one: then the track is null.
-    // Above the highest staff it is as high as the text needs, which covers that much from its line.
+    // Returns where a new mark of the layer will stand: in line with the layer's other marks in
+    // that staff, or else just outside all that the staff shows. Pass a null track for marks that
+    // apply to all staves; they stand at the highest staff. Above that staff, the place is raised
+    // until `text` (a rectangle relative to its baseline) is clear of the music.
     CPoint GetPlaceInLayer(const NE::CLocation& location, const NE::CTrack* track, int layer,
                            const CRect& text = {}) const;
     int GetFontIndex(const NE::CFontDescription& font) const; // as the drawing context takes it
     int GetAscent(const NE::CFontDescription& font) const;
 
-    // A text of this kind that stands under the point already.
+    // If a text of this kind is under the point, selects it, switches to select mode and returns
+    // true.
     bool SelectPresent(CBVView& view, CPoint point);
-    int GetLineAt(const NE::CNotation& object, QPoint inWindow) const; // of a text, from 0
+    // Returns the line of the text under the point, from 0.
+    int GetLineAt(const NE::CNotation& object, QPoint inWindow) const;
     void Type(NE::CNotation& object, int line = 0);
     void TypeNew(const CNewText& made, int line = 0);
-    // A dialog changes what is typed, or the selected text.
+    // Lets a dialog change the text that is being typed, or else the selected text.
     using Ask = std::function<std::optional<std::string>(const std::string& text,
                                                          const NE::CFontDescription& font)>;
     void EditInDialog(const std::string& name, const Ask& ask);
-    // What was typed stands in the song, and typing goes on. Null when nothing was typed yet.
+    // Stores what has been typed in the song, without ending the typing. Returns null if nothing
+    // has been typed yet.
     NE::CNotation* StoreTyped();
-    // Selects it, too. Null when the song refused it, or does not show it.
+    // Adds the text and selects it. Returns null if the song refused it or does not show it.
     NE::CNotation* AddToSong(const CNewText& made);
-    std::vector<NE::CNotation*> GetTexts() const; // selected, of this kind
+    std::vector<NE::CNotation*> GetTexts() const; // the selected texts of this tool's kind
     std::vector<NE::CNotation*> GetTextsToAlign() const;
-    // One pixel for each press of an arrow.
+    // Moves the selected texts by one pixel for each press of an arrow key.
     bool NudgeSelected(const CKeyMessage& message);
 
     NE::CNotationPtr m_typed; // empty: the text is new

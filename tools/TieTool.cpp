@@ -258,7 +258,7 @@ void CTieTool::CollapseSelected()
     if (done && !collapses && std::none_of(shown.begin(), shown.end(), [](const auto* chord) {
             return chord->GetFirstNoteHead() && chord->GetFirstNoteHead()->GetOutgoingTie();
         }))
-        ShowStatus("The beats ask for no tie here. Undo brings back one that you made.");
+        ShowStatus("The rhythm needs no tie here. Undo brings back a tie that you made.");
 }
 
 int CTieTool::GetStateOfCollapse() const

@@ -26,7 +26,7 @@
 
 #include <algorithm>
 
-// How long idle work may keep the window from answering.
+// How long idle work may keep the window from responding.
 static constexpr int IdleMilliseconds = 8;
 
 CBVView::CBVView()
@@ -88,8 +88,8 @@ void CBVView::OnInitialUpdate()
     });
     GetSong()->ClearEngravingMarks();
     m_score = std::move(score);
-    m_score->pageDefaults.bottom =
-        100; // low notes of the last staff keep clear of the window's edge
+    // Low notes of the last staff keep clear of the window's edge.
+    m_score->pageDefaults.bottom = 100;
     LayOutScore();
     RestoreStatusPrompt();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);

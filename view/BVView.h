@@ -29,9 +29,9 @@ class CStaffDescription;
 // The view of one song: its score, one page at a time. In page view that is the sheet as it will be
 // printed; in window view the page has the size of the window.
 //
-// The visible part is kept as a picture, which paint events copy. Scrolling moves it and paints
-// only what comes into sight. Sizes and scroll positions are in pixels of the screen, also where
-// the system scales its windows.
+// The visible area is cached as an image, which paint events copy. Scrolling moves the image and
+// paints only what comes into sight. Sizes and scroll positions are in device pixels, even if the
+// desktop scales its windows.
 class CBVView : public QAbstractScrollArea, public CView, private NE::CScoreHost
 {
 public:
@@ -48,82 +48,83 @@ public:
     void OnUpdate(CView* sender, long hint, CObject* object) override;
 
     // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
-    // The staff that the user works on stays at its height in the window, where not all staves fit it.
+    // Where to scroll after a page turn, if not all staves fit into the window. SameStaff keeps the
+    // staff that the user works on at the same height.
     enum PagePart { SameStaff, Top, Bottom };
     void TurnPage(int step, PagePart part = SameStaff);
     bool CanTurnPage(int step) const;
     bool GoToPage(int index); // from 0; past the end, the last one
     void GoToLastPage();
     void GoToMeasure(int measure);
-    void GoToLocation(const NE::CLocation& place); // the next playing begins there
-    // The staff there stays at its height whenever pages turn.
+    void GoToLocation(const NE::CLocation& place); // also sets where playback begins
+    // From now on, the staff at that point stays at the same height in the window when pages turn.
     void KeepStaffAt(CPoint point);
     int GetCurrentMeasure() const { return m_currentMeasure; }
-    void SetCurrentMeasure(int measure) { m_currentMeasure = measure; } // before a layout
+    // Call before a layout, to choose the page that is shown after it.
+    void SetCurrentMeasure(int measure) { m_currentMeasure = measure; }
     bool IsPageView() const { return m_pageView; }
     void SetPageView(bool pageView);
     int GetZoom() const { return m_zoomPercent; }
     void SetZoom(int percent);
     static constexpr int SmallestZoom = 12, LargestZoom = 800;
-    // In window view a quarter note takes at least so many pixels: the marks of the ruler that shows with
-    // the piano roll are never nearer to each other.
+    // In window view, the minimum width of a quarter note in pixels. It keeps the marks of the
+    // piano roll's ruler apart.
     int GetRulerSpacing() const { return m_rulerSpacing; }
     void SetRulerSpacing(int pixels);
 
     // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
-    const NE::CLocation& GetPlaybackPosition() const
-    {
-        return m_playbackPosition.Get();
-    } // the cursor's
+    const NE::CLocation& GetPlaybackPosition() const { return m_playbackPosition.Get(); }
     void SetPlaybackPosition(const NE::CLocation& place);
     void BeginFollowing(const NE::CLocation& place);
-    // Turns and scrolls the page. The next measure is the one that is played after this one.
+    // Turns and scrolls the page to show the place. `nextMeasure` is the measure that is played
+    // next.
     void FollowMeasure(const NE::CLocation& place, int nextMeasure);
-    // Where the user went: the next playing begins there. One that runs is not disturbed.
+    // Sets where playback begins next time. Playback that is running is not affected.
     void PlayFromHere(const NE::CLocation& place);
     void PauseFollowingPlayback(); // for some seconds, when the user turned the page
     void Light(NE::CNotation& object, bool on);
-    // The user's MIDI keyboard gets the sound of the staff that he plays himself, if there is one.
+    // Gives the MIDI keyboard the sound of the play-along staff, if there is one.
     void ApplyPlayAlongSound();
     CPracticeLoop practice;
 
     // ---- The buttons beside each staff (StaffControls.cpp) --------------------------------------
     bool ShowsStaffControls() const { return m_showsStaffControls; }
     void ShowStaffControls(bool show); // from the next layout on, and in new windows
-    // False: there is none at that point.
+    // Returns false if there is no button at that point.
     bool OnStaffControlsClick(QPoint point, bool shift, bool twice);
     void PopUpStaffMenu(const NE::CTrack& track, const QPoint& screen);
-    NE::CStaffDescription* GetClickedStaff() const; // for which that menu was opened
+    NE::CStaffDescription* GetClickedStaff() const; // the staff whose menu was opened
 
     // ---- Selection (ViewMouse.cpp) --------------------------------------------------------------
-    // What is selected stands in the score's list. Who changes the list says so here.
+    // The selection is kept in the score. Call this after changing it.
     void OnSelectionChanged();
     void DeselectAll();
-    // What a click there selects, or with toggle, Shift and a click.
+    // Selects what a click at that point selects; with `toggle`, what Shift and a click select.
     void SelectAt(CPoint point, bool toggle = false);
-    // For tools: an object that this press of the mouse has added. Pulled on, the press moves that
-    // handle of it, in the same step of undo.
+    // For tools that have added an object on this mouse press: dragging on moves that handle of the
+    // object, in the same undo step.
     void BeginHandleDrag(NE::CNotation& object, int handle);
     // True from the press to the release of a button that moves an object, or draws a region or a
     // rubber band.
     bool IsDragging() const;
     CRangeSelection& GetRegion() { return m_region; }
-    // Pages may be made for it, and the object anew: answers what it is now.
+    // Scrolls the object into sight. That may lay out pages and recreate the object, so the
+    // function returns the object as it is now, or null.
     NE::CNotation* BringIntoView(NE::CNotation& object);
     void BringIntoView(const QRect& part); // of the window
     // Scrolls the page if nothing of what is selected on it is in sight.
     void ScrollToSelection();
-    // Where the object is drawn, as mouse events have it.
+    // Returns where the object is drawn, in the coordinates of mouse events.
     QRect GetRectInWindow(const NE::CNotation& object) const;
     QPointF ToWindow(CPoint point) const; // the same for a point of the page
 
     // ---- Changing the song ----------------------------------------------------------------------
-    // Runs the work as one edit of that name. False when the song refused it: then nothing has
-    // changed, and the user has been told why. For `subject` see EditSong.h. A text that is being typed
-    // on the page comes into the song first, as an edit of its own.
+    // Runs `work` as one edit of that name. Returns false if the song refused it: then nothing has
+    // changed, and the user has been told why. For `subject` see EditSong.h. A text that is being
+    // typed on the page is stored first, as an edit of its own.
     bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
               std::uintptr_t subject = 0);
-    // The same for the tool that has it typed.
+    // Like Edit, but does not finish the typing. For the tool in which the text is being typed.
     bool EditWhileTyping(const std::string& name, const std::function<void(CUndoManager*)>& work,
                          std::uintptr_t subject = 0);
 
@@ -144,10 +145,11 @@ public:
 
     void InvalidateScore();
     void OnPaletteChanged(); // two palettes grey the music
-    // Idle work: lays out some of what is missing, for a few milliseconds. True while there is
-    // more.
+    // Idle work: continues the layout for a few milliseconds. Returns true while there is more to
+    // do.
     bool CatchUpOnLayout();
-    // The remainder of an edit follows when its beginning has been painted: see NE::CSong::LeaveRemainder.
+    // Schedules the remainder of an edit for when its beginning has been painted: see
+    // NE::CSong::LeaveRemainder.
     void ContinueEditSoon();
     void StopRepagination();
     // Called after each edit. It does nothing, as OnUpdate has done all that the edit needs.
@@ -204,44 +206,44 @@ private:
     void DrawStaffControls(QPainter& painter) const;
     void LeaveRoomForStaffControls(NE::CLayoutRequest& request) const;
     void LightOne(NE::CNotation& object, unsigned flag, bool on);
-    void PaintAnew(const NE::CNotation& object); // where it is now
+    void PaintAnew(const NE::CNotation& object); // repaints the object's present rectangle
     void PaintGraph(QPainter& painter) const;
     void PaintRegion(QPainter& painter) const;
     void PaintHandles(QPainter& painter) const;
     void PaintFeedback(QPainter& painter);
     QSize GetViewportSize() const; // pixels
-    QSize GetSizeToFill() const;   // by the pages of the window view
+    QSize GetSizeToFill() const;   // the size that pages have in window view
     CSize GetPageSize() const;     // logical units
     QSize GetPagePixels() const;
     QSize GetScrolledSize() const; // the page with what surrounds it
-    // Where the page begins in the window, and what is there.
+    // Where the page begins in the window, and which point of the page lies at a pixel.
     QPoint GetPageOrigin() const;
     CPoint ToPage(QPoint pixel) const;
 
     // ---- Scrolling (ViewNavigation.cpp) ---------------------------------------------------------
     void PageScroll(int step);
     void OnScrollStep(int action);    // of the vertical bar
-    bool IsWithinScrollPause() const; // so that who holds a key down does not run past the page
+    bool IsWithinScrollPause() const; // keeps a held key from scrolling past the page
     void ScrollToMeasure(int measure);
     struct KeptStaff
     {
-        const NE::CTrack* track = nullptr; // may have gone since
+        const NE::CTrack* track = nullptr; // may have been deleted since
         int top = 0;                       // of its lines, in the window
     };
-    // Null when it is hidden there, or the track is none of this part, or null itself.
+    // Returns null if the staff is hidden in that system, or the track is null or not in this part.
     static const NE::CStaff* FindShownStaff(const NE::CSystem& system, const NE::CTrack* track);
     // From the staff's top line to its lowest, in pixels of the window.
     std::pair<int, int> GetLinesInWindow(const NE::CStaff& staff) const;
     const NE::CTrack* FindWorkedOnTrack() const; // of a selected object, or of the region
     KeptStaff FindWorkedOnStaff() const;
     bool FitsWindow(const NE::CSystem& system) const;
-    // False: the system does not show it.
+    // Returns false if the system does not show the staff.
     bool KeepStaffAtHeight(const NE::CSystem& system, const KeptStaff& kept);
     void RememberStaff(const NE::CSystem& system);
     void ScrollAfterSystemChange(const NE::CSystem& system);
-    int GetCentreMeasure() const; // in sight while sizes change
+    int GetCentreMeasure() const; // the measure to keep in sight when sizes change
     void UpdateScrollBars();
-    void SetZoom(int percent, QPoint around); // which stays where it is, if it can
+    void SetZoom(int percent, QPoint around); // keeps that point in place, if possible
 
     // ---- Selecting with the mouse (ViewMouse.cpp) -----------------------------------------------
     QPoint ToPixel(const QMouseEvent& event) const;
@@ -250,7 +252,7 @@ private:
     void DrawDragFeedback(CPoint point);
     void EndObjectDrag(CPoint point);
     void CancelDrag();
-    bool IsPulled() const; // far enough from where the button went down
+    bool IsPulled() const; // the mouse has moved far enough for a drag
     std::vector<NE::CNotation*> GetLayoutObjects() const; // of the page, that have handles
     bool PressSelectedText(CPoint point);
     void DragPressedText();
@@ -261,7 +263,7 @@ private:
     void SelectHandlesIn(const CRect& band);
 
     std::unique_ptr<NE::CScore> m_score;
-    NE::CNotationDrag m_drag; // goes before the score
+    NE::CNotationDrag m_drag; // must be destroyed before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
     // What a rubber band does. The object under the press decides; Pressed is not yet a drag.
@@ -273,15 +275,15 @@ private:
     NE::CNotationPtr m_added; // by the press that is still down
     int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
-    bool m_isTextNew = false; // selected by the same press
-    CPoint m_pressInText;     // from the text's handle, while it is dragged by another place
+    bool m_isTextNew = false; // m_pressedText was selected by this same press
+    CPoint m_pressInText;     // offset from the text's handle to where it was grabbed
     bool m_pageView = false;
     int m_currentMeasure = 0; // the current page is the one that holds it
     struct PagePlace
     {
         int from = -1, index = 0; // first measure
-    } m_lastPlace;                // of the current page, while it was laid out
-    int m_paintedPage = 0;        // its serial number
+    } m_lastPlace;                // of the current page, when it was last laid out
+    int m_paintedPage = 0;        // the serial of the page in m_picture
     int m_zoomPercent;
     int m_rulerSpacing;
     bool m_showsStaffControls;
@@ -297,13 +299,14 @@ private:
     int m_followedSystem = -1; // its first measure
     KeptStaff m_followed;
     KeptStaff m_anchor;                         // chosen by the user
-    const NE::CTrack* m_clickedStaff = nullptr; // may have gone since
+    const NE::CTrack* m_clickedStaff = nullptr; // may have been deleted since
     const NE::CTrack* m_trackInSetup = nullptr; // while its dialog is open
-    int m_wheel = 0;                            // of turns that have not moved anything yet
+    int m_wheel = 0;                            // wheel rotation that has not scrolled anything yet
     QElapsedTimer m_lastScrollStep;
     QPoint m_mouse{ -1, -1 };
 };
 
-// The user plays this staff himself, with its sound, or does so no longer.
+// Makes this the play-along staff, which the user plays on a keyboard with the staff's sound; or
+// ends that.
 void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff,
                      const char* editName = "Change Staff Solo");

@@ -45,7 +45,7 @@ static const CCommands commands = {
       .letters = "qspr",
       .picture = "-3,5,31,5,0.8 -3,15,31,15,0.8 -3,25,31,25,0.8 -5,20,14,20,4 -13,10,21,10,4 "
                  "-20,15,30,15,4",
-      .status = "Show from when to when each note is played",
+      .status = "Show when each played note begins and ends",
       .run =
           [](CBVView& view) {
               CPlayedNotes::ShowPianoRoll(!s_pianoRoll);

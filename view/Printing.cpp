@@ -34,8 +34,8 @@ namespace {
 
 constexpr int FullSize = 64;
 constexpr int MillimetreTenths = 10;
-constexpr int PrintingDpi =
-    600; // as in PDF files: at another resolution, sizes would round otherwise
+// As in PDF files: at another resolution, sizes would round differently.
+constexpr int PrintingDpi = 600;
 
 // A score of its own, so that printing disturbs no window.
 class CPrintedScore

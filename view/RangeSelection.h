@@ -36,7 +36,8 @@ public:
     void FollowMusic(); // see CPlaceInMusic
     // From the first measure shown to the end of the song.
     void SetStaves(NE::CTrack& first, NE::CTrack& last);
-    // The staff as a whole; extended to it, or given up when it was the first or last one.
+    // Selects the whole staff; with `extend`, the region grows to include it. If the staff already
+    // is the first or last one of the region, the region is cleared.
     void SelectStaff(NE::CTrack& track, bool extend);
 
     // ---- With the mouse; points are logical units of the page -----------------------------------

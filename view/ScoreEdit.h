@@ -11,8 +11,9 @@ namespace NE {
 class CEngraveNote;
 }
 
-// What a command that changes the song is given. It runs inside one edit, which bears the command's
-// name in the undo list; when the song refuses the edit, nothing has changed and the user reads why.
+// The argument of a command that changes the song. The handler runs inside one edit, named after
+// the command in the undo list. If the song refuses the edit, nothing changes and the user is told
+// why.
 //
 //     .run = [](CScoreEdit& edit) { edit.part.SetHorizontalSpacing(edit.undo, 100); }
 struct CScoreEdit
@@ -22,7 +23,7 @@ struct CScoreEdit
     {
     }
 
-    // What the user must do first, as a sentence; nothing when all is there.
+    // Returns what the user must do first, as a sentence; empty if the command can run.
     static std::string FindMissing(CBVView&) { return {}; }
     static void ShowMissing(const std::string& text) { ShowRefusal(text); }
 
@@ -32,10 +33,11 @@ struct CScoreEdit
     CUndoManager* const undo;
 };
 
-// The selected notes, each once however it is tied; a chord stands for all of its own.
+// Returns the selected notes. Tied heads count as one note, and a selected chord gives all its
+// notes.
 std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view);
 
-// For commands that work on stretches of staves: those of the region, or else of what is selected.
+// For commands that work on ranges of staves: those of the region, or else those of the selection.
 struct CStretchesEdit : CScoreEdit
 {
     struct Stretch
@@ -49,12 +51,12 @@ struct CStretchesEdit : CScoreEdit
     static void ShowMissing(const std::string& text) { ShowHint(text); }
     static std::vector<Stretch> Collect(CBVView& view);
 
-    std::vector<Stretch> stretches; // of one staff they do not touch
+    std::vector<Stretch> stretches; // those on the same staff never touch
 };
 
-// The rule of commands that need music on the screen, and work while it plays.
+// For `.enabled`: the view shows a score. The command also works during playback.
 bool HasScore(const CBVView& view);
-// The rule of commands that need music on the screen, and silence.
+// For `.enabled`: the view shows a score, and no music is playing.
 bool NeedsPages(const CBVView& view);
 
 // -- How the commands get them ----------------------------------------------------------------

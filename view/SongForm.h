@@ -9,7 +9,8 @@ class CSong;
 class CTrack;
 }
 
-// A stretch of a song as dialogs ask for it: until a measure or beat begins, or to the song's end.
+// A range of a song as dialogs ask for it: up to the start of a measure or beat, or to the song's
+// end.
 struct CSongStretch
 {
     CSongStretch(const NE::CSong& song, const NE::CLocation& from, const NE::CLocation& to);
@@ -36,15 +37,19 @@ std::string GetKeyName(int fifths, bool isMinor); // "E flat major"
 //             track->Transpose(undo, steps, first, last);
 //     });
 //
-// A variable holds what the song has when its field is made. What is only suggested comes afterwards, or
-// OK would find nothing changed and leave the song without it:
+// When its field is created, a variable must hold the song's present value. Assign a mere
+// suggestion afterwards; otherwise OK finds nothing changed, and the suggestion never reaches the
+// song:
 //
 //     form.Text("Composer", composer);
 //     if (composer.empty())
 //         composer = lastComposer;
 //
-// Live, the score behind the dialog shows each change at once, and Cancel takes it back. What the song
-// refuses is told to the user, and the dialog stays open.
+// With EditLive, the score behind the dialog shows each change at once, and Cancel rolls it back.
+// If the song refuses a change, the user is told why and the dialog stays open.
+//
+// The command that opens such a dialog takes CBVView&, so it needs `.enabled = NeedsPages`
+// (view/ScoreEdit.h). Without that it can be run while music plays.
 class CSongForm : public CForm
 {
 public:
@@ -54,11 +59,12 @@ public:
     using Which = std::function<bool(const NE::CTrack&)>;
     std::vector<NE::CTrack*> FindStaves(const Which& which = {}) const; // from top to bottom
     void OfferHiddenStaves() { m_withHidden = true; } // in the fields that are made from now on
-    // Out of the staves that the current part shows; no conductor. At least one must be chosen.
+    // Offers the staves that the current part shows, without the conductor. At least one must be
+    // chosen.
     CFormField& Staves(const std::string& label, std::vector<NE::CTrack*>& tracks,
                        const Which& which = {});
     CFormField& Staff(const std::string& label, NE::CTrack*& track, const Which& which = {});
-    // The same with all of them in sight, for dialogs that ask for little else.
+    // Like Staff, but as a list with all staves visible, for dialogs that ask for little else.
     CFormField& StaffList(const std::string& label, NE::CTrack*& track, const Which& which = {});
     // The variables count from 0; the user sees the song's own numbers.
     CFormField& Measure(const std::string& label, int& measure);
@@ -67,10 +73,11 @@ public:
     CFormField& Place(const std::string& label, NE::CLocation& place);
     void Stretch(CSongStretch& stretch); // three fields
 
-    // They ask, and run the work as one edit when something was changed. False: cancelled.
+    // These show the dialog and, if anything was changed, run `work` as one edit. They return false
+    // on Cancel.
     using Work = std::function<void(CUndoManager*)>;
     bool Edit(const Work& work);
-    // `onShown` is called whenever the song has followed the fields, also back to what it was.
+    // `onShown` is called each time the song has been updated from the fields, or rolled back.
     bool EditLive(const Work& work, const std::function<void()>& onShown = {});
 
 private:

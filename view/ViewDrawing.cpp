@@ -150,8 +150,8 @@ static void MovePicture(QImage& picture, QPoint by)
     const int rows = picture.height() - std::abs(by.y());
     const int columns = picture.width() - std::abs(by.x());
     for (int i = 0; i < rows && columns > 0; ++i) {
-        const int row =
-            by.y() > 0 ? picture.height() - 1 - i : i; // none is written before it is read
+        // In this order no row is overwritten before it is read.
+        const int row = by.y() > 0 ? picture.height() - 1 - i : i;
         const uchar* source =
             picture.constScanLine(row - by.y()) + PixelBytes * std::max(-by.x(), 0);
         std::memmove(picture.scanLine(row) + PixelBytes * std::max(by.x(), 0), source,

@@ -3,8 +3,9 @@
 
 class CBVView;
 
-// What undo brings back beside the song: the page that was shown, what was selected, the region, and
-// what stood around the score. The song's history records it whenever an edit begins.
+// The state of the view that undo restores along with the song: the page that was shown, the
+// selection, the region, and the state of the window around the score. The undo manager records it
+// whenever an edit begins.
 class CViewUndoState : public CUndoObj
 {
 public:

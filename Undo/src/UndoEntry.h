@@ -1,19 +1,20 @@
 #pragma once
 #include "Undo/src/UndoObj.h"
 
-// What an object lists in UndoFields, until the next call.
+// Returns the bytes of the fields that the object lists in UndoFields. Valid until the next call.
 std::vector<std::byte>& FieldsOf(CUndoObj& object);
 
-// One line of a transaction: what was done to one object. Each entry stands in two chains, that of
-// its transaction and that of its object, so either can end first. For the undo library alone.
-// Its memory is the transaction's: to end one is to call its destructor.
+// One entry of a transaction: what was done to one object. Each entry is in two linked lists, that
+// of its transaction and that of its object, so either of the two can be destroyed first. Internal
+// to the undo library. The memory belongs to the transaction: to destroy an entry, only call its
+// destructor.
 struct CUndoEntry
 {
     enum Kind : char { Created, Deleted, Changed };
 
     static CUndoEntry& Make(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
                             std::unique_ptr<CUndoData> data = nullptr);
-    ~CUndoEntry(); // leaves both chains
+    ~CUndoEntry(); // unlinks the entry from both lists
     void KeepFields(const std::vector<std::byte>& bytes);
     // Takes the change back, or repeats it.
     void Apply();
@@ -24,9 +25,9 @@ struct CUndoEntry
 
     CUndoObj* object;
     CUndoTransaction* transaction;
-    std::unique_ptr<CUndoData> data; // null: the fields below
+    std::unique_ptr<CUndoData> data; // null: the state is in `fields`
     std::byte* fields = nullptr;
-    std::size_t room = 0; // for them
+    std::size_t room = 0; // bytes available in `fields`
     CUndoEntry* olderOfObject;
     CUndoEntry* newerOfObject = nullptr;
     CUndoEntry* older; // in the transaction
@@ -37,7 +38,7 @@ struct CUndoEntry
     bool createdHere;
     bool stateSaved; // by a snapshot, or because it was made here
     bool isSnapshot = false;
-    bool isSilent;                // its object need not hear when it is undone or redone
+    bool isSilent;                // the object gets no OnUndoStateChange for this entry
     bool beginsRemainder = false; // see CUndoManager::RedoRemainder
 
 private:

@@ -57,7 +57,7 @@ void CUndoTransaction::Apply(bool undo)
     CUndoEntry* const remainder = std::exchange(m_toRedo, nullptr);
     CUndoEntry* const start =
         undo ? (remainder ? remainder->older : m_last) : (remainder ? remainder : m_first);
-    const CUndoEntry* ahead = start; // its object is on the way from memory meanwhile
+    const CUndoEntry* ahead = start; // its object is prefetched
     for (int i = 0; ahead && i < 12; ++i)
         ahead = ahead->*next;
     for (CUndoEntry* entry = start; entry; entry = entry->*next) {

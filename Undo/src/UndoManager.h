@@ -10,12 +10,12 @@
 #include <vector>
 
 // The undo history of one song. An edit stands between BeginTransaction and EndTransaction (or
-// AbortTransaction, which takes it back); edits may nest, and only the outermost one appears in the
+// AbortTransaction, which rolls it back); edits may nest, and only the outermost one appears in the
 // Edit menu. Used on the user-interface thread alone.
 //
-// Where other parts name a null manager, nothing is recorded.
+// Functions that take an undo manager record nothing when it is null.
 
-// Room for many small records, given back all at once.
+// An arena allocator: memory for many small records, freed all at once.
 class CUndoMemory
 {
 public:
@@ -38,7 +38,7 @@ private:
     std::vector<std::unique_ptr<std::byte[]>> m_blocks;
     std::byte* m_next = nullptr;
     std::size_t m_left = 0;
-    std::size_t m_blockSize = 512; // of the next one
+    std::size_t m_blockSize = 512; // of the next block
 };
 
 // One named edit: what happened to each object, in order.
@@ -52,7 +52,7 @@ public:
 
     const std::string& GetDescription() const { return m_description; }
     void SetDescription(std::string text) { m_description = std::move(text); }
-    // Says what the edit was about, so that the next edit of the same thing can join it.
+    // Identifies what was edited, so that the next edit of the same thing can join this one.
     std::uint64_t GetUserValue() const { return m_userValue; }
 
 private:
@@ -67,14 +67,14 @@ private:
     CUndoMemory m_memory; // of the entries
     CUndoEntry* m_first = nullptr;
     CUndoEntry* m_last = nullptr;
-    CUndoEntry* m_toRedo = nullptr; // what Redo has left to RedoRemainder begins here
+    CUndoEntry* m_toRedo = nullptr; // the first entry that Redo has left for RedoRemainder
     std::string m_description;
     std::uint64_t m_userValue;
-    unsigned m_part = 0; // rises with each seal
+    unsigned m_part = 0; // incremented by each CUndoManager::Seal
     bool m_undone = false;
-    bool m_isSilent = false;    // what is recorded now
+    bool m_isSilent = false;    // entries recorded now are not announced; see CSilence
     bool m_joinsFormer = false; // becomes part of the transaction before it when it ends
-    bool m_isRemainder = false; // and follows in RedoRemainder
+    bool m_isRemainder = false; // Redo leaves it to RedoRemainder
 };
 
 class CUndoManager
@@ -92,19 +92,21 @@ public:
 
     // Null when the manager is disabled.
     CUndoTransaction* BeginTransaction(std::string description, std::uint64_t userValue = 0);
-    // An outermost transaction in which nothing happened leaves no entry and keeps what can be
-    // redone. With keepOwnerOnly the recorded state of the owner counts as something.
+    // An outermost transaction in which nothing changed leaves no entry and keeps the redo list.
+    // With `keepOwnerOnly`, a transaction that holds only the owner's state (see SetOwner) is kept
+    // too.
     void EndTransaction(bool keepOwnerOnly = true);
-    // Takes back the innermost open transaction; false when none is open.
+    // Rolls back the innermost open transaction. Returns false if none is open.
     bool AbortTransaction();
 
-    // From here on the open transaction records objects afresh that it has recorded already. A step
-    // that changes many objects by rule ("shift all that follow by one measure") stands between two
-    // seals: its undo then finds exactly the state that it left.
+    // Normally an object is recorded once per transaction. After a seal, its next change is
+    // recorded again. Put a step that changes many objects by rule ("shift all that follow by one
+    // measure") between two seals: its undo then finds exactly the state that the step left.
     void Seal();
 
-    // Where very many objects change and one step tells already what that means for others, they need not hear
-    // when it is undone: nothing that the open edit records while this stands is announced.
+    // While a CSilence exists, the objects that the open edit records get no OnUndoStateChange on
+    // undo and redo. For edits of very many objects, where a single step already marks all that
+    // must be updated.
     class CSilence
     {
     public:
@@ -117,40 +119,44 @@ public:
         CUndoTransaction* m_edit;
     };
 
-    // The objects that the open edit has changed so far hear of it, as they do when it is taken back.
+    // Calls OnUndoStateChange for the objects that the open edit has changed so far, as undo would.
     void AnnounceOpenEdit();
 
-    // Opens an edit that becomes part of the last one when it ends; aborting it leaves the last one as
-    // it was. While something is undone it stands for itself. False while a transaction is open.
-    // The remainder of an edit that takes long is left to RedoRemainder when it is redone,
-    // and doesn't record the owner.
+    // Opens an edit that joins the last edit when it ends; aborting it leaves the last edit as it
+    // was. If there is something to redo, it becomes an edit of its own. Returns false if a
+    // transaction is open. With `isRemainder` (the remainder of a long edit), the owner is not
+    // recorded, and Redo leaves this part to RedoRemainder.
     bool ReopenLastTransaction(bool isRemainder = false);
     // The newest finished edit; null while it is undone, or when there is none.
     CUndoTransaction* GetLastCommittedTransaction() const;
 
     bool Undo();
     bool Redo();
-    // Redoes the next part of what Redo has only begun; false when there is none. Undo works in between, and
-    // all else that changes the history sees to the remainder first.
+    // Redoes the next part of an edit that Redo has only begun. Returns false if no part is left.
+    // Undo may be called in between; every other change of the history finishes the remainder
+    // first.
     bool RedoRemainder();
-    // While an edit is undone or redone, step by step: the song makes no sense before the end.
+    // True while an edit is being undone or redone. The song is inconsistent until that has ended.
     bool IsApplying() const { return m_isApplying; }
-    // What the next Undo or Redo takes, or the one that many steps later; null when there is none.
+    // Return the edit that the next Undo or Redo takes, or the one `steps` further on; null if
+    // there is none.
     const CUndoTransaction* GetUndoCandidate(std::size_t steps = 0) const;
     const CUndoTransaction* GetRedoCandidate(std::size_t steps = 0) const;
-    // Compares addresses alone: the edit may be forgotten.
+    // Only compares addresses, so `edit` may point to an edit that has been deleted.
     bool IsUndone(const CUndoTransaction* edit) const;
 
-    // Forgets what has been undone.
+    // Clears the redo list.
     void DiscardRedo();
-    // Forgets up to that many of the oldest edits; answers whether any remain.
+    // Deletes up to `count` of the oldest edits. Returns whether any remain.
     bool TrimHistory(std::size_t count);
     void ClearHistory();
-    // What can no longer be redone goes with the next edit; very large edits wait for this, in idle time.
+    // A new edit frees the edits that can no longer be redone, except very large ones. This
+    // function frees those; call it in idle time.
     void FreeDiscarded();
     std::size_t GetCount() const { return m_done.size(); }
 
-    // The object (the view's state) that is recorded at each outermost begin.
+    // The owner is an object (the view's state) that is recorded at the start of each outermost
+    // transaction.
     void SetOwner(CUndoObj* owner) { m_owner = owner; }
     CUndoObj* GetOwner() const { return m_owner; }
 
@@ -164,12 +170,12 @@ private:
 
     const bool m_enabled;
     bool m_isApplying = false;
-    std::deque<std::unique_ptr<CUndoTransaction>>
-        m_done; // oldest first; the last m_undone are undone
+    // Oldest first. The last `m_undone` of them are undone.
+    std::deque<std::unique_ptr<CUndoTransaction>> m_done;
     std::size_t m_undone = 0;
     std::vector<std::unique_ptr<CUndoTransaction>> m_discarded; // newest first
     std::vector<std::unique_ptr<CUndoTransaction>> m_open;      // innermost last
-    std::vector<CUndoObj*>
-        m_orphans; // deleted outside any transaction, perhaps named by the history
+    // Objects deleted outside any transaction, to which the history may still point.
+    std::vector<CUndoObj*> m_orphans;
     CUndoObj* m_owner = nullptr;
 };

@@ -25,8 +25,8 @@
 //     }
 //     track->DeleteUndoable(undo);     // never plain delete, once it belongs to a song
 //
-// The base's own fields come along. A class without new fields needs no UNDO_STATE. Pointers are
-// saved as pointers: what they point at looks after its own state.
+// The fields of the base class are included. A class without new fields needs no UNDO_STATE.
+// Pointers are saved as pointers: the object pointed to records its own state.
 
 class CUndoManager;
 class CUndoObj;
@@ -118,7 +118,7 @@ class CUndoObj : public CObject
     OBJECT_CLASS(CUndoObj)
 
 public:
-    // Without a manager the object is simply there: so it is made by the archive and for scratch.
+    // Creates the object without recording it: for the archive and for temporary objects.
     CUndoObj() = default;
     // Made in the open transaction: undoing it takes the object away again.
     explicit CUndoObj(CUndoManager* undo);
@@ -128,38 +128,42 @@ public:
     CUndoObj& operator=(const CUndoObj&) { return *this; }
     ~CUndoObj() override;
 
-    // Saves the state from before the first change in the open transaction; later calls cost a test.
+    // Saves the object's state before its first change in the open transaction. Later calls return
+    // at once.
     void RecordChange(CUndoManager* undo);
-    // For classes that record single steps (an insertion) in place of their whole state: the step has
-    // been done already. May be mixed with RecordChange for different members.
+    // For classes that record single steps (an insertion) in place of their whole state. Call it
+    // after the step has been done. May be mixed with RecordChange for different members.
     void RecordStep(CUndoManager* undo, std::unique_ptr<CUndoData> step);
     // The caller has unlinked the object. It stays alive for as long as undo can bring it back.
     void DeleteUndoable(CUndoManager* undo);
-    // Made in an edit that can still be undone, or redone.
+    // Returns whether the object was created in an edit that can still be undone or redone.
     bool IsMadeInHistory() const;
     // Takes over the fields that undo would restore from an object of the same class.
     void CopyStateFrom(CUndoObj& source);
-    // Another object of this class with the same fields, made in the open transaction. Pointers are
-    // copied as they are: the caller gives the copy a place of its own.
+    // Returns a new object of this class with the same fields, created in the open transaction.
+    // Pointers are copied as they are: the caller must link the copy in.
     CUndoObj* MakeCopy(CUndoManager* undo) const;
 
-    // What UNDO_STATE writes.
+    // UNDO_STATE defines this.
     virtual void UndoFields(CUndoFields&) {}
 
-    // Called before the object is deleted: its owner deletes here what it owns, with DeleteUndoable
-    // and the same manager (null: at once). Destructors leave other undoable objects alone.
+    // Called before the object is deleted. Delete here the objects that it owns, with
+    // DeleteUndoable and the same manager (null: at once). Destructors leave other undoable objects
+    // alone.
     virtual void OnUndoableDelete(CUndoManager*) {}
 
-    // What undo or redo has just done to the object, or an edit that is about to be shown.
+    // Tells the object what undo or redo has just done to it. Also called for an open edit that is
+    // about to be shown.
     enum class UndoneTo { Exists, Gone, Changed };
     virtual void OnUndoStateChange(UndoneTo) {}
 
-    // True for objects that others name as their owner: made and deleted in one edit, they stay until
-    // the edit is forgotten, since those others may still look for them while it is undone.
+    // Returns true for objects that other recorded objects point to as their owner. Even if created
+    // and deleted in one edit, such an object stays alive as long as the edit is in the history,
+    // because the others may use it during undo.
     virtual bool OwnsRecordedObjects() const { return false; }
 
 protected:
-    // The object's present state where a list of fields does not do.
+    // Returns the object's present state, for classes where a list of fields is not enough.
     virtual std::unique_ptr<CUndoData> CreateSnapshot() { return nullptr; }
     // The final deletion, when nothing can bring the object back.
     virtual void DeleteThis() { delete this; }

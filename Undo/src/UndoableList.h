@@ -5,7 +5,7 @@
 #include <vector>
 
 // Lists and arrays of objects whose insertions and removals can be undone one by one. The elements
-// are not owned: who removes one deletes it with DeleteUndoable.
+// are not owned: whoever removes one deletes it with DeleteUndoable.
 //
 //     class CTrackList : public CUndoableList<CTrack> { OBJECT_CLASS(CTrackList) ... };
 //     for (CTrack* track : *song->GetTrackList()) ...
@@ -13,7 +13,7 @@
 //
 // Do not change the collection while a range-for walks it: use indexes there.
 
-// Both kinds are the same inside; files tell them apart by name.
+// Lists and arrays share this implementation; they differ only in their class names in files.
 class CUndoableObArray : public CUndoObj
 {
     OBJECT_CLASS(CUndoableObArray)
@@ -33,7 +33,7 @@ public:
     void InsertAt(CUndoManager* undo, std::size_t index, CObject* element);
     void InsertAt(CUndoManager* undo, std::size_t index, std::vector<CObject*> elements);
     void RemoveAt(CUndoManager* undo, std::size_t index, std::size_t count = 1);
-    // Takes the element out if it is in; answers whether it was.
+    // Takes the element out if it is in; returns whether it was.
     bool Remove(CUndoManager* undo, const CObject* element);
     void SetAt(CUndoManager* undo, std::size_t index, CObject* element); // No command uses this.
     void RemoveAll(CUndoManager* undo) { RemoveAt(undo, 0, Size()); }
@@ -60,7 +60,7 @@ public:
     using CUndoableObArray::CUndoableObArray;
 };
 
-// The typed front.
+// The type-safe wrapper.
 template <class T, class Base>
 class CUndoableTyped : public Base
 {

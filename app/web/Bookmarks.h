@@ -64,7 +64,8 @@ private:
 
 // The user's bookmarks. Whoever changes them saves them at once.
 CBookmarkFolder& GetBookmarks();
-// Reads them again if another window of the program has saved some since. True: all nodes are new.
+// Rereads the bookmarks if another window of the program has saved them since. Returns true if so;
+// all nodes are then new objects.
 bool RefreshBookmarks();
 void SaveBookmarks();
 

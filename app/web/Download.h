@@ -18,13 +18,13 @@ public:
     std::string heading = {}; // stands above the text; empty: that the download failed
 };
 
-// A file on its way from the web. It comes little faster than it is taken, so that one without end fills neither
+// A download in progress. Little is buffered ahead of the reader, so an endless file fills neither
 // memory nor disk. A small window with "Cancel" appears when it takes long.
 //
 //     CDownload download(network, request);
 //     download.SaveAs(path);
 //
-// All of it throws CWebError.
+// All functions throw CWebError.
 class CDownload
 {
 public:
@@ -36,7 +36,7 @@ public:
     CDownload(QNetworkAccessManager& network, const CWebTransfer& transfer);
     ~CDownload();
 
-    // What it begins with tells what it is; web sites are often wrong about that.
+    // Returns the first bytes. They tell the file's type more reliably than the web site does.
     std::string GetStart() const;
     bool IsWebPage() const;
     // As the web site calls it.
@@ -61,5 +61,6 @@ std::string MakeFileName(const std::string& path);
 // "Waltz.mid" in that folder, or "Waltz (2).mid" and so on where it is there already.
 std::string FindFreePath(const std::string& folder, const std::string& name);
 
-// A full disk harms all other programs: throws when that would leave less than a reserve.
+// Throws if writing `size` bytes would leave less than a reserve, since a full disk harms all other
+// programs.
 void CheckDiskSpace(const std::string& folder, std::int64_t size);

@@ -151,7 +151,7 @@ static void DownloadMidiFile(CDownload& download)
         const FileKind kind = GetFileKindOfStart(download.GetStart());
         if (kind == FileKind::Unknown)
             throw CWebError{
-                "This is neither a MIDI file nor a song, nor an archive with some:\n\n" +
+                "This is neither a MIDI file nor a song, nor an archive that holds any:\n\n" +
                 (name.empty() ? "a file without a name" : name)
             };
         name = (name.empty() ? "Song" : name) + (kind == FileKind::Song ? ".qsf" : ".mid");

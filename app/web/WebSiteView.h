@@ -35,14 +35,14 @@ private:
     bool eventFilter(QObject* object, QEvent* event) override;
 
     std::unique_ptr<CWebControl> m_control;
-    QComboBox* m_address; // with the pages of late, newest first
+    QComboBox* m_address; // lists recent pages, newest first
     QWidget* m_back;
-    QUrl m_page;        // that shows; empty for one of our own
+    QUrl m_page;        // the page shown; empty for a built-in page
     QUrl m_shownAsPage; // a link to music that led to a page
 
-    // Pages can ask for files and dialogs without end. A click in the page, or an address that the user
-    // gives, allows one of each. That ends soon after the next page has arrived, and when another window
-    // comes to the front.
+    // A page could ask for files and dialogs endlessly. So a click in the page, or an address that
+    // the user enters, allows one of each. The permission ends soon after the next page has
+    // arrived, or when another window comes to the front.
     struct CAllowed
     {
         bool file = false, dialog = false;

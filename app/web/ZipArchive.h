@@ -9,7 +9,7 @@ struct zip;
 // The MIDI files and songs in a zip archive. Nothing else in it is looked at: archives from the web may hold
 // programs, links, names that lead out of the folder, and files that grow without end.
 //
-// All of it throws CWebError.
+// All functions throw CWebError.
 class CZipArchive
 {
 public:

@@ -25,9 +25,9 @@ void AddChordSide(const CChord& chord, Side side, CNotateDC& dc, CBlockRegion& r
     MeasureDrawing(chord, dc, &pieces); // stem, flags and ledger lines
     for (const CRect& piece : pieces)
         AddRect(region, side, piece);
+    // Without the head's accidental, which has no place yet.
     for (const CNoteHead* head : CChain(chord.GetFirstNoteHead()))
-        AddRect(region, side,
-                head->GetRect(dc, true)); // without its accidental, which has no place yet
+        AddRect(region, side, head->GetRect(dc, true));
 }
 
 CBlockRegion GetCellSide(const CChordCell& cell, Side side, CNotateDC& dc)

@@ -74,7 +74,8 @@ public:
     }
 
     void EngraveColumns(int firstNew);
-    void Engrave(int first, int last, const std::vector<char>& left = {}); // but not those
+    // Except the measures flagged in `left`.
+    void Engrave(int first, int last, const std::vector<char>& left = {});
     void EngraveRests();
     void RespellNeighbours();
     void Finish();
@@ -377,7 +378,7 @@ std::vector<const CTrack*> TracksOf(const CScore& score)
     return tracks;
 }
 
-// It has the marks of the conductor.
+// The first staff shows the conductor's marks.
 const CTrack* FindFirstStaff(const CScore& score)
 {
     for (const CTrack* track : TracksOf(score))
@@ -386,7 +387,7 @@ const CTrack* FindFirstStaff(const CScore& score)
     return nullptr;
 }
 
-// Staves and measures as the song and the part have them. Returns the first measure that is new.
+// Brings staves and measures in line with the song and the part.
 void SyncStaves(CScore& score, int firstNew)
 {
     const std::vector<const CTrack*> before = TracksOf(score);

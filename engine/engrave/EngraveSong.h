@@ -9,16 +9,17 @@ namespace NE {
 class CNotateDC;
 class CScore;
 
-// Brings the notation of a score in line with its song: staves as the current part has them, and
-// everything in the measures that are marked for engraving or new to the score. Returns the first
-// measure that is new to layout; all such measures are marked for it. None: nothing changed, or the
+// Brings the notation of a score in line with its song: the staves of the current part, and the
+// content of the measures that are marked for engraving or new to the score. Marks the measures
+// that need layout, and returns the first of them. Returns nothing if nothing changed, or if the
 // part shows no staff with notes.
 //
-// The song itself stays as it is: printing it, or showing it in a second view, leaves nothing to undo.
-// Its marks stay too, for its other scores: call song.ClearEngravingMarks() when all have run.
-// With `onDemand`, each measure is engraved when somebody asks the score for it: that is layout, as it goes on.
+// Engraving does not change the song, so printing it or showing it in a second view leaves nothing
+// to undo. The song's dirty flags also stay set, for its other scores: call
+// song.ClearEngravingMarks() when all have been engraved. With `onDemand`, measures are only marked
+// as due, and each is engraved when the score is asked for it, usually by layout.
 //
-// An exception leaves the score empty, so that the next run makes it anew.
+// An exception leaves the score empty, so that the next call rebuilds it.
 struct EngraveRequest
 {
     int firstMeasure = 0;

@@ -5,6 +5,6 @@ namespace NE {
 class CScore;
 
 // Collapses runs of measures in which nobody plays, when the song asks for it: see
-// CVerticalMeasure::multiRest. Returns the measures that are in another run than before.
+// CVerticalMeasure::multiRest. Returns the measures whose run has changed.
 std::vector<int> GroupMultiMeasureRests(CScore& score);
 }

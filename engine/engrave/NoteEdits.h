@@ -6,22 +6,24 @@
 
 class CUndoManager;
 
-// What users do to written notes. Each keeps how the heads are spelled, and the ornaments of the notes.
-// What cannot be done is thrown, as a sentence for the user: run them inside EditSong.
+// The edits that users make to written notes. Each keeps the spelling of the heads and the
+// ornaments of the notes. An edit that is not possible throws, with a sentence for the user: run
+// these functions inside EditSong.
 
 namespace NE {
 class CEngraveNote;
 class CTrack;
 class CTrackMeasure;
 
-// Notes are written anew when they move, so each step is given the note as it is then, without its
-// ornament, and returns it as it has become.
+// Moving a note replaces it by a new object. So each step is given the note as it is at that
+// moment, without its ornament, and returns the note that results.
 using NoteStep = std::function<CEngraveNote&(CEngraveNote&)>;
-enum class NoteOrder { FromFirst, FromLast }; // so that none runs into the next
+// Choose the order so that no note runs into the next.
+enum class NoteOrder { FromFirst, FromLast };
 void ChangeNoteTimes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, NoteOrder order,
                      const NoteStep& step);
 
-// As it is written: that of the whole ornament, if it has one.
+// The written start and end of a note, or of its whole ornament if it has one.
 struct CWrittenSpan
 {
     CLocation start, end;
@@ -32,8 +34,8 @@ int GetWrittenLength(const CEngraveNote& note); // in ticks
 // ---- Steps --------------------------------------------------------------------------------------
 // The note may last beyond the next ones of its voice, and is then tied into their chords.
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks);
-// To another start; the end stays unless it goes along. Notes of the voice that lasted until it still do,
-// and it ends where the next one begins.
+// Moves the note's written start; the end moves along only with `withEnd`. Notes of the voice that
+// lasted up to this note still do, and this note does not grow past the next one.
 CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLocation& start,
                                bool withEnd);
 
@@ -42,15 +44,16 @@ CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLo
 // pitch gives them, or else the one that is nearer to where they come from.
 void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, CTrack& track,
                       bool upwards);
-// 0 single, 1 upper, 2 lower. From the first to the last note of each staff the music is written in as
-// many voices.
+// Voice 0 is single, 1 upper, 2 lower. In each staff, the music from the first to the last of these
+// notes is rewritten in one voice or in two, accordingly.
 void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, int voice);
-// Where two voices sound until an edit takes one of them away, the other is written as the only one: rests
-// alone say nothing.
+// Where an edit removes all notes of one of two voices, this rewrites the other as a single voice,
+// so that no voice of mere rests is left.
 class CTwoVoices
 {
 public:
-    explicit CTwoVoices(const std::vector<CEngraveNote*>& notes); // before they go
+    // Construct it before the notes are removed.
+    explicit CTwoVoices(const std::vector<CEngraveNote*>& notes);
     void JoinWhereOneIsLeft(CUndoManager* undo) const;
 
 private:
@@ -61,6 +64,6 @@ private:
     };
     std::vector<Stretch> m_stretches;
 };
-// All are written at the start, in the voice of the first, and end with the last of them.
+// Moves all notes to `start`, in the voice of the first note; they all end where the last one ends.
 void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, const CLocation& start);
 }

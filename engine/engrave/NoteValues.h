@@ -3,8 +3,9 @@
 namespace NE {
 class CMeterDef;
 
-// Which written value shows a note or rest, by the beats of the meter: a note that hides a beat is
-// cut there and tied. Lengths and positions are in 256ths of a whole note; from 1920ths: * 2 / 15.
+// Chooses the written value of a note or rest by the beats of the meter: a note that would hide a
+// beat is cut there and tied. Lengths and positions are in 256ths of a whole note (1920ths * 2 /
+// 15).
 //
 // Classes count beams: -2 whole, -1 half, 0 quarter, 1 eighth, 2 sixteenth. They differ on the two
 // sides where a beam to the neighbour would hide the beat between.
@@ -12,7 +13,7 @@ struct NotatedValue
 {
     int left = 0, right = 0;
     int dots = 0;
-    int remainder = 0; // what this value does not hold
+    int remainder = 0; // the length that is left over for a tied note
 
     friend bool operator==(const NotatedValue&, const NotatedValue&) = default;
 };

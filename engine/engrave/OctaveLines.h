@@ -6,8 +6,9 @@
 namespace NE {
 class CTrack;
 
-// The octave lines of a track, as they may have begun long before: looked for once, up to the last note that asks.
-// When the song has changed, it is done anew.
+// A cache of the octave lines of a track. A line may begin long before the note that it affects, so
+// the track is searched only once, as far as the last location asked for. Make a new object after
+// the song has changed.
 class COctaveLines
 {
 public:
@@ -17,7 +18,7 @@ public:
 
 private:
     const CTrack& m_track;
-    std::vector<int> m_starts; // measures in which some begin
-    int m_end = 0;             // measures that were looked at
+    std::vector<int> m_starts; // measures in which an octave line begins
+    int m_end = 0;             // the measures before this one have been searched
 };
 }

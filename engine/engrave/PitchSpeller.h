@@ -13,18 +13,19 @@ class CTrackList;
 // The name of each pitch, beat by beat, the same for all staves: one pitch has one name within a
 // harmony. Names are places on the line of fifths: ... -1 F, 0 C, 1 G ... 5 B, 6 F#.
 //
-// Twelve neighbours on that line name all pitches. For each beat the twelve are chosen that keep what
-// sounds close together, so that chords are built of thirds; they follow the music slowly, stay near
-// the key, and let notes that lead on by a semitone have the next letter.
+// Any twelve neighbours on that line name all pitches. For each beat, the twelve are chosen that
+// keep the sounding notes close together on the line, so that chords are built of thirds. The
+// choice changes slowly, stays near the key, and gives the next letter to a note that moves on by a
+// semitone.
 class CPitchSpeller
 {
 public:
-    // Of all tracks but drums, as they sound.
+    // Considers all tracks except drums, at sounding pitch.
     explicit CPitchSpeller(const CTrackList& tracks);
     ~CPitchSpeller();
 
     using Names = std::array<std::int8_t, 12>; // by pitch class
-    // Depends on what is written that many measures before and after, and on nothing else.
+    // A measure's names depend only on the notes within this many measures before and after it.
     static constexpr int Reach = 5;
     Names GetNames(int measure, int position);
 
@@ -35,12 +36,13 @@ private:
     const Measure& GetMeasure(int index);
     void ReadMeasure(Measure& measure, int index) const;
     void ReadTrack(Measure& measure, const CTrack& track, int index) const;
-    std::pair<int, int> FindSurroundings(int index); // the measures that have a say
+    // Returns the range of measures that influence this one.
+    std::pair<int, int> FindSurroundings(int index);
     void ChooseNames(int index);
 
     const CTrackList& m_tracks;
     std::vector<std::unique_ptr<Measure>> m_measures; // those that were asked for
-    // What is found stands side by side: every note of every staff asks for it.
+    // The results are stored contiguously, for speed: every note of every staff looks them up.
     struct Named
     {
         int beatLength = 0, firstBeat = 0, beats = 0;

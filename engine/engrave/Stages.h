@@ -17,11 +17,12 @@ class CStaffDescription;
 // what is true afterwards; EngraveSong (EngraveSong.h) runs them over the measures that changed.
 
 // ---- What stands where (PopulateMeasureCells.cpp) -----------------------------------------------
-// Note heads in chords, rests, and ties between the heads of one note. Ornaments are signs, or all
-// that they play is written out.
+// Creates chords with their note heads, rests, and the ties between the heads of one note.
+// Ornaments become signs, or are written out as they are played.
 void PopulateMeasureCells(CMeasure& measure, const CTrackMeasure& source,
                           bool ornamentsAsSigns = true);
-// The meter where it changes, as the user wants it shown.
+// Returns whether the measure shows its meter: where the meter changes, unless the user has chosen
+// otherwise.
 bool ShowsMeter(const CVerticalMeasure& column, const CEngravingFilter& filter);
 void ShowMeter(CMeasure& measure);
 // Ties notes on into the next measure, when that one was engraved before.
@@ -38,12 +39,13 @@ void ApplyBeamEdits(CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Pitches ------------------------------------------------------------------------------------
 void AssignClefsToChords(CMeasure& measure);
-// Letters, staff steps and accidentals (SpellPitches.cpp). True when any is not what it was.
+// Sets letters, staff steps and accidentals (SpellPitches.cpp). Returns true if any of them
+// changed.
 bool SpellMeasurePitches(CMeasure& measure, CPitchSpeller& speller);
-// From what sounds to what the part shows, along the circle of fifths.
+// Returns the transposition from sounding to shown pitch, in steps on the circle of fifths.
 int GetShownFifths(const CMeasure& measure);
-// Signs of new ornaments, and of those whose notes changed, tell which neighbour is played
-// (OrnamentAccidentals.cpp).
+// Gives the signs of new ornaments, and of those whose notes changed, the accidentals of the
+// neighbour notes that are played (OrnamentAccidentals.cpp).
 void ChooseOrnamentAccidentals(const CMeasure& measure, const CTrackMeasure& source);
 
 // ---- Stems, rests, heads ------------------------------------------------------------------------
@@ -52,10 +54,11 @@ void ComputeStemDirections(CMeasure& measure);
 void ComputeStemEnds(CMeasure& measure, CNotateDC& dc);
 // Two voices that would run into each other stand side by side.
 void OffsetVoices(CMeasure& measure, CNotateDC& dc);
-// What the user hid (PlaceRests.cpp).
+// Hides the rests that the user has hidden (PlaceRests.cpp).
 void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter);
 void PlaceRests(CMeasure& measure);
-// Kinds of heads, and seconds on both sides of the stem (NoteHeads.cpp).
+// Chooses the kinds of heads, and puts the notes of a second on opposite sides of the stem
+// (NoteHeads.cpp).
 void ChooseNoteHeads(CMeasure& measure);
 void PlaceNoteHeads(CMeasure& measure);
 
@@ -70,7 +73,7 @@ void SetTieDirections(CMeasure& measure, CNotateDC& dc);
 void ShowMarks(CScore& score, const CStaffDescription& staff, CTrackMeasure& source,
                const CEngravingFilter& filter);
 
-// The chord cells of a measure in order of time. Cells must not come or go meanwhile.
+// The chord cells of a measure in order of time. Do not add or delete cells while iterating.
 //
 //     for (CChordCell* cell : ChordCells(measure))
 class ChordCells

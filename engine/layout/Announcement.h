@@ -6,14 +6,14 @@
 
 namespace NE {
 
-// Behind the last barline of a line: the key or time signature that the next one begins with, so that
-// nobody is surprised by it. It is corrected there.
+// A courtesy signature: the key or time signature that the next line begins with, shown after the
+// last barline of a line. It is edited in the next line, not here.
 class CAnnouncement : public CNotation
 {
     OBJECT_CLASS(CAnnouncement)
 
 public:
-    // Its room, from that barline on.
+    // `left` and `right` are measured from that barline.
     CAnnouncement(CStaff& staff, int left, int right);
     ~CAnnouncement() override;
 
@@ -37,6 +37,6 @@ private:
     const int m_left, m_right;
 };
 
-// Says on all staves of the system what is new in the next one, and answers the room that it takes.
+// Adds the courtesy signatures to all staves of the system, and returns the width that they take.
 int AnnounceNextLine(CSystem& system, CNotateDC& dc);
 }

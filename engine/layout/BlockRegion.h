@@ -15,9 +15,9 @@ struct CBlock
     bool operator==(const CBlock&) const = default;
 };
 
-// A skyline: what the layout lays one thing against another with, so that nothing collides. Blocks
-// lie in order and do not overlap; two that only touch are clear of each other. The same type serves
-// outlines seen from above (x and heights) and from the side (y and widths).
+// A skyline: the outline by which layout places one object against another without collisions.
+// Blocks lie in order and do not overlap; two that only touch are clear of each other. The same
+// type serves outlines seen from above (x and heights) and from the side (y and widths).
 class CBlockRegion
 {
 public:
@@ -35,7 +35,8 @@ public:
     void OffsetHeights(int distance);
     void Shift(int distance);
 
-    // Everywhere the higher of the two. A single block costs what it touches.
+    // Takes the higher of the two skylines everywhere. Merging a single block only visits the
+    // blocks that it overlaps.
     void MergeMax(const CBlockRegion& other);
     void MergeMax(const CBlock& block);
     // The same with the other raised first; what does not rise above 0 then is left out.

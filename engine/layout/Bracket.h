@@ -31,7 +31,7 @@ public:
     void Draw(CNotateDC& dc) override;
     bool GetKey(CNotationKey& key) const override;
 
-    // Its ends, 0 the upper one, are drawn to other staves.
+    // Its ends can be dragged to other staves; handle 0 is the upper one.
     bool IsMovable() const override { return true; }
     int GetHandleCount() const override { return 2; }
     CPoint GetHandlePosition(CNotateDC& dc, int handle) const override;
@@ -48,7 +48,7 @@ private:
     CSystem& m_system;
 };
 
-// Gives a system the brackets of the list; groups inside others stand further left. Answers the
+// Gives a system the brackets of the list; groups inside others stand further left. Returns the
 // width that they take.
 int BuildBrackets(CSystem& system, const CEngraveBracketList* list, CNotateDC& dc);
 }

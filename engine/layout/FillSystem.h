@@ -10,20 +10,20 @@ class CSystem;
 // Which measures and staves a system shows.
 struct CSystemFill
 {
-    int limit;     // the last measure there is
-    int width;     // that measures can take
-    bool pageView; // breaks and marks of the user count
+    int limit;     // the last measure that may be taken
+    int width;     // available for measures
+    bool pageView; // the user's breaks and keep-together marks apply
     bool showsEmptyStaves;
     const CEngraveBracketList* brackets;
     CSpacingOptions spacing;
-    bool takesAll = false; // up to the limit, also a little closer than usual
+    bool takesAll = false; // take all measures up to `limit`, even if they stand a little tight
 };
 // Takes measures in while they fit, at least one, and gives them their natural widths. Collapsed
 // rests stay whole.
 void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill);
 
-// Of the measure or the collapsed rest that begins there. For a measure outside the range that the
-// score shows, the nearest one inside counts.
+// Returns the measure that is drawn for this one: itself, or the last measure of its collapsed
+// rest. For a measure outside the range that the score shows, the nearest one inside counts.
 int FindDrawnMeasure(const CScore& score, int measure);
 
 // Does a line begin with that measure only because it did not fit on the one before?

@@ -19,7 +19,8 @@
 namespace NE {
 namespace {
 
-// Twice the time is not twice the room: that keeps long notes from floating and short ones legible.
+// A note of twice the length gets less than twice the room. That keeps long notes from floating and
+// short ones legible.
 struct DurationSpace
 {
     int ticks, space;

@@ -12,10 +12,10 @@ struct CSpacingOptions
     int rulerSpacing = 0; // a whole note takes at least this; 0: as the music needs
 };
 
-// Room for notes that last so many ticks, until the next ones.
+// Returns the room between notes that are so many ticks apart.
 int GetSpaceForDuration(int ticks, const CSpacingOptions& options);
 
-// Gives every slice its natural width and answers that of the measure. Staves that the system
+// Gives every slice its natural width, and returns the width of the measure. Staves that the system
 // leaves out take no room.
 int SpaceMeasure(CVerticalMeasure& column, const CSystem& system, CNotateDC& dc,
                  const CSpacingOptions& options);

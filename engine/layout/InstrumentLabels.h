@@ -12,7 +12,7 @@ class CTrack;
 // The names of the instruments at the left of a system. The staves that a brace joins are one
 // instrument, with one name between them: "Piano right" and "Piano left" are a "Piano".
 
-// What the names of these tracks begin with in common, in whole words; empty when they differ.
+// Returns the whole words that the names of these tracks all begin with; empty if there are none.
 std::string GetCommonName(std::span<const CTrack* const> tracks, bool fullNames);
 
 struct CStaffLabel
@@ -22,7 +22,8 @@ struct CStaffLabel
 };
 CStaffLabel GetStaffLabel(const CStaff& staff, bool fullNames);
 
-// What systems are indented for, of all staves that the score shows.
+// The widths of the instrument names, over all staves that the score shows. Systems are indented by
+// them.
 struct CLabelWidths
 {
     int full = 0, abbreviated = 0;   // 0 without names

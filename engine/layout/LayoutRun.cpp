@@ -130,7 +130,7 @@ void CScore::StartLayout(const CLayoutRequest& request)
         LayOutTo(sharesLastLines ? GetLastMeasureNumber() : needed);
 }
 
-// When more than some pages before it must be made.
+// A preview pays off when more than two pages before the visible one must be made again.
 bool CScore::IsPreviewWorthIt() const
 {
     constexpr int Pages = 2;
@@ -168,7 +168,8 @@ void CScore::DropPreviewOf(const CVerticalMeasure& column)
         m_preview.reset();
 }
 
-// Not of a measure that has its place already: what is engraved behind it changes nothing there.
+// Skips a measure that is already on a finished page or in a system: engraving later measures does
+// not change it.
 void CScore::ForgetSpacing(int measure)
 {
     CVerticalMeasure* column = FindColumn(measure);
@@ -182,11 +183,12 @@ void CScore::ForgetSpacing(int measure)
     column->edited = column->changed = true;
 }
 
-// What fails once would fail again at each step: the pages that are ready stay, and no more come.
+// A step that throws would throw again each time, so the layout is dropped; finished pages stay.
 void CScore::StepLayout()
 {
     try {
-        if (m_previewed && !m_preview) { // its measures were wanted: no more waiting for the page
+        // The preview was deleted because its measures were engraved: make the real page now.
+        if (m_previewed && !m_preview) {
             m_previewed = false;
             return LayOutTo(m_layoutRequest.neededMeasure);
         }
@@ -204,7 +206,7 @@ void CScore::LayOutTo(int measure)
 {
     if (!m_layout)
         return;
-    // The last lines are final only once they have shared their music.
+    // The last lines are final only once they have been rebalanced.
     while (m_layout && (GetLaidOutEnd() <= measure || GetLaidOutEnd() > GetLastMeasureNumber()))
         StepLayout();
     GetSelection().RefreshHighlights();
@@ -281,7 +283,8 @@ void CLayoutRun::GoBackToPage(int index)
 
 void CLayoutRun::ShareLastLines()
 {
-    // A page taken over from a layout that was broken off before its end has yet to share its lines.
+    // A page reused from a layout that was abandoned may not have had its last lines rebalanced
+    // yet.
     if (m_score.GetPageCount() == 0 ||
         (m_tookOver && m_score.GetPage(m_score.GetPageCount() - 1)->isSettled))
         return;
@@ -306,7 +309,8 @@ void CLayoutRun::ShareLastLines()
 
 // ---- Pages that stay ----------------------------------------------------------------------------
 
-// As long as nothing in it changed, nor in what comes after it and could fit on it now.
+// Reuses the next former page, if nothing changed in it, nor in the measures after it that might
+// now fit on it.
 bool CLayoutRun::TakeOverPage()
 {
     if (m_former.empty())
@@ -438,15 +442,17 @@ bool CLayoutRun::KeepsPage(const CSystem& system) const
     return false;
 }
 
-// No system fits below that one, however little it shows. On sheets the user may have kept it there.
+// Returns whether not even the smallest system fits below `last`. Always false in page view, where
+// the user may have forced a system onto the page.
 bool CLayoutRun::IsFull(const CSystem& last) const
 {
     return !m_request.pageView &&
            last.referenceY + GetSystemDistance(last, {}, last.rect.left) > m_page->frame.Height();
 }
 
-// The page is made again, and the system after it would be as it was. Without this it would be made for
-// this page, found too high, and its measures spoilt for the page that has it.
+// For a page that is made again: returns whether the next system is unchanged and still too high
+// for it. Otherwise that system would be built for this page only to be rejected, and respacing its
+// measures would prevent the reuse of the next page.
 bool CLayoutRun::IsFullAsBefore(const CSystem& previous)
 {
     const CPage* former = m_former.empty() ? nullptr : m_former.back().get();
@@ -496,11 +502,11 @@ bool CLayoutRun::AddSystem()
         if (m_plan.empty() && system.GetLastMeasureNumber() < m_score.GetLastMeasureNumber())
             m_page->next = { m_next, system.GetLastMeasureNumber(), system.rect.left, bottom,
                              system.topSkyline };
-        // It begins the next page; what differs there is made anew.
+        // The system begins the next page. It is rebuilt if a page's first system looks different.
         m_carried = m_page->ReleaseLastSystem();
         m_carried->ConnectMeasures(false);
         if (m_request.pageIndent || m_request.allStavesFirst || !m_request.pageView) {
-            // A page that had its measures has them no longer as they stood there.
+            // These measures were respaced, so a former page that holds them cannot be reused.
             for (int n = m_carried->GetFirstMeasureNumber(); n <= m_carried->GetLastMeasureNumber();
                  ++n)
                 m_score.GetVerticalMeasure(n)->changed = true;
@@ -531,7 +537,7 @@ std::unique_ptr<CPage> CLayoutRun::MakePreview(int firstMeasure, int index)
     while (AddSystem()) {
     }
     PlaceOnPage();
-    // No former page can come back as it was.
+    // These measures were spaced for the preview, so no former page that holds them can be reused.
     const int last = m_carried ? m_carried->GetLastMeasureNumber() : m_page->GetLastMeasureNumber();
     for (int n = firstMeasure; n <= last; ++n)
         m_score.GetVerticalMeasure(n)->changed = true;

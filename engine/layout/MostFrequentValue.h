@@ -5,8 +5,8 @@
 namespace NE {
 
 // The user's layout decisions are kept with each measure, so that they stay with the music when
-// systems break elsewhere. A system or staff goes by what most of its measures say; of equals the
-// first.
+// systems break elsewhere. A system or staff takes the value that most of its measures have; in a
+// tie, the first.
 template <class ValueOf>
 int MostFrequentValue(int firstMeasure, int lastMeasure, ValueOf valueOf)
 {

@@ -11,8 +11,8 @@ enum class SongText : std::uint8_t;
 
 // How a song looks that was made from a MIDI file, until somebody changes it.
 
-// Scores of many staves are engraved smaller, so that a system finds room on the sheet. Before the
-// other two.
+// Scores of many staves are engraved smaller, so that a system fits on the sheet. Call this before
+// JoinStaves and AddDefaultPageTexts.
 void ChooseStaffSize(CSong& song);
 // A part with fewer staves than the score that it comes from has the usual size again, if that fits.
 void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize);
@@ -25,7 +25,7 @@ void AddDefaultPageTexts(CSong& song, bool keepsMargins = false);
 // The same as the template has them, with its margins: the places and fonts are the template's, the
 // author and the copyright are the song's own.
 void AddPageTextsLike(CSong& song, const CSong& source);
-// After the user has changed the author or the copyright: where the page showed what was there
-// before, it shows the new text, else it gets one.
+// After the user has changed the author or the copyright: puts the new text into the page text that
+// showed the old one, or adds a page text if there is none.
 void ShowChangedSongText(CSong& song, SongText which, const std::string& before);
 }

@@ -12,8 +12,8 @@ namespace NE {
 class CEngravePageText;
 class CPageText;
 
-// A page of a score: one sheet, or in window view one wide strip. Its systems hold runs of measures
-// that follow each other.
+// A page of a score: one sheet, or in window view one wide strip. Its systems hold consecutive
+// measures.
 class CPage : public CNotation
 {
     OBJECT_CLASS(CPage)
@@ -30,14 +30,15 @@ public:
     // ---- Systems, from the top ------------------------------------------------------------------
     const std::vector<std::unique_ptr<CSystem>>& GetSystems() const { return m_systems; }
     CSystem& AddSystem(int firstMeasure);
-    void TakeSystem(std::unique_ptr<CSystem> system); // of another page
+    void TakeSystem(std::unique_ptr<CSystem> system); // from another page
     std::unique_ptr<CSystem> ReleaseLastSystem();
-    // Its measures know it, or no longer: pages that may be taken over later are not in the score.
+    // Sets or clears the link from each measure to its system. A page that is kept for reuse is not
+    // part of the score, so it is disconnected.
     void ConnectMeasures(bool connect);
-    void MoveMeasures(int count); // they have got other numbers
+    void MoveMeasures(int count); // renumbers them, after an insertion or removal
     CSystem* GetFirstSystem() const;
     CSystem* GetLastSystem() const;
-    // Also on the neighbouring page.
+    // With `acrossPages`, these also look on the neighbouring page.
     CSystem* GetPreviousSystemOf(const CSystem& system, bool acrossPages) const;
     // No command uses GetNextSystemOf.
     CSystem* GetNextSystemOf(const CSystem& system, bool acrossPages) const;
@@ -53,23 +54,25 @@ public:
 
     // ---- Set by layout --------------------------------------------------------------------------
     CRect frame;         // on the score
-    CLabelWidths labels; // that its systems are indented for
+    CLabelWidths labels; // the widths of the instrument names that its systems are indented for
     int extraHeight = 0; // that systems need below the frame, in window view
     int usedHeight = 0;
-    // What justification added in each gap.
+    // The height that justification added to each gap between staves, and between systems.
     int staffExtra = 0, systemExtra = 0;
-    bool isLast = false; // of the score
-    // The last measure that has a say in where its lines end: mostly one of the system that did not fit.
-    // Where the last lines share their music, all measures have it.
+    bool isLast = false; // the last page of the score
+    // The last measure that influenced the page's line breaks: usually the one after the system
+    // that did not fit. ToTheEnd if the page holds last lines that were rebalanced (LastLines.h).
     static constexpr int ToTheEnd = INT_MAX;
     int decidedUpTo = 0;
     bool SharesLastLines() const { return decidedUpTo == ToTheEnd; }
-    // Of pages that a layout makes, and the page before when this one was made. What follows from it, as the
-    // height of the last page, holds only after that one.
+    // `serial` is unique for each page that layout makes. `madeAfter` is the serial that the page
+    // before had at that time. The spacing of the last page depends on the page before, so the last
+    // page is reused only while the two numbers match.
     int serial = 0, madeAfter = 0;
-    bool isSettled = false; // the last one: its lines have been shared out, or need not be
-    // The system that was too high to stand on the page as well. While no edit reaches its measures, it need
-    // not be made again to see that.
+    // Only for the last page: its last lines have been rebalanced, or do not need it.
+    bool isSettled = false;
+    // The system that was too high to fit on this page. As long as its measures are not edited,
+    // layout can tell that it still does not fit without building it again.
     struct TooHigh
     {
         int firstMeasure = -1, lastMeasure = -1;
@@ -84,7 +87,7 @@ public:
         const CTrack *firstTrack, *lastTrack;
         CLocation from, to;
     };
-    // One band for each system that the range crosses, absolute.
+    // Returns one rectangle for each system that the range crosses, in absolute coordinates.
     std::vector<CRect> GetRangeSelectionRects(CNotateDC& dc, const RangeSelection& range) const;
     // No command uses this.
     CPoint LocationToPagePoint(CNotateDC& dc, const CNotation& object, const CLocation& location,
@@ -103,7 +106,7 @@ public:
 private:
     CScore& m_score;
     int m_index;
-    bool m_mayBeGreyed = true; // its measures were perhaps, on a former page
+    bool m_mayBeGreyed = true; // its measures may still be grey from a former page
     std::vector<std::unique_ptr<CSystem>> m_systems;
     CChildList<CPageText> m_texts;
 };

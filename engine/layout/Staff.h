@@ -53,8 +53,8 @@ public:
     // ---- Set by layout --------------------------------------------------------------------------
     std::array<int, CCell::Layers> layerOffset{}; // from the staff body
     int topExtent = 0, bottomExtent = 0;          // of all that it shows, from the top line
-    int spareAbove =
-        0; // of its distance to the staff above it; a system that is too high gives it up
+    // How much of the distance to the staff above can be given up if the system is too high.
+    int spareAbove = 0;
     int betweenStaffOffset = 0; // for what hangs in the middle between two staves
     // A barline runs from a group's first staff to its last.
     bool startsBarlineGroup = true, endsBarlineGroup = true;

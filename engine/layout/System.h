@@ -38,9 +38,10 @@ public:
     CVerticalMeasure& AppendMeasure();
     void RemoveLastMeasure();
     void Close() { m_closed = true; } // no more measures come
-    // Pages that are not in the score, but may come back, do not own their measures.
+    // Sets or clears the link from each column to this system. Systems on pages that are only kept
+    // for reuse are disconnected.
     void ConnectMeasures(bool connect);
-    void MoveMeasures(int count) { m_firstMeasure += count; }          // to other numbers
+    void MoveMeasures(int count) { m_firstMeasure += count; }          // renumbers them
     CVerticalMeasure* GetVerticalMeasure(int number) const;            // null outside the system
     CMeasure* FindStaffMeasure(const CTrack* track, int number) const; // No command uses this.
     bool IsFirstMeasure(int number) const { return number == m_firstMeasure; }
@@ -55,7 +56,7 @@ public:
     CStaff* GetFirstVisibleStaff() const;
     CStaff* GetNextVisibleStaff(const CStaff& staff) const;
     CStaff* GetLastVisibleStaff() const; // also the conductor's
-    int CountVisibleStaves() const;      // without it
+    int CountVisibleStaves() const;      // without the conductor's
 
     // ---- Brackets and spans ---------------------------------------------------------------------
     CChildList<CBracket>& GetBrackets() { return m_brackets; }

@@ -11,7 +11,7 @@
 
 namespace NE {
 namespace {
-// A last page is no wider than this, or than the one before it.
+// The gaps on the last page are no wider than this, or than those of the page before.
 constexpr int LastStaffExtra = 64, LastSystemExtra = 128;
 
 int CountFreeStaffGaps(const CSystem& system)
@@ -41,7 +41,7 @@ void ShareHeight(CPage& page, int free)
     page.systemExtra = std::min<int>(page.systemExtra, limits.system);
 }
 
-// Brings the staves of a system nearer to each other, as far as they stay clear. Answers how much
+// Brings the staves of a system nearer to each other, as far as they stay clear. Returns how much
 // lower it is now.
 int Compress(CSystem& system, int wanted)
 {

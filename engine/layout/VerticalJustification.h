@@ -8,10 +8,10 @@ class CSystem;
 
 // Vertical justification: how the systems of a page, and their staves, share its height.
 
-// From the first staff of one system to the first of the next, at the least.
+// Returns the minimum distance from the first staff of one system to the first staff of the next.
 int GetSystemDistance(const CSystem& upper, CBlockRegion lowerTop, int lowerLeft);
-// Puts the systems at their places. Free height is spread over all gaps, so that pages end alike;
-// the last page looks as the one before it.
+// Places the systems. Free height is spread over all gaps, so that all pages end at the same
+// height. The last page is stretched no more than the page before it.
 void JustifyPage(CPage& page, const CPage* before);
 
 // For parts whose systems all have one height: puts the staves at the places that the user gave

@@ -120,7 +120,7 @@ void AddSystemMarks(CSystem& system, CNotateDC& dc)
 
 // ---- Layers around a staff ----------------------------------------------------------------------
 
-// Puts a layer around what is there already; answers how far its line lies from the staff's. What
+// Puts a layer around what is there already; returns how far its line lies from the staff's. What
 // stands wholly beyond the line keeps it clear all the same.
 int StackLayer(CBlockRegion& inner, const CBlockRegion& near, const CBlockRegion& far, int least)
 {

@@ -6,17 +6,17 @@ class CBlockRegion;
 class CNotateDC;
 class CSystem;
 
-// Vertical stacking. Around the body of each staff, its notes and signatures, lie the layers of
-// what is written above and below it (CCell::Layer): each as near as nothing collides, and on one
-// line through the whole system. The staves then stand one under the other.
+// Vertical stacking. The body of a staff is its notes and signatures. Above and below it lie the
+// layers of marks (CCell::Layer). Each layer stands as close as it can without collisions, at one
+// height through the whole system. The staves are then placed one under the other.
 //
 // Measures must have their places in the system.
 void StackSystem(CSystem& system, CNotateDC& dc, int staffDistance);
-// Moves what hangs between two staves into the middle, when the staves stand where they will.
+// Centres the signs that stand between two staves. Call it when the staves have their final places.
 void CentreBetweenStaves(CSystem& system);
 
-// How far above the line of the highest staff something new would stand, over all that is there. Its
-// rectangle is what it covers, in the system and from its own line.
+// Returns how far above the highest staff a new object must stand to clear all that is there.
+// `added` is the area that it covers: x in the system, y relative to its baseline.
 int FindRiseOverSystem(const CSystem& system, CNotateDC& dc, const CRect& added);
 
 // How far apart two outlines that face each other must stand so that they touch but do not overlap;

@@ -26,8 +26,8 @@ public:
         CTrack* firstTrack = nullptr;
         CTrack* lastTrack = nullptr;
     };
-    // Cutting and pasting are edits, as those of EditSong.h. False: refused, and nothing changed; the last
-    // warning says why.
+    // Cutting and pasting are edits, like those of EditSong.h. They return false if refused:
+    // nothing has changed, and the last warning says why.
     bool CopyRange(CSong& song, CStaffArrangement& arrangement, const Range& range);
     bool CutRange(CSong& song, CStaffArrangement& arrangement, const Range& range);
     // At range.start; its end is not used. What stood there is replaced.

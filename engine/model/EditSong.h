@@ -19,19 +19,19 @@ class CSong;
 //     if (refusal)
 //         ShowMessage(*refusal);
 //
-// All setters take that undo manager; what is set without it stays when the edit is undone. The name
-// stands in the Edit menu, behind "Undo". An edit in which nothing changes leaves no entry there.
+// Pass that undo manager to all setters; what is set without it is not undone. `name` is shown in
+// the Edit menu, after "Undo". An edit in which nothing changes leaves no entry there.
 //
-// Returns nothing when the edit is done and all views show it. Else it returns why not, as a sentence
-// for the user, and the song and its undo list are as before. The song refuses when a call in the work
-// does, and when the music would break its rules afterwards: two notes of one pitch that overlap, a
-// triplet cut in two.
+// Returns nothing if the edit is done and all views show it. Otherwise it returns the reason, as a
+// sentence for the user, and the song and its undo list are as before. An edit is refused when
+// `work` throws, or when the music would break a rule afterwards: two notes of one pitch that
+// overlap, a triplet cut in two.
 //
-// The work may call EditSong again. The inner edit becomes part of the outer one. Refused, it is taken
-// back alone, and the work decides: go on, or Refuse(*refusal).
+// `work` may call EditSong again. The inner edit becomes part of the outer one. If the inner edit
+// is refused, it alone is rolled back, and `work` decides whether to go on or to Refuse(*refusal).
 //
-// Edits that follow each other and name the same subject (the address of what is edited) are undone
-// together. Views have Edit(), which also shows the refusal.
+// Consecutive edits with the same `subject` (the address of what is edited) are undone together.
+// Views have Edit(), which also shows the refusal.
 [[nodiscard]] std::optional<std::string> EditSong(CSong& song, const std::string& name,
                                                   const std::function<void(CUndoManager*)>& work,
                                                   std::uintptr_t subject = 0);

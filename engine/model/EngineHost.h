@@ -6,9 +6,8 @@ class CEvent;
 class CNotation;
 class CStaffArrangement;
 
-// What the engine asks of the program that it works in. The program derives from this and installs its
-// object; until then, and where it does not say otherwise, the answers are those below. Playback and
-// layout workers ask too.
+// What the engine asks of the program around it. The program derives from this class and installs
+// its object with SetEngineHost. Until then, the defaults below apply.
 class CEngineHost
 {
 public:
@@ -21,7 +20,7 @@ public:
 
     // Gives a new part the user's page and hidden kinds of objects.
     virtual void ApplyPageDefaults(CStaffArrangement&) const {}
-    // Of the current part of the song in front.
+    // Whether the current part of the active song hides sound changes.
     virtual bool AreSoundChangesHidden() const { return false; }
     virtual bool ShowsAdjustmentBarlines() const { return false; }
     // The verse that the lyric tool is editing; -1 when it is not.
@@ -34,11 +33,11 @@ public:
 };
 
 CEngineHost& GetEngineHost();
-void SetEngineHost(CEngineHost* host); // null: none; set while no engine work runs
+void SetEngineHost(CEngineHost* host); // null removes it; call while the engine is idle
 
-// Crashes (memory faults and their like) end the program: nothing can be trusted after them. While
-// errors are reported, which at first they are not, they leave a report file in that folder, which must
-// exist.
+// Crashes (memory faults and the like) end the program, since nothing can be trusted after them.
+// While error reporting is on (it is off at the start), a crash leaves a report file in `folder`,
+// which must exist.
 void InstallCrashReporter(const std::string& folder);
 void SetReportErrorsFlag(bool on);
 }

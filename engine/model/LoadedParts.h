@@ -6,9 +6,9 @@
 
 namespace NE {
 
-// Checks that what was read from a file is one song: every part has one place in it, and names only
-// parts that are in it too. Owners add each part as they come to it; one that comes twice, since two
-// chains share it or a chain bites its tail, shows that the file is damaged.
+// Checks that the objects read from a file form one consistent song: every object has one owner,
+// and refers only to objects of the song. Owners add each object as they reach it. An object that
+// is added twice, because two lists share it or a list has a cycle, shows that the file is damaged.
 //
 //     for (auto* text = m_firstFreeText; text; text = text->GetNext())
 //         parts.Add(text, text->GetParent() == this);
@@ -20,7 +20,7 @@ public:
     {
     }
 
-    // Null stands for a part that has to be there.
+    // Null counts as a missing object, and so as damage.
     void Add(const CObject* part, bool sound = true)
     {
         Require(part && sound && m_parts.insert(part).second);

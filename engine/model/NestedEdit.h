@@ -5,8 +5,8 @@
 
 namespace NE {
 
-// An edit inside the caller's: taken back as a whole unless it is committed. Without a manager it
-// does nothing.
+// An edit inside the caller's edit: rolled back as a whole unless it is committed. Without an undo
+// manager it does nothing.
 //
 //     CNestedEdit edit(undo, "Change Tempo");
 //     ...                       an exception takes back what was done here
@@ -37,8 +37,8 @@ private:
     CUndoManager* m_undo;
 };
 
-// The same for edits that may be refused halfway while nothing is recorded: they are taken back
-// even then. What is changed takes edit.Undo().
+// Like CNestedEdit, but rolls back even when the caller has no undo manager. Pass edit.Undo() to
+// all setters.
 class CAtomicEdit
 {
 public:

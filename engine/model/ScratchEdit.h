@@ -4,8 +4,8 @@
 
 namespace NE {
 
-// What is done to the song can be taken back for as long as this lives, also when the song records no
-// undo: it then records with a manager of this object's own.
+// While this object exists, changes to the song can be rolled back even if the song has undo turned
+// off: the song then records with an undo manager that this object owns.
 class CBorrowedUndo
 {
 public:
@@ -27,8 +27,8 @@ private:
 //     CScratchEdit scratch(song, "Prepare for File Save");
 //     song.GetConductor()->DeleteMeasures(scratch.GetUndoManager(), 0, 3);
 //
-// Views learn nothing of it. Where what they show goes, or they may be painted meanwhile, as under an
-// open dialog, say SeenByViews: they then show the song anew afterwards.
+// By default the views are not told. Pass SeenByViews if the edit deletes objects that they show,
+// or if they may be painted meanwhile, as under an open dialog: they are then updated afterwards.
 class CScratchEdit
 {
 public:

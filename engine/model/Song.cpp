@@ -49,7 +49,7 @@ CSong::CSong(CSongHost host, CUndoManager* undo, bool defaultFonts) : CSong()
     SetHost(std::move(host), undo);
 }
 
-// The history goes first: it holds objects that belong into this song.
+// The undo history is cleared first: it holds objects that belong to this song.
 CSong::~CSong()
 {
     if (m_undo) {
@@ -220,8 +220,8 @@ bool CSong::ContinueEdit()
     }
 }
 
-// What an edit has recorded is engraved anew, whether its setters asked for that or not: undoing it does
-// the same.
+// Everything that an edit has recorded is engraved again, whether or not its setters asked for
+// that. Undo does the same.
 bool CSong::NotifyHost(int measure)
 {
     if (CUndoManager* undo = GetUndoManager())

@@ -26,11 +26,12 @@ class CSongFontManager;
 class CSongHandle;
 class CTrackList;
 
-// The document's part in an edit of its song.
+// The callbacks through which the document takes part in each edit of its song.
 struct CSongHost
 {
     std::function<void(CSong&)> beginEdit; // before the edit
-    // After it: shows the song anew from that measure on (-1: all of it). False takes the edit back.
+    // Called after the edit, to update the views from that measure on (-1: the whole song). If it
+    // returns false, the edit is rolled back.
     std::function<bool(CSong&, int measure)> commit;
 };
 
@@ -58,25 +59,26 @@ enum class SongText : std::uint8_t {
     Count
 };
 
-// A whole piece of music as it is kept in a file: tracks, parts, page texts, fonts and options. All that
-// changes it goes through EditSong (EditSong.h) and takes the undo manager that it gives. Under it stand
-// the song's own calls:
+// A whole piece of music as it is kept in a file: tracks, parts, page texts, fonts and options.
+// Every change goes through EditSong (EditSong.h) and uses the undo manager that EditSong passes.
+// EditSong is built on the song's own calls:
 //
-//     BeginTransaction, changes, CommitTransaction             false: refused and taken back
-//     BeginTransaction, changes, AbortTransaction              taken back
+//     BeginTransaction, changes, CommitTransaction       false: refused and rolled back
+//     BeginTransaction, changes, AbortTransaction        rolled back
 //
-// One inside the other, the inner edit becomes part of the outer one, or is taken back alone. The
-// outermost commit lets the host show the song.
+// Edits can be nested: the inner edit becomes part of the outer one, or is rolled back alone. The
+// outermost commit tells the host to update the views.
 class CSong : public CUndoObj
 {
     OBJECT_CLASS(CSong)
 
 public:
-    static constexpr int FileVersion = 513; // the one that is written
+    static constexpr int FileVersion = 513; // the version that is written
     static constexpr int ToTheEnd = INT_MAX;
 
     CSong(); // for the archive; a loader gives it its host
-    // A new song with an empty conductor track and one part. Without a manager nothing can be undone.
+    // A new song with an empty conductor track and one part. Without an undo manager nothing can be
+    // undone.
     CSong(CSongHost host, CUndoManager* undo, bool defaultFonts = true);
     ~CSong() override;
 
@@ -86,71 +88,73 @@ public:
     CListStaffArrangement& GetStaffArrangements() { return m_arrangements; }
     CStaffArrangement* GetCurrentStaffArrangement() const { return m_arrangement; }
     void SetCurrentStaffArrangement(CUndoManager* undo, CStaffArrangement* arrangement);
-    void SyncWithTracks(CUndoManager* undo); // the parts; a commit does so by itself
+    // Gives each part one staff for each track. A commit does this by itself.
+    void SyncWithTracks(CUndoManager* undo);
     CNamedSysExList& GetNamedSysExList() const { return *m_sysExList; }
     CEngravePageTextList& GetPageTexts() const { return *m_pageTexts; }
     bool HasPageTexts() const; // No command uses this.
     CSongFontManager& GetFonts() const { return *m_fonts; }
 
     // ---- Edits ----------------------------------------------------------------------------------
-    // The manager while undo is on, else null.
+    // Returns the undo manager while undo is enabled, else null.
     CUndoManager* GetUndoManager() const { return m_undoEnabled ? m_undo : nullptr; }
-    // Answers the former setting. Turning it off forgets the history.
+    // Returns the former setting. Turning undo off clears the history.
     bool SetUndoEnabled(bool enabled);
-    // The manager is this song's alone, and outlives it.
+    // The undo manager serves this song alone, and must outlive it.
     void SetHost(CSongHost host, CUndoManager* undo);
 
-    // The name is that of the undo command. Edits with the same value but 0 that follow each other can be
-    // one undo step.
+    // `name` is shown after "Undo" in the menu. BeginOrReopenTransaction joins consecutive edits
+    // with the same non-zero `userValue` into one undo step.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
     void ReopenTransaction(bool isRemainder = false);
     bool CommitTransaction(int measure = -1, bool setModified = true);
     void AbortTransaction(int measure = -1);
-    // The remainder of an edit that takes long, when its beginning can be shown before: called until it answers
-    // false, each time as a part of the same undo step. The host sees that it is done before the user
-    // does anything else but undo: then it waits until the edit is redone. What was done of it when the edit
-    // was undone is redone here as well. A refusal takes all of the edit back, and leaves ContinueEdit.
+    // A long edit can show its beginning first and leave a remainder. ContinueEdit calls the
+    // remainder until it returns false; each call joins the same undo step. The host finishes the
+    // remainder before any user action except Undo. After Undo the remainder waits for Redo, and
+    // ContinueEdit then also redoes the steps that had already run. If a later step is refused, the
+    // whole edit is undone and ContinueEdit throws.
     using Remainder = std::function<bool(CUndoManager*)>;
     void LeaveRemainder(Remainder remainder);
-    bool ContinueEdit(); // true while there is more
+    bool ContinueEdit(); // returns true while there is more to do
     void FinishEdit()
     {
         while (ContinueEdit()) {
         }
     }
-    // Shows what an edit has changed so far that goes on. False when it can't be shown.
+    // Shows what the open edit has changed so far. Returns false if that cannot be shown.
     bool ShowOpenEdit() { return NotifyHost(-1); }
 
     const CSongChanges& GetChanges() const { return m_changes; }
     void NoteTrackListChanged() { m_changes.trackList = true; }
     void NoteTrackSetupChanged() { m_changes.trackSetup = true; }
-    // Stays until the page texts have been built again.
+    // The flag stays set until the page texts have been rebuilt.
     bool ArePageTextsChanged() const { return m_pageTextsChanged; }
     void SetPageTextsChanged(bool changed) { m_pageTextsChanged = changed; }
     // Undo and redo of the open edit will report these values in GetChanges().
     void SetRelayoutStartMeasure(CUndoManager* undo, int measure);
     void SetUpdateRecordFlag(CUndoManager* undo, unsigned flag); // No command uses this.
 
-    // Two marks: for the title bar, and for the automatic save.
+    // Two modified flags: one for the title bar, one for the automatic save.
     bool IsModified() const { return m_modified; }
     void SetModified(bool modified) { m_modified = modified; }
     bool IsModifiedSinceAutoSave() const { return m_modifiedSinceAutoSave; }
     void SetModifiedSinceAutoSave(bool modified) { m_modifiedSinceAutoSave = modified; }
 
-    // Engraving relies on a staff for each track in each part, on zones, on a slice and tied pieces where
-    // notes end, and on nothing empty between. A song that was just read or transcribed gets all that
-    // when it is first engraved or edited. Edits keep it.
+    // Establishes what engraving relies on: each part has a staff for each track, measures have
+    // zones, there is a slice wherever a note ends (with tied pieces of the notes that cross it),
+    // and no slice is empty. A song that was just read or transcribed is put in order when it is
+    // first engraved or edited. Edits keep it in order.
     void PutInOrder();
 
-    // ---- What must be shown anew ----------------------------------------------------------------
+    // ---- What must be engraved or laid out again ------------------------------------------------
     bool AnyMeasureNeedsEngraving() const;
     bool AnyConductorMeasureNeedsLayout() const;
-    // Also when undone, as the next.
+    // The two MarkAll functions are recorded: undo and redo mark the measures again.
     void MarkAllMeasuresForEngraving(CUndoManager* undo, int firstMeasure = 0);
     void ClearEngravingMarks();
     void MarkAllMeasuresForRelayout(CUndoManager* undo);
-    // The furthest measure that a layout was asked for; only rises.
 
     // ---- Texts ----------------------------------------------------------------------------------
     const std::string& GetText(SongText which) const { return m_texts[static_cast<int>(which)]; }
@@ -160,13 +164,13 @@ public:
     {
         SetText(undo, SongText::Title, std::move(t));
     }
-    // The header of an imported file, the title, or the name of the file.
+    // Returns the header text of an imported file, else the title, else the file name.
     std::string GetDisplayTitle() const;
     const std::string& GetPathName() const { return m_pathName; }
     void SetPathName(std::string path, bool stripExtension);
     std::string GetFileName() const; // the last part of the path
 
-    // Header texts of an imported karaoke file, and the key it names. Not saved.
+    // Header texts of an imported karaoke file, and the key that the file names. Not saved.
     enum { HeaderText1, HeaderText2, LyricsHeaderText1, LyricsHeaderText2, HeaderTexts };
     std::array<std::string, HeaderTexts> importedTexts;
     struct FileKey
@@ -190,7 +194,7 @@ public:
     {
         int first, last;
     };
-    Range GetMeasureNumberRange() const; // as shown
+    Range GetMeasureNumberRange() const; // the numbers as the user sees them
     bool CollapsesMultiMeasureRests() const { return m_options.collapsesRests; }
     void SetCollapseMultiMeasureRests(CUndoManager* undo, bool collapse);
     bool HidesEmptyStaves() const { return m_options.hidesEmptyStaves; }
@@ -224,23 +228,24 @@ public:
     CEventListFilter eventListFilter;
 
     // ---- The whole song -------------------------------------------------------------------------
-    // Without a configuration the tracks let go of their devices.
+    // With a null configuration, the tracks are detached from their devices.
     void AttachMidiDevices(CMidiDeviceConfig* configuration, bool open);
-    // Gives tracks whose instrument is not in the configuration one that is; the second only drum
-    // tracks that name none yet.
+    // Gives each track whose device is not in the configuration a device that is. The second
+    // function does so only for drum tracks that name no device yet.
     // No command uses these three.
     void ApplyDeviceNames(CUndoManager* undo, CMidiDeviceConfig& configuration);
     void ApplyDeviceNamesIfUnset(CUndoManager* undo, CMidiDeviceConfig& configuration);
     void SetDeviceNameInAllTracks(CUndoManager* undo, const std::string& name);
     void ApplyStartVolumes(CUndoManager* undo);
-    // The lowest channel that no track on that device uses; -1 when all are taken. The drum channel is
-    // only given to drums.
+    // Returns the lowest channel that no track uses on that device, or -1 if all are taken. The
+    // drum channel is only given to drums.
     int FindFreeMidiChannel(const std::string* deviceName, bool forDrums = false) const;
     void HideStavesOfEmptyTracks(CUndoManager* undo);
     // No command uses this.
     void SetKeySignatureInAllTracks(CUndoManager* undo, const CKeyDef& key, int first, int last,
                                     bool showsKey);
-    // The same, but not in the conductor and on staves of one drum. No command uses this.
+    // Like SetKeySignatureInAllTracks, but skips the conductor and staves of a single drum.
+    // No command uses this.
     void ApplyKeySignature(CUndoManager* undo, const CKeyDef& key, int first, int last,
                            bool showsKey);
     void SetShowConcertPitchInAllArrangements(CUndoManager* undo, bool concert);
@@ -248,7 +253,7 @@ public:
     void SetSongStaffSizes(CUndoManager* undo, CStaffArrangement::StaffSizes sizes);
     // Drums stay as they are. No command uses this.
     void TransposeAllTracks(CUndoManager* undo, int semitones, int firstMeasure, int lastMeasure);
-    // Puts measures of another song in the place of the conductor's measures first to last.
+    // Replaces the conductor's measures `first` to `last` with measures of another song.
     void CopyConductorMeasuresFrom(int first, int last, CSong& source); // No command uses this.
 
     // Fills this new song with the source's music, repeats written out. The source stays as it is.
@@ -265,20 +270,22 @@ public:
     // ---- Files ----------------------------------------------------------------------------------
     // The version of the file that the song was read from.
     int GetFileVersion() const { return m_fileVersion; }
-    // Only reads or writes. SongFile.h has what makes a song of it: after reading come a check, which
-    // throws, and then the changes that older files need.
+    // Serialize only reads or writes; use SongFile.h to load a song. After reading, CheckLoaded
+    // throws if the song is inconsistent, and FinishLoading makes the changes that older files
+    // need.
     void Serialize(CArchive& archive) override;
     void CheckLoaded();
     void FinishLoading();
     void OnUndoableDelete(CUndoManager* undo) override;
-    // For a file that could not be read to its end: each object in it is deleted by itself.
+    // Drops the pointers to owned objects without deleting them. For a file that could not be read
+    // to its end, whose objects are deleted one by one.
     void ForgetOwned();
     void UndoFields(CUndoFields& fields) override;
 
 private:
     friend class CSongHandle;
 
-    // What undo brings back as it stands.
+    // The options that undo saves and restores as one block.
     struct Options
     {
         MeasureNumbering numbering;
@@ -293,7 +300,8 @@ private:
         std::int32_t viewEnd = ToTheEnd;
         CChordNameDisplayOptions chordNames;
     };
-    struct OldSettings; // that only older files hold, on their way into the parts
+    // Song-wide settings of older files, held until they have been moved into the parts.
+    struct OldSettings;
 
     friend class CClipboard;
     friend class CRelayoutStep;
@@ -303,7 +311,7 @@ private:
     bool NotifyHost(int measure);
     void ValidateChanges();
     void ForgetFormerChanges();
-    // For new songs that take music from another one.
+    // Helpers for a new song that is filled with the music of another song.
     void PrepareForCopies();
     void AppendMeasureLike(const CConductor& source, int index);
     CTrack* AddTrackLike(const CTrack& source);

@@ -140,7 +140,7 @@ void DeleteUpbeats(const CArchive& ar)
     }
 }
 
-// Half a song: nobody knows what owns what, so each object goes by itself.
+// After a failed load, ownership is unknown, so each object is deleted by itself.
 void DeleteLoadedObjects(const CArchive& ar)
 {
     for (CObject* object : ar.LoadedObjects()) {

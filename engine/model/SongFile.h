@@ -9,20 +9,22 @@
 
 namespace NE {
 
-// Song files ("*.qsf"). Loading returns null when there is no song to be had, with the reason in error;
-// everything else stays as it was then. A song whose comments were lost comes with an error as well.
+// Song files ("*.qsf"). If loading fails, it returns null with the reason in `error`, and changes
+// nothing. If only the song's comments were lost, it returns the song and sets `error` as well.
 //
 //     auto song = LoadFromFile(path, host, &undo, error);
 //     SaveSongFile(*song, path, error);        the old file stays until the new one is complete
 //
 // A file holds the song as one graph of objects (platform/core/Archive.h). The records of the objects
 // are frozen, since programs elsewhere read them: never add, drop, widen or reorder a field, nor give a
-// class another name, nor write an object of a new class among them. What songs gain stands behind the
-// graph, each thing by name and length, and readers pass over what they do not know. To keep something
-// new, add a row to the table of additions in SongFile.cpp; for a mark at a place of a track, see
-// CRuntimeClass::Addition (a new class) and CTrackMeasureSliceEngrave::SerializeAddition (a new field).
+// class another name, nor write an object of a new class among them. New data ("additions") follows
+// the graph, each item with its name and length, and readers skip what they do not know. To save
+// something new, add a row to the table of additions in SongFile.cpp; for a mark at a place of a
+// track, see CRuntimeClass::Addition (a new class) and CTrackMeasureSliceEngrave::SerializeAddition
+// (a new field).
 
-// The error that says so, for callers that know where a newer program is to be had.
+// The error text for a file of a newer version, so that callers can recognise it and offer an
+// update.
 extern const char MadeByNewerProgram[];
 
 using SongPtr = std::unique_ptr<CSong>;

@@ -3,8 +3,8 @@
 namespace NE {
 class CSong;
 
-// The base of what stands on a song without belonging to it, its scores: the song tells them when it goes,
-// while it is still whole.
+// The base class of objects that refer to a song without being owned by it, such as scores. The
+// song notifies them just before it is destroyed.
 class CSongHandle
 {
 public:

@@ -1,4 +1,4 @@
-// What concerns all tracks or parts of a song, or two songs.
+// The operations of CSong that concern all its tracks or parts, or two songs.
 
 #include "engine/engrave/marks/EngravePageText.h"
 #include "engine/model/ScratchEdit.h"

@@ -31,8 +31,8 @@ public:
     bool IsAtMeasureEnd() const { return GetSlicePosition() == SliceMeasureEnd; }
     bool IsAtSystemEnd() const;
 
-    // Lifts the measure number over what stands there already, and adds it. The outline is that of the
-    // highest staff: how far it reaches up.
+    // Lifts the measure number above the outline, which is the upper skyline of the highest staff,
+    // and adds the number to that outline.
     void PlaceMeasureNumber(CNotateDC& dc, CBlockRegion& outline);
 
     std::string GetTypeName() const override { return "Barline"; }

@@ -33,11 +33,11 @@ public:
         FreeDynamics = 0,
         RehearsalMarks = 2,
         Tempos = 3,
-        Endings = 4, // no cells
+        Endings = 4, // not cells
         SoundChanges = 6,
         ChordNames = 7,
         DynamicsAbove = 8,
-        OctaveLinesAbove = 9, // no cells, as all that runs over several places
+        OctaveLinesAbove = 9, // not cells, like all signs that span several positions
         StaffBody = 10, // chords, clefs, key signatures, meters, fingerings, dynamics at notes
         OctaveLinesBelow = 11,
         Spellings = 12,
@@ -54,10 +54,10 @@ public:
     int GetLayer() const { return m_layer; }
     CMeasure* GetMeasure() const override { return &m_measure; }
     CTrack* GetTrack() const override;
-    // Where it stands in its system: its own staff, or for marks that concern all staves the
-    // highest one shown. Null while not laid out.
+    // Returns the staff at which the cell is shown: its own, or the highest visible staff for marks
+    // that apply to all staves. Null while not laid out.
     virtual CStaff* GetShownStaff() const { return GetStaff(); }
-    // Layer offset and top of that staff.
+    // Includes the offset of the layer and the top of that staff.
     CPoint GetOffset() const override;
     bool GetKey(CNotationKey& key) const override;
 

@@ -159,7 +159,8 @@ public:
     VerticalExtent GetVerticalExtent(CNotateDC& dc, ExtentOptions with) const override;
 
     std::string GetTypeName() const override { return "Rest"; }
-    // The notes before it last until its end. After another rest nothing changes.
+    // Deleting a rest lengthens the notes before it to the rest's end. If another rest comes before
+    // it, nothing changes.
     void DeleteModelObject() override;
     CRect GetRect(CNotateDC& dc, bool hit = false) const override;
     void AccumulateSide(CAccumulateSide& sides) const override;

@@ -140,8 +140,8 @@ CChordCell::Sides CChordCell::GetSides(CNotateDC& dc) const
                [](const CNoteHead& head) { return head.GetOutgoingTie() != nullptr; });
     const CRect heads = GetHeads(dc);
     if (BeginsTremoloBetweenHeads()) {
-        constexpr int FarAway =
-            2000; // from the staff: also high accidentals leave room for the bars
+        // So far from the staff that even high accidentals leave room for the bars.
+        constexpr int FarAway = 2000;
         constexpr int ShortestBars = 210;
         const int top = GetSpacingBand();
         sides.right.MergeMax(CBlock{ top - FarAway, top + FarAway, heads.right + ShortestBars });

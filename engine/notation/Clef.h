@@ -14,7 +14,7 @@ public:
     // A change inside, or at SliceClefAtEnd the next measure's.
     CClef(CMeasure& measure, const CSlice& position, ClefCode clef);
 
-    const ClefCode clef;      // by which the notes stand
+    const ClefCode clef;      // the clef that places the notes
     ClefCode GetSign() const; // a drum kit has its own
 
     bool IsStartClef() const { return GetSlicePosition().IsBeforeAll(); }
@@ -31,6 +31,6 @@ public:
     static CNotationKey MakeKey(CTrack* track, int measure, const CSlice& position);
 };
 
-// From that measure on, as far as the clef that it begins with now holds.
+// Sets the clef from that measure on, up to the next change of clef.
 void SetStartClef(CUndoManager* undo, CTrack& track, int measure, ClefCode clef);
 }

@@ -7,7 +7,8 @@ namespace NE {
 class CBeam;
 class CChord;
 
-// What each selected object means to another tool: its note, its chord, or the sign on it.
+// What the selected objects can be converted to for another tool: their notes, their chords, or the
+// signs on them.
 enum class SelectionOf { NoteHeads, Chords, Articulations, Ties };
 
 // Chords without an articulation stay as chords; of ties only those that exist are

@@ -31,8 +31,8 @@ class CVerticalMeasure;
 //     for (CCell* cell : measure->GetCells(CCell::StaffBody))      in order of time
 //     for (CTie* tie : measure->GetTies())
 //
-// A measure without notes shows a rest without having an object for it, until somebody looks at the
-// page: HasImpliedRest. MakeImpliedRest makes it.
+// A measure without notes shows a rest without having an object for it (HasImpliedRest).
+// MakeImpliedRest creates the object when it is needed for drawing, finding or selecting.
 class CMeasure : public CNotation
 {
     OBJECT_CLASS(CMeasure)
@@ -92,10 +92,10 @@ public:
     bool HasNotes() const;
     bool HasLyrics() const;
     bool IsEmpty() const { return !HasNotes() && !HasLyrics(); }
-    // More than the rest of a blank measure, which stands anywhere. Inside a line the signatures do not
-    // count that every line begins with.
+    // Returns whether the measure needs more width than a blank measure's rest, which fits
+    // anywhere. The signatures that begin every line count only with `startsSystem`.
     bool TakesRoom(bool startsSystem) const;
-    // Nor anything else that a collapsed rest would hide.
+    // Returns whether the measure has no notes, nor anything else that a collapsed rest would hide.
     bool IsEmptyForMultiRest() const;
 
     // Chords and rests go, a rest for the whole measure is shown.
@@ -162,7 +162,7 @@ private:
     CStaffRow& m_row;
     CVerticalMeasure& m_column;
     std::vector<CCell*> m_cells; // by layer, then by time; owned
-    int m_above = 0;             // of them, in layers above the staff body
+    int m_above = 0;             // how many cells are in layers above the staff body
     int m_inBody = 0;
     CChildList<CBeam> m_beams;
     CChildList<CTie> m_ties;

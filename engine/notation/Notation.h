@@ -28,30 +28,28 @@ class CSystem;
 class CTrack;
 struct CNotationKey;
 
-// How a walk visits the children of an object. Each object that has children honours it in
-// ForEachChild.
+// Options for a walk over the children of an object. ForEachChild honours them.
 struct CListDescendentInfo
 {
     enum Kind { Iterate, Draw, FindAtPoint, Highlight, MeasureSides, Select };
 
     Kind kind = Iterate;
     bool forward = true; // in drawing order
-    // Cells belong to a measure of a staff and to a slice of the column. By the layout route the
-    // slices give them, else the measures do.
+    // A cell has two owners: a measure of a staff, and a slice of the column. This chooses through
+    // which of them the walk reaches the cells.
     bool throughSlices = true;
     bool overhangOnly = false; // only children that can reach out of their parent's rectangle
     bool skipArticulations = false;
-    // Rows of a system: what stands in others is left out.
+    // The range of rows to visit in a system.
     int firstStaff = 0, lastStaff = INT_MAX;
-    const CRuntimeClass* wanted = nullptr; // an iteration that looks for objects of this class
+    const CRuntimeClass* wanted = nullptr; // if set, the walk looks only for this class
 };
 
 // Everything that a score draws: pages, staves, measures, chords, note heads, ties. These objects
-// are made from the song by engraving and layout, never saved, and gone with the next engraving of
-// their measure; who wants to keep one in mind keeps a CNotationPtr.
+// are made from the song by engraving and layout, are never saved, and are deleted by the next
+// engraving of their measure. To keep a reference to one, use a CNotationPtr.
 //
-// A constructor puts the object into its parent, `delete` takes it out and takes its children
-// along.
+// A constructor adds the object to its parent; `delete` removes it and deletes its children.
 //
 // Positions are logical units, 64 to a staff space, y growing downwards. GetOffset is relative to
 // the parent, GetRect to the object's own origin.
@@ -93,8 +91,8 @@ public:
 
     // ---- Geometry -------------------------------------------------------------------------------
     virtual CPoint GetOffset() const { return {}; }
-    // What Draw and the children cover. `hit`: the rectangle for clicks, clipping and rubber bands
-    // instead.
+    // Returns the area that Draw and the children cover. With `hit`, it returns the rectangle for
+    // clicks, clipping and rubber bands instead.
     virtual CRect GetRect(CNotateDC& dc, bool hit = false) const;
     CPoint GetAbsolutePosition() const;
     CPoint GetParentAbsolutePosition() const;
@@ -107,17 +105,17 @@ public:
     virtual CRect GetInvalidateRect(CNotateDC& dc) const { return GetAbsoluteRect(dc); }
     // Does its rectangle cover all that is in it?
     virtual bool ContainsDescendents() const { return true; }
-    // A curve, which a rubber band selects only where it is touched?
+    // False for curves, which a rubber band selects only if it touches the curve itself.
     virtual bool IsRectangular() const { return true; }
-    // `position`: the object's absolute position, which walks know.
+    // `position` is the object's absolute position, which a walk already knows.
     virtual bool HitTest(CNotateDC& dc, CPoint point, CSize tolerance, CPoint position) const;
     virtual bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const;
-    // Adds what Draw covers, without the children, to a profile (NotationWalk.h). Classes override
-    // it that need room beside their ink.
+    // Adds what Draw covers, without the children, to a profile (NotationWalk.h). Classes that need
+    // room beside their ink override this.
     virtual void AccumulateSide(CAccumulateSide& sides) const;
 
     // ---- Children -------------------------------------------------------------------------------
-    // False ends the walk.
+    // A visitor returns false to end the walk.
     using ChildVisitor = bool (*)(CNotation& child, CListDescendentInfo& walk);
     virtual bool ForEachChild(ChildVisitor visit, CListDescendentInfo& walk) { return true; }
 
@@ -138,39 +136,43 @@ public:
     // ---- The song behind it ---------------------------------------------------------------------
     virtual CEngrave* GetEngrave() const { return nullptr; }
     virtual CEvent* GetEvent() const { return nullptr; }
-    // Texts: what their font is for, a FontRole. CMIText (MIText.h) reads and changes them.
+    // For texts, returns the FontRole of their font. CMIText (MIText.h) reads and changes texts.
     static constexpr int NoText = -1;
     virtual int GetFontRole() const { return NoText; }
-    // The user deletes it: out of the song, inside an edit, and out of the selection. Refuses
-    // (Error.h) with a reason when that can't be. The object itself stays until the next engraving.
+    // Deletes from the song what this object shows, and deselects the object. Call it inside an
+    // edit; it refuses (Error.h) if the deletion is not possible. The object itself stays until the
+    // next engraving.
     virtual void DeleteModelObject();
-    // Names the object for a CNotationPtr; false for classes without handles.
+    // Fills in the key by which a CNotationPtr finds the object. Returns false for classes that
+    // have no key.
     virtual bool GetKey(CNotationKey& key) const { return false; }
 
     // ---- Dragging (NotationDrag.h) --------------------------------------------------------------
-    // Movable objects need a key, and override MoveBy; with more than one handle, or handles that
-    // stand elsewhere than on the upper left corner, also what follows.
+    // A movable object needs a key, and overrides MoveBy. If it has several handles, or its handle
+    // is not at its upper left corner, it overrides the other handle functions too.
     virtual bool IsMovable() const { return false; }
     virtual int GetHandleCount() const { return IsMovable() ? 1 : 0; }
-    virtual CPoint GetHandlePosition(CNotateDC& dc, int handle) const; // its top left, from here
+    // Returns the handle's top left corner, relative to the object.
+    virtual CPoint GetHandlePosition(CNotateDC& dc, int handle) const;
     virtual void MoveBy(CUndoManager* undo, CNotateDC& dc, CSize distance, int handle) {}
-    // The same with the handle's absolute places, for objects that follow the music; answers which
-    // handle it is now.
+    // Like MoveBy, with the handle's absolute positions, for objects that snap to the music.
+    // Returns which handle is being dragged now.
     virtual int MoveHandle(CUndoManager* undo, CNotateDC& dc, int handle, CPoint from, CPoint to);
-    // While Shift is held: a line is level, or upright.
+    // Called while Shift is held: makes a line horizontal or vertical.
     virtual void Straighten(CUndoManager* undo) {}
     virtual void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) {}
-    virtual void OnCancelMove() {} // the song is as before
-    // Before OnEndMove, when it was made and drawn to its length by one press of the mouse.
+    virtual void OnCancelMove() {} // the song has already been rolled back
+    // Called before OnEndMove if one mouse press both created the object and dragged it to its
+    // length.
     virtual void OnEndDrawing(CUndoManager* undo) {}
 
     // Objects that go on in the next system are several segments.
     virtual CNotation* GetFirstSegment() { return this; }
     virtual CNotation* GetNextSegment() { return nullptr; }
 
-    // Rises with every notation object that goes, anywhere.
+    // Counts the deleted notation objects of all scores.
     static std::uint64_t GetDeletionCount() { return s_deletions; }
-    static void ForgetFound() { ++s_deletions; } // handles must look for their objects again
+    static void ForgetFound() { ++s_deletions; } // makes each CNotationPtr search again
 
 protected:
     CNotation() = default;
@@ -180,8 +182,9 @@ private:
     static inline std::uint64_t s_deletions = 0;
 };
 
-// An object that shows one engraved object of the song. One engraved object may be shown by
-// several, in two views or on two systems: it knows the newest, and each the next.
+// An object that shows one engraved object of the song. Several may show the same one, in two views
+// or on two systems. They form a linked list: the engraved object points to the newest, and each to
+// the next.
 class CNotationLinkedToEngrave : public CNotation
 {
     OBJECT_CLASS(CNotationLinkedToEngrave)
@@ -228,7 +231,7 @@ public:
     };
     Iterator begin() const { return { m_items.data() }; }
     Iterator end() const { return { m_items.data() + m_items.size() }; }
-    // The same without their class, which may be declared elsewhere.
+    // The children as CNotation, for code in which T is only declared.
     const std::vector<CNotation*>& GetObjects() const { return m_items; }
     bool IsEmpty() const { return m_items.empty(); }
     int Size() const { return static_cast<int>(m_items.size()); }
@@ -264,8 +267,9 @@ private:
     std::vector<CNotation*> m_items;
 };
 
-// Walks a chain of objects that know the next: for (CNoteHead* head :
-// CChain(chord->GetFirstNoteHead()))
+// Iterates over a linked list of objects that have GetNext:
+//
+//     for (CNoteHead* head : CChain(chord->GetFirstNoteHead()))
 template <class T>
 class CChain
 {

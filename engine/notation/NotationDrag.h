@@ -17,11 +17,12 @@ namespace NE {
 //     if (const auto refusal = drag.EndMove(dc, point))  one step of undo: "Move Free Text"
 //         ShowMessage(*refusal);
 //
-// The song is being edited in between: nobody else may edit it, and the object shows its new place at
-// once. Cancel puts everything back, and so does the end of a drag that was not ended.
+// An edit of the song is open during the drag: nobody else may edit it, and the object shows its
+// new place at once. Cancelling rolls the edit back, and so does destroying a drag that was not
+// ended.
 //
-// What can be dragged, and by which handles, the object says: IsMovable and what follows it in
-// Notation.h.
+// The object says whether and by which handles it can be dragged: see IsMovable and the functions
+// after it in Notation.h.
 class CNotationDrag
 {
 public:
@@ -33,8 +34,9 @@ public:
     // Points are absolute, in logical units. An object that goes on in other systems is taken by the
     // handles that it has on this page.
     bool BeginMoveAtPoint(CNotation& object, CNotateDC& dc, CPoint point, const CPage& page);
-    // An object that the last edit made, with the press at that point: its handle comes to the pointer,
-    // and one step of undo takes back both. It stays level while the pointer does.
+    // Drags an object that the last edit created, on the same mouse press. Its handle jumps to the
+    // pointer, and creating and dragging are one undo step. The object stays level while the
+    // pointer does.
     void BeginMoveOfNew(CNotation& object, CNotateDC& dc, int handle, CPoint point);
     // After BeginMoveAtPoint: these keep their distance from the object.
     void TakeAlong(std::vector<CNotationPtr> others) { m_others = std::move(others); }
@@ -61,7 +63,7 @@ private:
     std::optional<int> m_level; // of the pointer, for new objects
 };
 
-// What is dropped beside the sheet must come back by this, or nobody would find it again.
+// Returns the distance by which an object dropped outside the sheet must be moved back onto it.
 CSize GetWayOntoSheet(const CNotation& object, CNotateDC& dc);
 
 CSize GetHandleSize(const CNotateDC& dc);

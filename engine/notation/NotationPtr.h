@@ -9,8 +9,8 @@
 
 namespace NE {
 
-// What a notation object is called in terms of the song: enough to find it again after the measure
-// was engraved anew. Fields that a class does not need keep their defaults.
+// Identifies a notation object in terms of the song: enough to find it again after the measure has
+// been engraved again. Fields that a class does not need keep their defaults.
 struct CNotationKey
 {
     using Finder = CNotation* (*)(CScore& score, const CNotationKey& key);
@@ -18,25 +18,26 @@ struct CNotationKey
     const CRuntimeClass* notationClass = nullptr;
     Finder find = nullptr; // of the class; looks the object up, null when it is not there
     CTrack* track = nullptr;
-    static constexpr std::int32_t NoMeasure = -1; // as slurs, which may begin anywhere, and titles
+    // For objects that are not found through a measure, such as slurs and titles.
+    static constexpr std::int32_t NoMeasure = -1;
     std::int32_t measure = NoMeasure;
     CSlice slice;
     std::int16_t voice = SingleVoice;
     std::int16_t pitch = 0;
     std::int32_t value = 0; // layer, height or number, as the class has it
-    // Only compared.
+    // Only compared, never dereferenced.
     const void* engrave = nullptr;
 
     bool operator==(const CNotationKey&) const = default;
 };
 
-// Keeps a notation object in mind over engravings, layouts, undo and redo:
+// A reference to a notation object that survives engraving, layout, undo and redo:
 //
 //     CNotationPtr note(*head);
 //     ... edit, engrave ...
 //     if (CNoteHead* again = note.Get<CNoteHead>())
 //
-// A plain value. It may outlive the object, the score and the song, and then gives null; after an
+// A plain value. It may outlive the object, the score and the song, and then returns null; after an
 // undo it may find its object again.
 class CNotationPtr
 {
@@ -65,7 +66,9 @@ private:
     std::shared_ptr<CScore*> m_score; // points at null once the score is gone
     CNotationKey m_key;
     mutable CNotation* m_found = nullptr;
-    mutable std::uint64_t m_foundAt = 0; // nothing was deleted since: still valid
+    // The deletion count when the object was found; the cached pointer is valid while the count is
+    // unchanged.
+    mutable std::uint64_t m_foundAt = 0;
 };
 }
 

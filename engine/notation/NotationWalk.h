@@ -9,8 +9,8 @@
 namespace NE {
 class CBlockRegion;
 
-// What concerns a whole tree of notation objects: finding, drawing, colouring and measuring it.
-// Hidden objects are left out with all that is in them, but by ForEachDescendent and Highlight.
+// Operations on a whole tree of notation objects: finding, drawing, colouring and measuring. They
+// skip hidden objects and their children; only ForEachDescendent and Highlight visit those.
 
 // ---- Going through a tree -----------------------------------------------------------------------
 namespace Detail {
@@ -144,7 +144,7 @@ int AccumulateLeftSide(const CNotation& root, CNotateDC& dc, CBlockRegion* regio
                        CPoint moved = {});
 int AccumulateRightSide(const CNotation& root, CNotateDC& dc, CBlockRegion* region,
                         CPoint moved = {});
-// Both at once, which is half the work. Answers the box around all of it.
+// Both at once, which is half the work. Returns the box around all of it.
 CRect AccumulateHorizontalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* left,
                                 CBlockRegion* right, CPoint moved = {});
 void AccumulateVerticalSides(const CNotation& root, CNotateDC& dc, CBlockRegion* top,

@@ -85,8 +85,8 @@ public:
 private:
     friend class CChord;
     friend class CTie;
-    std::optional<CRect>
-    GetPerformedRect(const CNotateDC& dc) const; // none for what a tie goes on with
+    // Returns nothing for a head that continues a tie.
+    std::optional<CRect> GetPerformedRect(const CNotateDC& dc) const;
     void DrawPerformedBox(CNotateDC& dc, const CRect& box, bool filled) const;
     void DrawVelocity(CNotateDC& dc) const;
     CRect GetGlyphRect(CNotateDC& dc) const;

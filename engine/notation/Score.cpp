@@ -202,7 +202,8 @@ CVerticalMeasure* CScore::FindColumn(int number) const
     return index < m_columns.size() ? m_columns[index].get() : nullptr;
 }
 
-// The objects lie here and there. To ask for those of all staves at once takes little longer than to wait for one.
+// The objects are scattered in memory. Prefetching those of all staves at once takes little longer
+// than waiting for one.
 void CScore::PrefetchMeasure(int number) const
 {
     const int slot = GetSlot(number);

@@ -24,7 +24,8 @@ class CSlur;
 class CTie;
 enum class SlurSide;
 
-// While it lives, the score hands out what it has.
+// While a guard exists, the score engraves nothing: GetVerticalMeasure and FindMeasure return
+// measures as they are, even if they are due. See the warning at CScore.
 class CEngravingGuard
 {
 public:
@@ -59,7 +60,11 @@ public:
 //     the pages                        GetPages()
 //
 // Engraving fills columns and rows (EngraveSong); layout then deals them out to systems on pages.
-// Measures stay where they are when pages change. All on the user-interface thread.
+// Columns and rows survive when the pages change. Use a score on the user-interface thread only.
+//
+// Warning: GetVerticalMeasure and FindMeasure are const, but they engrave on demand. Asking for a
+// measure that is due engraves up to eight measures, which deletes their chords and may delete the
+// preview page that you are holding. Hold a CEngravingGuard while you walk over notation.
 class CScore : public CNotation, private CSongHandle
 {
     OBJECT_CLASS(CScore)
@@ -68,7 +73,7 @@ public:
     explicit CScore(CSong& song, CScoreHost* host = nullptr);
     ~CScore() override;
 
-    using CSongHandle::GetSong; // null once it is gone
+    using CSongHandle::GetSong; // null once the song has been deleted
     CScore* GetScore() const override { return const_cast<CScore*>(this); }
     CConductor* GetConductor() const;
     const CScoreHost& GetHost() const;
@@ -77,30 +82,36 @@ public:
     int GetFirstMeasureNumber() const { return m_firstMeasure; }
     int GetMeasureCount() const { return static_cast<int>(m_columns.size()); }
     int GetLastMeasureNumber() const { return m_firstMeasure + GetMeasureCount() - 1; }
-    // Makes and deletes columns and measures so that the score has exactly these; true when the
-    // first has changed, which makes all of them new.
+    // Creates and deletes columns and measures so that the score shows exactly this range. Returns
+    // true if the first measure has changed; all measures are then new.
     bool SetMeasureRange(int first, int last);
-    // Measures came or went in the song: the notation of the others gets their new numbers.
+    // After measures were inserted into the song or removed from it: renumbers the notation of the
+    // other measures.
     void FollowMoves();
-    CVerticalMeasure* GetVerticalMeasure(int number) const; // null when not shown
-    CVerticalMeasure* FindColumn(int number) const;         // the same, as it is: it may be due
+    // Returns the column, after engraving it if it is due; null if the measure is not shown.
+    CVerticalMeasure* GetVerticalMeasure(int number) const;
+    // Like GetVerticalMeasure, but never engraves: the column may be out of date.
+    CVerticalMeasure* FindColumn(int number) const;
     // Prefetches the measure into the processor's cache; changes nothing.
     void PrefetchMeasure(int number) const;
 
     const std::vector<std::unique_ptr<CStaffRow>>& GetRows() const { return m_rows; }
     CStaffRow* FindRow(const CTrack* track) const;
-    // Brings the rows in line with the visible staves of the part. Measures of staves that stay are
-    // kept; answers the tracks of new rows. Pages go when anything changed.
+    // Brings the rows in line with the visible staves of the part; staves that stay keep their
+    // measures. Returns the tracks of the new rows. If any row changes, the pages are deleted.
     std::vector<CTrack*> SyncRows(const CStaffArrangement& part);
 
-    // Measures that are to be engraved anew. Whoever asks for one, or for its column, gets it engraved: only what
-    // is looked at costs time after an edit.
+    // The measures that must be engraved again. A due measure is engraved when it, or its column,
+    // is asked for, so after an edit only the measures that are looked at cost time.
     CMeasureMarks due;
-    CMeasureMarks dueNames; // pitches may have other names now, though their staff did not change
-    std::vector<const CTrack*> namedWith; // the tracks that had a say in them
-    bool EngraveIfDue(int number) const;  // true when it was
+    // Measures whose pitches may have to be spelled differently, although their own staff did not
+    // change.
+    CMeasureMarks dueNames;
+    std::vector<const CTrack*> namedWith; // the tracks that the spelling was based on
+    bool EngraveIfDue(int number) const;  // returns true if the measure was engraved
 
-    // The measure with all that it shows, also a blank one's rest; for tools and tests.
+    // Returns the measure with all that it shows, including the rest of a blank measure. For tools
+    // and tests.
     CMeasure* FindMeasure(const CTrack* track, int number) const;
 
     // ---- Pages ----------------------------------------------------------------------------------
@@ -109,36 +120,37 @@ public:
     using CNotation::GetPage;
     CPage* GetPage(int index) const; // null past the end
     CPage& AppendPage(std::unique_ptr<CPage> page);
-    // From that page on. They can be appended again, to another place, while their measures are
-    // untouched.
+    // Removes the pages from that index on and returns them. They can be appended again, also at
+    // another index, as long as their measures have not changed.
     std::vector<std::unique_ptr<CPage>> TakePagesFrom(int index);
     void DeletePagesFrom(int index);
     // Null while the measure is not laid out.
     CSystem* FindSystemOfMeasure(int number) const;
     CPage* FindPageOfMeasure(int number) const;
-    // After the last measure that is laid out.
+    // Returns the number of the first measure that is not laid out yet.
     int GetLaidOutEnd() const;
 
     // ---- Layout (LayoutRun.cpp) -----------------------------------------------------------------
-    // After each engraving, and when pages get another size:
+    // Lay out after each engraving, and when the page size changes:
     //
     //     score.StartLayout({ .pageView = true, .neededMeasure = 12 });    pages up to there
     //     while (score.ContinueLayout(5)) ...                              the others, in idle time
     //
-    // Pages that no change reaches are kept. What must be laid out is marked in the song; when all
-    // its scores have started, call conductor->ClearLayoutDirtyFlags().
+    // Pages that no change affects are kept. The measures that need layout are marked in the song;
+    // when all scores of the song have started, call conductor->ClearLayoutDirtyFlags().
     void StartLayout(const CLayoutRequest& request);
-    bool ContinueLayout(int milliseconds); // true while there is more
-    void LayOutTo(int measure);            // at once
+    bool ContinueLayout(int milliseconds); // returns true while there is more to do
+    void LayOutTo(int measure);            // returns when that measure is on a page
     void LayOutAll() { LayOutTo(INT_MAX); }
-    // A page that is wanted now may be shown before those in front of it are ready. It is in no list, and goes
-    // when layout comes to it.
+    // The preview is a stand-in for the visible page, shown while the pages before it are still
+    // being laid out. It is not in GetPages(), and is deleted when layout reaches it. This function
+    // deletes the preview if it holds the column.
     void DropPreviewOf(const CVerticalMeasure& column);
     bool IsLayoutRunning() const { return m_layout != nullptr; }
-    void DropLayout(); // pages that are ready stay
+    void DropLayout(); // stops the layout; finished pages stay
 
-    // What everything is measured with: 600 dots per inch, whatever it is shown on. Also for
-    // EngraveSong.
+    // Returns the drawing context that engraving and layout measure with: 600 dots per inch,
+    // whatever screen or printer shows the score.
     CNotateDC& GetMeasuringDC();
     int GetMusicFontSize() const; // tenths of a point, of the part
 
@@ -149,7 +161,7 @@ public:
     {
         int system = 5, staff = 3;
     } spacingWeights;
-    // In thousandths of an inch; where the part's page set-up is not used.
+    // Margins in thousandths of an inch, for when the part's page set-up is not used.
     struct PageDefaults
     {
         bool inInches = true;
@@ -174,18 +186,19 @@ public:
     };
     Range GetPageNumberRange() const; // as printed
     // No command uses these three.
-    Range GetMeasureNumberRange() const; // the same
+    Range GetMeasureNumberRange() const; // as printed
     int GetStartTick() const;
     int GetEndTick() const;
 
     CEngravingFilter filter;     // what the last engraving left out
-    bool collapsesRests = false; // it did
-    int engravedFontSize = 0;    // its music font: places in a measure are rounded for it
-    bool wasGreyed = false;      // any page, ever
+    bool collapsesRests = false; // the last engraving collapsed rests
+    // The music font size of the last engraving; positions in a measure are rounded for it.
+    int engravedFontSize = 0;
+    bool wasGreyed = false; // some page has been greyed at some time
     CLocation GetEndLocation() const { return CLocation(GetLastMeasureNumber() + 1); }
 
     // ---- Edits ----------------------------------------------------------------------------------
-    // As the song's. Meanwhile nothing is laid out.
+    // These work like CSong's. Layout pauses while an edit is open.
     void BeginTransaction(const std::string& name, std::uint64_t userValue = 0);
     // No command uses BeginOrReopenTransaction.
     void BeginOrReopenTransaction(const std::string& name, std::uint64_t userValue);
@@ -196,7 +209,8 @@ public:
     // ---- Finding by song position: null when it is not there (Chord.cpp, NoteHead.cpp ...) ------
     // Voice 0 single, 1 upper, 2 lower, 3 any.
     CChord* FindChord(const CTrack* track, int measure, const CSlice& slice, int voice) const;
-    // Voice 0, then the given one, then the other, until one is no rest.
+    // Tries the single voice, then the given voice, then the other one, until it finds a chord that
+    // is not a rest.
     CChord* FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const;
     CChord* FindNearestNoteChord(const CTrack* track, const CLocation& location, int voice) const;
     static constexpr int AnyPitch = -1;
@@ -204,12 +218,13 @@ public:
                             int voice) const;
     CNoteHead* FindNoteHeadEndingAt(const CTrack* track, const CLocation& location, int pitch,
                                     int voice) const;
+    // Returns the tie that leads into that note.
     CTie* FindTie(const CTrack* track, int measure, const CSlice& slice, int voice,
-                  int pitch) const; // into that note
+                  int pitch) const;
     CBeam* FindBeam(const CTrack* track, int measure, const CSlice& slice, int voice) const;
 
     // ---- Slurs (SlurFitting.cpp) ----------------------------------------------------------------
-    // New ones, inside an edit; they show at once. Null where there is no such note.
+    // These add a slur inside an edit, and show it at once. They return null if a note is missing.
     CSlur* AddSlur(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
     CSlur* AddSlurAt(CUndoManager* undo, const CTrack& track, const CLocation& start,
                      const CLocation& end, SlurSide side);
@@ -218,7 +233,7 @@ public:
     // From any place to the last note before a rest or the barline; without one, to the next downbeat.
     CSlur* CreateSlur(CUndoManager* undo, CTrack& track, const CLocation& start, int height,
                       bool above);
-    // Along the measures, as if no line ended between them.
+    // Returns the distance along the measures, as if they all stood on one line.
     int GetHorzDistance(const CLocation& from, const CLocation& to) const;
 
     // ---- Selection ------------------------------------------------------------------------------
@@ -233,7 +248,7 @@ public:
 private:
     friend class CNotationPtr;
     void OnSongGoing() override { Clear(); }
-    void Clear(); // no pages, no measures
+    void Clear(); // deletes all pages and measures
     friend class CEngravingGuard;
     void EngraveDue(int measure); // EngraveSong.cpp
     void ForgetSpacing(int measure);
@@ -243,10 +258,10 @@ private:
     void ResumeLayout();
     bool IsPreviewWorthIt() const;
     void MakePreview();
-    void DeletePages(); // also those that a layout could take over
+    void DeletePages(); // including those kept for reuse by the next layout
 
     CScoreHost* m_host;
-    // Where in their vectors rows keep the measure; -1 when it is not shown.
+    // Returns the measure's index in the rows' vectors, or -1 if the measure is not shown.
     int GetSlot(int number) const
     {
         const auto index = static_cast<std::size_t>(number - m_firstMeasure);
@@ -259,22 +274,24 @@ private:
 
     bool m_isEngraving = false;
     int m_firstMeasure = 0;
-    int m_movesSeen = 0; // of the conductor's measures
-    // In this order: pages go first, then what stands in the rows, then the columns.
+    int m_movesSeen = 0; // how many moves of the conductor's measures have been followed
+    // The order of these members matters: the pages are destroyed first, then the rows, then the
+    // columns.
     std::vector<std::unique_ptr<CVerticalMeasure>> m_columns;
-    std::vector<int> m_slots, m_freeSlots; // measures stay there when others come and go
+    // A measure keeps its slot when other measures are inserted or removed.
+    std::vector<int> m_slots, m_freeSlots;
     int m_slotCount = 0;
     std::vector<std::unique_ptr<CStaffRow>> m_rows;
     std::unordered_map<const CTrack*, CStaffRow*> m_rowOfTrack;
     std::vector<std::unique_ptr<CPage>> m_pages;
-    std::vector<std::unique_ptr<CPage>> m_formerPages; // left over when a layout was dropped
+    std::vector<std::unique_ptr<CPage>> m_formerPages; // of an abandoned layout, kept for reuse
     std::unique_ptr<CPage> m_preview;
-    bool m_previewed = false; // and its page is not ready
+    bool m_previewed = false; // a preview was made, and the real page is not ready
     std::unique_ptr<CLayoutRun> m_layout;
-    bool m_isInterrupted = false;   // by an edit
-    CLayoutRequest m_layoutRequest; // the last one
+    bool m_isInterrupted = false;   // the layout was interrupted by an edit
+    CLayoutRequest m_layoutRequest; // the latest request
     std::unique_ptr<CNotateDC> m_measuringDC;
-    std::shared_ptr<CScore*> m_self; // for handles
+    std::shared_ptr<CScore*> m_self; // lets a CNotationPtr notice that the score is gone
     CSelectedNotationList m_selection;
 };
 }

@@ -30,8 +30,9 @@ public:
         return found;
     }
 
-    // Another number after each change of the selection, and of what it stands for: for callers that keep
-    // what they have made of it. No two lists have the same, unless they are new.
+    // Returns a number that changes whenever the selection, or the objects that it refers to,
+    // change: for callers that cache results. No two lists have the same number, unless they are
+    // new.
     int GetRevision() const { return m_revision; }
 
     bool IsSelected(const CNotation& object) const { return IsSelected(CNotationPtr(object)); }
@@ -49,8 +50,8 @@ public:
     std::unordered_set<CNotationKey> chosenHeads;
     // After engraving: the new objects are drawn as selected. Each layout does it.
     void RefreshHighlights();
-    // After measures came or went, or barlines moved: what is selected goes with its music. The notation still has
-    // the former numbers.
+    // After measures were inserted or removed, or barlines moved: moves the selection along with
+    // its music. Call it while the notation still has the former measure numbers.
     void FollowMusic(const CConductor& conductor);
     // For edits that write a note or mark anew: the new one is selected in place of the old one.
     void Follow(const CEngrave* old, const CEngrave* now, const CNotationKey& key);
@@ -71,7 +72,8 @@ private:
 
     int m_revision = 0;
     std::vector<CNotationPtr> m_handles;
-    // What each showed when it was last seen. Only compared: it may be deleted.
+    // The engraved object that each selected object showed when last seen. Only compared: it may
+    // have been deleted.
     std::vector<const CEngrave*> m_engraves;
     // The indices in m_engraves, for an edit that follows many notes. Made by the first Follow
     // after each change of the selection.
@@ -80,7 +82,7 @@ private:
     int m_songEnd = 0;
     std::unordered_set<CNotationKey> m_keys;
 
-    // Thirty buttons ask for the chords, without rests and with them.
+    // The chords are cached, with and without rests, since some thirty buttons ask for them.
     struct CKnownChords
     {
         int revision = -1;

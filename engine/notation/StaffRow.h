@@ -14,7 +14,7 @@ class CTrack;
 // show pieces of rows, one above the other.
 //
 // A measure in which nothing is written has no object: that is most of a big score. FindMeasure
-// answers null for it, GetMeasure makes one.
+// returns null for it, GetMeasure makes one.
 class CStaffRow
 {
 public:

@@ -237,7 +237,7 @@ void CTie::DeleteModelObject()
     const CLocation there = m_to->GetLocation();
     const int tick = GetScore()->GetConductor()->LocationToTicks(there);
     if (!note->SplitAtLocation(GetUndoManager(), there, tick, tick - 1))
-        Refuse("These notes cannot be played apart.");
+        Refuse("These tied notes cannot be separated.");
 }
 
 // ---- Finding it again ---------------------------------------------------------------------------

@@ -11,7 +11,7 @@ class CNoteHead;
 
 // The arc between two heads of one sounding note. It belongs to the measure of the first head; a
 // tie over a barline has a second piece in the other measure, which draws its half when a system
-// ends between them. Both go together, and with either head.
+// ends between them. Deleting either piece, or either head, deletes both pieces.
 class CTie : public CNotation
 {
     OBJECT_CLASS(CTie)
@@ -35,8 +35,8 @@ public:
     // have their x.
     void SetCurvature(int curvature);
     bool IsBelow() const { return curvature > 0; }
-    // The chords at both ends, with what of them stands in the way. It is measured again when it is of
-    // other chords: ties of one chord are laid out after each other.
+    // A cache of the chords at both ends and of what stands in the tie's way there. The ties of one
+    // chord are laid out one after the other, so it is measured again only when the chords differ.
     struct Room
     {
         const CChordCell *from = nullptr, *to = nullptr;
@@ -44,7 +44,7 @@ public:
     };
     void Layout(CNotateDC& dc, Room& room);
     void ForgetShape(); // keeps the side
-    // A head is put between: this tie goes on from there, the new one leads to it.
+    // Replaces this tie, which is deleted, by two ties that meet at the head. Returns the first.
     CTie* SplitAt(CNoteHead& head);
     bool IsSplitAcrossSystems() const;
     static constexpr int LengthIntoSystem = 96; // of the second piece
@@ -56,8 +56,8 @@ public:
     bool IntersectsRect(CNotateDC& dc, const CRect& rect, bool hit, CPoint position) const override;
     void Draw(CNotateDC& dc) override;
     CRect GetInvalidateRect(CNotateDC& dc) const override;       // of both pieces
-    void ModifyStateFlags(std::uint32_t bits, bool on) override; // too
-    void DeleteModelObject() override;                           // a new note begins there
+    void ModifyStateFlags(std::uint32_t bits, bool on) override; // for both pieces
+    void DeleteModelObject() override;                           // splits the note in two
     bool GetKey(CNotationKey& key) const override;               // of the note that it leads into
 
 private:

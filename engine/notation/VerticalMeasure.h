@@ -19,7 +19,7 @@ class CVerticalSlice;
 struct CMultiMeasureRest
 {
     int first = 0;
-    int count = 0; // 0: the measure is in none
+    int count = 0; // 0: the measure is not part of such a rest
 
     explicit operator bool() const { return count != 0; }
     int Last() const { return first + count - 1; }
@@ -48,14 +48,15 @@ public:
     const CChildList<CVerticalSlice>& GetSlices() const { return m_slices; }
     CVerticalSlice* FindSlice(const CSlice& position) const;
     CVerticalSlice& GetSlice(const CSlice& position); // made if missing
-    // The last at or before the position, the first at or after it; null where there is none.
+    // Returns the last slice at or before the position and the first at or after it; each may be
+    // null.
     struct Neighbours
     {
         CVerticalSlice *before, *after;
     };
     Neighbours FindNeighbourSlices(const CSlice& position) const;
-    // Strictly before or after. `real`: not where barlines and signatures stand. `across`: on into
-    // other measures.
+    // Strictly before or after the position. `real` skips the slices of barlines and signatures;
+    // `across` continues the search in other measures.
     CVerticalSlice* FindSliceBefore(const CSlice& position, bool real, bool across) const;
     CVerticalSlice* FindSliceAfter(const CSlice& position, bool real, bool across) const;
     void DeleteEmptySlices();
@@ -69,7 +70,7 @@ public:
     CBarline* FindBarline(const CSlice& position) const;
     // No command uses this.
     CBarline* GetBarlineBefore() const; // in front of the measure
-    // Room before and after the signatures.
+    // Adds the space objects before and after the signatures.
     void AddMeasureStartSpacers();
     CSpaceObject* GetLeadingSpacer() const;
     CSpaceObject* GetTrailingSpacer() const;
@@ -78,10 +79,10 @@ public:
     CMeterDef meter;
     CSlice length;         // of the meter
     bool hasNotes = false; // on any staff
-    // Collapsed rests: the pair belongs to the column, all staves draw it in the last measure.
+    // The collapsed rest that this measure is part of. It holds for all staves.
     CMultiMeasureRest multiRest;
     bool IsInMultiRest() const { return multiRest.count != 0; }
-    // Of the measures in a collapsed rest, only the last one is drawn, for all.
+    // Of the measures in a collapsed rest only the last one is drawn; it stands for all of them.
     bool IsDrawn() const { return !IsInMultiRest() || m_number == multiRest.Last(); }
 
     // ---- Set by layout --------------------------------------------------------------------------
@@ -89,19 +90,23 @@ public:
     int left = 0, right = 0;   // in the system
     int durationSpace = 0;     // sum over its slices
     int naturalWidth = 0;
-    // The slices have their natural widths for this place; changes set it back. The width inside a
-    // system is kept, so that it need not be spaced again to see whether it fits.
+    // `spacing` says for which place in a system the slices' natural widths were computed; a change
+    // resets it. `widthInSystem` caches the width for a place inside a system, so that layout can
+    // see whether the measure fits without spacing it again.
     enum Spacing : std::uint8_t { NotSpaced, SpacedInSystem, SpacedAtSystemStart };
     Spacing spacing = NotSpaced;
-    int widthInSystem = -1;                    // -1: not known
-    std::uint64_t spacedFor = 0, widthFor = 0; // which staves it was for
-    bool edited = true;                        // since its page was made
-    bool changed = true;                       // the same, or spaced anew for another place
+    int widthInSystem = -1; // -1: not known
+    // Which staves were shown when `spacing` and `widthInSystem` were computed.
+    std::uint64_t spacedFor = 0, widthFor = 0;
+    // The measure's content or number has changed since its page was made.
+    bool edited = true;
+    // The measure was edited, or spaced for another place, since its page was made.
+    bool changed = true;
 
     // ---- Positions, absolute --------------------------------------------------------------------
     int GetLeftX() const { return GetSystemX() + left; }
     int GetRightX() const { return GetSystemX() + right; }
-    // Between the objects around the position.
+    // Interpolates between the objects before and after the position.
     int PositionToX(const CSlice& position) const;
     struct TickX
     {
@@ -125,9 +130,9 @@ public:
     CAdjustmentBarline* FindAdjustmentBarline(const CSlice& position) const;
 
     // ---- Signs of the breaks that the user set --------------------------------------------------
-    // Which 0: page break, system break or keep measure; 1: keep system. Null clears.
+    // `which` is 0 for a page break, a system break or "keep measure", and 1 for "keep system".
     CVerticalMeasureLayoutObject* GetLayoutMark(int which) const { return m_marks[which].get(); }
-    void SetLayoutMark(int which, int kind); // 0: none
+    void SetLayoutMark(int which, int kind); // kind 0 removes the sign
 
     // ---- As every notation object ---------------------------------------------------------------
     CNotation* GetParent() const override; // the system
@@ -143,7 +148,7 @@ private:
     friend class CScore;
     friend class CVerticalSlice;
     int GetSystemX() const;
-    int FindFirstSliceIndex(const CSlice& position) const; // not before it
+    int FindFirstSliceIndex(const CSlice& position) const; // the first at or after the position
 
     int m_number;
     CScore& m_score;

@@ -7,8 +7,8 @@
 
 namespace NE {
 
-// What an instrument plays, on its way to the user-interface thread. One thread at a time puts it in, and one
-// takes it out; neither waits for the other.
+// A lock-free queue that carries MIDI input to the user-interface thread, for one writer and one
+// reader at a time.
 // No command uses this.
 class CMidiInputQueue
 {
@@ -20,7 +20,8 @@ public:
         std::vector<std::uint8_t> longMessage = {}; // from F0 to F7, in place of the other
     };
 
-    // False for what is no music, as the ticks of a clock, and when nobody has taken anything for long.
+    // Returns false for messages that are not music, such as clock ticks, and when the queue is
+    // full.
     bool Push(Entry entry);
     bool PushLong(std::int64_t time, std::vector<std::uint8_t> message);
     std::optional<Entry> Pop();

@@ -44,7 +44,7 @@ public:
     void SetKeyCommands(KeyCommands commands);
     // Keys that are no commands are echoed and passed on with the pitches of this map.
     void SetInputPitchMap(const CInputPitchMap& map);
-    // All else that comes in, on a thread of its own.
+    // Sets the callbacks for all other input. They are not called on the user-interface thread.
     using LongInputCallback = std::function<bool(std::vector<std::uint8_t> message)>;
     void SetInput(MidiInputCallback input, LongInputCallback longInput = {});
     // Passes on a whole system-exclusive message; any thread may. Returns false when nobody takes it.
@@ -55,7 +55,7 @@ public:
     bool MustChooseConfig() const { return m_mustChoose; }
     // Makes it the current one. Whatever plays is stopped.
     void ActivateConfig(CMidiDeviceConfig& config);
-    // Another set-up, a backup, takes the place of this one. No song may know a device still.
+    // Replaces the set-up by another, such as a backup. No song may still point to a device.
     void TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other);
     // Throws a CFileException when the file cannot be written.
     void SaveIfModified();
@@ -81,9 +81,10 @@ private:
     KeyCommands m_commands;
     bool m_triggerHeld = false;
     CMidiDeviceConfig::Thru m_thru;
-    std::array<CMidiDeviceConfig::Thru, 128> m_echoed; // where each key sounds that is down
+    // Where each key that is held down sounds.
+    std::array<CMidiDeviceConfig::Thru, 128> m_echoed;
 
-    CRecordPlaybackEngine m_player; // these go first
+    CRecordPlaybackEngine m_player; // these are destroyed first
     CNoteAudition m_audition;
 };
 }

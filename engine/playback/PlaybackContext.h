@@ -8,31 +8,33 @@
 
 namespace NE {
 
-// One run of a song: goes through its measures in the order in which they are played, and gives the
-// performer what they hold. Between two calls of PrepareAhead it keeps nothing that an edit could take
-// away.
+// One playback run of a song: goes through the measures in the order in which they are played, and
+// hands their events to the performer. The song may be edited between two calls of PrepareAhead.
 //
 //     CPlaybackContext run(song, config, options, notify);
 //     if (run.PrepareAhead()) run.GetPerformer().Start();   and PrepareAhead again at each beat
 class CPlaybackContext final : private CPlaybackSchedule
 {
 public:
-    // What the notices say: {what, value, value}, or CPlaybackPerformer::Ended. Beats tell their measure,
-    // and with their position in its lower half the measure that is played next.
+    // The kinds of notices. A notice is {kind, value, value}, or CPlaybackPerformer::Ended. The
+    // first value of a Beat is its measure; the second holds its position in the lower half and the
+    // measure that is played next in the upper half.
     enum Notice : int { Highlight, Beat, NoChannel };
 
     CPlaybackContext(CSong& song, CMidiDeviceConfig& config, const PlaybackOptions& options,
                      CPlaybackPerformer::Notify notify);
 
     CPlaybackPerformer& GetPerformer() { return m_performer; }
-    // Some seconds ahead of what sounds. False when nothing in the song plays.
+    // Prepares the music up to some seconds ahead of what sounds. Returns false if the song has
+    // nothing to play.
     bool PrepareAhead();
     void PrepareAll();
-    // Of a notice; each can be taken once. Muted tracks light nothing.
+    // Returns the object that a Highlight notice refers to; each can be taken once. Muted tracks
+    // highlight nothing.
     CNotationPtr TakeHighlight(std::int64_t number, bool on);
     void UpdateTracks(); // mutes and volumes
     void SetSpeed(double speed);
-    // Returns the repeats that are taken when the run has come to that tick of its own.
+    // Returns which repeats have been taken at that tick of the run.
     CBranchWalker GetPassesAt(int runTick) const;
 
 private:
@@ -44,11 +46,11 @@ private:
         bool hasNotes = false;
         // For each voice: single, upper, lower. -1: nothing can be heard.
         std::array<int, 3> channels{ -1, -1, -1 };
-        int channelChange = -1; // of the song; holds for all voices
-        unsigned revision = 0;  // of the stream, when the settings were collected
+        int channelChange = -1; // set by an event of the song; applies to all voices
+        unsigned revision = 0;  // the stream's revision when `settings` was filled
         bool settingsKnown = false;
-        std::vector<CEvent*> settings; // all that is chased
-        CNotationPtr lyric, chordName; // lit last
+        std::vector<CEvent*> settings; // the events to resend ("chase") after a jump
+        CNotationPtr lyric, chordName; // the ones highlighted last
     };
 
     static std::vector<PlaybackTrack> ReadTracks(const CSong& song);
@@ -97,13 +99,13 @@ private:
     int m_clickChannel = 0;
 
     int m_measure = 0;        // the next one
-    int m_from = 0;           // begin in it, a tick of the song
-    int m_offset = 0;         // from the song's ticks to the run's
+    int m_from = 0;           // the tick of the song at which to begin in m_measure
+    int m_offset = 0;         // added to the song's ticks to get the run's
     int m_firstMeasure;       // nothing before it is played
     int m_passStart = 0;      // tick of the run: nothing comes before it
     int m_lastBeat = 0;       // tick of the run: the last beat that is prepared
     bool m_jumped = true;     // settings must be chased
-    bool m_hasJumped = false; // ever
+    bool m_hasJumped = false; // at any time in this run
     CBranchWalker m_walker;   // at the measure that is prepared next
     struct Branch
     {
@@ -114,7 +116,8 @@ private:
     bool m_toldNoChannel = false;
     bool m_finished = false;
 
-    std::vector<CPlaybackObject> m_objects; // not yet handed over, as the next
+    // These two have not been handed to the performer yet.
+    std::vector<CPlaybackObject> m_objects;
     std::vector<CPlaybackPerformer::Tempo> m_tempos;
     struct Light
     {
@@ -123,6 +126,6 @@ private:
     };
     std::unordered_map<std::int64_t, Light> m_highlights; // those still to come
     std::int64_t m_nextHighlight = 0;
-    CPlaybackPerformer m_performer; // last: its thread goes first
+    CPlaybackPerformer m_performer; // last, so that its thread is stopped first
 };
 }

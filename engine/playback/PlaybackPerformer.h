@@ -17,7 +17,7 @@
 namespace NE {
 class CMidiDevice;
 
-// One thing to do at a tick of the run. Plain data: nothing here leads into the song.
+// One thing to do at a tick of the run. Plain data, without pointers into the song.
 struct CPlaybackObject
 {
     // In the order in which they happen at one tick.
@@ -27,7 +27,7 @@ struct CPlaybackObject
     Kind kind = Message;
     std::int16_t track = -1;       // in PlaybackTrack's list; -1: of no track
     CMidiDevice* device = nullptr; // null: nothing is sent
-    int anticipation = 0;          // milliseconds that the device gets it earlier
+    int anticipation = 0;          // milliseconds by which it is sent early
     std::uint32_t message = 0;     // status | data 1 << 8 | data 2 << 16
     std::shared_ptr<const MidiSysEx> sysEx;
     std::array<std::int64_t, 3> notice{}; // for the host
@@ -42,8 +42,8 @@ struct PlaybackTrack
     bool operator==(const PlaybackTrack&) const = default;
 };
 
-// Sends what a run has prepared, each thing at its time, from a thread of its own. Whoever prepares adds
-// objects and the tempo some way ahead of the sound:
+// Sends what a playback run has prepared, each message at its time, from a thread of its own. The
+// caller adds objects and tempos some way ahead of the sound:
 //
 //     CPlaybackPerformer performer(tracks, notify);
 //     performer.Add(objects, tempos, 7680);               everything before that tick is there now
@@ -59,7 +59,7 @@ public:
     {
         int tick;
         int microsecondsPerQuarter;
-        int songTick;  // what is written there: the run's ticks grow on across repeats
+        int songTick;  // the same moment in the song; the run's ticks keep growing across repeats
         Time time = 0; // since the run's start, at the song's own tempo
     };
     // Called for notices, on the performer's thread. May not call the performer.
@@ -75,9 +75,9 @@ public:
     void Start();
     void Stop();
 
-    // The speed of the song's own tempo: 2 is twice as fast.
+    // A factor on the song's own tempo: 2 is twice as fast.
     void SetSpeed(double speed);
-    // What a muted track sounds is silenced; a new volume holds at once.
+    // Sounding notes of muted tracks are ended; a new volume applies at once.
     void SetTracks(std::vector<PlaybackTrack> tracks);
     void SetMetronome(bool sounds);
     static Time Now();
@@ -95,7 +95,8 @@ private:
     {
         bool operator()(const CPlaybackObject& a, const CPlaybackObject& b) const;
     };
-    // For each anticipation a queue: what one device gets early must not wait for the others.
+    // There is one queue for each anticipation, so that a device that is served early never waits
+    // for the others.
     using Queue = std::priority_queue<CPlaybackObject, std::vector<CPlaybackObject>, Later>;
 
     void Run();
@@ -125,7 +126,7 @@ private:
     bool m_endKnown = false;
     bool m_begun = false, m_ended = false, m_stopping = false;
     bool m_metronome = true;
-    // The song's time at a time of the clock.
+    // At the clock time m_clock, playback was at the song time m_position.
     Time m_clock = 0, m_position = 0;
     double m_speed = 1;
 

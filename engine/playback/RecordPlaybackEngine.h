@@ -39,7 +39,8 @@ struct PlaybackOptions
     int lyricLead = 0; // ticks that lyrics light up before they are sung
 };
 
-// Who shows what plays. All calls come on the user-interface thread, at the time of the sound.
+// The interface for showing what is played. All calls come on the user-interface thread, at the
+// time of the sound.
 class CPlaybackListener
 {
 public:
@@ -71,11 +72,11 @@ class CRecordPlaybackEngine
 {
 public:
     CRecordPlaybackEngine();
-    ~CRecordPlaybackEngine(); // stops; tells nobody
+    ~CRecordPlaybackEngine(); // stops without calling the listener
     CRecordPlaybackEngine(const CRecordPlaybackEngine&) = delete;
     CRecordPlaybackEngine& operator=(const CRecordPlaybackEngine&) = delete;
 
-    // What plays is stopped first. False when the configuration has nothing to play on and when there is
+    // Stops what is playing first. Returns false if the configuration has no output, or if there is
     // nothing to play.
     bool StartPlayback(CSong& song, CMidiDeviceConfig& config, const PlaybackOptions& options,
                        CPlaybackListener* listener = nullptr);
@@ -84,10 +85,10 @@ public:
     // No command uses this.
     const CSong* GetSong() const; // null when none plays
 
-    // While it plays; without effect else.
+    // These have an effect only during playback.
     void Seek(int tick, int countInTicks = 0); // goes on from there
-    void
-    PrepareAnew(); // after sounds or clicks were changed: goes on where it is, in the same pass
+    // After sounds or clicks were changed: continues from the current place, in the same pass.
+    void PrepareAnew();
     void ChangeTempoWhilePlaying(double speed);
     void SetMetronome(bool sounds);
     void UpdateTracks(); // after tracks were muted or their volume percent was set
@@ -108,7 +109,7 @@ private:
     CMidiDeviceConfig* m_config = nullptr;
     PlaybackOptions m_options;
     CPlaybackListener* m_listener = nullptr;
-    // One window for each run: what an old run still had to say is lost.
+    // Each run has its own window, so that late messages of an old run are dropped.
     WindowHandle m_window = 0;
     std::unique_ptr<CPlaybackContext> m_context;
     std::unordered_set<CNotationPtr> m_lit;

@@ -149,8 +149,8 @@ std::vector<Stretch> CompareMeasures(const CTrack& track, int transposition)
 std::vector<ClefCode> ChooseClefs(const std::vector<Stretch>& stretches)
 {
     const std::size_t count = stretches.size();
-    std::vector<ReadingCost> change(
-        count); // 1 where the best way to this clef comes from the other
+    // 1 where the best way to this clef comes from the other clef.
+    std::vector<ReadingCost> change(count);
     ReadingCost total;
     for (std::size_t i = 0; i < count; ++i) {
         const ReadingCost& cost = stretches[i].cost;

@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-// What a program or a quantised recording plays stands exactly on the places of the written notes,
-// whatever the tempo. It is read off them. Only the beats that are played loosely are tidied up
-// (LooseBeats.cpp).
+// In a file from a program or a quantised recording, the attacks lie exactly on the written
+// positions, whatever the tempo, so the rhythm is read straight from the ticks. Only beats that are
+// played loosely are tidied up first (LooseBeats.cpp).
 
 namespace NE {
 

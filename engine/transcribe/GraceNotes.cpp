@@ -9,8 +9,8 @@
 #include <optional>
 #include <span>
 
-// Grace notes take a little time from the note before them, or from their main note, which then comes
-// late. On paper the main note stands on its beat and they before it.
+// Grace notes take a little time from the note before them, or from their main note, which then
+// comes late. On paper the main note stands on its beat, and the grace notes stand before it.
 
 namespace NE {
 

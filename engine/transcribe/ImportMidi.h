@@ -8,10 +8,11 @@ class CMidiDeviceConfig;
 class CSong;
 
 // Fills a new song with the tracks, events and measures of a Standard MIDI File; transcribing it
-// (Transcribe.h) is the next step. The configuration may be null. False: the file is damaged, the last
-// warning says how, and the song is of no use.
+// (Transcribe.h) is the next step. The configuration may be null. Returns false if the file is
+// damaged; the last warning says how, and the song must be discarded.
 //
-// Karaoke: whether the file's texts are those of a karaoke file; found out here unless set before.
+// `karaoke` says whether the file's texts are those of a karaoke file. Unless the caller has set
+// it, it is detected here.
 bool ImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song,
                     CMidiDeviceConfig* configuration, bool& karaoke);
 

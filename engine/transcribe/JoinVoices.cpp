@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <vector>
 
-// Two voices are for notes that move against each other. Before they begin to, after they have stopped,
-// and where one of them is silent for a while, a single voice says the same without rests and double
+// Two voices are needed only where notes move against each other. Before and after such a passage,
+// and where one voice is silent for a while, a single voice says the same without rests and double
 // stems.
 
 namespace NE {

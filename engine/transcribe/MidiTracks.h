@@ -25,10 +25,10 @@ struct MidiEvent
     using Data = std::vector<std::uint8_t>;
 
     int tick = 0;
-    std::uint8_t status = 0; // of a channel message with the channel
-    std::uint8_t data1 = 0;  // of a meta event its type
+    std::uint8_t status = 0; // for a channel message, includes the channel
+    std::uint8_t data1 = 0;  // for a meta event, its type
     std::uint8_t data2 = 0;
-    Data data; // of a meta event; of a SysEx with the F0 before it
+    Data data; // the bytes of a meta event, or of a SysEx including its F0
 
     bool IsMeta(int type) const { return status == Meta && data1 == type; }
     bool IsChannelMessage() const { return status < SysEx; }
@@ -48,16 +48,16 @@ using MidiTrack = std::vector<MidiEvent>; // in the order of time
 //                               { MidiNoteOn(0, 0, 60, 80), MidiNoteOff(480, 0, 60) } });
 struct MidiTracks
 {
-    // Its one track holds all channels: each of them is a part.
+    // The file has a single track for all channels; each channel is an instrument.
     bool oneTrackForAll = false;
     std::vector<MidiTrack> tracks;
 };
 
-// Throws a CNotationException when the file is damaged; the last warning tells how. Meta events that
-// are too short to say what they must are left out, and so is the end of each track.
+// Throws a CNotationException if the file is damaged; the last warning tells how. Truncated meta
+// events and end-of-track events are left out.
 MidiTracks ReadMidiTracks(const std::vector<std::uint8_t>& file);
 
-// Events out of order are put in order; those of one tick stay as they are.
+// Sorts the events by tick; events of the same tick keep their order.
 std::vector<std::uint8_t> WriteMidiTracks(std::vector<MidiTrack> tracks);
 
 MidiEvent MidiNoteOn(int tick, int channel, int key, int velocity);

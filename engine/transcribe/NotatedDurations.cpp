@@ -259,7 +259,7 @@ void CNoteClusterArray::AssignMeasureDurations(CUndoManager* undo, int measure, 
         sounding.ContinueAt(undo, CLocation(measure + 1));
 }
 
-// Ends the notes of the cluster and of those at the same place; answers the next one.
+// Ends the notes of the cluster and of those at the same place; returns the next one.
 std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t cluster,
                                                  CIncompleteNotes& sounding)
 {

@@ -17,52 +17,52 @@ class CEventNoteOn;
 class CTrack;
 class CTrackList;
 
-// Notes that were struck together, as far as the player meant it. Milliseconds tell what belongs
-// together, whatever the tempo; the tick tells where in the measure it was played.
+// Notes that the player meant to strike together. Whether notes belong together is decided in
+// milliseconds, whatever the tempo; the tick tells where in the measure they were played.
 struct CNoteCluster
 {
     int time = 0;      // tick
     int attack = 0;    // milliseconds: the middle between the first and the last attack
     int gap = 0;       // milliseconds to the next cluster
-    int firstNote = 0; // the notes of a cluster follow each other
+    int firstNote = 0; // index into the notes; those of a cluster are consecutive
     int noteCount = 0;
     CLocation location; // where it is written
-    bool grace = false; // small notes before the next cluster
+    bool grace = false; // grace notes that lead to the next cluster
     int tupletKind = 0;
     int tupletPosition = 0; // in units of the tuplet's own notes
     int tupletSpan = 0;
 
-    // A position beyond the measure's end goes on into the next.
+    // A position past the end of the measure continues in the next measure.
     void SetNotatedLocation(int measure, int units, const CMeterDef& meter, int kind = 0,
                             int position = 0, int span = 0);
     void OpenTuplet(int kind, int span);
 };
 
-// Notes that play an ornament out.
+// The notes with which an ornament is played.
 struct CPlayedOrnament
 {
     int type; // as CEngraveOrnament::Type
     const CEventNoteOn *first, *last;
 };
-// Once all notes are written in their voices: lays the signs over them.
+// Adds the ornament signs. Call it once all notes have been written in their voices.
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
                            const std::vector<CPlayedOrnament>& ornaments);
-// In a tuplet, or off the grid: no sign can end there.
+// Returns whether `end` lies inside a tuplet or off the 128th-note grid, where no ornament can end.
 bool EndsBetweenPlaces(const CTrack& track, const CLocation& end);
-// Then finds tremolos, and trills that are played in even notes.
+// The step after CreatePlayedOrnaments: finds tremolos, and trills that are played in even notes.
 void TranscribeOrnaments(CUndoManager* undo, CTrack& track, const CRhythmStyleOptions& options);
 
-// Writes the performed notes of one track down: gathers them in clusters, finds the rhythm that was
-// meant, and makes a written note for each at its place and with its length. The steps are public
-// because each stands for itself; Transcribe.cpp calls them in this order.
+// Transcribes the performed notes of one track: gathers them in clusters, finds the rhythm that was
+// meant, and creates a written note for each, with its position and length. The public functions
+// are the steps; Transcribe.cpp calls them in this order.
 class CNoteClusterArray
 {
 public:
     explicit CNoteClusterArray(CConductor& conductor) : m_conductor(conductor) {}
 
     void CollectNotes(CTrack& track);
-    // Played to the tick, as programs do: ReadExactRhythm takes it at its word. Otherwise the three
-    // steps after it find out what was meant.
+    // A track that is exactly quantised, as programs write it, is read by ReadExactRhythm. For any
+    // other track, the three steps after that find out which rhythm was meant.
     bool IsPlayedExactly() const;
     void ReadExactRhythm(const CRhythmStyleOptions& options);
     void BuildClusters();
@@ -73,7 +73,7 @@ public:
     void CreateTupletZones(CUndoManager* undo);
     void AssignNotatedDurations(CUndoManager* undo);
 
-    // For meter detection (AnalyzeMeters.cpp), where ticks are milliseconds: BuildClusters stands
+    // For meter detection (AnalyzeMeters.cpp), where ticks are milliseconds. Call BuildClusters
     // between these two.
     void CollectAllNotes(const CTrackList& tracks);
     std::vector<CBeatCluster> GetBeatClusters() const;
@@ -84,11 +84,11 @@ public:
 private:
     struct Note
     {
-        CEventNoteOn* event; // null when another stroke is written for it
-        int tick;            // of the whole chord when it is rolled
+        CEventNoteOn* event; // null if another attack of the key is written in its place
+        int tick;            // in a rolled chord, the tick of the whole chord
         int start, end;      // milliseconds
         bool inOrnament = false;
-        int writtenEnd = 0;          // where it is not let go as it is written
+        int writtenEnd = 0; // if not 0, the tick to write as its end instead of the release
         int struck = 0, release = 0; // ticks as played, less the track's steady lag
     };
     std::span<Note> GetNotes(const CNoteCluster& cluster)
@@ -173,7 +173,7 @@ private:
     CTrack* m_track = nullptr;
     const CRhythmStyleOptions* m_options = nullptr;
     bool m_exact = false;
-    int m_mostMeasures = 0; // over which one note is written
+    int m_mostMeasures = 0; // the most measures that one written note may span
     std::vector<Note> m_notes;
     std::vector<CNoteCluster> m_clusters;
     std::vector<CPlayedOrnament> m_ornaments;

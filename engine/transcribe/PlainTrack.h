@@ -10,8 +10,8 @@
 namespace NE {
 class CEngraveGraceNoteGroup;
 
-// Music that is to be written anew. What its ornaments play says nothing about the rhythm: each of them is
-// the plain notes that it stands on, until these have their new places.
+// A track prepared for being transcribed again. The notes that ornaments play would confuse the
+// rhythm, so each ornament is reduced to its plain notes until these have their new places.
 //
 //     CPlainTrack plain(undo, source);
 //     track.GetEventStream()->ReplaceWithCopyOf(undo, *plain->GetEventStream(), false);
@@ -23,17 +23,18 @@ class CPlainTrack
 public:
     using TypeFilter = std::function<bool(int type)>; // of CEngraveOrnament
 
-    // Those of other types are written out.
+    // Ornaments of types that `isKept` rejects are written out.
     CPlainTrack(CUndoManager* undo, CTrack& source, const TypeFilter& isKept = {});
     CTrack& operator*() const { return *m_track; }
     CTrack* operator->() const { return m_track; }
 
-    // Where their notes are there. They play what they did if these are as long as before.
+    // Puts the ornaments back, wherever the track has their plain notes. They play as before if
+    // those notes have kept their length.
     void GiveOrnamentsTo(CTrack& track) const;
     void Delete() const;
 
 private:
-    // Tells a note wherever it is written.
+    // Identifies a note by how it is played, wherever it is written.
     struct Played
     {
         int tick, pitch;
@@ -62,7 +63,7 @@ private:
 
     CUndoManager* const m_undo;
     CTrack& m_source;
-    CTrack* m_track; // the source itself where it has no ornaments
+    CTrack* m_track; // the source itself if it has no ornaments
     std::vector<Ornament> m_ornaments;
     std::vector<GraceNotes> m_graceNotes;
 };

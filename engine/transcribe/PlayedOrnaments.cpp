@@ -12,7 +12,8 @@
 #include <cstdlib>
 #include <unordered_set>
 
-// Files play ornaments out. What is played stays in the track; the page has the main note with a sign.
+// A MIDI file holds every note of an ornament. Those notes stay in the track and are played; the
+// page shows only the main note with a sign.
 
 namespace NE {
 

@@ -8,8 +8,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-// Tremolos, and trills in even notes, are runs in which one chord comes again and again, or two take
-// turns. So does ordinary music, but not in 32nd notes, nor so fast that nobody could count the notes.
+// Tremolos, and trills in even notes, are runs in which one chord is repeated or two chords
+// alternate. Ordinary music has such runs too, so a run counts only if it is in 32nd notes or too
+// fast to count.
 
 namespace NE {
 

@@ -6,12 +6,12 @@
 
 namespace NE {
 
-// The places in a span at which a player may have meant a few attacks: in 480ths of the span. A
-// pattern counts only for spans of some lengths, and the higher its weight, the closer the playing
-// must be to it.
+// A rhythm of up to four attacks that a player may have meant within a span of time. The positions
+// are in 480ths of the span. A pattern applies only to spans of certain lengths, and the higher its
+// weight, the closer the playing must be to it.
 struct RhythmPattern
 {
-    enum At { Some, None, Any }; // an attack at the span's start, or end
+    enum At { Some, None, Any }; // whether there must be an attack at the span's start, or end
 
     int positions[4];
     int minimumSpan, maximumSpan; // ticks
@@ -52,7 +52,7 @@ public:
     static constexpr int SearchWindow = 78;
     static constexpr int LongestSpanOfOneAttack = 480;
     static constexpr int DenseSpanCost = 400;
-    // Attacks that follow each other after so many ticks are never written as a chord.
+    // Attacks at least this many ticks apart are never written as a chord.
     static constexpr int SeparateAttacks = 100;
 
     // The patterns for that many attacks, 1 to 4.

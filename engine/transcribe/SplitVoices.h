@@ -7,8 +7,8 @@ namespace NE {
 class CTrackMeasure;
 
 // Divides the notes of a measure into an upper and a lower voice where some are held while others
-// move, and makes the zones that write them so. Plain chords stay in one voice. Of two
-// staves that were merged each is a voice.
+// move, and creates the zones for them. Plain chords stay in one voice. If two staves were merged,
+// each becomes a voice.
 void SplitVoices(CUndoManager* undo, CTrackMeasure& measure, const MergedStaves& staves = {});
 
 // Once the notes have their final lengths: writes in one voice what does not need two after all.

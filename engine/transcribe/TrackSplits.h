@@ -25,9 +25,9 @@ std::optional<TrackPair> SplitDrumTrack(CTrack& drums, CUndoManager* undo,
                                         const std::vector<CTrack*>* existing);
 // Melody first; no accompaniment when the melody is all there is and empty tracks are dropped.
 TrackPair SplitMelodyAndNonMelody(CTrack& source, CUndoManager* undo, bool dropEmpty);
-// Piano music that stands in one track: a new track for each hand, the right one first. None when it
-// failed or was ended; the last warning says why, and the caller takes the edit back. It asks now and
-// then whether to end.
+// Splits piano music in one track into a new track for each hand, the right hand first. Returns
+// nothing if it failed or was aborted; the last warning says why, and the caller rolls the edit
+// back.
 std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
                                     const CRhythmStyleOptions& options,
                                     const std::function<bool()>& abort = {});

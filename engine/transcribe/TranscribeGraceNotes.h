@@ -6,8 +6,8 @@ class CUndoManager;
 namespace NE {
 class CTrack;
 
-// Very short notes right before or after a beat, which have been written as they are played, become grace
-// notes. Those in tuplets stay.
+// Turns very short notes right before or after a beat, so far written as they are played, into
+// grace notes. Notes in tuplets are left alone.
 void TranscribeGraceNotes(CTrack& track, CUndoManager* undo, const CLocation& from,
                           const CLocation& to);
 }

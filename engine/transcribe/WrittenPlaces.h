@@ -11,7 +11,7 @@ constexpr int Sixteenth = 120;
 constexpr int ThirtySecond = 60;
 constexpr int FinestGrid = 15;
 
-// Files with another division than ours are rounded.
+// The rounding error, in ticks, of files whose resolution is not 480.
 constexpr int Rounding = 1;
 
 // Attacks that stand closer together are one chord.

@@ -47,9 +47,9 @@ public:
     virtual void OnBytes(const std::uint8_t* bytes, std::size_t size, std::size_t at) {}
 };
 
-// A version that a record asks for with From or Before. Records are frozen: other programs read them
-// field by field, so what version 513 holds is all that they will ever hold, and a greater number does
-// not compile. What songs gain stands behind them: add it to the table in engine/model/SongFile.cpp.
+// A file version, as given to From or Before. Records are frozen: other programs read them field by
+// field, so they will never hold more than in version 513, and a greater number does not compile.
+// New data follows the records: add it to the table in engine/model/SongFile.cpp.
 struct CRecordVersion
 {
     static constexpr int Last = 513;
@@ -159,12 +159,12 @@ public:
             object = static_cast<T*>(ReadObject(T::Class));
     }
     void WriteObject(const CObject* object);
-    // For an object made only to be written: another may stand at its address afterwards.
+    // Call after writing a temporary object, since another object may get its address later.
     void Forget(const CObject* object);
     CObject* ReadObject(const CRuntimeClass& expected);
 
-    // For an object that a record has no reference to and makes itself while loading: it belongs to
-    // the loaded ones from now on.
+    // For an object that a record creates itself while loading, instead of reading a reference:
+    // adds it to LoadedObjects.
     template <class T>
     T* Adopt(T* object)
     {
@@ -176,7 +176,7 @@ public:
     // load the caller deletes them; after a good one it may look for those that nothing owns.
     const std::vector<CObject*>& LoadedObjects() const { return m_loaded; }
 
-    // For plain values alone: another object is refused, whether written or read.
+    // Allows plain values only: from now on, writing or reading an object is refused.
     void RefuseObjects() { m_refusesObjects = true; }
 
     void SetObserver(CArchiveObserver* observer) { m_observer = observer; }

@@ -27,9 +27,10 @@ std::string PathFromBytes(const std::string& bytes);
 std::string FindOnDisk(const std::string& path);
 std::string AbsolutePath(const std::string& path);
 
-// Whole files. Writing goes beside the old file, which is replaced only when the new one is
-// complete: after a failure the old one is as it was. Where the folder takes no second file, or a
-// new file could not have the same owner and group, the old one is written over; until that is done, a copy of it lies in the program's data folder.
+// Whole files. A new file is written beside the old one, which is replaced only when the new one is
+// complete: after a failure the old one is as it was. If the folder takes no second file, or a new
+// file could not have the same owner and group, the old one is overwritten; until that is done, a
+// copy of it lies in the program's data folder.
 std::vector<std::uint8_t> ReadFile(const std::string& path);
 enum class WriteSpeed {
     Safe, // returns when the bytes are on the disk: for what the user has made
@@ -73,7 +74,7 @@ public:
 
     std::size_t GetLength() const { return m_data.size(); }
     std::size_t GetPosition() const { return m_position; }
-    // Answers where it landed: at the end at most when reading. A new file is filled with zeros.
+    // Returns the new position. When reading it stops at the end; a new file is padded with zeros.
     std::size_t Seek(std::int64_t position);
 
     // -1 when there are no more bytes.

@@ -9,7 +9,7 @@
 //     PostMessage(m_handle, KeyStruck, pitch);        from the thread of an instrument
 //     UnregisterWindow(m_handle);                     in the destructor
 //
-// Windows register, are sent messages and go on the user-interface thread only.
+// Registering, unregistering and SendMessage are for the user-interface thread only.
 
 using WindowHandle = std::uint32_t; // 0: no window
 using WindowProc = std::function<std::intptr_t(unsigned message, std::intptr_t, std::intptr_t)>;

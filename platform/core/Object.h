@@ -25,8 +25,8 @@ public:
     const std::string_view name;
     const CRuntimeClass* const base;
     const int schema; // written with the class's first object in an archive; -1: never archived
-    // The schema of a class that programs elsewhere do not know: its objects are not written among
-    // theirs, but by themselves behind them.
+    // The schema of a class that other programs do not know: its objects are not written into the
+    // main graph, but separately after it.
     static constexpr int Addition = 514;
     bool IsAddition() const { return schema == Addition; }
     const Factory factory; // makes an empty object; null for classes that cannot be made by name

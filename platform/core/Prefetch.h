@@ -1,8 +1,8 @@
 #pragma once
 #include <cstddef>
 
-// Asks for memory that is changed soon. Worth its while where very many objects are gone through, which lie
-// here and there.
+// Prefetches memory that is about to be changed into the processor's cache. Pays off when iterating
+// over very many scattered objects.
 inline void Prefetch(const void* object, std::size_t size)
 {
     constexpr std::size_t CacheLine = 64;

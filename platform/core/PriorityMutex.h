@@ -3,8 +3,8 @@
 
 #include <pthread.h>
 
-// A mutex between the thread that plays and others. Who holds it while other programs push him aside has
-// the priority of the one who waits, so that no note does.
+// A mutex with priority inheritance, shared by the playback thread and others. The holder gets the
+// priority of the thread that waits, so that a preempted holder cannot delay a note.
 class CPriorityMutex : public std::mutex
 {
 public:

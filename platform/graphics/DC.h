@@ -84,7 +84,6 @@ class CDC
 public:
     // A context that only measures: resolution and page size in pixels.
     static std::unique_ptr<CDC> Measuring(int dpi, CSize page);
-    // A context that measures as `other` does, to give to another thread.
     // The page that a layout is made for when the system has no printer: 600 dots per inch.
     // Only tests use this.
     static std::unique_ptr<CDC> VirtualPrinter(CSize tenthsOfMillimetre = { 2100, 2970 });
@@ -105,7 +104,7 @@ public:
     // Mapping: device = (logical - window origin) x viewport extent / window extent + viewport
     // origin. The extents count in MM_ANISOTROPIC only; no mode change touches the origins.
     int GetMapMode() const { return m_state.mapMode; }
-    int SetMapMode(int mode); // gives the old one, as all these do
+    int SetMapMode(int mode); // returns the old mode, as all these setters do
     CSize SetWindowExt(CSize extent);
     CSize SetViewportExt(CSize extent);
     CPoint SetViewportOrg(CPoint origin);
@@ -118,7 +117,7 @@ public:
     double ScaleX() const; // device pixels of a logical unit
     double ScaleY() const;
 
-    // What is drawn with. Each gives back what was selected before.
+    // Select what is drawn with. Each returns what was selected before.
     CPen SelectObject(const CPen& pen);
     CBrush SelectObject(const CBrush& brush);
     CFont SelectObject(const CFont& font);
@@ -193,7 +192,7 @@ private:
     int m_level;
 };
 
-// For its length the context adds to the ink what it would paint.
+// While this object exists, the context adds to the ink what it would paint.
 class CInkScope
 {
 public:

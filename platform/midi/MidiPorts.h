@@ -21,7 +21,7 @@ inline constexpr MidiHandle NoMidiHandle = 0;
 struct MidiPortInfo
 {
     std::string name;
-    bool synthesizer = false; // plays by itself; else an instrument stands behind the port
+    bool synthesizer = false; // makes the sound itself; otherwise an instrument is connected
 };
 
 // An open output, as its driver makes it. Closing it silences it.
@@ -41,7 +41,7 @@ public:
 };
 using MidiInputCallback = std::function<void(std::uint32_t message)>;
 
-// For drivers. The functions answer null when the port does not open.
+// For drivers. The functions return null when the port does not open.
 void AddMidiOutput(MidiPortInfo info, std::function<std::unique_ptr<CMidiOutput>()> open);
 void AddMidiInput(MidiPortInfo info,
                   std::function<std::unique_ptr<CMidiInput>(MidiInputCallback)> open);
@@ -65,6 +65,6 @@ void SilenceMidiOutput(MidiHandle output);
 MidiHandle OpenMidiInput(const std::string& name, MidiInputCallback callback);
 void CloseMidiPort(MidiHandle port);
 
-// The window is told of each note that begins or ends, going out or coming in: the port as the number of
-// the message, then the note. For lamps; 0: nobody is told.
+// The window gets a message for each note that begins or ends, going out or coming in: the message
+// number is the port, its parameter the note. For activity lamps; 0 turns this off.
 void WatchMidiNotes(WindowHandle window);

@@ -16,10 +16,10 @@ struct SynthesizerSettings
 // Returns at once, also while the sounds are still being read.
 std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings);
 
-// Why nothing can be heard of it, as a sentence for the user who could mend it; null: all is there, or it
-// still reads its sounds.
+// Returns why the synthesizer cannot sound, as a sentence that tells the user what to do. Returns
+// null if nothing is missing, or while the sounds are still being read.
 const char* FindSynthesizerProblem();
-bool IsSynthesizerSilent(); // all is there but a sound card
+bool IsSynthesizerSilent(); // only a sound card is missing
 
 // Plays into a WAV file, as fast as the computer can:
 //

@@ -6,8 +6,8 @@
 
 struct CCommandRow;
 
-// Whatever answers commands: views, documents, frames, tools, the application. What the commands
-// are, and how one adds another, stands in Command.h.
+// Anything that handles commands: views, documents, frames, tools, the application. Command.h
+// explains what a command is and how to add one.
 //
 // Menus, toolbars, keys, typed letters and posted commands all go through SendCommand. It asks first
 // whether the command is enabled, so a disabled one does nothing, whichever way it comes in. Nor
@@ -54,11 +54,11 @@ public:
     bool SendCommand(CCommandId id);
     CCmdUI QueryCommand(CCommandId id);
 
-    // Offers the command to this target and to those behind it; true when one took it. Classes that
-    // have others behind them override it.
+    // Offers the command to this target and to those it forwards to; returns true if one handled
+    // it. Classes that forward commands override it.
     virtual bool OnCmdMsg(const CCommand& command);
 
-    // Whose dialog is open, for help about it. Null while no command runs.
+    // Returns the command that is running, for the help of its dialog; or null.
     static const CCommandRow* GetRunningCommand() { return s_running; }
 
 private:

@@ -16,22 +16,26 @@
 //           .checked = [](CBVView& view) { return view.IsPageView(); } },
 //     };
 //
-// That is all: res/ui/menus.txt has its place in a menu, by name, and everything else is found here.
-// No header knows of it. A menu of one tool names its commands itself: see tools/frame/Tool.h.
+// That is all: res/ui/menus.txt places the command in a menu, by name. No header declares it. The
+// menu of a tool lists its commands itself: see tools/frame/Tool.h.
 //
-// A handler asks for what it needs by what it takes: a window, document or application, which is
-// looked for from the active view outwards; or nothing; or an edit of the song, see
-// view/ScoreEdit.h. A second row with the same name adds another class that answers the command, or
-// with nothing but keys, others that lead there.
+// The parameter of a handler says what it needs: a window, a document or the application, which is
+// searched for from the active view outwards; or nothing; or an edit of the song (see
+// view/ScoreEdit.h). A second row with the same name adds a handler for another class or, if it has
+// only `keys`, another shortcut.
+//
+// Beware: a handler that takes CBVView& is enabled even while music plays. If it changes the song
+// or opens a dialog that does, add `.enabled = NeedsPages` (view/ScoreEdit.h). Handlers that take a
+// CScoreEdit or a tool are disabled during playback without that.
 
 struct CCommandRow;
 
-// How a command's handler gets what it asks for. Specialise it for things that are made for the run
-// of a command.
+// How a command's handler gets its argument. Specialise this for arguments that are created for one
+// run of a command.
 template <class T>
 struct CCommandArgument
 {
-    // Whether the target can give it, and whether the command makes sense now.
+    // Whether the target can supply the argument, and whether the command is enabled now.
     static bool Fits(CCmdTarget& target) { return dynamic_cast<T*>(&target); }
     static bool IsEnabled(CCmdTarget&) { return true; }
     template <class Work>
@@ -104,32 +108,35 @@ private:
 struct CCommandRow
 {
     const char* name;
-    unsigned count = 1; // of alike commands with numbers one after the other, as recent files
+    // For a series of commands with consecutive ids, such as the recent files.
+    unsigned count = 1;
 
     // ---- How it is reached and what is said about it --------------------------------------------
     const char* text = ""; // in menus and buttons; dots at the end when a dialog follows
     const char* keys = ""; // "Ctrl+S", works in the whole main window; "z+Up": while z is held down
     const char* letters = ""; // typed one after the other: "qpv"; or several: "qrm qdm"
-    const char* gesture = ""; // shown in menus instead of those: "z + Down Arrow"
+    const char* gesture = ""; // shown in menus instead of keys and letters: "z + Down Arrow"
     const char* picture = "";
     const char* status = ""; // in the status bar while the mouse is on it
     const char* tip = "";    // beside a button; without one, the text
     const char* edit = "";   // in the undo list; without one, the text
 
     // ---- What it does, and when -----------------------------------------------------------------
-    bool interrupts = false; // what CWinApp::BeforeInput would finish may stay half done
+    // Runs without first finishing the pending work that CWinApp::BeforeInput finishes. Undo does
+    // so.
+    bool interrupts = false;
     CCommandHandler<void> run = {};
-    CCommandHandler<bool> enabled = {};      // without one, when somebody runs it
+    CCommandHandler<bool> enabled = {};      // if empty: enabled wherever `run` fits
     CCommandHandler<int> checked = {};       // 0 off, 1 on, 2 undecided
     CCommandHandler<std::string> label = {}; // a text that changes; empty hides the item
 
-    // Stands for the name while the program runs. The catalogue deals these out: a row cannot choose one.
+    // Stands for the name while the program runs. Ids are assigned automatically: do not set one.
     unsigned id = 0;
 
-    // The item's text in a menu, with how else it is reached: "&Page view\tqpv".
+    // Returns the item's text in a menu, with its shortcut: "&Page view\tqpv".
     std::string GetMenuText(const std::string& text) const;
     std::vector<std::string> GetLetters() const; // each way of typing it
-    std::string GetTitle() const;                // the text without its marks
+    std::string GetTitle() const;                // the text without "&" and dots
 };
 
 class CCommands
@@ -138,8 +145,8 @@ public:
     CCommands(std::initializer_list<CCommandRow> rows);
 };
 
-// What the letters typed so far mean to the commands that count: one of them, or the beginning of
-// one's letters.
+// Matches the letters typed so far against the commands for which `counts` returns true. They spell
+// a `command`, or they begin the letters of one (`goOn`).
 class CTypedLetters
 {
 public:
@@ -149,9 +156,9 @@ public:
     bool goOn = false;
 };
 
-// The row with the command's texts; null when there is none.
+// Returns the row that has the command's texts; null if there is none.
 const CCommandRow* FindCommand(unsigned id);
 const CCommandRow* FindCommand(const std::string& name);
-// All that answer it, in no special order.
+// Returns all rows of that command, in no special order.
 const std::vector<const CCommandRow*>& GetCommandRows(unsigned id);
 const std::vector<const CCommandRow*>& GetCommandRows();

@@ -61,8 +61,8 @@ bool CDocument::IsOpenAs(const std::string& path) const
     const QFileInfo own(QString::fromStdString(m_path)), other(QString::fromStdString(path));
     if (m_path.empty() || own.absoluteFilePath() == other.absoluteFilePath())
         return !m_path.empty();
-    return own.exists() && other.exists() &&
-           own == other; // the toolkit takes all missing files for one
+    // Qt takes all missing files for the same file.
+    return own.exists() && other.exists() && own == other;
 }
 
 bool CDocument::OnNewDocument()

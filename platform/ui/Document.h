@@ -44,7 +44,7 @@ public:
     // Closes all frames of the document without asking, which ends it.
     virtual void OnCloseDocument();
 
-    // "Save changes to ...?" when something changed. False: the user wants to go on with it.
+    // Asks "Save changes to ...?" if something changed. Returns false if the user cancelled.
     virtual bool SaveModified();
     // Before a frame closes: asks when it is the document's last.
     virtual bool CanCloseFrame(CFrameWnd* frame);

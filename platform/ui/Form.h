@@ -12,8 +12,8 @@ class QPainter;
 class QRect;
 class QWidget;
 
-// A dialog that asks for variables. Each field is tied to one, which holds at any moment what the
-// field shows; Cancel gives all of them back what they held before.
+// A dialog whose fields are bound to variables. Each variable always holds what its field shows;
+// Cancel restores the values that they had before.
 //
 //     int from = 1, to = 100, interval = 5;
 //     bool everywhere = true;
@@ -26,12 +26,12 @@ class QWidget;
 //     if (!form.Ask())
 //         return;
 //
-// The form sees to the rest: keys for all labels, Help, the order of the buttons, one left edge, and
-// the place where the user put the dialog. Texts are shown as they are, with no "&" and no colon.
+// The form takes care of the rest: shortcut keys for all labels, Help, the order of the buttons,
+// alignment, and remembering the dialog's position. Write labels with no "&" and no colon.
 // Dialogs that edit a song have more fields and show their effect: see view/SongForm.h.
 
-// What a field needs of its variable. It is made from the variable itself; PlaceIn and ChosenFrom make
-// it for one or several things out of a list.
+// A field's access to its variable. A variable converts to this implicitly; PlaceIn and ChosenFrom
+// make one for choosing one or several items of a list.
 template <class Shown>
 struct CFormVariable
 {
@@ -56,7 +56,7 @@ struct CFormVariable
     }
 };
 
-// The value is one of these things; the field shows their names, in the same order.
+// Binds `value` to its index in `things`. The field shows their names, in the same order.
 template <class T>
 CFormVariable<int> PlaceIn(const std::vector<T>& things, T& value)
 {
@@ -76,7 +76,7 @@ CFormVariable<int> PlaceIn(const std::vector<T>& things, T& value)
     return place;
 }
 
-// The same for any number of them, which stay in the order of the things.
+// Like PlaceIn, for choosing any number of `things`. `values` keeps their order.
 template <class T>
 CFormVariable<std::vector<bool>> ChosenFrom(const std::vector<T>& things, std::vector<T>& values)
 {
@@ -105,7 +105,7 @@ struct CNumberRange
     int decimals = 0;
 };
 
-// What a field can be told beyond its value.
+// Further options of a field.
 class CFormField
 {
 public:
@@ -139,10 +139,11 @@ public:
     CFormField& Range(const std::string& label, CFormVariable<double> first,
                       CFormVariable<double> last, const CNumberRange& range);
     CFormField& Check(const std::string& text, CFormVariable<bool> value);
-    // The value is the place of the text: 0, 1, ... Up to three are all in sight.
+    // The value is the index of the chosen text. Up to three texts are radio buttons, more a
+    // drop-down list.
     CFormField& Choice(const std::string& label, CFormVariable<int> value, const Texts& texts);
     CFormField& DropDown(const std::string& label, CFormVariable<int> value, const Texts& texts);
-    // The texts follow other fields.
+    // `texts` is called again after each change, so the list can depend on other fields.
     CFormField& DropDownOf(const std::string& label, CFormVariable<int> value,
                            std::function<Texts()> texts);
     CFormField& List(const std::string& label, CFormVariable<int> value, const Texts& texts);
@@ -155,15 +156,15 @@ public:
     // No command uses this.
     CFormField& File(const std::string& label, CFormVariable<std::string> path,
                      const std::string& filter);
-    // Work may change the variables of other fields.
+    // `work` may change the variables of other fields.
     CFormField& Button(const std::string& text, std::function<void()> work);
-    // On paper, drawn anew after each change.
+    // A picture on a paper-coloured background, redrawn after each change.
     CFormField& Picture(int height, std::function<void(QPainter&, const QRect&)> draw);
-    // A quiet line that says what will happen.
+    // A line of explanation, updated after each change.
     CFormField& Note(std::function<std::string()> text);
-    // A control of the caller's own, who calls Changed.
+    // A custom control. The caller must call Changed when its value changes.
     CFormField& Widget(const std::string& label, QWidget* control);
-    // The same for one that edits a variable.
+    // The same for a control that edits a variable, which Cancel restores.
     template <class T>
     CFormField& Widget(const std::string& label, QWidget* control, T& value)
     {
@@ -179,16 +180,17 @@ public:
     void Gap();
 
     // ---- Answers --------------------------------------------------------------------------------
-    // OK shows the reason, if there is one, and keeps the dialog open unless the rule is met.
+    // OK keeps the dialog open unless `rule` returns true, and shows `reason` if it is not empty.
     void Require(std::function<bool()> rule, const std::string& reason);
-    // Called after changes of any field, once for those that come together.
+    // Called after any field has changed; once for changes that happen together.
     void OnChange(std::function<void()> work);
-    // Ends the dialog as OK does. The main one is what most come for: Enter presses it.
+    // Adds a button that ends the dialog as OK does, and sets `pressed`. Enter presses the
+    // MainButton.
     enum ButtonRank { OtherButton, MainButton };
     void EndButton(const std::string& text, bool& pressed, ButtonRank rank = OtherButton);
     void SetCancelText(const std::string& text);
-    // False: cancelled. OK runs the work first; a reason that it hands back is shown, and the dialog
-    // stays open.
+    // Shows the dialog; returns false on Cancel. OK runs `work` first: if that returns a reason,
+    // the reason is shown and the dialog stays open.
     bool Ask(std::function<std::optional<std::string>()> work = {});
 
     // For CModelessForm: shows the dialog over its window, and returns at once.
@@ -197,7 +199,7 @@ public:
     void Raise();
 
     bool IsChanged() const; // does any variable differ from what it held before?
-    void Changed();         // shows all variables anew
+    void Changed();         // updates all fields from their variables
 
     // Shows the help about the dialog of that title. While it is set, dialogs have Help and F1.
     static std::function<void(const std::string& title)> s_help;
@@ -206,7 +208,7 @@ private:
     void PrepareToShow();
     CFormField& Add(const std::string& label, QWidget* editor);
     void Keep(std::function<void()> restore, std::function<bool()> isChanged);
-    // Show puts the value into the editor.
+    // `show` puts the value into the editor.
     template <class Shown>
     void Tie(const CFormVariable<Shown>& value, std::function<void(const Shown&)> show);
     template <class Shown>

@@ -58,8 +58,8 @@ private:
 };
 
 // The main window, with documents inside, a menu bar that follows the active document's kind,
-// toolbars and a status bar. Commands go to the active child frame first, so the application
-// answers before the main frame does.
+// toolbars and a status bar. Commands go to the active child frame first, so the application gets
+// them before the main frame does.
 class CMDIFrameWnd : public QMainWindow, public CFrameWnd
 {
 public:
@@ -79,7 +79,8 @@ public:
 
     // An item that runs a command, and looks as the command does after UpdateActions.
     QAction* NewAction(CCommandId id, QObject* parent);
-    // A property of an action that is not grey while no document is open, because it says so itself.
+    // The name of a property for actions that stay enabled while no document is open, because their
+    // command tells the user so itself.
     static constexpr char EnabledWithoutWindow[] = "enabledWithoutWindow";
     void UpdateActions(const QList<QAction*>& actions);
     static unsigned CommandOf(const QAction* action); // 0: none

@@ -7,12 +7,12 @@ class QKeyEvent;
 CKeyMessage KeyDownOf(const QKeyEvent& event);
 std::optional<CKeyMessage> CharOf(const QKeyEvent& event);
 
-// Whether letters are text where the focus is.
+// Returns whether the focus is in a text field, where letters are text and not commands.
 bool IsTypingText();
 // Combinations with Ctrl that mean something there: undo, the clipboard, a new line.
 bool IsKeyOfTextFields(const CKeyMessage& key);
 
-// Keeps what IsKeyDown answers.
+// Updates the state that IsKeyDown returns.
 void NoteKeyState(const QKeyEvent& event);
 void ForgetKeyState();
 

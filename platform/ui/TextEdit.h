@@ -2,7 +2,8 @@
 #include <QMimeData>
 #include <QPlainTextEdit>
 
-// A field for several lines. The toolkit's own ends the program when it pastes an empty clipboard.
+// A text field for several lines. Use it instead of Qt's own, which crashes on pasting an empty
+// clipboard.
 class CTextEdit : public QPlainTextEdit
 {
 public:

@@ -245,7 +245,7 @@ static const CCommands commands = {
     { .name = "Exit",
       .text = "E&xit",
       .keys = "Ctrl+Q",
-      .status = "Leave the program; songs with changes are asked about",
+      .status = "Leave the program; asks whether to save changed songs",
       .run = &CWinApp::OnAppExit },
 };
 

@@ -64,14 +64,15 @@ public:
     CMDIFrameWnd* GetMainWnd() const { return m_mainWnd; }
     void SetMainWnd(CMDIFrameWnd* frame) { m_mainWnd = frame; }
 
-    // Called when nothing is waiting, with 0, 1, ... as long as it answers true, and from 0 again
+    // Called when nothing is waiting, with 0, 1, ... as long as it returns true, and from 0 again
     // after the next event that can have changed something. Never inside a dialog, a menu or a
     // drag. Count 0 updates toolbars and panes.
     virtual bool OnIdle(int count);
-    // The same inside those, for the little that must go on there. True asks for more.
+    // Idle work inside a dialog, a menu or a drag, for the little that must go on there. Return
+    // true to be called again.
     virtual bool OnIdleInside() { return false; }
-    // Before each key and click outside menus, and before each command, but for those that interrupt: what must not
-    // be half done then is finished here.
+    // Called before each key and click outside menus, and before each command, except commands with
+    // `interrupts`. Finishes pending work that must not be half done then.
     virtual void BeforeInput() {}
     // True during a drag and while an edit is open. No command runs then, whichever way it comes in.
     virtual bool IsBusy() const { return false; }

@@ -72,8 +72,8 @@ public:
     void KillTimer(int id);
     virtual void OnTimer(int id);
 
-    // Keys pass here first, from the focus window outwards to the main frame; true ends their way,
-    // and a key that ends here gives no character.
+    // Keys pass here first, from the focus window outwards to the main frame. Returning true
+    // consumes the key, which then produces no character.
     virtual bool PreTranslateMessage(const CKeyMessage& message);
     // Then they reach the focus window. What neither of the two handles goes on to the Qt widget.
     virtual bool OnKeyDown(const CKeyMessage& message);

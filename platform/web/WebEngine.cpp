@@ -79,8 +79,8 @@ private:
     }
 
     const QTemporaryDir m_folder;
-    const QPointer<QWebEngineDownloadRequest>
-        m_request; // the engine deletes one that is not accepted
+    // The engine deletes a request that is not accepted.
+    const QPointer<QWebEngineDownloadRequest> m_request;
     const QString m_name;
 };
 

@@ -149,8 +149,8 @@ TEST(ChordNames, LastAsLongAsTheUserAsks)
     for (auto& c : cases) {
         Music music(c.notes, c.meter, 0);
         CConductor& conductor = *music.song.GetConductor();
-        new CEventTempo(nullptr, conductor.GetEventStream(), 0,
-                        1000000); // slow enough to change within a beat
+        // Slow enough to change within a beat.
+        new CEventTempo(nullptr, conductor.GetEventStream(), 0, 1000000);
         music.Engrave();
         RecognizeChordNames(music.score, {},
                             { .spanLength = c.spanLength, .followsHarmony = false });

@@ -114,8 +114,8 @@ TEST(TrackNotes, KeepTheirLyrics)
 
     CTrack* other = music.song.GetTracks().AddTrack(nullptr);
     EXPECT_EQ(FindBestLyricMatch(*music.track, 30), music.track);
-    EXPECT_EQ(FindBestLyricMatch(*other, 30),
-              other); // no lyrics: the emptiest track leaves least over
+    // No lyrics: the emptiest track leaves least over.
+    EXPECT_EQ(FindBestLyricMatch(*other, 30), other);
 }
 
 TEST(TrackNotes, PartIntoMelodyAndAccompaniment)

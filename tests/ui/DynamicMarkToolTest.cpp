@@ -59,8 +59,8 @@ TEST_F(DynamicMarks, ALetterTypedAgainLeadsToItsPalette)
     } cases[] = {
         { "DynamicsP", "", 7, Palette::DynamicsP },  // a palette alone chooses no mark
         { "DynamicsM", "p", 5, Palette::DynamicsM }, // mp, typed in full
-        { "DynamicsM", "pp", 5,
-          Palette::DynamicsP }, // only a repeated letter leads on, and keeps the mark
+        // Only a repeated letter leads on, and keeps the mark.
+        { "DynamicsM", "pp", 5, Palette::DynamicsP },
         { "DynamicsS", "f", 12, Palette::DynamicsS },
     };
     for (const auto& c : cases) {

@@ -231,8 +231,7 @@ TEST_F(SpanTools, ASlurLeadsOverRests)
     Type("p");
     Click(*Chords()[3]);
     EXPECT_EQ(Spans().size(), 1u);
-    EXPECT_EQ(Status(),
-              "Click a note that another one follows: the slur leads from it to the next.");
+    EXPECT_EQ(Status(), "Click a note that is followed by another: the slur joins the two.");
 }
 
 TEST_F(SpanTools, ASlurBeginsAnywhereAndIsDrawnBothWays)

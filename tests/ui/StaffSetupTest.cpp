@@ -15,8 +15,8 @@ protected:
     NE::CTrack& Staff()
     {
         const NE::CStaffArrangement& part = *view().GetStaffArrangement();
-        return *part.GetNextStaff(part.GetFirstStaff(true), true)
-                    ->GetTrack(); // after the conductor
+        // The first staff after the conductor's.
+        return *part.GetNextStaff(part.GetFirstStaff(true), true)->GetTrack();
     }
 };
 

@@ -348,7 +348,7 @@ TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
     frame().SendCommand("ShowLyrics");
     ClickAt(Below(0));
     EXPECT_FALSE(editor());
-    EXPECT_EQ(Status(), "They are hidden in this part. The eye in the palette shows them.");
+    EXPECT_EQ(Status(), "Such texts are hidden in this part. The eye in the palette shows them.");
     frame().SendCommand("ShowLyrics");
 
     // Down begins the next verse, which the space bar then keeps to.
@@ -433,7 +433,7 @@ TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
     EXPECT_EQ(Shown<NE::CLyric>()[3]->GetLocation(), NE::CLocation(1)) << "the last note";
     Press(Qt::Key_Right, Qt::ShiftModifier | Qt::ControlModifier);
     EXPECT_EQ(Texts<NE::CLyric>(), "Hap-|py|Hap-|py");
-    EXPECT_EQ(Status(), "There is no further note for these words.");
+    EXPECT_EQ(Status(), "There are not enough notes for these words.");
 }
 
 TEST_F(TextTools, AllTextsOfAKindGetAnotherFont)

@@ -16,7 +16,7 @@ public:
     bool IsAddMode() const { return m_mode != Select; }
     void SetMode(Mode mode);
     void ToggleMode() { SetMode(IsAddMode() ? Select : Add); }
-    // For undo, before the view shows the song again: then the tool follows.
+    // For undo: sets select mode without changing the tool, which follows when the view is updated.
     void BringBackSelectMode();
     QCursor GetCursor() const;
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-// How one gets from palette to palette stands in PaletteMgr.cpp.
+// PaletteMgr.cpp defines how the user gets from one palette to another.
 enum class Palette {
     None,
     Main,

@@ -16,8 +16,9 @@ public:
     explicit CPaletteBar(CMainWindow& frame);
 
     void ShowPalette(Palette palette, const std::string& name, bool asRows);
-    void UpdateButtons();                            // to how their commands look now
-    void MarkTypedLetters(const std::string& typed); // where the letters begin so
+    void UpdateButtons(); // updates them from their commands
+    // Marks the buttons whose letters begin with these.
+    void MarkTypedLetters(const std::string& typed);
 
 private:
     void Build();

@@ -21,13 +21,14 @@ public:
     bool SwitchToPalette(Palette palette);
     bool SwitchTo(const std::string& command); // by the command that leads there
     void GoUp();
-    // A letter that the current tool did not take. True when it leads somewhere.
+    // Handles a letter that the current tool did not take. Returns true if it switches to a
+    // palette.
     bool OnPaletteChar(const CKeyMessage& message);
 
     Palette GetCurrentPalette() const { return m_current; }
     // Brings the bar in line with the current tool.
     void Refresh();
-    // The one that was shown when this tool, or this selection, was there before. Takes effect with the
+    // Restores the palette that was shown earlier for this tool or selection. Takes effect with the
     // next Refresh.
     void BringBack(Palette palette);
 

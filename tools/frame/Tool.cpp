@@ -166,7 +166,7 @@ void CTool::EditSelection()
     if (object)
         object = GetView()->BringIntoView(*object);
     if (!object)
-        return ShowRefusal("Select first what is to be edited.");
+        return ShowRefusal("First select what you want to edit.");
     const QRect rect = GetView()->GetRectInWindow(*object);
     const QPoint beside(rect.right(), rect.center().y());
     GetFrame().PopUpToolMenu(GetView()->viewport()->mapToGlobal(beside));

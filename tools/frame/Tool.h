@@ -20,8 +20,8 @@ class CNoteHead;
 class CStaff;
 }
 
-// A tool edits one kind of sign: accents, slurs, barlines. AccentTool.cpp is a whole one to start
-// from. A new tool is one source file that no other includes, with
+// A tool edits one kind of sign: accents, slurs, barlines. AccentTool.cpp is a complete example to
+// start from. A new tool is one source file, without a header, that has
 //
 //  1. its commands: rows (Command.h) whose handlers take the tool. They work only while it is the
 //     current one, so their letters are free for other tools.
@@ -35,9 +35,9 @@ class CStaff;
 //               .run = [](CAccentTool& tool) { tool.Choose(Staccato); },
 //               .checked = [](CAccentTool& tool) { return tool.GetState(Staccato); } }, ...
 //
-//  2. its palette: the names of the commands that it shows, "-" between groups. Palette.h has its name,
-//     and the table of ways in PaletteMgr.cpp the letter that leads there. A new palette gets three
-//     rows in that file: its way, the command that goes it, and its name in the palette above.
+//  2. its palette: the names of the commands that it shows, "-" between groups. The palette's id
+//     is in Palette.h. A new palette also needs three rows in PaletteMgr.cpp: one in the table
+//     that gives its letter, one for the command that opens it, and a button in its parent palette.
 //
 //         static const CPalette palette(Palette::Accents, { "NoteValues", "-", "Staccato", "Tenuto" });
 //
@@ -51,20 +51,20 @@ class CStaff;
 //         };
 //         static const CToolEntry entry([] { return std::make_unique<CAccentTool>(); });
 //
-// The rest comes from here: which tool is current, selecting by click, Shift and rubber band,
-// typed letters, the menu beside "Region", the palette with what is on, Delete and its undo.
+// The base class does the rest: which tool is current, selecting by click, Shift and rubber band,
+// typed letters, the menu beside "Region", the pressed buttons of the palette, Delete and its undo.
 // Everything that changes the song goes through Edit, which tells the user when the song refuses.
 
 struct CToolDescription
 {
     const char* name;    // "&Accent": title of its menu, and in "Delete Accent"
-    const char* command; // which chooses the tool: a name of the table in PaletteMgr.cpp
+    const char* command; // the command that chooses the tool; see the table in PaletteMgr.cpp
     Palette palette = Palette::None;
     // The objects that it edits. A click selects them, and their selection makes the tool current.
     std::vector<const CRuntimeClass*> picks = {};
-    // Names of commands, "-" between groups; ">&Voice" begins a menu of its own, "<" ends it.
+    // Names of commands, "-" between groups; ">&Voice" begins a submenu, "<" ends it.
     std::vector<const char*> menu = {};
-    const char* menuTitle = nullptr;    // where it is shorter than the name
+    const char* menuTitle = nullptr;    // if it is shorter than `name`
     const char* deleteText = "&Delete"; // of "DeleteSelection" in that menu
 };
 
@@ -84,76 +84,83 @@ public:
     bool IsAddMode() const;
 
     // ---- What happens ---------------------------------------------------------------------------
-    // A click in add mode. False: there is nothing here that it could be added to.
+    // Handles a click in add mode. Returns false if nothing can be added at this place.
     virtual bool Add(const CPlace& place) { return false; }
-    // The same for tools that add where no staff is near. By default Add, where the music is.
+    // Override this to add where no staff is near. By default it finds the place in the music and
+    // calls Add.
     virtual bool AddAtPoint(CBVView& view, CPoint point);
-    // Whether it adds anything at all. The palette of a tool that does not leads to select mode.
+    // Whether the tool adds anything at all. If not, choosing its palette switches to select mode.
     virtual bool CanAdd() const { return true; }
-    // A click on a text that is selected already, and a double click. False: it only selects.
+    // Handles a click on a text that is already selected, and a double click. Returns false if the
+    // click should only select.
     virtual bool OnClickSelected(NE::CNotation& object, QPoint inWindow) { return false; }
     // A click has selected something there.
     virtual void OnSelectClick(QPoint inWindow) {}
-    // Whether the press that selects an object may pull it on at once, where others draw a rubber band.
+    // Whether the mouse press that selects an object can go on to drag it. Otherwise dragging draws
+    // a rubber band.
     virtual bool MovesOnSelectClick() const { return false; }
     // The user has selected something else, and this is now the current tool.
     virtual void OnSelectionChanged() {}
-    // Deletes what is selected, the user's way. Override it where that is more than one object each.
+    // Deletes the selected objects. Override it where that takes more than deleting each object.
     virtual void DeleteSelection();
     // Shift + Enter and a double click: shows the tool's menu at the selected object.
     virtual void EditSelection();
-    // Keys without a character, as arrows. Single letters and combinations belong into the rows.
+    // Handles keys without a character, such as arrows. Letters and shortcuts belong in the command
+    // rows.
     virtual bool OnKeyDown(const CKeyMessage& message) { return false; }
-    // Whether the letters of the command count now: they may mean one thing in one palette and another
-    // in the next.
+    // Whether typing the command's letters runs it now. The same letters may mean different
+    // commands in different palettes.
     virtual bool TakesLettersOf(const CCommandRow& command) const { return true; }
-    // Under the mouse in add mode: what a click would do. Draws over the page, which stays as it is.
+    // In add mode, a preview under the mouse of what a click would do. It is drawn over the page.
     virtual bool HasFeedback() const { return false; }
     virtual void DrawFeedback(NE::CNotateDC& dc, const CPlace& place) {}
 
     // ---- When it is current ---------------------------------------------------------------------
-    // What a click selects, when that depends on what the user chose before: see
-    // CToolMgr::selectionMode.
+    // Returns the classes that a click selects. Override it if they depend on an earlier choice of
+    // the user: see CToolMgr::selectionMode.
     virtual std::vector<const CRuntimeClass*> GetSelectableClasses() const;
-    // Whether it edits the selection: by default when one of its picks is there.
+    // Whether this tool edits the selection: by default, if an object of one of its `picks` is
+    // selected.
     virtual bool FindMyObjectInSelection(const NE::CSelectedNotationList& selection) const;
     // Whether the tool that was chosen last stays current in select mode while nothing is selected.
     virtual bool WantsActivationWithoutSelection() const { return false; }
     // While something is typed the tool stays current, whatever is selected.
     virtual bool IsTyping() const { return false; }
-    // Puts it into the song; before anybody else works with that.
+    // Puts the typed text into the song. Called before anything else uses the song.
     virtual void FinishTyping() {}
-    // Of lyrics with several, which verse is worked on, from 0; -1: none in particular.
+    // Returns the verse of the lyrics that is being edited, from 0; -1 for none in particular.
     virtual int GetEditedVerse() const { return -1; }
-    // The page belongs to it until another palette is chosen: one sees the handles of systems, staves
-    // and barlines, and selects nothing but them and its own objects.
+    // A page layout tool stays current until another palette is chosen. The handles of systems,
+    // staves and barlines are shown, and only they and the tool's own objects can be selected.
     virtual bool IsPageLayoutTool() const { return false; }
     virtual Palette GetPaletteId() const { return m_description.palette; }
-    // A command of the palette table chose the tool. False: it refuses.
-    // `key` is what was typed for it, as '{' or '['; 0 when a button led there.
+    // Called when a command of the palette table has chosen the tool; return false to refuse. `key`
+    // is the character that was typed, such as '{' or '[', or 0 if a button was clicked.
     virtual bool OnChosen(const std::string& command, char key) { return true; }
     virtual void Activate() {}
     virtual void Deactivate() {}
 
 protected:
-    // One edit in the active view. False when the song refused it; the user then knows why. Small steps
-    // that follow each other, as with an arrow key, are undone together when they name the same subject:
-    // the address of what is moved.
+    // Runs one edit in the active view. Returns false if the song refused it; the user has then
+    // been told why. Consecutive small steps, as with an arrow key, are undone together if they
+    // have the same `subject`: the address of what is moved.
     bool Edit(const std::string& name, const std::function<void(CUndoManager*)>& work,
               std::uintptr_t subject = 0) const;
-    // For tools of what belongs to notes: while only notes are selected, their keys work too.
+    // For tools whose signs belong to notes: while only notes are selected, passes the key to the
+    // tool for notes.
     bool OfferKeyToNotes(const CKeyMessage& message) const;
-    // For signs that hold as far as the next one: when a later one went first, what follows it would hold
-    // as far as the earlier one, and go along.
+    // Deletes the selection in score order. Clefs and keys need this, because each holds until the
+    // next one: if a later sign were deleted first, the sign after it could become redundant and
+    // vanish as well.
     void DeleteFromFirstToLast() const;
     // Deletes the objects in this order and tidies up, in one edit. Nothing is selected afterwards.
     void DeleteIn(const std::string& name, const std::vector<NE::CNotationPtr>& objects,
                   const std::function<void(CUndoManager*)>& tidyUp) const;
 
-    // Shows these as selected from now on.
+    // Makes these objects the selection.
     void Select(const std::vector<NE::CNotation*>& objects) const;
-    // In Add, for what has a length: while the button stays down, the mouse moves that handle of the
-    // new object. Undo takes back both at once.
+    // Call in Add for an object that has a length: while the button stays down, the mouse drags
+    // that handle of the new object. Adding and dragging are one undo step.
     void BeginHandleDrag(NE::CNotation& object, int handle) const
     {
         GetView()->BeginHandleDrag(object, handle);
@@ -170,9 +177,10 @@ struct CPlace
 {
     static std::optional<CPlace> At(CBVView& view, CPoint point); // logical units of the page
 
-    // The notes or the rest there; of two voices the nearer. Null when there is neither.
+    // Returns the chord or rest at this place; of two voices the nearer one. Null if there is
+    // neither.
     NE::CChord* FindChord() const;
-    NE::CNoteHead* FindNoteHead() const; // under the point, or hardly beside it
+    NE::CNoteHead* FindNoteHead() const; // under the point, or very close to it
     int GetHeight() const;               // of the point, below the staff's top line
     int GetOffset() const;               // to the right of the location
 
@@ -184,14 +192,14 @@ struct CPlace
     int step; // half staff spaces below the top line
 };
 
-// Makes a tool known. The tool manager makes it when the program starts.
+// Registers a tool. The tool manager creates it when the program starts.
 class CToolEntry
 {
 public:
     explicit CToolEntry(std::function<std::unique_ptr<CTool>()> make);
 };
 
-// How many of the things that count are so: 0 none, 1 all, 2 some. For `checked`.
+// For `checked`: returns for how many of the things `isSo` is true: 0 none, 1 all, 2 some.
 template <class Things, class IsSo>
 int CheckStateOf(const Things& things, IsSo isSo)
 {
@@ -206,7 +214,8 @@ int CheckStateOf(const Things& things, IsSo isSo)
     return !some ? 0 : all ? 1 : 2;
 }
 
-// Makes rows for one thing out of several: its place in the tool, then the texts as a row has them.
+// Returns a function that makes the command rows for a set of alternatives. That function takes the
+// alternative's `kind`, then the texts of the row.
 //
 //     const auto AddWay = ToolChoices<CSlurTool, Way>(&CSlurTool::ChooseWay, &CSlurTool::IsWay);
 template <class Tool, class Kind, class Choose, class GetState>
@@ -227,8 +236,8 @@ auto ToolChoices(Choose choose, GetState getState, CCommandHandler<bool> enabled
     };
 }
 
-// The same for the tool's Choose, which gives the kind to what is selected, or in add mode to what comes
-// next, and GetState, which says whether it is so.
+// Makes one such row for a tool that has Choose(kind) and GetState(kind). Choose applies the kind
+// to the selection, or in add mode to what is added next; GetState gives the check mark.
 template <class Tool, class Kind>
 CCommandRow ToolChoice(Kind kind, const char* name, const char* text, const char* letters,
                        const char* picture, const char* tip = "")
@@ -258,7 +267,7 @@ struct CCommandArgument<CAlsoWhilePlaying<T>>
     }
 };
 
-// Commands of a tool work while music shows and none plays.
+// The commands of a tool are enabled while a score is shown and no music is playing.
 template <class T>
 requires std::derived_from<T, CTool>
 struct CCommandArgument<T>

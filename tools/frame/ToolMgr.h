@@ -20,7 +20,7 @@ public:
 
     // After each change of selection or mode: finds the current tool anew.
     void ActivateCurrentTool();
-    // What add mode uses, and from now on.
+    // The tool that add mode uses.
     CTool& GetAddingTool() const { return *m_chosen; }
     void ChooseTool(CTool& tool);
     void ChooseNoTool() { m_chosen = m_standBy.get(); }
@@ -30,7 +30,8 @@ public:
     const std::vector<std::unique_ptr<CTool>>& GetTools() const { return m_tools; }
 
     // ---- What a click selects -------------------------------------------------------------------
-    // A note, its beam, its accents? Set by the palette that the user chose.
+    // What a click on a note selects: the note, its beam, its accents and so on. Set by the palette
+    // that the user chose.
     enum SelectionMode { Anything, Notes, Voices, Beams, Accents, Ties, Ornaments, GraceNotes };
     SelectionMode selectionMode = Notes;
     std::vector<const CRuntimeClass*> BroadcastSelectableClasses() const;
@@ -41,7 +42,7 @@ public:
 
 private:
     CTool& ChooseToolForSelection() const;
-    CTool* FindPageLayoutTool() const; // while it has the page
+    CTool* FindPageLayoutTool() const; // the page layout tool if it is active, else null
 
     CMainWindow& m_frame;
     std::vector<std::unique_ptr<CTool>> m_tools;

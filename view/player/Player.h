@@ -5,8 +5,8 @@
 
 class CBVView;
 
-// Plays the song of a score view, which follows the music, and practises with the user. The program has
-// one: CBVApp::GetPlayer.
+// Plays the song of a score view, which follows the music, and runs practice loops. The program has
+// one player: CBVApp::GetPlayer.
 //
 //     player.StartOrStopPlayback(view);                what Space does: from the cursor
 //     player.Play(view, NE::CLocation(12));
@@ -20,14 +20,15 @@ public:
 
     // ---- The instruments ------------------------------------------------------------------------
     NE::CMidiSystem& GetMidi() { return m_midi; }
-    // In idle time: the set-up of the instruments, when it has changed.
+    // Saves the MIDI set-up if it has changed. Called in idle time.
     void Save();
-    // Makes it the current one; also after each change in it. Playing stops.
+    // Makes the configuration the current one; call it also after each change in it. Stops
+    // playback.
     void ActivateMidiDeviceConfig(NE::CMidiDeviceConfig& config);
     void TakeOver(std::unique_ptr<NE::CMidiDeviceConfigManager> backup);
     void TurnOffStuckNotes();
-    // What the user hears when he plays on a MIDI keyboard. It holds until a configuration is activated;
-    // then the sound in the settings is taken.
+    // The sound of the user's MIDI keyboard. Activating a configuration resets it to the sound in
+    // the settings.
     using Sound = NE::CMidiDeviceConfig::Echo;
     const Sound& GetPlayAlongSound() const { return m_playAlong; }
     void SetPlayAlongSound(const Sound& sound);
@@ -35,11 +36,11 @@ public:
     // ---- Playing --------------------------------------------------------------------------------
 
     bool IsPlaying() { return m_midi.GetPlayer().IsPlaying(); }
-    // For whom it plays or practises; null: for nobody.
+    // Returns the view that is playing or practising, or null.
     CBVView* GetView() const { return m_view; }
     void Play(CBVView& view, const NE::CLocation& from);
-    void PlayAndClose(CBVView& view); // a song that was only made to be heard
-    // When all stand at one place, and nothing else plays.
+    void PlayAndClose(CBVView& view); // for a temporary song: closes the view afterwards
+    // Sounds the selected notes if they all begin at one place and nothing else is playing.
     void PlaySelectedNotes(const CBVView& view);
     void StartOrStopPlayback(CBVView& view);
     void Stop();
@@ -55,14 +56,14 @@ public:
     void SetTempoPercent(int percent);
     bool IsFastForward() const { return m_fast; }
     void SetFastForward(bool fast);
-    // 50: as the song has it. The staves of a region stand out from the others.
+    // 50 is the song's own volume. The staves of a region stand out from the others.
     int GetVolume() const { return m_volume; }
     void SetPlaybackVolume(int volume);
     void UpdateSounds(); // after staves got other instruments, or the metronome other clicks
     void UpdateTracks(); // after staves were muted, or another region was chosen
     void SetMetronome(bool sounds);
 
-    // What a beat is at the cursor, in ticks, and how many there are in a minute.
+    // The length of a beat at the cursor, in ticks, and the beats per minute.
     struct Beat
     {
         int ticks, perMinute;
@@ -88,17 +89,17 @@ private:
 
     NE::CMidiSystem m_midi;
     Sound m_playAlong;
-    WindowHandle m_watcher = 0; // is told of instruments that are connected
-    QTimer m_connected;         // runs until they are used
+    WindowHandle m_watcher = 0; // is notified when an instrument is connected
+    QTimer m_connected;         // delays the use of newly connected instruments
     bool m_cannotSave = false;
-    bool m_knowsProblem = false;    // the user does, that nothing can be heard
-    bool m_knowsClosedPort = false; // or that an instrument does not answer
+    bool m_knowsProblem = false;    // the user has been told that nothing can be heard
+    bool m_knowsClosedPort = false; // the user has been told that an instrument does not answer
     CBVView* m_view = nullptr;
     bool m_closesView = false;
     int m_tempoPercent = 100, m_volume = 50;
     bool m_fast = false;
 
-    int m_loop = -1; // that plays or comes next; below 0: no practice
+    int m_loop = -1; // the loop that is playing or comes next; below 0: not practising
     int m_countDown = 0;
     int m_percentBefore = 100;
     QTimer m_second;

@@ -23,7 +23,7 @@ class CPracticeLoop
 public:
     CPracticeLoop(); // as the user chose last
 
-    // "To" is the beginning of what is left out; none: the end of the song.
+    // `to` is exclusive; without it the loop runs to the end of the song.
     void SetRange(const NE::CSong& song, const NE::CLocation& from,
                   const std::optional<NE::CLocation>& to);
     // Where a mark was deleted, the loop begins or ends with the song.

@@ -5,8 +5,9 @@ class CArchive;
 namespace NE {
 class CSong;
 
-// What older programs do not know of marks stands behind the song, as an addition of
-// engine/model/SongFile.cpp: whole marks, whose PERSISTENT_CLASS says CRuntimeClass::Addition and which
-// their slices leave out of their records, and what the others write in SerializeAddition.
+// Reads or writes what older programs do not know about marks, as one of the additions that follow
+// the song (engine/model/SongFile.cpp). That is two things: whole marks whose PERSISTENT_CLASS says
+// CRuntimeClass::Addition, which slices leave out of their records; and what other marks write in
+// SerializeAddition.
 void SerializeAddedMarks(CArchive& archive, CSong& song);
 }

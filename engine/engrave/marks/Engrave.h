@@ -32,7 +32,7 @@ public:
     CTrackPosition* GetParent() const { return m_parent; }
     // Moves the object to another owner: the old one lets it go, the new one takes it.
     void SetParent(CUndoManager* undo, CTrackPosition* parent);
-    // Only notes the owner: for owners that put the object into their lists themselves.
+    // Only sets the pointer: for owners that put the object into their lists themselves.
     void SetParentPointer(CUndoManager* undo, CTrackPosition* parent);
 
     // Null in an owner that lies in no measure; an internal error without an owner.
@@ -41,11 +41,11 @@ public:
     CSong* GetSong() const;
     CConductor* GetConductor() const;
 
-    // The object is gone for its measure, its notation and, unless the caller unlinks it itself,
-    // its owner. Undo brings it back.
+    // Deletes the object and unlinks it from its notation and, with `removeFromOwner`, from its
+    // owner. Undo brings it back.
     virtual void Delete(CUndoManager* undo, bool removeFromOwner = true);
 
-    // Call before a change: the measure is engraved anew, and the present state recorded.
+    // Call before a change: records the present state and marks the measure for engraving.
     virtual void PrepareToModify(CUndoManager* undo);
     void InvalidateTrackMeasure(CUndoManager* undo = nullptr);
 
@@ -67,8 +67,9 @@ public:
 protected:
     void DeleteThis() override;
     void UnlinkNotation();
-    // For places that are kept with their measure counted from the own one: they stay right when measures
-    // come or go before both. 0 while the object stands in no measure.
+    // Returns the index of the object's measure, or 0 if it is in none. Objects store locations
+    // relative to this index, so that they stay right when measures are inserted or removed earlier
+    // in the song.
     int GetMeasureIndex() const;
 
     CTrackPosition* m_parent = nullptr;
@@ -79,8 +80,8 @@ private:
     UNDO_STATE(CEngrave, CUndoObj, m_parent)
 };
 
-// Written by engine/notation: the notation object, and the others that show the same, forget the
-// engraved object that they draw.
+// Defined in engine/notation. Makes the notation object, and all others that show the same engraved
+// object, forget that object.
 void UnlinkFromEngrave(CNotation& notation);
 
 // A piece of notation that shows an event. One event may be shown by several pieces, as a note is
@@ -99,10 +100,10 @@ public:
 
     // Becomes the event's first piece; notes find their place in time.
     virtual void AttachToEvent(CUndoManager* undo, CEventOneToManyEngrave* event);
-    // With the flag, an event that nothing shows any more is deleted.
+    // With `deleteEmptyEvent`, an event that is no longer shown by any piece is deleted.
     void DetachFromEvent(CUndoManager* undo, bool deleteEmptyEvent);
 
-    // The event goes with its last piece.
+    // Deleting the last piece also deletes the event.
     void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     void Serialize(CArchive& archive) override;
 
@@ -130,8 +131,8 @@ public:
     CTrackMeasureSlice* GetSlice() const;
     const CSlice& GetPosition() const; // of that slice
 
-    // What the mark keeps beyond the record that its Serialize has, which is frozen. Plain values, and
-    // nothing for marks as they always were:
+    // Reads or writes fields that were added to the mark after its record in Serialize was frozen.
+    // Use plain values only, and write nothing while they have their defaults:
     //
     //     if (ar.IsLoading() || m_isBracketed)
     //         ar.UInt8(m_isBracketed);
@@ -152,7 +153,7 @@ public:
 protected:
     // For copies in other songs, which have fonts of their own.
     virtual void TranslateFontsOf(const CTrackMeasureSliceEngrave& source) {}
-    // For constructors: the slice takes the mark, and its measure is engraved anew.
+    // For constructors: adds the mark to the slice and marks the measure for engraving.
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
 };
 }

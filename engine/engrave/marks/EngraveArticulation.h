@@ -23,10 +23,10 @@ public:
     int GetFirstKind() const { return m_firstKind; }
     int GetSecondKind() const { return m_secondKind; }
     bool HasKind(int kind) const { return kind == m_firstKind || kind == m_secondKind; }
-    void SetKind(CUndoManager* undo, int kind, int placement); // this one alone
-    void AddKind(CUndoManager* undo, int kind, int placement); // of three, the older second goes
+    void SetKind(CUndoManager* undo, int kind, int placement); // replaces both kinds
+    void AddKind(CUndoManager* undo, int kind, int placement); // a third kind replaces the second
     void RemoveKind(CUndoManager* undo, int kind);
-    // Without a record: the caller has made it. No command uses these two.
+    // These two record nothing for undo; the caller must have done so. No command uses them.
     void SetFirstKind(int kind);
     void SetSecondKind(int kind);
 

@@ -6,7 +6,7 @@
 namespace NE {
 class CConductorMeasure;
 
-// The barline at the end of a measure. Repeat dots are the conductor measure's matter.
+// The barline at the end of a measure. Repeat dots are kept by the conductor measure.
 class CEngraveBarline : public CEngrave
 {
     OBJECT_CLASS(CEngraveBarline)
@@ -32,7 +32,7 @@ public:
     // The next measure begins a new system.
     bool GetSystemBreakFlag() const { return m_systemBreak; }
     void SetSystemBreakFlag(CUndoManager* undo, bool on); // No command uses this.
-    int GetSecondFlag() const { return m_secondFlag; }    // only kept
+    int GetSecondFlag() const { return m_secondFlag; }    // saved, but not used
     void SetSecondFlag(CUndoManager* undo, int value);    // No command uses this.
 
     void Serialize(CArchive& archive) override;

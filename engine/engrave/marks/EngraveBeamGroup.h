@@ -35,7 +35,7 @@ public:
 
     int GetKind() const { return m_kind; }
     int GetRepeatCount() const { return m_repeatCount; }
-    // Taking away once more counts; anything else starts anew.
+    // Setting TakeAway again takes away one more beam; any other kind resets that count.
     void SetKind(CUndoManager* undo, Kind kind);
     Chord GetFirstChord() const { return Shifted(m_first, GetMeasureIndex()); }
     Chord GetSecondChord() const { return Shifted(m_second, GetMeasureIndex()); }
@@ -63,7 +63,7 @@ private:
 
     std::uint16_t m_kind = Join;
     std::uint16_t m_repeatCount = 0;
-    Chord m_first, m_second; // from the own measure
+    Chord m_first, m_second; // measures are relative to this object's
 
     UNDO_STATE(CEngraveBeamGroup, CEngrave, m_kind, m_repeatCount, m_first, m_second)
 };

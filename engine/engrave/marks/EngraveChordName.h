@@ -12,8 +12,8 @@ public:
     explicit CEngraveChordName(CUndoManager* undo = nullptr) : CEngraveTextCell(undo) {}
     CEngraveChordName(CUndoManager* undo, CTrackMeasureSlice* slice);
 
-    // Adjusted: sharps or flats in the text are settled. Before, formatting chooses them from the
-    // notes around. Names from a file are adjusted.
+    // Adjusted means that the sharps or flats in the text are final. Otherwise formatting chooses
+    // them from the notes around. Names from a file are adjusted.
     bool IsAdjusted() const { return m_adjusted; }
     void SetAdjusted(CUndoManager* undo, bool adjusted);
 

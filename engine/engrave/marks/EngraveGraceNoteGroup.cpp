@@ -206,7 +206,7 @@ void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
             ticks.push_back(conductor.LocationToTicks(slice->GetLocation()));
         }
     if (ticks.size() < 2 || ticks.back() != conductor.LocationToTicks(oldEnd))
-        Refuse("There must be a note of the same voice behind the grace notes.");
+        Refuse("There must be a note of the same voice after the grace notes.");
     if (!onBeat && oldStart == CLocation())
         Refuse("There is no time before the first beat that grace notes could borrow.");
     ticks = PlaceAcrossBeat(*GetTrack(), ticks, onBeat, lower);
@@ -215,7 +215,7 @@ void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
     const auto endsTooSoon = [&](const CEngraveNote* main) { return main->GetNotatedEnd() <= end; };
     if (onBeat ? std::ranges::any_of(chords.back(), endsTooSoon)
                : HasAttackBetween(*GetTrack(), start, oldStart, lower))
-        Refuse("The note beside the grace notes is too short to lend them its time.");
+        Refuse("The note beside the grace notes is too short to give them some of its time.");
     if (!onBeat) // the notes before make room; what the other voice holds goes on
         for (CEngraveNote* note : CollectNotesInRange(*GetTrack(), start, oldStart))
             if (IsInVoice(*note, lower) && note->GetFirstPieceOfEvent()->GetLocation() < start)

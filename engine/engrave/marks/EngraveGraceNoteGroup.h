@@ -29,8 +29,8 @@ public:
     bool HasSlash() const { return m_slash; }
     void SetSlash(CUndoManager* undo, bool slash);
 
-    // Written as quarters (0), eighths (1) and so on to sixty-fourths (4). By themselves one chord is an eighth, up to
-    // four are sixteenths.
+    // The notes are written as quarters (0), eighths (1) and so on to sixty-fourths (4). By default
+    // a single chord is an eighth, and up to four are sixteenths.
     int GetFlagCount() const { return m_sizeClass; }
     void SetSizeClass(CUndoManager* undo, int flags);
     void SetDefaultFlagCount(CUndoManager* undo) { SetSizeClass(undo, GetDefaultFlagCount()); }
@@ -52,7 +52,7 @@ public:
     bool IsAwayFromStart() const override { return false; }
     bool HasCopyInSpan() const override { return false; }
     void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
-    bool IsOrphaned() const override; // whichever voice has its notes
+    bool IsOrphaned() const override; // looks in whichever voice has the group's notes
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
     bool DeleteIfCrossesBarline(CUndoManager* undo) override;
 
@@ -60,7 +60,7 @@ public:
 
 private:
     int GetDefaultFlagCount() const;
-    // Each chord, the main one last, goes to its tick.
+    // Moves each chord to its tick; the last chord is the main note.
     void ShiftNotes(CUndoManager* undo, const std::vector<std::vector<CEngraveNote*>>& chords,
                     const std::vector<int>& ticks, bool lowerVoice);
     void HealNeighbours(CUndoManager* undo, const CLocation& from, const CLocation& to,
@@ -76,12 +76,13 @@ private:
                m_stemDirection)
 };
 
-// The groups that have notes in the measure. Those before its barline belong to what they lead to.
+// The grace note groups that have notes in a measure, including a group that leads to the next
+// measure's downbeat.
 class CGraceNoteGroups
 {
 public:
     explicit CGraceNoteGroups(const CTrackMeasure& measure);
-    // Also of its main note; null where there is none.
+    // Returns the group that covers the location, including its main note; or null.
     CEngraveGraceNoteGroup* Find(const CLocation& location) const;
     bool IsGraceNote(const CEngraveNote& note) const;
 
@@ -89,16 +90,16 @@ private:
     std::vector<CEngraveGraceNoteGroup*> m_groups;
 };
 
-// Grace notes that lead to a measure's first note are played before the barline and stand behind it.
-// Where the note that is played there is written.
+// Returns where a note that is played at this location is shown. The two differ for grace notes
+// that lead to a downbeat: they are played before the barline but shown after it.
 CLocation GetShownLocation(const CTrack& track, const CLocation& played);
 
 // Makes grace notes of the notes in the range. Returns null when they cannot be.
 CEngraveGraceNoteGroup* CreateGraceNoteGroup(CTrack& track, CUndoManager* undo,
                                              const CLocation& start, const CLocation& end,
                                              bool onBeat, int stemDirection, bool slash);
-// Returns whether the user may make grace notes of the range; the last warning says why not. The range
-// grows over a group that it meets, and that group goes.
+// Returns whether the user may make grace notes of the range; if not, the last warning says why. If
+// the range meets a group, it is widened to include the group, which is removed.
 bool ValidateGraceNoteSpan(CTrack& track, CUndoManager* undo, bool onBeat, CLocation& start,
                            CLocation& end);
 }

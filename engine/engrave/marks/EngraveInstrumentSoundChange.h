@@ -6,7 +6,7 @@ class CEventInstrumentSoundChange;
 class CLocation;
 
 // Shows where a track changes its sound, with an optional label as its text. The change itself is
-// an event of the track; the two know each other, and one goes with the other.
+// an event of the track; mark and event point to each other, and deleting one deletes the other.
 class CEngraveInstrumentSoundChange : public CEngraveTextCell
 {
     OBJECT_CLASS(CEngraveInstrumentSoundChange)
@@ -20,7 +20,7 @@ public:
                                   CEventInstrumentSoundChange* event = nullptr);
 
     CEventInstrumentSoundChange* GetEvent() const { return m_event; }
-    // The event goes away by itself: it calls this.
+    // Called by the event when it is deleted.
     void DetachEvent(CUndoManager* undo);
     CLocation GetLocation() const;
 

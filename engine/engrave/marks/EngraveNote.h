@@ -62,7 +62,7 @@ public:
     CLocation GetLocation() const;
     int GetVoice() const { return m_voice; }
     void SetVoice(CUndoManager* undo, int voice);
-    // With the pieces that lie in the same zone.
+    // Sets the voice of this piece and of the other pieces in the same zone.
     void SetVoiceInZone(CUndoManager* undo, int voice);
     CTrackMeasureZone* GetZone() const;
     void MoveToSlice(CUndoManager* undo, CTrackMeasureSlice* slice, bool checkOverlap);
@@ -90,17 +90,19 @@ public:
     // ---- Written length -------------------------------------------------------------------------
     CLocation GetNotatedEnd() const;
     bool HasNotatedEnd() const { return m_end.slice.IsSet(); }
-    // Ends the whole note there. Pieces beyond are deleted, and taken out of the list if one is
-    // given; with create, a longer note gets the pieces it needs at the measures' starts.
+    // Sets the written end of the whole note. Pieces beyond it are deleted, and taken out of the
+    // list if one is given. With `create`, a longer note gets the pieces that it needs at the
+    // starts of measures.
     void SetNotatedEnd(CUndoManager* undo, const CLocation& end, bool create,
                        std::vector<CEngraveNote*>* deleted = nullptr);
-    // Only notes the end, on this piece: for callers that see to the others.
+    // Sets the end on this piece only; the caller must update the other pieces.
     void SetNotatedEndOfPiece(CUndoManager* undo, const CLocation& end);
-    // As it is kept, from the own measure: for who changes very many at once and sees to undo himself.
+    // Swaps the end in its stored form, relative to the note's measure, without recording. For bulk
+    // changes that handle undo themselves.
     void SwapEnd(CLocation& end) { std::swap(m_end, end); }
     void PrefetchEnd() const { Prefetch(&m_end, sizeof m_end); }
-    // Where the first later piece in another voice begins, else the note's end. Some place at or after
-    // the limit when it sounds on beyond: long notes have thousands of pieces.
+    // Returns where the first later piece in another voice begins, else the note's end. The search
+    // stops at the first piece at or after `limit`, since long notes have thousands of pieces.
     CLocation GetEndInSameVoice(const CLocation& limit) const;
     int GetNotatedDurationTicks(bool fromThisPiece) const;
     int GetPieceLength() const; // units, at most to the end of its measure
@@ -116,18 +118,19 @@ public:
     // ---- Joining and cutting --------------------------------------------------------------------
     // Makes one note of this note and the one before it, when that ends here on the same pitch.
     void TieToPreviousNote(CUndoManager* undo, CEngraveNote* lastPieceBefore, bool markTie);
-    // This piece begins a note of its own.
+    // Splits the note so that this piece begins a note of its own.
     void SplitEventBeforePiece(CUndoManager* undo, int attackTick, int releaseTickBefore);
     // False when the location lies outside the note, from this piece on.
     bool SplitAtLocation(CUndoManager* undo, const CLocation& location, int attackTick,
                          int releaseTickBefore);
     void AbsorbFollowingNote(CUndoManager* undo, CEngraveNote* following); // No command uses this.
     void DeleteNote(CUndoManager* undo); // with its event and all pieces
-    // Keeps its slices in order of pitch: collect the notes of a slice before changing several.
+    // Reorders the notes in its slices by pitch, so collect the notes of a slice before changing
+    // several.
     void SetPitch(CUndoManager* undo, int pitch);
 
-    // Writes the note anew at another start; the end stays unless the release moves. Its ornament
-    // follows. The new note, or null when it is refused: the last warning says why.
+    // Recreates the note at another start; the end stays unless the release moves. Its ornament
+    // follows. Returns the new note, or null if the move is refused: the last warning says why.
     struct NewStart
     {
         int releaseChange = 0; // ticks, of the written end
@@ -136,7 +139,7 @@ public:
         bool moveArticulation = false;
         bool moveMarks = false;
         CTrack* track = nullptr; // another staff
-        int voice = -1;          // another one
+        int voice = -1;          // another voice
     };
     CEngraveNote* ReplaceAtNewStart(CUndoManager* undo, const CLocation& start,
                                     const NewStart& options, bool keepOrnament = true);
@@ -169,7 +172,7 @@ public:
     void PrepareToModify(CUndoManager* undo) override;
     void ScaleMeasurePosition(CUndoManager* undo, int a, int b) override;
     void Serialize(CArchive& archive) override;
-    // After loading: they throw when event, note and pieces do not know each other.
+    // After loading: these throw if the links between event, note and pieces are inconsistent.
     void CheckLoaded();
     static void CheckLoadedPieces(const CEventNoteOn& event);
     // Earlier versions of the program saved notes with pieces that do not follow each other in time.
@@ -192,7 +195,7 @@ private:
 
     void NoteEnd(const CLocation& end);
 
-    CLocation m_end; // from the own measure
+    CLocation m_end; // its measure is relative to the note's
     CEngraveNote* m_previousInSlice = nullptr;
     CEngraveNote* m_nextInSlice = nullptr;
     CEngraveNoteHead* m_noteHead = nullptr;

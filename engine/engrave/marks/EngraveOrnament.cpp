@@ -96,8 +96,8 @@ void CEngraveOrnament::MarkSpanForEngraving(CUndoManager* undo)
 {
     GetTrack()->MarkMeasuresForEngraving(undo, GetStartLocation().measure,
                                          GetEndLocation().measure);
-    GetTrack()->MarkMeasuresChanged(GetStartLocation().measure,
-                                    GetEndLocation().measure); // tuplets may be idle now
+    // Tuplets may be idle now.
+    GetTrack()->MarkMeasuresChanged(GetStartLocation().measure, GetEndLocation().measure);
 }
 
 void CEngraveOrnament::OnUndoStateChange(UndoneTo state)

@@ -15,8 +15,9 @@ class CTrackMeasureZone;
 // ordinary notes between start (the note with the sign) and end; the ornament decides which of them
 // get note heads, and puts a plain note back when it goes.
 //
-// An ornament that no single note value can hold is there several times: one copy at the start, and
-// one at each later slice where a tied piece carries it on. All copies have the same start and end.
+// An ornament that is longer than any single note value exists several times: one copy at the
+// start, and one at each later slice where a tied piece continues it. All copies have the same
+// start and end.
 class CEngraveOrnament : public CEngrave
 {
     OBJECT_CLASS(CEngraveOrnament)
@@ -47,7 +48,7 @@ public:
     virtual bool IsInLowerVoice() const { return m_voice == LowerVoice; }
     void SetInLowerVoice(CUndoManager* undo, bool lower);
     bool IsInVoiceOf(const CEngraveNote& note) const;
-    bool HasNoteIn(const CTrackMeasureSlice& slice) const; // that begins there, in its voice
+    bool HasNoteIn(const CTrackMeasureSlice& slice) const; // a note of its voice that begins there
 
     // ---- Its span -------------------------------------------------------------------------------
     CLocation GetStartLocation() const { return FromOwnMeasure(m_start); }
@@ -84,7 +85,7 @@ public:
     virtual bool SplitAt(CUndoManager* undo, const CLocation& location) { return false; }
 
     // ---- Its notes ------------------------------------------------------------------------------
-    // The highest new note of the first, or the second, slice that has one.
+    // Returns the highest attack in the first (or second) slice that has an attack.
     CEngraveNote* FindSpanNote(bool second) const;
     virtual bool PrincipalIsFirst() const { return true; }
     virtual CEngraveNote* GetPrincipalNote() const { return FindSpanNote(false); }
@@ -107,16 +108,16 @@ public:
     // ---- Taking it away -------------------------------------------------------------------------
     struct Removal
     {
-        bool restoreNotes = true; // delete the written-out notes, give the principal the span
+        bool restoreNotes = true; // delete the written-out notes; the main note takes their span
         bool copies = true;
-        bool principal = false; // the principal goes as well
+        bool principal = false; // delete the main note as well
     };
     virtual void Remove(CUndoManager* undo, Removal what);
     // The tool's "Convert Ornament to Normal Notes".
     virtual void ConvertToNotes(CUndoManager* undo);
-    // The user deletes a note as it is written: all that it plays goes too.
+    // Deletes a note as the user sees it, with all the notes that the ornament plays for it.
     virtual void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note);
-    // Lost its notes?
+    // Returns whether the ornament has lost its notes.
     virtual bool IsOrphaned() const;
     // Removes an orphan; true when it did.
     virtual bool Revalidate(CUndoManager* undo, bool byRemoval);
@@ -131,13 +132,14 @@ public:
     };
     // Returns the accidentals that the user chose. Those that the sign shows are COrnament's.
     virtual std::optional<AccidentalOptions> GetAccidentalOptions() const { return {}; }
-    // With apply, the notes follow the accidentals.
+    // With `apply`, the played pitches are changed to match the accidentals.
     virtual void SetAccidentals(CUndoManager* undo, int upper, int lower, bool apply) {}
     void ApplyAccidentals(CUndoManager* undo);
-    // The sign shows again what its notes need: the key or the name of the main note has changed.
+    // Lets the sign's accidentals follow the played notes again. Call it when the key or the
+    // spelling of the main note has changed.
     void ForgetChosenAccidentals(CUndoManager* undo);
 
-    // All other objects of this ornament, the one at the start too.
+    // Returns all other copies of this ornament, including the one at the start.
     std::vector<CEngraveOrnament*> CollectTwins() const;
 
     void Serialize(CArchive& archive) override;
@@ -149,7 +151,8 @@ protected:
         : CEngrave(undo), m_start(start), m_end(end)
     {
     }
-    // For constructors of the kinds: the slice takes the ornament, and its span is engraved anew.
+    // For constructors of derived classes: adds the ornament to the slice and marks its span for
+    // engraving.
     void JoinSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     virtual bool DeletePerformanceNote(CUndoManager* undo, CEngraveNote& note,
                                        const CEngraveNote* principal);
@@ -178,7 +181,7 @@ private:
 
     CEngraveOrnament* m_next = nullptr;
     std::uint16_t m_voice = AnyVoice; // LowerVoice, or AnyVoice for the two others
-    CLocation m_start, m_end;         // from the own measure, once it stands in one
+    CLocation m_start, m_end;         // measures are relative to the ornament's own
 
     UNDO_STATE(CEngraveOrnament, CEngrave, m_next, m_voice, m_start, m_end)
 };

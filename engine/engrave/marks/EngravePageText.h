@@ -37,11 +37,11 @@ public:
     void SetJustification(CUndoManager* undo, int justification);
 
     bool IsOnFirstPage() const { return m_onFirstPage; }
-    bool IsOnLeftPages() const { return m_onLeftPages; } // but the first
+    bool IsOnLeftPages() const { return m_onLeftPages; } // except the first page
     bool IsOnRightPages() const { return m_onRightPages; }
     void SetPageSelection(CUndoManager* undo, bool first, bool left, bool right);
 
-    // Three values that are only kept. No command sets them.
+    // Three values that are saved and loaded, but not used. No command sets them.
     void SetOptions(CUndoManager* undo, int first, int second);
     void SetThirdOption(CUndoManager* undo, int value);
 

@@ -29,7 +29,7 @@ public:
     }
     void SetEndpointAnchor(CUndoManager* undo, bool atStart, ControlPoint point);
     bool IsAbove() const { return m_startControl.height < m_startHeight; }
-    void SetAbove(CUndoManager* undo, bool above); // as far from the notes on their other side
+    void SetAbove(CUndoManager* undo, bool above); // keeps the same distance from the notes
 
     // From the heights of the notes at both ends, where they are known.
     using Reference = std::optional<int>;

@@ -9,8 +9,8 @@ namespace NE {
 class CSystem;
 
 // Something drawn from one place to another: a slur, a hairpin, a pedal mark, an octave line. The
-// measure where it starts owns it; it may end on another track's staff. Each change engraves all
-// measures anew that it covers, on every staff between its two.
+// measure where it starts owns it; it may end on another track's staff. Each change marks all
+// measures that it covers for engraving, on every staff from its start staff to its end staff.
 class CEngraveSpanningObject : public CEngrave
 {
     OBJECT_CLASS(CEngraveSpanningObject)
@@ -43,7 +43,7 @@ public:
     // Does it lead to what stands at its end, as a slur does, or last until then?
     virtual bool LeadsToItsEnd() const { return false; }
 
-    // Before a change that is no setter's: records, and engraves the span anew.
+    // Call before changing a field directly: records the state and marks the span for engraving.
     void InvalidateSpan(CUndoManager* undo);
     void MarkSpanForEngraving(CUndoManager* undo);
 
@@ -51,7 +51,8 @@ public:
     virtual void ShiftMeasures(CUndoManager* undo, int delta, int firstMoved);
     // Exchanges the ends when the end lies before the start; true when it did.
     virtual bool NormalizeDirection(CUndoManager* undo);
-    // A copy on another track, or this one, moved by ticks; null when that is after its end.
+    // Returns a copy on that track, moved by `tickOffset`; null if there is no measure at the new
+    // start.
     CEngraveSpanningObject* CloneToTrack(CUndoManager* undo, CTrack& track, int tickOffset) const;
 
     // The owner's list, kept by the measure.
@@ -66,7 +67,8 @@ public:
     void Serialize(CArchive& archive) override;
 
 protected:
-    // To the end of its measure. The kinds' constructors call Join when their fields stand.
+    // The span initially runs to the end of its measure. Constructors of derived classes call Join
+    // once their fields are set.
     CEngraveSpanningObject(CUndoManager* undo, CTrackMeasure* measure, const CSlice& start,
                            int startOffset);
     void Join(CUndoManager* undo);
@@ -102,7 +104,8 @@ std::vector<CEngraveSpanningObject*> GetSpansStartingIn(const CTrack& track, int
 void CollectSpansCrossing(const CTrack& track, std::vector<CEngraveSpanningObject*>& spans,
                           int lastMeasure, const CRuntimeClass* spanClass);
 std::vector<CEngraveSpanningObject*> CollectSpansToOtherTracks(const CTrack& track);
-// Those to other staves are copied on their own track alone.
+// Copies the spans that lie within the range. A span that ends on another staff is copied only if
+// the source and the target track are the same.
 void CopySpansInRange(CTrack& track, CUndoManager* undo, CTrack& source, const CLocation& start,
                       const CLocation& end, int tickOffset);
 }

@@ -3,7 +3,8 @@
 
 namespace NE {
 
-// A tempo text in the conductor's track. How fast it plays is a tempo event's matter.
+// A tempo text in the conductor's track. The played tempo is set by a tempo event, not by this
+// text.
 class CEngraveTempo : public CEngraveTextCell
 {
     OBJECT_CLASS(CEngraveTempo)

@@ -6,7 +6,8 @@
 
 namespace NE {
 
-// Ties at a slice that the user bowed up or down, by pitch. All others find their side themselves.
+// The ties at a slice whose direction the user has chosen, by pitch. Engraving chooses it for all
+// others.
 class CEngraveTie : public CTrackMeasureSliceEngrave
 {
     OBJECT_CLASS(CEngraveTie)

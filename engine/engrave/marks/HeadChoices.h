@@ -8,7 +8,7 @@ class CUndoManager;
 namespace NE {
 class CEngraveNote;
 
-// What the user chose for a note's head, for another note that is written in its place.
+// Saves what the user chose for a note's head, so that it can be given to a note that replaces it.
 class HeadChoices
 {
 public:

@@ -14,8 +14,8 @@ struct CGlyphMetrics
 {
     using GlyphTable = std::array<CRect, 256>;
 
-    // The metrics for a music size (tenths of a point) at a zoom (64ths) on such a device. Any
-    // thread may ask; the answer stays valid.
+    // Returns the metrics for a music size (tenths of a point) at a zoom (64ths) on such a device.
+    // Any thread may call this; the reference stays valid.
     static const CGlyphMetrics& Find(int musicFontSize, int zoom, const CDC& device);
 
     // Cue size: of grace notes, and of the accidentals of trills, turns and mordents. The ledger lines of

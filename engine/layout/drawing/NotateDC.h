@@ -21,8 +21,8 @@ class CFontDescription;
 //     dc.DrawClef(ClefTreble, 5, false);
 //     CRect covered = dc.GetClefRect(ClefTreble, 5, false);
 //
-// What a sign covers comes from its drawing: Measure runs any drawing and gives its box in logical
-// units. Get...Rect does that for a single sign.
+// The extent of a sign is taken from its drawing: Measure runs any drawing code and returns its
+// bounding box in logical units. The Get...Rect functions do that for a single sign.
 //
 // Staff steps count half spaces downwards from the top line, which is step 0 and lies at y 0.
 // Glyphs stand on a baseline half a space below their step: at (step + 1) x 32.
@@ -32,7 +32,7 @@ class CFontDescription;
 class CNotateDC : public CGlyphMetrics
 {
 public:
-    // The drawn-on context is restored at the end. The zoom is in 64ths.
+    // The destructor restores the state of `dc`. The zoom is in 64ths.
     CNotateDC(CDC& dc, int musicFontSize, int zoom, CPoint origin = {});
     CNotateDC(std::unique_ptr<CDC> dc, int musicFontSize, int zoom, CPoint origin = {});
     // Another size or zoom on the same device, for symbols inside a text.
@@ -41,7 +41,7 @@ public:
     CNotateDC(const CNotateDC&) = delete;
     CNotateDC& operator=(const CNotateDC&) = delete;
 
-    CDC* DC;                 // with it a caller draws what has no operation here
+    CDC* DC;                 // for drawing that this class has no function for
     const int MusicFontSize; // tenths of a point
     const int Zoom;
     int OriginX, OriginY; // the viewport origin that the page starts from, in pixels
@@ -49,7 +49,7 @@ public:
     bool IsPrinting() const { return DC->IsPrinting(); }
 
     // ---- What the host sets for its drawing -----------------------------------------------------
-    // How notes show when they are played: 0 not, 1 to 4 with a box of their performed time.
+    // How the performed time of notes is shown: 0 not at all, 1 to 4 as a box.
     int AttackDisplayMode = 0;
     bool ShowVelocity = false;
     // Asks the view to paint a rectangle again (device pixels). Empty without a view.
@@ -64,8 +64,8 @@ public:
         Logical = 4,
         LogicalWithTextFont = 5,
     };
-    int SetDrawMode(int mode); // gives the previous mode
-    // Enters mode 5 with a font of the global font array; gives the previous mode.
+    int SetDrawMode(int mode); // returns the previous mode
+    // Enters LogicalWithTextFont with a font of the global font array. Returns the previous mode.
     int SelectTextFont(int globalFontIndex);
     // That font in logical units.
     CFont GetTextFont(int globalFontIndex) const;
@@ -92,16 +92,16 @@ public:
     using enum StateFlags::Flag;
     COLORREF GetStateColor(int state) const;
     COLORREF GetFlagColor(int flag) const;
-    // For the whole process: of what is selected, played or marked.
+    // Sets the colour of selected, played or marked objects, for the whole process.
     static void SetStateColor(int flag, COLORREF color);
-    // Layout takes no notice of what is selected.
+    // False when printing or measuring: the selection must not affect the layout.
     bool MarksSelection() const { return !IsPrinting() && !DC->GetInk(); }
     // Is an object with that state to be left out?
     bool IsHidden(int state) const { return state & Hidden && !DC->GetInk(); }
 
     // ---- Measuring ------------------------------------------------------------------------------
-    // What draw(dc) would cover; nothing is painted, and what is hidden is measured too. `pieces`
-    // gets every stroke and glyph for itself, for outlines.
+    // Returns the area that draw(dc) would cover. Nothing is painted, and hidden objects are
+    // measured too. `pieces` receives one rectangle for each stroke and glyph, for outlines.
     template <class Draw>
     CRect Measure(Draw draw, std::vector<CRect>* pieces = nullptr) const;
 
@@ -200,7 +200,7 @@ public:
     {
         int type = ThinBarline;
         int x = 0;               // pixels
-        int top = 0, bottom = 0; // too
+        int top = 0, bottom = 0; // pixels
         bool leftDots = false, rightDots = false;
         std::vector<int> dotYs = {}; // middle line of every staff, logical
         bool toLeft = false;         // the barline ends at x instead of starting there
@@ -289,7 +289,7 @@ public:
                          int state = 0);
     CRect GetDynamicMarkRect(int type, int globalFontIndex, bool above, bool extraSpace,
                              CPoint anchor) const;
-    // Of the line on which they stand, from the anchor.
+    // Returns the height of the line on which dynamics stand, relative to the anchor.
     int GetDynamicsMiddle(bool above) const;
     CRect GetMusicStringRect(std::string_view text) const; // from the baseline, logical
 
@@ -345,7 +345,7 @@ private:
 template <class Draw>
 CRect CNotateDC::Measure(Draw draw, std::vector<CRect>* pieces) const
 {
-    // All is as it was afterwards.
+    // The context is restored afterwards, so casting const away is safe.
     CNotateDC& dc = const_cast<CNotateDC&>(*this);
     CInk ink{ .pieces = pieces };
     {

@@ -15,10 +15,10 @@ class CEventTempo;
 // concern all tracks. It converts between ticks and locations, and makes every change of the
 // measures in all tracks at once.
 //
-//     conductor->AppendMeasures(undo, 8)                          eight more, in the last meter
-//     conductor->LocationToTicks(CLocation(2, 480))               absolute ticks, 480 to the
-//     quarter conductor->TicksToLocation(tick) conductor->ChangeMeter(undo, first, last,
-//     CMeterDef(3, 4))  the music keeps its time
+//     conductor->AppendMeasures(undo, 8)                eight more, in the last meter
+//     conductor->LocationToTicks(CLocation(2, 480))     absolute ticks, 480 to the quarter
+//     conductor->TicksToLocation(tick)
+//     conductor->ChangeMeter(undo, first, last, CMeterDef(3, 4))     the music keeps its time
 class CConductor : public CTrack
 {
     OBJECT_CLASS(CConductor)
@@ -36,13 +36,13 @@ public:
 
     // ---- Measures -------------------------------------------------------------------------------
     CConductorMeasureArray& GetConductorMeasures() const;
-    // Null beyond the end, unless the missing ones are to be made.
+    // Returns null past the end, unless `create` appends the missing measures.
     CConductorMeasure* GetConductorMeasure(int index, CUndoManager* undo = nullptr,
                                            bool create = false);
     CConductorMeasure* GetLastMeasure() const { return GetConductorMeasures().Last(); }
     void AppendMeasures(CUndoManager* undo, int count, bool fixFinalBarline = true,
                         const CMeterDef* meter = nullptr, const CMeterDef* grouping = nullptr);
-    // Up to a total count.
+    // Appends measures until there are `newCount`.
     void AppendMeasuresRaw(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& grouping,
                            int newCount, bool fixFinalBarline);
     struct Insertion
@@ -54,26 +54,32 @@ public:
     };
     void InsertMeasures(CUndoManager* undo, const Insertion& what,
                         CListTieReConnect* ties = nullptr);
-    // Without their music only the conductor changes: the caller sees to the tracks.
+    // Without `deleteMusic` only the conductor changes, and the caller must update the other
+    // tracks.
     void DeleteMeasures(CUndoManager* undo, int index, int count, bool deleteMusic = true);
-    // The music keeps its time: barlines move under it. Throws when one would cut a tuplet.
+    // The music keeps its time; only the barlines move. Throws if a new barline would cut a tuplet.
     void ChangeMeter(CUndoManager* undo, int first, int last, const CMeterDef& meter,
                      const CMeterDef* grouping = nullptr);
-    // From each of the measures up to the next change, the music goes on in the meter before.
+    // Removes the meter change at each of these measures: the meter before it continues up to the
+    // next change.
     void DeleteMeterChanges(CUndoManager* undo, const std::set<int>& measures);
-    // For changes in parts: throws what ChangeMeter would throw, and answers the last measure, some after
-    // the first, behind which the new barlines meet an old one.
+    // For changing the meter in several steps. CheckNewMeter throws what ChangeMeter would throw.
+    // FindMeterPart returns where a step can end: the first measure, after at least `atLeast`
+    // measures, whose closing barline is also a barline of the new meter; or `last` if there is
+    // none.
     void CheckNewMeter(int first, int last, const CMeterDef& meter) const;
     int FindMeterPart(int first, int last, const CMeterDef& meter, int atLeast) const;
     void SplitMeasure(CUndoManager* undo, int measure, const CSlice& position);
-    // With the next one. A meter of another length is replaced by the two meters joined.
+    // Merges the measure with the next one. If `meter` is not as long as both together, the sum of
+    // their two meters is used instead.
     void MergeMeasures(CUndoManager* undo, int measure, const CMeterDef& meter,
                        int preferredDenominator);
     struct Bar
     {
         CMeterDef meter, grouping;
     };
-    // Puts other measures of the same length in all in the place of first to last (Rebar.cpp).
+    // Replaces the measures `first` to `last` by other measures of the same total length
+    // (Rebar.cpp).
     void Rebar(CUndoManager* undo, int first, int last, const std::vector<Bar>& bars);
 
     // Indexes beyond the end stand for the last measure.
@@ -98,14 +104,16 @@ public:
     void SetUpbeatMeasure(CUndoManager* undo, int measure, bool upbeat);
 
     // ---- Barlines, repeats, endings -------------------------------------------------------------
-    // The last measure gets the final barline; an earlier one that stands nearest before loses it.
+    // Gives the last measure the final barline. With `search`, the nearest earlier final barline is
+    // removed; with `onlyWhenMoved`, nothing happens unless there was one.
     void MoveFinalBarlineToEnd(CUndoManager* undo, bool onlyWhenMoved, bool search);
     void CreateAdjustmentBarlines(CUndoManager* undo); // No command uses this.
     void SetRepeatStart(int measure, bool on, bool rebuild = true);
     void SetRepeatEnd(int measure, bool on, bool rebuild = true);
     void SetEnding(int measure, int passes, int measureCount, int option, bool rebuild = true);
-    void RemoveEnding(int measure); // also from within the ending
-    // The first measure of the ending that covers it; or only of one that began before. -1 without one.
+    void RemoveEnding(int measure); // takes any measure of the ending
+    // Return the first measure of the ending that covers the measure, or -1. FindEndingStart
+    // ignores an ending that begins in this very measure.
     int FindEnding(int measure) const;
     int FindEndingStart(int measure) const;
     // No command uses these two.
@@ -126,7 +134,7 @@ public:
     CPlayOrder ListPlayOrder(BranchList which);
     void RenumberBranchTargets(CUndoManager* undo, bool inserted, int first, int last);
 
-    // ---- What is to be done ---------------------------------------------------------------------
+    // ---- Dirty flags ----------------------------------------------------------------------------
     void MarkMeasuresForRelayout(CUndoManager* undo, int first, int last);
     void MarkAllMeasuresForRelayout(CUndoManager* undo);
     void ClearLayoutDirtyFlags();
@@ -134,7 +142,8 @@ public:
     void MarkMeasuresForEngravingInAllTracks(CUndoManager* undo, int first, int last);
 
     // ---- Ticks and locations --------------------------------------------------------------------
-    // Positions before or after everything stand for the measure's start, or the next one's.
+    // The special positions before and after all notes of a measure count as the start of that
+    // measure and of the next one.
     int LocationToTicks(const CLocation& location) const;
     CLocation TicksToLocation(int tick) const
     {
@@ -147,7 +156,7 @@ public:
     CLocation OffsetLocationByTicks(const CLocation& location, int ticks) const;
     // Resolves the offset of a slice: where a grace note would sound.
     CLocation ApplyLocationTickOffset(const CLocation& location, bool stayInMeasure) const;
-    // The start of a measure is also the end of the one before.
+    // Expresses the start of a measure as the end of the measure before.
     CLocation MoveMeasureStartToPreviousEnd(const CLocation& location) const;
     CSlice GetSliceDistance(const CLocation& from, const CLocation& to) const;
     CSlice GetDuration(const CLocation& from, const CLocation& to) const
@@ -164,11 +173,12 @@ public:
         int measure, beat, tick;
     };
     Position LocationToMeasureBeatTick(const CLocation& location, bool asPreviousEnd = false) const;
-    // None when there is no such measure number or beat.
+    // Returns nothing if there is no such measure number or beat.
     std::optional<CLocation> MeasureBeatTickToLocation(const Position& position) const;
     // The format has three places for numbers: "%i / %i / %i".
     std::string FormatLocation(const CLocation& location, const char* format) const;
-    static const char* const LocationFormatError; // what to tell when ParseLocation answers none
+    // The message for the user when ParseLocation returns nothing.
+    static const char* const LocationFormatError;
     std::optional<CLocation> ParseLocation(std::string_view text) const;
 
     // ---- Tempo, in microseconds per quarter note ------------------------------------------------
@@ -180,7 +190,7 @@ public:
         int tick;     // where it was set
         int nextTick; // of the next change, or the song's end
     };
-    // With skip, the first tempo set after the tick counts as in force already.
+    // With `skip`, the first tempo change after the tick counts as in force already.
     TempoAt GetTempoAt(int tick, bool skip = false) const;
     struct AverageTempo
     {
@@ -203,7 +213,7 @@ private:
     const std::vector<CEventTempo*>& GetTempoEvents() const;
 
     mutable std::vector<CEventTempo*> m_tempos; // in order of time
-    mutable unsigned m_tempoRevision = 0;       // of the stream, when they were collected
+    mutable unsigned m_tempoRevision = 0;       // the stream's revision when m_tempos was filled
     mutable bool m_temposKnown = false;
 };
 }

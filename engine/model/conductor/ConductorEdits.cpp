@@ -281,7 +281,7 @@ void CConductor::MergeMeasures(CUndoManager* undo, int measure, const CMeterDef&
 
 namespace {
 
-// Moves the note name at the place and answers where the text goes on behind it.
+// Moves the note name at the place and returns where the text goes on behind it.
 std::size_t TransposeNoteName(std::string& text, std::size_t at, int semitones, const CKeyDef& key)
 {
     static constexpr int pitchClasses[] = { 9, 11, 0, 2, 4, 5, 7 }; // A to G

@@ -26,7 +26,7 @@ public:
     }
     void Serialize(CArchive& archive) override;
 
-    // Plain; the measure records first.
+    // A plain field: the measure records the change before it sets this.
     CConductorMeasureHorzSpace* next = nullptr;
     std::int16_t amount = 0; // logical units, 64 to a staff space
     CSlice start, end;
@@ -65,7 +65,8 @@ public:
     void SetUpbeat(CUndoManager* undo, bool upbeat);
 
     // ---- Repeats and endings --------------------------------------------------------------------
-    // Rebuild: the play order follows at once; else call CConductor::BuildBranchInstructions later.
+    // With `rebuild`, the setters update the play order at once; otherwise call
+    // CConductor::BuildBranchInstructions later.
     bool IsRepeatStart() const { return m_repeatStart; }
     bool IsRepeatEnd() const { return m_repeatEnd; }
     void SetRepeatStart(CUndoManager* undo, bool on, bool rebuild = true);
@@ -148,8 +149,8 @@ public:
     void AddHorizontalSpace(CUndoManager* undo, int amount, const CSlice& from, const CSlice& to);
     void RemoveHorizontalSpace(CUndoManager* undo, const CSlice& from, const CSlice& to);
     void ClearHorizontalSpace(CUndoManager* undo);
-    // The cursor starts at GetFirstHorizontalSpace(); asked for one range after the other, each
-    // entry is visited once.
+    // Start the cursor at GetFirstHorizontalSpace(). If the ranges are asked for in order, each
+    // entry is visited only once.
     static int GetHorizontalSpaceBetween(const CSlice& from, const CSlice& to,
                                          const HorzSpace*& cursor);
 
@@ -211,7 +212,7 @@ public:
     void InsertMeasures(CUndoManager* undo, const CMeterDef& meter, const CMeterDef& grouping,
                         int index, int count, bool keepsMusic = false);
     void DeleteMeasures(CUndoManager* undo, int index, int count, bool keepsMusic = false);
-    // Those that stay, of the ones there now, and new ones where there is none.
+    // One measure for ReplaceMeasures: an existing measure that stays, or null for a new one.
     struct Bar
     {
         CConductorMeasure* measure;
@@ -229,11 +230,12 @@ public:
 
     CMeasureMarks& NeedLayout() { return m_needLayout; }
     const CMeasureMarks& NeedLayout() const { return m_needLayout; }
-    void MarkForRelayout(CUndoManager* undo, int first, int last); // also when undone
+    void MarkForRelayout(CUndoManager* undo, int first, int last); // undo and redo mark them again
     void ClearEngravingMarks() override;
-    // Since then: from that tick on the music is earlier or later, by as much as the song's length has changed.
+    // Returns the first tick that has shifted since the flags were cleared. From there on, the
+    // music has moved by as much as the song's length has changed.
     int GetFirstShiftedTick() const { return m_firstShiftedTick; }
-    // The lengths from there on are no longer what they were.
+    // Call when the lengths of measures have changed, from measure `from` on.
     void OnLengthChanged(int from);
 
 protected:
@@ -247,8 +249,8 @@ private:
 
     CMeasureMarks m_needLayout;
     int m_firstShiftedTick = INT_MAX;
-    // Start ticks, and the last measure's end; those after the valid ones are summed when asked
-    // for.
+    // The start ticks, and the last measure's end. Entries after the valid ones are computed on
+    // demand.
     mutable std::vector<std::int32_t> m_starts;
     mutable int m_validStarts = 0;
 };

@@ -9,10 +9,11 @@
 namespace NE {
 class CConductor;
 
-// Repeats and endings in play order. Each conductor measure holds two lists of instructions that say
-// where to go on at its end: one for each time that playback gets there, and none once they are used
-// up. The computed list follows the repeat signs; the list in effect is its copy unless the user has
-// changed it. CConductor has the operations.
+// Repeats and endings in play order. A branch instruction says where playback continues at the end
+// of a measure. A measure has one instruction for each time that playback gets there; once they are
+// used up, playback goes on to the next measure. Each conductor measure holds two such lists: the
+// computed list follows the repeat signs, and the list in effect is a copy of it unless the user
+// has changed it. CConductor has the operations.
 class CBranchInstruction : public CUndoObj
 {
     OBJECT_CLASS(CBranchInstruction)
@@ -28,7 +29,7 @@ public:
 
     CBranchInstruction* next = nullptr; // the list in the measure owns them all
     std::int32_t target = 0;            // index of the measure that follows, or a code above
-    std::string text;                   // says why, in the user's words
+    std::string text;                   // the reason, as shown to the user
 
     void Serialize(CArchive& archive) override;
 

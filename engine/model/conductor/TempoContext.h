@@ -59,6 +59,6 @@ private:
     int m_tickOffset = 0;
     int m_stopTick = NoTick; // tempo events from here on do not apply
     double m_scale = 1.0;
-    bool m_keepsPast = false; // the time gone by came about in another way than the events tell
+    bool m_keepsPast = false; // the elapsed time can no longer be recomputed from the events
 };
 }

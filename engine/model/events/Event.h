@@ -18,8 +18,8 @@ class CPlaybackSchedule;
 class CSong;
 class CTrack;
 
-// Where the ordered search for a new event's place begins. Who appends in time order searches from
-// the last event, so that each costs the same.
+// Where the search for a new event's place begins. When appending in time order, search from the
+// last event, so that each insertion takes constant time.
 enum InsertHint { SearchFromFirst = 0, SearchFromLast = 1 };
 
 // How the event list writes numbers.
@@ -121,7 +121,7 @@ public:
     // Texts to choose from, each ended by a line feed. Column 4 always has them: the event types.
     virtual bool HasValueChoices() const { return false; }
     virtual std::optional<std::string> GetValueChoices(int column, NumberMode mode) const;
-    // What the shown number of that cell is less than the stored one.
+    // Returns what is subtracted from the stored number to get the number that the cell shows.
     virtual int GetValueOffset(int column, NumberMode mode) const { return 0; }
     // Takes over what the user typed, as a transaction of its own. False when it is refused: the
     // error then says why, where there is something to say.
@@ -129,7 +129,7 @@ public:
                               const std::string& text, std::string& error);
 
 protected:
-    // The last line of each constructor.
+    // Inserts the event into the stream. Each constructor calls this last.
     void Insert(CUndoManager* undo, CEventStream* stream, InsertHint hint);
     // "3 / 1 / 0": measure, beat and tick.
     std::string FormatLocation(int tick) const;
@@ -166,7 +166,7 @@ public:
     void Serialize(CArchive& archive) override;
 
     CEngraveManyToOneEvent* GetFirstEngrave() const { return m_firstEngrave; }
-    // Plain; record first. The engraved objects keep the chain.
+    // Does not record: call RecordChange first. The engraved objects maintain the list.
     void SetFirstEngrave(CEngraveManyToOneEvent* engrave) { m_firstEngrave = engrave; }
 
     void Delete(CUndoManager* undo) override; // with its engraved objects

@@ -8,7 +8,7 @@ namespace NE {
 class CEngraveNote;
 class CEventNoteOff;
 
-// What a run of transcription notes about a performed note: ticks or milliseconds, as it chooses.
+// Scratch data of the transcription about a performed note, in ticks or milliseconds.
 struct CWorkNote
 {
     int start = 0;

@@ -17,8 +17,8 @@ struct EventImportFilter
     int minimumDuration = 0; // in ticks, over the whole stream
     int minimumInRange = 0;  // the same in a range
     int percentage = 0;      // few: fewer than this share of all notes
-    bool continuous =
-        false; // drop the events of this lane; else all that are neither notes nor lanes
+    // Drop the events of this lane; otherwise drop all events that are neither notes nor in a lane.
+    bool continuous = false;
     const CRuntimeClass* eventClass = nullptr;
     int subtype = 0;
 };
@@ -47,7 +47,8 @@ public:
     CEvent* GetFirst() const { return m_first; }
     CEvent* GetLast() const { return m_last; }
     bool IsEmpty() const { return !m_first; }
-    // Rises whenever events come, go or move: for indexes of a stream.
+    // Incremented whenever events are added, removed or moved, so that caches can tell that they
+    // are stale.
     unsigned GetRevision() const { return m_revision; }
 
     // ---- Looking up -----------------------------------------------------------------------------
@@ -88,8 +89,8 @@ public:
     {
         int firstTick = 0, lastTick = 0;
         int destinationTick = 0;
-        int destinationEnd =
-            0;                // 0: none; else nothing lands beyond, and the last value is set there
+        // If not 0, nothing is copied beyond this tick, and the last value is set there.
+        int destinationEnd = 0;
         int stretch = 0;      // percent added to all distances
         int scale = 0;        // percent added to the values' distances from the neutral value
         int offsetSteps = 0;  // added to the values, in steps of the lane
@@ -99,8 +100,8 @@ public:
                              const CEventStream& source, const LaneCopy& how);
     // Moves everything at and after the tick. Costs one undo record, however many events there are.
     void ShiftEvents(CUndoManager* undo, int fromTick, int delta, bool skipNotes = false);
-    // All but notes, which the track deletes by where they are written. Keeping states, the last
-    // value of each setting in the range survives at the first tick.
+    // Deletes all events except notes, which the track deletes by where they are written. With
+    // `keepStates`, the last value of each setting in the range survives at the first tick.
     void DeleteEventsInRange(CUndoManager* undo, int firstTick, int endTick, bool keepStates);
     // Everything but notes and continuous events; a last tick of 0 stands for the stream's end.
     // No command uses this.
@@ -119,8 +120,8 @@ public:
     // Without a filter everything but notes and continuous events goes. No command uses this.
     void FilterImportedEvents(CUndoManager* undo, const EventImportFilter* filter, bool wholeStream,
                               int firstTick, int lastTick);
-    // Copies the events of all sources into this empty stream, leaving out duplicates; pedals stay down
-    // until no source holds them. Tells which notes became which.
+    // Copies the events of all sources into this empty stream, leaving out duplicates; pedals stay
+    // down until no source holds them. Returns the map from the notes to their copies.
     EventCopyMap MergeFrom(CUndoManager* undo, const std::vector<CEventStream*>& sources);
     // Notes end before the next one of their pitch begins. For after a merge.
     void PartOverlappingNotes(CUndoManager* undo);

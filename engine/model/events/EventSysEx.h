@@ -23,7 +23,8 @@ public:
     const Data& GetData() const; // the batch's when there is one
     int GetLength() const { return static_cast<int>(GetData().size()); }
     void SetData(CUndoManager* undo, Data data);
-    // The event's own bytes go. With no batch it keeps a copy of the former one's.
+    // Replaces the event's own bytes by the batch. With null, the event keeps a copy of the former
+    // batch's bytes.
     void SetNamedSysEx(CUndoManager* undo, CNamedSysEx* batch);
 
     CEvent* CopyTo(CUndoManager* undo, CEventStream* stream, int offset) const override;

@@ -6,8 +6,8 @@
 
 namespace NE {
 
-// Reads and writes the bytes of Standard MIDI Files; it knows nothing of songs. Whoever wants whole
-// files as lists of events takes MidiTracks.h, which stands in front of this.
+// Reads and writes the bytes of Standard MIDI Files; it knows nothing of songs. To get whole files
+// as lists of events, use MidiTracks.h, which is built on this class.
 //
 // To read, derive from it, supply ReadByte and override the callbacks of what you want to hear of; to
 // write, supply PutChar, PatchByte and WriteTrack. Times are in ticks, 480 to the quarter note,
@@ -46,8 +46,8 @@ public:
     // The message begins with F0 and ends with F7.
     void WriteSysEx(int tick, const Data& message);
 
-    // Of the track being written: what its sound changes leave for the events after them. The
-    // exporter starts each track with a fresh one.
+    // The channel and sound that the sound changes written so far have set for the events after
+    // them. The exporter resets this for each track.
     struct ChannelState
     {
         int channel = -1; // -1: the track's own
@@ -79,7 +79,7 @@ protected:
     virtual void OnSysEx(const Data& message) {} // begins with F0
     // Tells the kinds of meta events apart and calls the one that fits.
     virtual void OnMetaEvent(int type, const Data& data);
-    // Sets handled to have the event passed on to OnOtherMetaEvent, with the conductor flag as set.
+    // Set `handled` to have the event passed on to OnOtherMetaEvent, together with `conductor`.
     virtual void OnSequencerSpecific(const Data& data, bool& handled, bool& conductor) {}
     virtual void OnSequenceNumber(int number) {}
     virtual void OnText(int type, const std::string& bytes) {} // in the file's own encoding

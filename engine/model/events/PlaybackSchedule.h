@@ -9,8 +9,8 @@ class CEventSysEx;
 class CNotation;
 class CTrack;
 
-// What events queue themselves into when a song is played: the playback context is one, a test
-// may be another. Ticks are those of the run, which grow on across repeats.
+// The interface to which events hand their messages when a song is played. The playback context
+// implements it, and so may a test. Ticks are those of the run, which keep growing across repeats.
 class CPlaybackSchedule
 {
 public:

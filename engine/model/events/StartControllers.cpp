@@ -7,8 +7,8 @@
 namespace NE {
 namespace {
 
-constexpr int StartWindow =
-    7680; // ticks in which a setting counts as the start's: four whole notes
+// A setting within this many ticks (four whole notes) counts as made at the start.
+constexpr int StartWindow = 7680;
 
 CEventControlChange* FirstOfController(const CEventStream& stream, int controller,
                                        const CEventControlChange* after = nullptr)

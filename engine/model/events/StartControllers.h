@@ -22,7 +22,7 @@ std::optional<int> FindFirstVolumeTick(const CTrack& track);
 StartValue GetStartPan(const CTrack& track);
 void SetStartVolume(CTrack& track, CUndoManager* undo, int value);
 void SetStartPan(CTrack& track, CUndoManager* undo, int value);
-// An event at the very start says what holds there.
+// Makes sure that an event at the very start of the track sets the volume.
 void EnsureStartVolume(CTrack& track, CUndoManager* undo, int value);
 void EnsureStartPan(CTrack& track, CUndoManager* undo);
 void EnsureStartController(CTrack& track, CUndoManager* undo, int controller);

@@ -140,7 +140,7 @@ public:
         item->m_next = m_first;
         m_first = item;
     }
-    // Answers whether there was one.
+    // Returns whether there was one.
     bool Delete(CUndoManager* undo, const CStaffArrangement* key)
     {
         Item* const item = Find(key);

@@ -11,13 +11,14 @@ struct CPaper
 {
     int number;
     const char* name;
-    CSize size; // upright, tenths of a millimetre
+    CSize size; // portrait, tenths of a millimetre
 };
 std::span<const CPaper> GetPapers();
 
 enum Orientation { Portrait = 1, Landscape = 2 }; // of CStaffArrangement
 
-// The sheet that a part is printed on, in tenths of a millimetre; lying if the part wants it so.
+// Returns the sheet that a part is printed on, in tenths of a millimetre and in the part's
+// orientation.
 CSize GetSheetSize(const CStaffArrangement& part);
 CSize GetSheetSize(int paper, bool isLandscape);
 }

@@ -48,8 +48,8 @@ public:
 };
 
 // The font table of a song. Texts and the font roles of parts name their fonts by index into it.
-// Entries are never changed, and go only when the edit that added them is undone, so an index in the song
-// always holds; a role gets another font by getting another index.
+// Entries are never changed, and are removed only when the edit that added them is undone, so an
+// index in the song always stays valid. A role gets another font by getting another index.
 //
 //     fonts->SetRoleFont(undo, part, FontLyrics, description);
 //     dc.SelectTextFont(fonts->GetRoleGlobalFontIndex(part, FontLyrics));
@@ -70,7 +70,8 @@ public:
     const CFontDescription& GetFontDescription(int index) const;
     // The index of an equal entry; a new one when asked, else NoSuchFont.
     int FindOrAddFont(const CFontDescription& description, bool add = true, int first = 0);
-    // The same for a text that has its own: there 0 means the font of its kind.
+    // The same for the font of a single text. Never returns 0, which for a text means the default
+    // font of its kind.
     int FindOrAddTextFont(const CFontDescription& description)
     {
         return FindOrAddFont(description, true, 1);

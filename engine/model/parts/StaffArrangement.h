@@ -97,13 +97,13 @@ public:
     CTrack* GetNeighbourTrack(const CTrack* track, bool below, bool skipHidden,
                               bool skipEmpty) const;
     bool IsTrackAbove(const CTrack* track, const CTrack* other) const;
-    // Does the second track's staff lie from the first one's to the third one's?
+    // Returns whether the staff of `between` lies between those of `top` and `bottom`, inclusive.
     bool CheckStaffOrder(const CTrack* top, const CTrack* between, const CTrack* bottom) const;
     std::set<const CTrack*> GetVisibleTracks() const; // without the conductor
     void SetStaffVisibilityForTracks(CUndoManager* undo, const std::set<const CTrack*>& tracks,
                                      bool keepConductor);
-    // Are there staves of new tracks about which the user should be asked? A part that does not track
-    // them leaves them hidden and says no.
+    // Returns whether there are staves of new tracks about which the user should be asked. Always
+    // false for a part that does not take in new staves.
     bool CheckNewStaves() const;
     void ClearStaffReferences();
 
@@ -152,7 +152,7 @@ public:
     };
     StaffSizes GetStaffSizes() const { return m_settings.staffSizes; }
     void SetStaffSizes(CUndoManager* undo, StaffSizes sizes);
-    // How much more vertical justification may put there.
+    // The most that vertical justification may add to those distances.
     static constexpr StaffSizes GetStaffSizeReferences() { return { 480, 960 }; }
 
     bool HasFixedSystemSpacing() const { return m_settings.fixedSystemSpacing; }

@@ -47,8 +47,8 @@ public:
 
     // 1 for a staff that came with a new track and that the user has not been asked about.
     void SetReferenceValue(CUndoManager* undo, int value);
-    // Its track was added while another part was viewed, and the staff stays hidden until the user
-    // has chosen. A staff that the part shows is known, whatever its reference value.
+    // A staff is new if its track was added while another part was viewed; it stays hidden until
+    // the user has chosen. A staff that the part shows is never new, whatever its reference value.
     bool IsNew() const { return m_referenceValue && IsHidden() && !IsConductor(); }
 
     void Serialize(CArchive& archive) override;

@@ -15,6 +15,7 @@ struct CDrumPlace
 CDrumPlace GetDrumPlace(int key);            // keys outside General MIDI share one place
 std::optional<int> FindDrumAtStep(int step); // No command uses this.
 
-// Is the track written so? On one line all drums have the same place.
+// Returns whether the track is written with these places. On a one-line staff all drums have the
+// same place.
 bool HasDrumPlaces(const CTrack& track);
 }

@@ -17,15 +17,15 @@ class CMidiDevice;
 class CMidiProgram;
 class CTrackList;
 
-// Which performed events a range edit takes along.
+// Which performed events a range edit includes.
 struct EventSelection
 {
     enum Kind { None, All, Lane } kind = None; // None: notation only
-    const CRuntimeClass* laneClass = nullptr;  // of a lane
-    int laneNumber = 0;                        // its controller number
+    const CRuntimeClass* laneClass = nullptr;  // for Lane: the class of its events
+    int laneNumber = 0;                        // for Lane: its controller number
 };
 
-// How bank, program and channels of a track are given to a device.
+// The device, channels, bank and program that a track plays with.
 struct InstrumentSettings
 {
     static constexpr int AutomaticChannel = 16;
@@ -47,8 +47,8 @@ struct InstrumentSettings
 struct PercussionSettings
 {
     bool percussion = false;
-    bool keepsPitches = false;      // a staff of one line shows them as they are
-    std::uint8_t displayPitch = 60; // else all at this one
+    bool keepsPitches = false;      // a one-line staff shows the real pitches
+    std::uint8_t displayPitch = 60; // otherwise all notes are shown at this pitch
     std::uint16_t notehead = 220;
     bool noteheadFromDrumMap = true;
 
@@ -58,43 +58,42 @@ struct PercussionSettings
     }
 };
 
-// One part of the song: its names and its sound, what it plays (an event stream) and what is
-// written for it (one track measure for each measure of the conductor).
+// One instrument or voice of the song: its names and its sound, what it plays (an event stream) and
+// what is written for it (one track measure for each measure of the conductor).
 //
 //     for (CEvent* event = track->GetEventStream()->GetFirst(); event; event = event->GetNext())
-//     ... for (int i = 0; i < track->GetMeasureCount(); ++i)
-//         if (CTrackMeasure* measure = track->FindTrackMeasure(i)) ...      where something is
-//         written
-//     track->MakeSlice(undo, location)                                      to write there
+//     for (int i = 0; i < track->GetMeasureCount(); ++i)
+//         if (CTrackMeasure* measure = track->FindTrackMeasure(i)) ...   null for a blank measure
+//     track->MakeSlice(undo, location)                                   to write there
 //
 // Ticks and locations are converted by the conductor: track->GetConductor()->LocationToTicks(...).
 //
-// What is done to a whole track stands beside it: TrackLyrics.h, TrackSplits.h (melody, drums,
-// merging), TrackAttacks.h (where notes begin), StartControllers.h (volume, pan), engrave/Tuplets.h; ornaments and spans with their
-// marks (engrave/marks).
+// More operations on a whole track are in TrackLyrics.h, TrackSplits.h (melody, drums, merging),
+// TrackAttacks.h (where notes begin), StartControllers.h (volume, pan) and engrave/Tuplets.h. Those
+// for ornaments and spans are with their marks, in engrave/marks.
 class CTrack : public CUndoObj
 {
     OBJECT_CLASS(CTrack)
 
 public:
     CTrack() = default; // for the archive
-    // Set up, it starts with a volume and a pan event.
+    // With `setUp`, the track starts with a volume and a pan event.
     CTrack(CUndoManager* undo, CTrackList* list, bool setUp = false);
     void Serialize(CArchive& archive) override;
     bool OwnsRecordedObjects() const override { return true; }
 
-    // After the whole song was read: first a check of every track, which throws when one does not
-    // hang together, then what older files need.
+    // Called after the whole song has been read. CheckLoaded throws if the track is inconsistent;
+    // FinishLoading then makes the changes that older files need.
     void CheckLoaded(CLoadedParts& parts);
     void FinishLoading(int version);
-    // Of a file before 457: its staves were hidden for all parts alike.
+    // Files before version 457 hid a staff for all parts at once.
     bool WasHiddenInOldFile() const { return m_hiddenInOldFile; }
 
     virtual bool IsConductor() const { return false; }
     CTrackList* GetTrackList() const { return m_list; }
-    CConductor* GetConductor() const; // null without one, as the next two
+    CConductor* GetConductor() const; // null if there is none; so are the next two
     CSong* GetSong() const;
-    CUndoManager* GetUndoManager() const; // the song's, while it records
+    CUndoManager* GetUndoManager() const; // the song's, while undo is enabled
     CEventStream* GetEventStream() const { return m_stream; }
     CTrackMeasureArray& GetMeasures() const { return *m_measures; }
 
@@ -105,7 +104,8 @@ public:
     void SetShortName(CUndoManager* undo, std::string name);
     void SetThirdName(CUndoManager* undo, std::string name); // No command uses this.
 
-    enum StaffKind { OneLineStaff = 1, NormalStaff = 5, MostStaffLines = 16 }; // the lines it has
+    // The value is the number of staff lines.
+    enum StaffKind { OneLineStaff = 1, NormalStaff = 5, MostStaffLines = 16 };
     int GetStaffKind() const { return m_staffKind; }
     void SetStaffKind(CUndoManager* undo, int kind);
     int GetTransposition() const { return m_transposition; } // semitones from written to sounding
@@ -116,9 +116,9 @@ public:
     void SetClefChoice(ClefCode clef) { m_clefChoice = clef; }
     bool GetPlaysHidden() const { return m_playsHidden; }
     void SetPlaysHidden(CUndoManager* undo, bool plays);
-    bool IsMuted() const { return m_mute; } // the part derives it from its staves
+    bool IsMuted() const { return m_mute; } // follows the staff of the current part
     void SetMute(CUndoManager* undo, bool mute);
-    // While it plays; 50 leaves the volume as written. Not saved, nor undone.
+    // The volume for playback; 50 leaves it as written. Not saved, nor undone.
     int GetVolumePercent() const { return m_volumePercent; }
     void SetVolumePercent(int percent) { m_volumePercent = percent; }
     void SetDefaultSettingsFlag(CUndoManager* undo, bool defaults); // No command uses this.
@@ -134,7 +134,7 @@ public:
     void SetNoteheadFromDrumMap(CUndoManager* undo, bool fromMap);
     void UpdatePercussionNotehead(CUndoManager* undo);
     void InitPercussionFromChannel(CUndoManager* undo);
-    // A one-line staff shows all sounds at one pitch, unless they are kept.
+    // A one-line staff shows all drums at `displayPitch`, unless `keepPitches` is set.
     void SetPercussionStaff(CUndoManager* undo, bool percussion, int staffKind, bool keepPitches,
                             int displayPitch);
 
@@ -147,7 +147,8 @@ public:
     void SetMidiDeviceName(CUndoManager* undo, std::string name);
     void SetMidiChannel(CUndoManager* undo, int channel);
     void SetMidiChannels(CUndoManager* undo, int channel, int second, int third);
-    // With the flag, sound changes at the track's start that say the same are deleted.
+    // `deleteSameAtStart` deletes sound changes at the start of the track that choose the same
+    // sound.
     void SetMidiProgram(CUndoManager* undo, const CMidiDevice* device, int bank, int program,
                         bool deleteSameAtStart);
     void CopyInstrumentSettingsFrom(CUndoManager* undo, const CTrack& track, bool resetChannels);
@@ -156,9 +157,10 @@ public:
     // ---- Measures -------------------------------------------------------------------------------
     int GetMeasureCount() const { return m_measures->Size(); }
     void EnsureMeasureCount(CUndoManager* undo, int count);
-    // The measure if anything was ever written there; null for blank ones and beyond the end.
+    // Returns the measure if anything was ever written there; null if it is blank or past the end.
     CTrackMeasure* FindTrackMeasure(int index) const { return m_measures->Find(index); }
-    // Any measure up to the end; beyond it, with create, the missing ones are made.
+    // Returns the measure, and makes an object of a blank one. Past the end it returns null, unless
+    // `create` appends the missing measures.
     virtual CTrackMeasure* GetTrackMeasure(int index, CUndoManager* undo = nullptr,
                                            bool create = false);
     CMeasureStart GetMeasureStart(int index) const { return m_measures->GetStart(index); }
@@ -195,7 +197,7 @@ public:
     {
         CLocation start, end;
     };
-    // What sounds across a location, widened to whole notes and ornaments.
+    // Returns the range of the notes and ornaments that sound across the location.
     Range GetSoundingRangeAt(const CLocation& location) const;
 
     // ---- Events ---------------------------------------------------------------------------------
@@ -206,7 +208,7 @@ public:
         int first; // 200 without notes
     };
     Pitches HasSeveralPitches() const; // No command uses this.
-    // The note-on with its note-off, searched from the end of the stream.
+    // Adds a note-on and its note-off. Their places are searched from the end of the stream.
     CEventNoteOn* AddNoteEvents(CUndoManager* undo, int pitch, int attackTick, int velocity,
                                 int releaseTick, int releaseVelocity);
     // The value in force at a location, and the event that set it (null: the default).
@@ -219,15 +221,17 @@ public:
     ContinuousValue FindContinuousValueAt(const CRuntimeClass& eventClass, int number,
                                           const CLocation& location) const;
 
-    // ---- What is to be done ---------------------------------------------------------------------
+    // ---- Dirty flags ----------------------------------------------------------------------------
     void MarkMeasuresForEngraving(CUndoManager* undo, int first, int last);
     void MarkAllMeasuresForEngraving(CUndoManager* undo);
     void MarkMeasuresChanged(int first, int last);
     bool HasChangedMeasures() const { return m_measures->Changed().Any(); }
     bool AnyMeasureNeedsEngraving() const { return m_measures->NeedEngraving().Any(); }
-    // For the commit: without the ties and rests that nothing asks for any more, as in an opened song.
+    // For the commit: removes the ties and rests that the changed measures no longer need, so that
+    // they are as they would be in a freshly opened song.
     void PutChangesInOrder(CUndoManager* undo);
-    // For the commit: it may throw. They stay marked, for the edit around this one.
+    // For the commit: throws if a changed measure is invalid. The measures stay marked as changed,
+    // so that an enclosing edit checks them too.
     void ValidateChangedMeasures();
     void ClearChangedFlags() { m_measures->Changed().ClearAll(); }
     // No command uses this.
@@ -242,8 +246,9 @@ public:
     struct RangeCopy
     {
         EventSelection events;
-        bool copyKeys = false;         // clef and keys, where a measure's start is copied to one
-        bool copyKeysAnywhere = false; // or to any place in a measure
+        // Copies clef and keys when the start of a measure is copied to the start of a measure.
+        bool copyKeys = false;
+        bool copyKeysAnywhere = false; // also when it is copied to another place in a measure
         int verse = -1;                // of lyrics; -1: all
         int fallbackVerses = 0;
         CLocation from, to;
@@ -251,12 +256,13 @@ public:
     };
     void CopyRangeFrom(CUndoManager* undo, CTrack& source, const RangeCopy& range);
     void CopyTrackFrom(CUndoManager* undo, CTrack& other);
-    // Notes that sound across the location become two notes each; the pairs join them again.
+    // Splits each note that sounds across the location in two. JoinSplitNotes takes the `pairs` to
+    // join them again.
     void SplitNotesAt(CUndoManager* undo, const CLocation& location, NotePairs* pairs = nullptr,
                       CListTieReConnect* ties = nullptr);
     void JoinSplitNotes(CUndoManager* undo, const NotePairs& pairs);
 
-    // For the conductor, which sees to the events.
+    // Called by the conductor, which takes care of the events.
     void InsertMeasures(CUndoManager* undo, int index, int count);
     void DeleteMeasures(CUndoManager* undo, int index, int count);
     void ShiftMeasureIndices(CUndoManager* undo, int index, int delta);
@@ -288,21 +294,22 @@ public:
         int releaseVelocity = 64;
         int voice = SingleVoice;
         int tupletKind = 0;                         // 0, 3 or 5
-        int tupletSpan = 0;                         // units; 0: what suits the note
-        std::optional<CMeterDef::Span> tuplet = {}; // where it begins and ends, when that is known
-        // When they are played; without them, as written.
+        int tupletSpan = 0;                         // units; 0: a span that suits the note
+        std::optional<CMeterDef::Span> tuplet = {}; // the tuplet's start and end, if known
+        // When the note is played; without these it is played as written.
         std::optional<int> attackTick = {};
         std::optional<int> releaseTick = {};
     };
-    // Adds a note with its events and tied pieces, and gives its place the voices and the tuplet
-    // that it needs. Null when that would break something: the last warning says what.
+    // Adds a note with its events and tied pieces, and creates the voices and the tuplet that it
+    // needs. Returns null if the note cannot be added; the last warning says why.
     CEngraveNote* AddNote(CUndoManager* undo, const NewNote& note);
-    // Cuts the wanted end back to where one written value can end.
+    // Returns the latest end, not after `end`, that a single note value can reach from `start`.
     CLocation RoundToNotatableEnd(const CLocation& start, const CLocation& end,
                                   bool singleVoice = true, bool rest = false) const;
 
     // ---- Marks at a place -----------------------------------------------------------------------
-    // As those of the slice: null when there is none, or made when it is missing.
+    // Like the functions of the slice: FindMark returns null if there is no such mark, MakeMark
+    // creates it.
     template <class T>
     T* FindMark(const CLocation& location) const
     {
@@ -314,8 +321,8 @@ public:
     {
         return MakeSlice(undo, location, SoundingNotes::LeaveAlone)->template MakeMark<T>(undo);
     }
-    // A slur, a hairpin, a line: from there to the end of the measure, level. Null beyond the last
-    // measure. ShowSpan (SpanningObject.h) puts it on the page at once.
+    // Adds a slur, hairpin or line that runs level from `start` to the end of the measure. Returns
+    // null past the last measure. ShowSpan (SpanningObject.h) puts it on the page at once.
     template <class T>
     T* AddSpan(CUndoManager* undo, const CLocation& start, int height = 0)
     {
@@ -329,12 +336,14 @@ public:
     }
 
     // ---- Playback -------------------------------------------------------------------------------
-    // Working values of a run: the tick at which the last note of each pitch ends. Not saved.
+    // Scratch data of playback: the tick at which the last note of each pitch ends. Not saved.
     std::array<int, 128>& GetNoteEndTable();
     void ClearNoteEndTable() { m_noteEnds.reset(); }
-    // Null until a configuration was attached. Whoever deletes a device attaches anew.
+    // Null until a configuration has been attached. After deleting a device, attach the tracks
+    // again.
     CMidiDevice* GetAttachedDevice() const { return m_attachedDevice; }
-    // How the attached device wants its banks chosen (CMidiFile::BankSelect); none without a device.
+    // Returns how the attached device selects banks (CMidiFile::BankSelect); nothing without a
+    // device.
     std::optional<int> GetBankSelectMethod() const;
     // No command uses FindMidiProgram.
     const CMidiProgram* FindMidiProgram(const CMidiDeviceConfig& config) const;

@@ -12,10 +12,11 @@ namespace NE {
 class CEngraveNote;
 class CTrack;
 
-// Each note once that begins in the range or sounds into it.
+// Returns each note that begins in the range or sounds into it, once.
 std::vector<CEngraveNote*> CollectNotesInRange(const CTrack& track, const CLocation& from,
                                                const CLocation& to);
-// The limit when there is none before it. Inclusive, a note right at the location counts.
+// Returns `limit` if there is no attack before it. With `inclusive`, a note right at the location
+// counts.
 CLocation FindNextAttackInVoice(const CTrack& track, const CLocation& location, bool inclusive,
                                 const CLocation& limit, int voice);
 CLocation FindPrevAttackInVoice(const CTrack& track, const CLocation& location, bool inclusive,
@@ -23,8 +24,8 @@ CLocation FindPrevAttackInVoice(const CTrack& track, const CLocation& location, 
 // No command uses this.
 CLocation FindNearestAttack(const CTrack& track, const CLocation& location,
                             const CLocation& previousLimit, const CLocation& nextLimit, int voice);
-// One step on, or back, on the grid (in a tuplet, its members), but not past the next attack or
-// release of the voice. None at the ends of the song.
+// Returns the location one step forward or back on the grid (in a tuplet, one of its notes), but
+// not past the next attack or release of the voice. Returns nothing at the ends of the song.
 std::optional<CLocation> AdvanceLocToNextOrPrevAttackOrRelease(const CTrack& track,
                                                                const CLocation& location, int step,
                                                                int voice, bool forward);

@@ -8,8 +8,8 @@ class CConductor;
 class CSong;
 class CTrack;
 
-// The song's tracks: the conductor first, then the others in their order. It owns them. Who walks it
-// includes Track.h too.
+// The song's tracks: the conductor first, then the others in their order. The list owns them.
+// Include Track.h to iterate over it.
 class CTrackList : public CUndoableList<CTrack>
 {
     OBJECT_CLASS(CTrackList)
@@ -26,10 +26,8 @@ public:
     // The one with the most lyrics; null when there are none.
     CTrack* FindTrackWithMostLyrics() const;
 
-    // The name that new tracks are given.
-
-    // Each is an edit of its own inside the caller's. Null or false: refused, and taken back.
-    // Without a neighbour the track goes to the end, or directly behind the conductor.
+    // Each of these is a nested edit. They return null or false if it was refused and rolled back.
+    // Without a neighbour the track goes to the end, or directly after the conductor.
     CTrack* AddTrack(CUndoManager* undo, bool after = true, CTrack* neighbour = nullptr,
                      bool setUp = true);
     CTrack* DuplicateTrack(CUndoManager* undo, CTrack* source);

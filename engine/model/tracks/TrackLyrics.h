@@ -15,7 +15,7 @@ class CTrack;
 
 bool HasLyrics(const CTrack& track);
 bool IsSinger(const CTrack& track); // by its words or its sound
-// Nothing but a text at the very start, as files have it that put their notices there.
+// Returns whether the only lyric is a text at the very start, where some files put their notices.
 // No command uses these two.
 bool HasLyricsOnlyAtStart(const CTrack& track, bool* hasLyrics = nullptr);
 void MoveStartLyricsToOtherInformation(CTrack& track, CUndoManager* undo);
@@ -24,14 +24,16 @@ int GetMaxLyricVerseIndex(const CTrack& track, const CLocation& start, const CLo
 void ImportLyricsText(CTrack& track, CUndoManager* undo, const std::string& text,
                       const CLocation& start, const CLocation& end);
 std::string ExportLyricsText(const CTrack& track, const CLocation& from, const CLocation& to);
-// They become verses below those that are there. False when the source has none.
+// The copied lyrics become verses below the existing ones. Returns false if the source has none.
 bool CopyLyricsFromTrack(CTrack& track, CUndoManager* undo, CTrack& source, int sourceFirstMeasure,
                          const CLocation& start, const CLocation& end);
-// One note on, or back. The range becomes the one that they stand in afterwards.
+// Shifts the syllables by one note, forward or back. The range is updated to where they stand
+// afterwards.
 void ShiftLyricsOfVerse(CTrack& track, CUndoManager* undo, bool rightwards, CLocation& start,
                         CLocation& end, int verse);
 
-// Syllables without a note go to a neighbour, at most so many ticks away, that has none.
+// Moves each syllable that has no note to a nearby note without a syllable, at most `tolerance`
+// ticks away.
 void MoveLyricsToNearbyAttacks(CTrack& track, CUndoManager* undo, int tolerance);
 // The track of the song whose notes fit the lyrics of this one best.
 CTrack* FindBestLyricMatch(CTrack& source, int tolerance);
@@ -40,7 +42,7 @@ CTrack* FindBestLyricMatch(CTrack& source, int tolerance);
 // note. False when no other track has notes for them.
 bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance);
 
-// The marks for what MIDI files have as events.
+// Creates lyric marks from the lyric events of a MIDI file.
 void ConvertLyricEventsToLyrics(CTrack& track, CUndoManager* undo);
 void ConvertChordNameEventsToChordNames(CTrack& track, CUndoManager* undo);
 }

@@ -19,7 +19,7 @@ struct CZonesAt;
 struct VoiceSplit
 {
     int pitch;
-    bool upperGetsPitch = false; // the notes right at it too
+    bool upperGetsPitch = false; // notes of exactly that pitch go to the upper voice too
 };
 
 // What is done to the written lengths of notes.
@@ -52,7 +52,7 @@ public:
     int GetMeasureIndex() const { return m_index; }
     virtual CTrack* GetOwningTrack() const;
     CTrackMeasure* GetNextMeasure() const;     // null when there is none, or it is blank
-    CTrackMeasure* GetPreviousMeasure() const; // the same
+    CTrackMeasure* GetPreviousMeasure() const; // likewise
     CConductorMeasure* GetConductorMeasure() const;
     const CMeterDef& GetMeter() const;
     const CMeterDef& GetBeamGrouping() const;
@@ -75,7 +75,8 @@ public:
                                   SoundingNotes sounding = SoundingNotes::Continue);
     CTrackMeasureSlice* FindLastSliceAtOrBefore(const CSlice& position) const;
     CTrackMeasureSlice* FindFirstSliceAtOrAfter(const CSlice& position) const;
-    // The first may be one before it, for a lyric or the like under grace notes.
+    // Returns the slice on the downbeat, or null. It need not be the first slice: a lyric under
+    // grace notes may come before it.
     CTrackMeasureSlice* FindDownbeatSlice() const;
     bool StartsWithContinuedNote() const; // No command uses this.
     // A note that begins there, or, without attacksOnly, one that sounds.
@@ -101,8 +102,8 @@ public:
     void SetStartsKeySignature(CUndoManager* undo, bool shows);
     CKeyDef GetKeyBefore(bool concert) const; // No command uses this.
     void MarkOrnamentsForKeyChange(CUndoManager* undo);
-    void NoteOrnaments(); // its slices have been given some
-    void NoteSpans();     // so has it
+    void NoteOrnaments(); // call after its slices have been given ornaments
+    void NoteSpans();     // call after the measure has been given spans
 
     // ---- What is to be done ---------------------------------------------------------------------
     // Marks the measure, and neighbours that share grace notes with it.
@@ -215,7 +216,7 @@ public:
 protected:
     friend class CTrackMeasureArray;
     friend class CReplaceStep;
-    // Throws when what was read does not hang together.
+    // Throws if what was read is inconsistent.
     virtual void CheckLoaded(CLoadedParts& parts) const;
     void InsertSlice(CUndoManager* undo, CTrackMeasureSlice* slice);
     void RecordChangeOf(CUndoManager* undo, const CTrackPosition& child);
@@ -229,11 +230,11 @@ protected:
     void CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& source, const RangeCopy& range);
     void FitVoicesToZones(CUndoManager* undo, const CSlice& from, const CSlice& to);
 
-    CTrackMeasureArray* m_array = nullptr; // the array sees to this and the index
+    CTrackMeasureArray* m_array = nullptr; // the array sets this and the index
     std::int32_t m_index = 0;
     CMeasureStart m_start;
-    bool m_mayHaveOrnaments = false; // once it had some
-    bool m_mayHaveSpans = false;     // the same
+    bool m_mayHaveOrnaments = false; // set with the first ornament
+    bool m_mayHaveSpans = false;     // set with the first span
     std::int16_t m_spacingAdjustment = 0;
     CTrackMeasureZone* m_firstZone = nullptr;
     CTrackMeasureSlice* m_firstSlice = nullptr;

@@ -10,7 +10,7 @@ class CLoadedParts;
 class CTrack;
 class CTrackMeasure;
 
-// What every measure of a track begins with.
+// The clef and the keys in force at the start of a measure.
 struct CMeasureStart
 {
     ClefCode clef = ClefTreble;
@@ -21,31 +21,31 @@ struct CMeasureStart
     CKeyDef GetConcertKey() const { return CKeyDef::FromFifths(concertFifths); }
     CKeyDef GetWrittenKey() const { return CKeyDef::FromFifths(writtenFifths); }
     void SetKeys(const CKeyDef& concert, const CKeyDef& written);
-    // A new concert key brings the written one with it, unless it only spells the same scale anew.
-    // A written key changes nothing else.
+    // Setting the concert key also sets the written key, unless the new key is only another
+    // spelling of the same scale. Setting the written key changes nothing else.
     void SetKey(const CKeyDef& key, bool concert, int transposition);
     friend bool operator==(const CMeasureStart&, const CMeasureStart&) = default;
 };
 
-// One mark for each measure of a track. Marking all and asking for any cost next to nothing.
+// One dirty flag for each measure of a track, as a bit set. Setting all flags and Any() are cheap.
 class CMeasureMarks
 {
 public:
-    void Insert(int index, int count) { Shift(index, count); } // unmarked
+    void Insert(int index, int count) { Shift(index, count); } // the new flags are clear
     void Remove(int index, int count) { Shift(index, -count); }
     void ResizeTo(int size);
     void Set(int index);
     void Clear(int index);
-    void SetRange(int first, int last);                 // cut to the measures there are
-    void Add(const CMeasureMarks& other, int from = 0); // cut as well
+    void SetRange(int first, int last);                 // clipped to the existing measures
+    void Add(const CMeasureMarks& other, int from = 0); // clipped as well
     void ClearAll();
     bool IsSet(int index) const
     {
         return index >= 0 && index < m_size && (m_words[index / 64] >> (index % 64) & 1);
     }
     bool Any() const { return m_count > 0; }
-    int FindFrom(int index) const;    // the first marked measure from there on, or -1
-    int FindEndFrom(int index) const; // the first that is not, or the end
+    int FindFrom(int index) const;    // the first marked measure from `index` on, or -1
+    int FindEndFrom(int index) const; // the first unmarked measure from `index` on, or the size
 
 private:
     void Shift(int index, int delta);
@@ -55,17 +55,17 @@ private:
     int m_count = 0;
 };
 
-// Measures came in at one place, or went: those from there on have other numbers.
+// Measures were inserted or removed at `index`, so the measures after them have new numbers.
 struct CMeasureMove
 {
     int index;
-    int count;       // negative: they went
-    bool keepsMusic; // of the others: their notation only moves
+    int count;       // negative for a removal
+    bool keepsMusic; // the later measures are unchanged, so their notation can be renumbered
     bool operator==(const CMeasureMove&) const = default;
 };
 
-// The measures of one track. A measure in which nothing was ever written is no object: only its
-// clef and keys are kept, in the room of a pointer. It becomes an object when somebody asks for it.
+// The measures of one track. A measure in which nothing was ever written is "blank": it has no
+// object, and its clef and keys are packed into the slot of the pointer. GetAt creates the object.
 //
 //     for (int i = 0; i < measures.Size(); ++i)
 //         if (CTrackMeasure* measure = measures.Find(i)) ...       what holds something
@@ -90,11 +90,12 @@ public:
     // Null outside the array only.
     CTrackMeasure* GetAt(int index);
     CMeasureStart GetStart(int index) const;
-    // What a new measure behind that one starts with.
+    // Returns the clef and keys for a new measure after that one.
     CMeasureStart GetStartAfter(int index) const;
 
-    // Changes what the measures of a range begin with; answers the first that was changed, or -1. Blank ones
-    // stay blank. Measures that began alike do so afterwards.
+    // Applies `change` to the clef and keys of each measure in the range. Returns the first measure
+    // that changed, or -1. Blank measures stay blank. `change` must give equal results for equal
+    // starts, because its last result is reused.
     template <class Change>
     int ChangeStarts(CUndoManager* undo, int first, int last, Change change)
     {
@@ -118,17 +119,20 @@ public:
         return first;
     }
 
-    // The measures from there on get new indexes; positions that their notes hold are the caller's. Where that is
-    // all that happens to them, they need not be engraved anew.
+    // These renumber the measures from `index` on; the caller must correct the locations that their
+    // notes hold. Pass `keepsMusic` if nothing else happens to those measures: they are then not
+    // engraved again.
     void InsertBlank(CUndoManager* undo, int index, int count, const CMeasureStart& start,
                      bool keepsMusic = false);
     void Remove(CUndoManager* undo, int index, int count, bool keepsMusic = false);
-    // Blank measures with these starts come in for others, whose slices have been given other places.
+    // Replaces `count` measures, whose slices have been moved elsewhere, by blank measures with
+    // these starts.
     void ReplaceByBlank(CUndoManager* undo, int index, int count,
                         const std::vector<CMeasureStart>& starts);
 
-    // While the new ones are filled, nothing is recorded about their slices: the steps that take the measures out
-    // and give the slices their former state back know all. Whatever else comes into them is recorded.
+    // While a CFilling exists, putting slices into the new measures `first` to `last` is not
+    // recorded for undo. That is safe because undo removes these measures and restores the slices
+    // anyway. Everything else that is put into them is recorded.
     class CFilling
     {
     public:
@@ -146,17 +150,18 @@ public:
     };
     bool IsBeingFilled(int index) const { return index <= m_fillLast && index >= m_fillFirst; }
 
-    // ---- What is to be done ---------------------------------------------------------------------
-    // Marks are not recorded: undo sets them anew for what it changes.
+    // ---- Dirty flags ----------------------------------------------------------------------------
+    // Undo does not restore these flags; it sets them for the measures that it changes.
     CMeasureMarks& NeedEngraving() { return m_needEngraving; }
     const CMeasureMarks& NeedEngraving() const { return m_needEngraving; }
     CMeasureMarks& Changed() { return m_changed; }                  // to be validated by the commit
-    void MarkForEngraving(CUndoManager* undo, int first, int last); // also when undone
+    void MarkForEngraving(CUndoManager* undo, int first, int last); // undo and redo mark them again
     virtual void ClearEngravingMarks();
-    // Since then. One that does not keep the music stands for all, and the measures are marked.
+    // Returns the moves since ClearEngravingMarks. Once a move does not keep the music, the list is
+    // reduced to one entry, and all measures from there on are marked for engraving.
     const std::vector<CMeasureMove>& GetMoves() const { return m_moves; }
-    int GetFirstMoved() const;                       // the end when none was
-    int GetMoveCount() const { return m_moveCount; } // ever
+    int GetFirstMoved() const;                       // Size() if no measure has moved
+    int GetMoveCount() const { return m_moveCount; } // all moves so far; never reset
 
     // The measures in which spans begin, or once did.
     CMeasureMarks& WithSpans() { return m_withSpans; }
@@ -169,7 +174,7 @@ public:
 protected:
     void DeleteThis() override;
 
-    // One measure: a pointer to its object, or its start.
+    // One measure: a pointer to its object or, if it is blank, its packed CMeasureStart.
     class Slot
     {
     public:
@@ -207,7 +212,8 @@ protected:
     std::vector<CMeasureStart> BeginStartChange(CUndoManager* undo, int first, int last);
     void SetStart(int index, const CMeasureStart& start);
     void Renumber(int from);
-    // Their places, that is; of these measures more is no longer what it was.
+    // Called after each move. The measures `firstChanged` to `lastChanged` have changed in more
+    // than their numbers.
     virtual void OnMeasuresMoved(const CMeasureMove& /*move*/, int /*firstChanged*/,
                                  int /*lastChanged*/)
     {

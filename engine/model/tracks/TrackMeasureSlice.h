@@ -28,7 +28,7 @@ enum class SoundingNotes {
     LeaveAlone
 };
 
-// A piece of a note and the piece that went on from it, before the note was cut between them.
+// Two consecutive pieces of a note, as they were before the note was cut between them.
 struct NotePair
 {
     CEngraveNote *earlier, *later;
@@ -58,15 +58,15 @@ public:
     CLocation GetLocation() const;
     CTrackMeasureSlice* GetNext() const { return m_next; } // in its measure
     CTrackMeasureSlice* GetPrevious() const { return m_previous; }
-    // Plain, for the measure; record first.
+    // For the measure. Does not record: call RecordChange first.
     void SetNext(CTrackMeasureSlice* slice) { m_next = slice; }
     void SetPrevious(CTrackMeasureSlice* slice) { m_previous = slice; }
     bool IsEmpty() const;
 
     // ---- Notes ----------------------------------------------------------------------------------
     CEngraveNote* GetFirstNote() const { return m_firstNote; } // the highest
-    // Takes a note, ornament or mark. Checked, a second note of the same pitch and voice is
-    // refused.
+    // Adds a note, ornament or mark. With `checkOverlap`, a second note of the same pitch and voice
+    // is refused.
     void LinkEngrave(CUndoManager* undo, CEngrave* engrave, bool checkOverlap);
     CEngraveNote* AddNewNote(CUndoManager* undo, const CLocation& notatedEnd, int voice, int pitch,
                              int attackTick, int velocity, int releaseTick, int releaseVelocity);
@@ -89,7 +89,7 @@ public:
     void SetVoiceOfAllNotes(CUndoManager* undo, int voice);
     // No command uses this.
     void AssignVoicesAroundNote(CUndoManager* undo, bool noteIsUpper, const CEngraveNote& note);
-    // Ties a piece to every note that sounds on from before, or to those that go on in the voice.
+    // Adds a tied piece for every note that sounds on from before, or only for those of that voice.
     void ContinueSoundingNotes(CUndoManager* undo, int voice = AnyVoice);
     // Cuts the notes that sound on from before: those here begin notes of their own.
     void RestartContinuedNotes(CUndoManager* undo, NotePairs* pairs, CListTieReConnect* ties);
@@ -164,7 +164,7 @@ public:
                           const CopyOptions& options, EventCopyMap& copies);
 
     CTrackMeasure* FindTrackMeasure() const override;
-    void CheckLoaded(CLoadedParts& parts) const; // throws when what was read does not hang together
+    void CheckLoaded(CLoadedParts& parts) const; // throws if what was read is inconsistent
     void AddChild(CUndoManager* undo, CTrackPosition* child) override;
     void RemoveChild(CUndoManager* undo, CTrackPosition* child) override;
     void AddEngrave(CUndoManager* undo, CEngrave* engrave) override
@@ -177,8 +177,9 @@ public:
     void DeleteContents(CUndoManager* undo) override;
     void ScaleMeasurePositions(CUndoManager* undo, int a, int b) override;
     void MoveToMeasure(CUndoManager* undo, CTrackMeasure* measure, const CSlice& position);
-    void RecordChange(CUndoManager* undo); // but in measures that are being filled
-    // All that it holds. For who moves very many at once: the measures, and undo, are theirs.
+    void RecordChange(CUndoManager* undo); // does nothing in measures that are being filled
+    // The whole state of a slice. For code that moves very many slices at once; that code must
+    // update the measures and handle undo itself.
     struct State
     {
         CTrackPosition* parent = nullptr;
@@ -206,7 +207,7 @@ public:
         std::swap(m_marks, state.marks);
     }
     void PrefetchState() const { Prefetch(&m_parent, sizeof(State)); }
-    // Out of its measure, without telling it. Returns how it was.
+    // Detaches the slice without telling its measure. Returns the former state.
     State Lift()
     {
         const State before{ m_parent,   m_next,  m_previous,   m_position,  m_firstNote,

@@ -28,7 +28,7 @@ public:
     CTrackMeasureSlice* GetSlice() const;
     int GetVoice() const { return m_voice; }      // 0 single, 1 upper, 2 lower
     void SetVoice(CUndoManager* undo, int voice); // 0 or 1: only one of them is in a slice
-    // More than that the voice is in use.
+    // Returns whether the record holds more than the fact that the voice is in use.
     bool HasContent() const
     {
         return m_restPlacement || m_collapsedTieLength || m_beamGroup || m_articulation;

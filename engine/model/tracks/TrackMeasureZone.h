@@ -32,7 +32,6 @@ public:
     void SetTupletKind(CUndoManager* undo, int tupletKind);
     // A tuplet that nothing uses but the notes of an ornament: its number is not shown.
     bool IsIdle() const { return m_idle; }
-    // No note of the zone's voice begins in it.
 
     CTrackMeasureZone* GetNext() const { return m_next; }
     CTrackMeasureZone* GetPrevious() const { return m_previous; }
@@ -48,7 +47,7 @@ public:
     CTrackMeasureZone* GetNextOfSameKind(bool stopWhereVoicesSplit) const;
     CTrackMeasureZone* GetPrevAffecting() const; // No command uses this.
 
-    // Cuts the zone in two. Parts that are no sound tuplet any more are dissolved.
+    // Cuts the zone in two. A half that is no longer a valid tuplet is dissolved.
     void SplitAt(CUndoManager* undo, const CSlice& position);
     void SplitIntoVoices(CUndoManager* undo, bool tidy); // No command uses this.
     bool UpdateNoAttackFlag(CUndoManager* undo);
@@ -57,7 +56,7 @@ public:
 
     // ---- Tuplets --------------------------------------------------------------------------------
     int GetTupletDivision() const; // units of one member, 0 without a tuplet
-    // On a multiple of a division cut by the subdivision?
+    // Returns whether the position is on the grid that cuts each member into `subdivision` steps.
     bool IsOnTupletGrid(const CSlice& position, int subdivision = 4) const;
     // Do all notes of the voice stand on the grid? The last warning says why not.
     bool CheckNotesFitTuplet(bool checkEnd, bool checkChain) const;

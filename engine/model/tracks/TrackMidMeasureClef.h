@@ -20,7 +20,7 @@ public:
     void SetClef(CUndoManager* undo, ClefCode clef);
     const CSlice& GetPosition() const { return m_position; }
 
-    // Plain, for the measure; record first.
+    // For the measure. The setters do not record: call RecordChange first.
     CTrackMidMeasureClef* GetNext() const { return m_next; }
     CTrackMidMeasureClef* GetPrevious() const { return m_previous; }
     void SetNext(CTrackMidMeasureClef* clef) { m_next = clef; }

@@ -30,12 +30,12 @@ public:
     }
     // An internal error when there is none.
     CTrackMeasure* GetTrackMeasure() const;
-    CTrack* GetTrack() const; // null without one, as the next two
+    CTrack* GetTrack() const; // null if there is none; so are the next two
     CSong* GetSong() const;
     // No command uses this.
     CUndoManager* GetUndoManager() const; // the song's, while it records
 
-    // Deletes the object with all it holds; detached, its owner forgets it too.
+    // Deletes the object with all that it holds. With `detach`, it is also removed from its owner.
     virtual void DeletePosition(CUndoManager* undo, bool detach = true);
     void DetachFromParent(CUndoManager* undo); // No command uses this.
     virtual void DeleteContents(CUndoManager*) {}

@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <utility>
 
-// Edits over ranges of a track: clearing, copying, measures that come and go, keys and clefs.
+// Edits over ranges of a track: clearing, copying, inserting and removing measures, keys and clefs.
 
 namespace NE {
 

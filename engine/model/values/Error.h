@@ -13,7 +13,7 @@
 //
 //     catch (const CNotationException& refusal) { error = refusal.what(); }
 //
-// Numbered warnings are kept as the last warning too, for callers that go by the number.
+// A numbered warning is also stored as the "last warning", for callers that test the number.
 
 namespace NE {
 
@@ -35,8 +35,9 @@ private:
 
 struct CWarning
 {
-    static constexpr int None =
-        0xFFFF; // nothing stored since ClearLastWarning; 0 says nothing either
+    // `None`: no warning has been stored since ClearLastWarning. The number 0 also means that there
+    // is nothing to tell.
+    static constexpr int None = 0xFFFF;
 
     static constexpr int Unnumbered = 0x10000; // refusals that are only a text
 
@@ -51,13 +52,14 @@ CWarning GetLastWarning();
 void ClearLastWarning();
 // No command uses this.
 bool HasLastWarning(); // something, even a 0, was stored since ClearLastWarning
-// Without a text the former one stays.
+// Without a text, the text of the former warning stays.
 void SetLastWarning(int number);
 void SetLastWarning(int number, std::string text);
 
-[[noreturn]] void
-ThrowNotationException(); // the reason is stored already, or there is none to tell
-// Number 0 stores nothing: a silent way back. Without a text a general one is made of the number.
+// Throws with the last warning as its reason, if there is one.
+[[noreturn]] void ThrowNotationException();
+// Number 0 stores nothing: the edit is rolled back silently. Without a text, a general message is
+// made from the number.
 [[noreturn]] void ThrowNotationWarning(int number);
 [[noreturn]] void ThrowNotationWarning(int number, std::string text);
 

@@ -136,7 +136,7 @@ public:
     std::uint8_t denominator = 0;
     std::uint8_t style = 0; // 0: numbers; 1: the signs for 4/4 and 2/2
 
-    // A measure is shorter than this: beyond stand the slices that are no positions.
+    // A measure is shorter than this; larger values are the sentinels of CSlice.
     static constexpr std::int32_t MeasureLengthLimit = 30000;
 
     constexpr CMeterDef() = default;
@@ -241,8 +241,8 @@ class CKeyDef
 {
 public:
     std::int32_t accidentalCount = 0; // 0 to 7
-    std::int32_t accidentalKind =
-        AccidentalNone; // AccidentalSharp, AccidentalFlat or AccidentalNone
+    // AccidentalSharp, AccidentalFlat or AccidentalNone.
+    std::int32_t accidentalKind = AccidentalNone;
 
     constexpr CKeyDef() = default;
     constexpr CKeyDef(int count, int kind) : accidentalCount(count), accidentalKind(kind) {}

@@ -10,9 +10,10 @@ class CMeterDef;
 // A position or a length inside one measure, as a fraction of a whole note. Normal form is 1920ths,
 // so that one unit is one tick: CSlice(480) is a quarter note, or the second beat.
 //
-// Three numerators are no positions: "before all" and "after all" sort around everything real and
-// carry their rank among themselves as denominator; "unset" stands for no slice at all. The offset
-// orders objects that share one instant: grace notes before their chord, a clef before the notes.
+// Three numerators are sentinels, not positions: "before all" and "after all" sort around all real
+// positions, and their denominator is their rank among themselves; "unset" stands for no slice at
+// all. The offset orders objects that share one instant: grace notes before their chord, a clef
+// before the notes.
 class CSlice
 {
 public:

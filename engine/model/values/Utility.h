@@ -60,8 +60,8 @@ enum class MeasurementUnit { Centimetres = 0, Inches = 1 };
 // Hundredths or thousandths alike: rounded, so that there and back gives the same.
 int ConvertMeasurementUnits(MeasurementUnit from, int value, MeasurementUnit to);
 
-// A distance from a file. No paper is as large as a damaged one may be, and places are computed in 32
-// bits.
+// Clamps a distance read from a file. A damaged file may hold one that is larger than any paper,
+// and would overflow positions, which are computed in 32 bits.
 int LimitToPaper(int distance);
 
 std::int64_t GreatestCommonDivisor(std::int64_t a, std::int64_t b);

@@ -5,11 +5,11 @@ namespace NE {
 class CEngraveChordName;
 class CScore;
 
-// The song keeps chord names as they sound. Where a part is written for transposing instruments, its
-// players read them as they read their notes: this many fifths higher. None where the staves that are
-// shown transpose differently.
+// The song keeps chord names at sounding pitch. A part for transposing instruments shows them
+// transposed like its notes. Returns that transposition in fifths, or 0 if the staves shown
+// transpose differently.
 int GetChordNameTransposition(const CScore& score, int measure);
-// The text that the song keeps of a name that was typed.
+// Converts a name as it was typed to the text that the song keeps.
 std::string ReadTypedChordName(const CScore& score, int measure, const std::string& typed);
 
 // The name of a chord, over the highest staff.

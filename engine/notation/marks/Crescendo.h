@@ -4,7 +4,7 @@
 namespace NE {
 class CEngraveCrescendo;
 
-// A hairpin. Over a line's end it goes on as wide as it was there.
+// A hairpin. After a line break it continues with the opening that it had reached.
 class CCrescendo : public CSpanningObject
 {
     OBJECT_CLASS(CCrescendo)
@@ -24,7 +24,7 @@ public:
     void Draw(CNotateDC& dc) override;
     // 0: the point; 1 and 2: top and bottom of the open end.
     int GetHandleCount() const override { return 3; }
-    // Let go on a staff, it goes beside that where it began.
+    // A hairpin that is dropped across a staff is moved above or below it.
     void OnEndMove(CUndoManager* undo, CNotateDC& dc, int handle) override;
 
 protected:

@@ -6,9 +6,9 @@ namespace NE {
 class CChord;
 class CEngraveOrnament;
 
-// The sign of a trill, turn or mordent above its chord, below that of a lower voice, or of an arpeggio
-// left of it. What it plays
-// is written out in the song and has no note heads.
+// The sign of an ornament. A trill, turn or mordent stands above its chord, or below it in a lower
+// voice; an arpeggio stands left of the chord. The notes that it plays are in the song, but get no
+// note heads.
 class COrnament : public CNotationLinkedToEngrave
 {
     OBJECT_CLASS(COrnament)

@@ -12,8 +12,8 @@ class CEngraveSpanningObject;
 // belong to their system and are made with it.
 //
 // A segment's origin is on the top line of the staff where the span starts, at the system's left
-// edge. A derived class draws between GetSegmentEnds; what it covers, where it is hit and what keeps clear
-// of it follow from the drawing.
+// edge. A derived class draws between GetSegmentEnds; its rectangle, its hit test and its outline
+// for stacking all follow from that drawing.
 class CSpanningObject : public CNotationLinkedToEngrave
 {
     OBJECT_CLASS(CSpanningObject)
@@ -29,11 +29,12 @@ public:
     struct Ends
     {
         CPoint start, end;
-        bool starts, ends; // the span itself does so here
+        bool starts, ends; // the span really starts or ends in this segment
     };
     // Where a span is cut at a line's end, its height is in proportion to the time that went by.
     Ends GetSegmentEnds() const;
-    // Where its ends are written: a slur's at grace notes, perhaps behind the barline.
+    // The locations at which the ends are shown. For a slur on grace notes that may be after the
+    // barline.
     struct Locations
     {
         CLocation start, end;
@@ -68,7 +69,7 @@ public:
     int GetEndMeasureNumber() const override;
     CPoint GetOffset() const override;
     CRect GetInvalidateRect(CNotateDC& dc) const override;       // of all segments on the page
-    void ModifyStateFlags(std::uint32_t bits, bool on) override; // what the user sees: of all
+    void ModifyStateFlags(std::uint32_t bits, bool on) override; // for all segments
     CNotation* GetFirstSegment() override;
     CNotation* GetNextSegment() override;
     bool GetKey(CNotationKey& key) const override;
@@ -77,8 +78,8 @@ public:
     virtual int GetLayer() const;
     // Vertical stacking, when all cells of the staff are in their layers.
     virtual void PlaceInLayer(CStaff& staff, CNotateDC& dc) {}
-    // Two that the user has put at one height beside a staff stay in line: both move off the notes as
-    // far as one of them must.
+    // Keeps two spans in line that the user has put at one height beside a staff: both move away
+    // from the notes as far as either of them must.
     void MoveTogetherWith(CSpanningObject& other);
 
     bool IsMovable() const override { return true; }
@@ -106,8 +107,8 @@ protected:
     bool IsLevel() const;
     // Layout moves a line that stands beside the staff off the notes, as far as it must.
     void KeepOffNotes(const CStaff& staff, CNotateDC& dc);
-    // It leaves the marks at its ends their room, when it stands in one line with them. False when
-    // there is none left for itself.
+    // Shortens the span to leave room for the marks at its ends, if it stands in one line with
+    // them. Returns false if no room is left for the span.
     bool EndAtMarks(const CStaff& staff);
     // Before a drag: the song gets the heights that layout has given it.
     virtual void StoreShownHeights(CUndoManager* undo);
@@ -123,7 +124,7 @@ protected:
     };
     // None when this segment does not have it. In the base class 0 is the start and 1 the end.
     virtual std::optional<Handle> GetHandle(CNotateDC& dc, int handle) const;
-    // A point as the music has it: the nearest note or rest of a staff, and what lacks to it.
+    // A point in terms of the music: the nearest note or rest of a staff, and the offset from it.
     struct Place
     {
         CTrack* track;
@@ -135,9 +136,10 @@ protected:
         }
     };
     std::optional<Place> FindPlace(CNotateDC& dc, CPoint point) const; // from the origin
-    // The handle was dragged there. Answers which one it is now.
+    // Called when the handle has been dragged there. Returns which handle it is now.
     virtual int OnHandleMoved(CUndoManager* undo, int handle, const Place& place, CPoint point);
-    // With its height and staff. Ends that pass each other are exchanged: true then.
+    // Moves one end, with its height and staff. Returns true if the ends passed each other and were
+    // exchanged.
     bool MoveEnd(CUndoManager* undo, bool end, const Place& place);
 
 private:
@@ -146,12 +148,13 @@ private:
 
     CSystem& m_system;
     int m_movedOffNotes = 0;
-    int m_cutAtStart = 0, m_cutAtEnd = 0; // for marks there
+    int m_cutAtStart = 0, m_cutAtEnd = 0; // shortened by this for the marks there
 };
 
 // Layout: makes the segments of a system when its measures and staves are known. `previous`: the
 // system before it, null for the score's first one.
 void ShowSpans(CSystem& system, CSystem* previous);
-// A new span shows at once, before the next layout. Its first segment; null where no page is ready.
+// Shows a new span at once, before the next layout. Returns its first segment, or null if no page
+// is ready.
 CSpanningObject* ShowSpan(const CScore& score, CEngraveSpanningObject& span);
 }

@@ -10,9 +10,9 @@ namespace NE {
 class CMidiBank;
 class CMidiDevice;
 
-// The sounds of an instrument: banks hold programs, and a program that is a drum kit says which drum
-// each pitch plays. The program "Default Patch" speaks for all programs of its bank that have no drum
-// notes of their own.
+// The sounds of an instrument: banks hold programs, and a program that is a drum kit says which
+// drum each pitch plays. The program "Default Patch" supplies the drum notes for all programs of
+// its bank that have none of their own.
 class CDrumNote : public CMidiConfigNode
 {
     OBJECT_CLASS(CDrumNote)

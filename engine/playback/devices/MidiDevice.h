@@ -111,9 +111,9 @@ public:
     // numbers. Returns false when nothing changes: the note sounds already, or has been ended before.
     static constexpr int NoTrack = -1;
     bool NoteSounding(int pitch, int channel, bool on, int track = NoTrack);
-    void
-    SendNoteOffs(std::optional<int> track = {}); // ends the sounding notes of one track, or all
-    void ResetAllControllers();                  // ends notes, resets controllers
+    // Ends the sounding notes of one track, or of all.
+    void SendNoteOffs(std::optional<int> track = {});
+    void ResetAllControllers(); // ends notes, resets controllers
     void ResetDevice(bool keepVolume);
     void SendController(int controller, int value, int channel);
     // Controllers are remembered for each channel, so that a track can take them along to another.
@@ -153,8 +153,8 @@ private:
     Settings m_settings;
     std::unique_ptr<CListMidiBank> m_banks;
     ChannelFlags m_drumChannels{};
-    CMidiDeviceConnection* m_connection =
-        nullptr; // leads to the device in the current configuration
+    // Leads to the device in the current configuration.
+    CMidiDeviceConnection* m_connection = nullptr;
     std::array<std::int32_t, Channels> m_lastBanks;
     std::atomic<MidiHandle> m_output = NoMidiHandle;
     CPriorityMutex m_soundingLock;

@@ -75,7 +75,7 @@ public:
     // Takes the port away from an external device, which stays in the configuration.
     void DisconnectConnection(CMidiDeviceConnection* connection);
     void ConnectExternalDevices();
-    // Becomes the wiring that the devices know of.
+    // Makes the devices use the connections of this configuration.
     void Activate();
     // Opens what is connected and closes all other ports.
     void OpenPorts(const MidiInputCallback* inputs = nullptr);
@@ -110,11 +110,12 @@ public:
     };
     const Metronome& GetMetronome() const { return m_metronome; }
     void SetMetronome(const Metronome& metronome);
-    // What clicks: where the chosen device is not there, the drums of another one. Null: nothing can.
+    // Returns the device that plays the metronome: the chosen one or, if it is missing, another one
+    // with drums. Null if there is none.
     CMidiDevice* GetMetronomeDevice() const;
     int GetMetronomeChannel() const;
 
-    // What the user hears of his own playing.
+    // The sound with which the user's own playing is echoed.
     struct Echo
     {
         static constexpr int AutomaticChannel = 16;
@@ -131,7 +132,7 @@ public:
     void SetPlayAlongEcho(const Echo& echo);
     // Reserves the channel and sets its sound.
     void StartPlayAlong();
-    // Where the playing goes since then; no handle: nowhere.
+    // Where the user's playing is sent since StartPlayAlong; without a handle, nowhere.
     struct Thru
     {
         MidiHandle output = NoMidiHandle;
@@ -139,7 +140,7 @@ public:
     };
     Thru GetThru() const;
 
-    // Nothing may name a device that is deleted.
+    // Removes all references to a device that is being deleted.
     void ForgetDevice(const CMidiDevice* device);
 
     void GetOwned(Nodes& owned) const override { owned.push_back(m_connections.get()); }

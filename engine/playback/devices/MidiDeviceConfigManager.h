@@ -28,8 +28,8 @@ public:
     void SaveToFile(const std::string& path);
     bool IsModified() const { return m_modified; }
     void MarkModified() { m_modified = true; }
-    // Puts another set-up, a backup, in the place of this one. Whoever plays has stopped, and nothing
-    // holds on to devices or configurations.
+    // Replaces this set-up by another, such as a backup. Playback must have stopped, and nobody may
+    // hold pointers to devices or configurations.
     void TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other);
 
     CListWindowsMidiPort& GetPorts() const { return *m_ports; }
@@ -40,7 +40,7 @@ public:
     void DetectPorts(bool inputs);
 
     CMidiDevice* FindDevice(const std::string& name) const;
-    // Every configuration knows the new device, still without a port.
+    // Adds the device to every configuration, without a port.
     CMidiDevice* AddDevice(std::string name, const CMidiDevice::Settings& settings = {});
     CMidiDevice* CloneDevice(const CMidiDevice& source, std::string name);
     void DeleteDevice(CMidiDevice* device);
@@ -48,10 +48,10 @@ public:
     CMidiDeviceConfig* GetCurrentConfig() const { return m_current; }
     void SetCurrentConfig(CMidiDeviceConfig* config);
     CMidiDeviceConfig* FindConfigByName(const std::string& name) const;
-    // Wired to the ports that are there.
+    // The new configuration is connected to the ports that exist now.
     CMidiDeviceConfig* CreateConfig(std::string name, bool detectInputs, bool makeCurrent);
     CMidiDeviceConfig* CloneConfig(const CMidiDeviceConfig& source, std::string name);
-    // When it was the current one, the one that fits best takes its place.
+    // If it was the current configuration, the one that fits best takes its place.
     void DeleteConfig(CMidiDeviceConfig* config);
     bool IsDeviceConnectedElsewhere(const CMidiDevice* device,
                                     const CMidiDeviceConfig* except) const;
@@ -61,8 +61,9 @@ public:
     // The configuration that fits the detected one. With create, a new one if none fits exactly.
     CMidiDeviceConfig* FindMatchingConfig(const CMidiDeviceConfig& detected,
                                           CMidiDeviceConfig* preferred, bool create);
-    // Chooses, or makes the first one with that name. False: several fit equally well, and the user knows
-    // which one he wants; until he says it the former one stays.
+    // Selects the configuration that fits the connected instruments; if none exists yet, creates
+    // one called `firstName`. Returns false if several fit equally well: the user must then choose,
+    // and until then the former one stays.
     bool SelectConfigAtStartUp(const std::string& firstName);
 
     std::string Report() const; // the whole set-up as text, for support
