@@ -332,6 +332,7 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
           4 },
     };
     for (auto& c : cases) {
+        CUndoManager history; // must outlive the song
         Transcription music(Performance(
             { c.notes + ' ' + Repeated("72@0-240 74@240-480 76@480-720 77@720-960", 40) }, 2, 4));
         CTrack& track = *music.song.GetTracks().GetLastTrack();
@@ -341,15 +342,23 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
         ASSERT_TRUE(findGroup()) << music.Measure(0);
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes) << music.Measure(0);
 
-        // The measure can be edited, but such notes cannot become normal ones.
+        // The measure can be edited.
+        music.song.SetHost({}, &history);
+        music.song.SetUndoEnabled(true);
         EXPECT_FALSE(EditSong(music.song, "Delete", [&](CUndoManager* undo) {
             findGroup()->DeleteWrittenNote(
                 undo, *track.FindSlice(findGroup()->GetStartLocation())->GetFirstNote());
         }));
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes - 1) << music.Measure(0);
-        EXPECT_TRUE(EditSong(music.song, "Convert", [&](CUndoManager* undo) {
-            findGroup()->Remove(undo, { .restoreNotes = false });
-        }));
+
+        // Without their main note they move to places that normal notes have.
+        EXPECT_EQ(EditSong(music.song, "Delete",
+                           [&](CUndoManager* undo) {
+                               findGroup()->DeleteWrittenNote(
+                                   undo,
+                                   *track.FindSlice(findGroup()->GetEndLocation())->GetFirstNote());
+                           }),
+                  std::nullopt);
     }
 }
 
@@ -767,9 +776,9 @@ TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
 {
     const char* uneven =
         "72@0-320 74@320-480 72@480-800 74@800-960 72@960-1280 74@1280-1440 72@1440-1920";
+    CUndoManager undo; // must outlive the song
     Transcription music(Performance({ uneven }, 2, 4));
     const std::string before = music.Measure(0);
-    CUndoManager undo;
     music.song.SetHost({}, &undo);
     music.song.SetUndoEnabled(true);
     CTrack& track = *music.song.GetTracks().GetLastTrack();

@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventNote.h"
 #include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
@@ -263,6 +264,92 @@ void CEngraveGraceNoteGroup::ShiftNotes(CUndoManager* undo,
 }
 
 // ---- Keeping it sound ---------------------------------------------------------------------------
+
+namespace {
+
+constexpr int ShortestValue = 15; // a 128th note
+
+// The places where normal notes of a voice can stand.
+struct Grid
+{
+    int start = 0, step = ShortestValue;
+};
+Grid FindGrid(const CTrackMeasure& measure, int voice, const CSlice& position)
+{
+    constexpr int PlacesInDivision = 4;
+    const CTrackMeasureZone* zone = measure.FindZone(voice, position);
+    if (!zone || !zone->IsTuplet())
+        return {};
+    return { zone->GetStart().ToUnits(),
+             std::max(1, zone->GetTupletDivision() / PlacesInDivision) };
+}
+
+// Returns the last place of that grid which is not after the position.
+int RoundDown(const CTrackMeasure& measure, int voice, int position)
+{
+    const Grid grid = FindGrid(measure, voice, CSlice(position));
+    return position - (position - grid.start) % grid.step;
+}
+
+bool IsStray(const CTrackMeasure& measure, int voice, const CLocation& location)
+{
+    const int position = location.slice.ToUnits();
+    return location.measure == measure.GetMeasureIndex() && RoundDown(measure, voice, position) != position &&
+           !CGraceNoteGroups(measure).Find(location);
+}
+
+}
+
+void PutStrayGraceNotesOnGrid(CUndoManager* undo, CTrackMeasure& measure)
+{
+    struct Stray
+    {
+        CEventNoteOn* event;
+        int voice, place;
+    };
+    const int index = measure.GetMeasureIndex();
+    std::vector<Stray> strays;
+    std::vector<CEngraveNote*> before; // notes that only end between the places
+    for (CEngraveNote* note : CollectNotesInRange(*measure.GetTrack(), CLocation(index), CLocation(index + 1))) {
+        const int voice = note->GetVoice(), start = note->GetLocation().slice.ToUnits();
+        const CLocation end = note->GetNotatedEnd();
+        const bool endsBetween = IsStray(measure, note->GetLastPieceOfEvent()->GetVoice(), end);
+        const bool isTooShort = endsBetween && RoundDown(measure, voice, end.slice.ToUnits()) <= start;
+        if (note->IsAttack() && (isTooShort || IsStray(measure, voice, note->GetLocation())))
+            strays.push_back({ note->GetEventNoteOn(), voice, RoundDown(measure, voice, start) });
+        else if (endsBetween && !isTooShort)
+            before.push_back(note);
+    }
+    if (strays.empty() && before.empty())
+        return;
+    for (CEngraveNote* note : before) {
+        const int end = RoundDown(measure, note->GetLastPieceOfEvent()->GetVoice(), note->GetNotatedEnd().slice.ToUnits());
+        note->SetNotatedEnd(undo, CLocation(index, CSlice(end)), false);
+    }
+    for (const Stray& stray : strays)
+        stray.event->DeleteEngraves(undo);
+    measure.PutInOrder(undo); // the slices between the places go
+    for (const auto& [event, voice, place] : strays) {
+        CTrackMeasureSlice* slice = measure.MakeSlice(undo, CSlice(place));
+        if (const CEngraveNote* twin = slice->FindNote(event->GetPitch(), AnyVoice)) {
+            event->SetOwner(undo, twin->GetEventNoteOn());
+        } else {
+            const CSlice end(place + FindGrid(measure, voice, CSlice(place)).step);
+            (new CEngraveNote(undo, slice, CLocation(index, end, measure.GetMeter()), event, voice))->SplitAtSlices(undo);
+        }
+    }
+}
+
+// The commit must look at the measure of the grace notes, which may be the one before the group's own.
+void CEngraveGraceNoteGroup::Delete(CUndoManager* undo, bool removeFromOwner)
+{
+    const int index = GetStartLocation().measure;
+    if (CTrackMeasure* measure = GetTrack()->FindTrackMeasure(index)) {
+        measure->lostGraceNoteGroup = true;
+        GetTrack()->MarkMeasuresChanged(index, index);
+    }
+    CEngraveOrnament::Delete(undo, removeFromOwner);
+}
 
 // What is left of the group closes up, and is beamed as it would be by itself.
 void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note)

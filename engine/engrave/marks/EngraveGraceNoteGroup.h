@@ -51,6 +51,7 @@ public:
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
     bool HasCopyInSpan() const override { return false; }
+    void Delete(CUndoManager* undo, bool removeFromOwner = true) override;
     void DeleteWrittenNote(CUndoManager* undo, CEngraveNote& note) override;
     bool IsOrphaned() const override; // looks in whichever voice has the group's notes
     bool Revalidate(CUndoManager* undo, bool byRemoval) override;
@@ -93,6 +94,10 @@ private:
 // Returns where a note that is played at this location is shown. The two differ for grace notes
 // that lead to a downbeat: they are played before the barline but shown after it.
 CLocation GetShownLocation(const CTrack& track, const CLocation& played);
+
+// The notes of a cadenza may stand between the places where normal notes can be written. When they have
+// lost their group, each of them joins the place before it. What is played stays.
+void PutStrayGraceNotesOnGrid(CUndoManager* undo, CTrackMeasure& measure);
 
 // Makes grace notes of the notes in the range. Returns null when they cannot be.
 CEngraveGraceNoteGroup* CreateGraceNoteGroup(CTrack& track, CUndoManager* undo,

@@ -121,6 +121,8 @@ public:
     void RefreshRange(CUndoManager* undo, const CSlice& from, const CSlice& to);
     // The same for the whole measure; what is empty in it goes.
     void PutInOrder(CUndoManager* undo);
+    // Tells the next PutInOrder to look for notes that were grace notes. Neither recorded nor saved.
+    bool lostGraceNoteGroup = false;
     void ContinueNotesFromBefore(CUndoManager* undo);
     void DeleteEmptySlices(CUndoManager* undo);
     void RefreshZoneBoundarySlices(CUndoManager* undo, bool tupletsOnly, const CSlice& from,

@@ -11,6 +11,7 @@
 #include "engine/model/values/Error.h"
 
 #include <algorithm>
+#include <utility>
 #include <array>
 #include <optional>
 #include <vector>
@@ -160,6 +161,8 @@ void CTrackMeasure::PutInOrder(CUndoManager* undo)
 {
     if (!m_firstSlice)
         return;
+    if (std::exchange(lostGraceNoteGroup, false))
+        PutStrayGraceNotesOnGrid(undo, *this);
     const CSlice from = CSlice::BeforeAll(0), to = CSlice::AfterAll(0);
     // Only where a note still ends does a rest keep its tuplet. What is held into one has a piece there.
     for (const auto* zone = m_firstZone; zone; zone = zone->GetNext())
@@ -576,7 +579,8 @@ void CTrackMeasure::CopyZonesFrom(CUndoManager* undo, const CTrackMeasure& sourc
         start = std::max(start, range.start);
         if (start >= end)
             continue;
-        if (!start.IsOn128thNoteGrid())
+        // Voices may part among grace notes, which stand between the places in the source as well.
+        if (!start.IsOn128thNoteGrid() && zone.start.IsOn128thNoteGrid())
             ThrowNotationWarning(21444, "Action would result in misalignment of tuplet members");
         new CTrackMeasureZone(undo, this, start, zone.voiceKind, zone.tupletKind);
     }
