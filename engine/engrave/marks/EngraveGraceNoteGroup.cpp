@@ -294,7 +294,8 @@ int RoundDown(const CTrackMeasure& measure, int voice, int position)
 bool IsStray(const CTrackMeasure& measure, int voice, const CLocation& location)
 {
     const int position = location.slice.ToUnits();
-    return location.measure == measure.GetMeasureIndex() && RoundDown(measure, voice, position) != position &&
+    return location.measure == measure.GetMeasureIndex() &&
+           RoundDown(measure, voice, position) != position &&
            !CGraceNoteGroups(measure).Find(location);
 }
 
@@ -310,11 +311,13 @@ void PutStrayGraceNotesOnGrid(CUndoManager* undo, CTrackMeasure& measure)
     const int index = measure.GetMeasureIndex();
     std::vector<Stray> strays;
     std::vector<CEngraveNote*> before; // notes that only end between the places
-    for (CEngraveNote* note : CollectNotesInRange(*measure.GetTrack(), CLocation(index), CLocation(index + 1))) {
+    for (CEngraveNote* note :
+         CollectNotesInRange(*measure.GetTrack(), CLocation(index), CLocation(index + 1))) {
         const int voice = note->GetVoice(), start = note->GetLocation().slice.ToUnits();
         const CLocation end = note->GetNotatedEnd();
         const bool endsBetween = IsStray(measure, note->GetLastPieceOfEvent()->GetVoice(), end);
-        const bool isTooShort = endsBetween && RoundDown(measure, voice, end.slice.ToUnits()) <= start;
+        const bool isTooShort =
+            endsBetween && RoundDown(measure, voice, end.slice.ToUnits()) <= start;
         if (note->IsAttack() && (isTooShort || IsStray(measure, voice, note->GetLocation())))
             strays.push_back({ note->GetEventNoteOn(), voice, RoundDown(measure, voice, start) });
         else if (endsBetween && !isTooShort)
@@ -323,7 +326,8 @@ void PutStrayGraceNotesOnGrid(CUndoManager* undo, CTrackMeasure& measure)
     if (strays.empty() && before.empty())
         return;
     for (CEngraveNote* note : before) {
-        const int end = RoundDown(measure, note->GetLastPieceOfEvent()->GetVoice(), note->GetNotatedEnd().slice.ToUnits());
+        const int end = RoundDown(measure, note->GetLastPieceOfEvent()->GetVoice(),
+                                  note->GetNotatedEnd().slice.ToUnits());
         note->SetNotatedEnd(undo, CLocation(index, CSlice(end)), false);
     }
     for (const Stray& stray : strays)
@@ -335,7 +339,8 @@ void PutStrayGraceNotesOnGrid(CUndoManager* undo, CTrackMeasure& measure)
             event->SetOwner(undo, twin->GetEventNoteOn());
         } else {
             const CSlice end(place + FindGrid(measure, voice, CSlice(place)).step);
-            (new CEngraveNote(undo, slice, CLocation(index, end, measure.GetMeter()), event, voice))->SplitAtSlices(undo);
+            (new CEngraveNote(undo, slice, CLocation(index, end, measure.GetMeter()), event, voice))
+                ->SplitAtSlices(undo);
         }
     }
 }

@@ -11,9 +11,9 @@
 #include "engine/model/values/Error.h"
 
 #include <algorithm>
-#include <utility>
 #include <array>
 #include <optional>
+#include <utility>
 #include <vector>
 
 // Edits of a track's measure: what keeps notes, tied pieces, zones and voices consistent.
