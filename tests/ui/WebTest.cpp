@@ -233,7 +233,7 @@ TEST_F(WebPages, OpenAndTheirMusicBecomesScores)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !messages.empty(); }, 60000));
     QTest::qWait(200);
     EXPECT_EQ(messages, "Cannot download MIDI file\n\nThis is neither a MIDI file nor a song, nor "
-                        "an archive with some:\n\nx.xml\n");
+                        "an archive that holds any:\n\nx.xml\n");
     view.NavigateToURL(Address("/login.mid").toString().toStdString());
     EXPECT_TRUE(QTest::qWaitFor([&] { return view.GetPageTitle() == "Please log in"; }, 60000));
 
