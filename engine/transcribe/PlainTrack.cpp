@@ -92,7 +92,10 @@ bool HasUnwrittenNotes(const CTrack& track, int firstMeasure, int lastMeasure)
     for (; event && event->GetTick() < end; event = event->GetNext())
         if (const auto* on = As<CEventNoteOn>(event); on && !on->GetFirstEngrave())
             return true;
-    return false;
+    // A further stroke of one of these notes may be played in a neighbouring measure.
+    return std::ranges::any_of(
+        CollectNoteEvents(track, CLocation(firstMeasure), CLocation(lastMeasure + 1)),
+        [](const CEventNoteOn* note) { return !note->GetUnwrittenNotes().empty(); });
 }
 
 }
