@@ -10,6 +10,7 @@
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/NoteCluster.h"
 #include "engine/transcribe/TrackBeats.h"
+#include "engine/transcribe/WrittenPlaces.h"
 #include "platform/graphics/Geometry.h"
 
 #include <algorithm>
@@ -121,7 +122,7 @@ void ComputeClusterSalience(Clusters& clusters)
 
 // ---- The meter ----------------------------------------------------------------------------------
 
-constexpr int Eighth = TicksPerQuarterNote / 2;
+using Places::Eighth;
 
 // Returns where, within an eighth, most of the strongest quarter of the clusters lie.
 int FindBeatPhase(Clusters clusters)

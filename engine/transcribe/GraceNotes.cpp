@@ -4,6 +4,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <optional>
@@ -14,12 +15,10 @@
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
-constexpr int ThirtySecond = 60;
-constexpr int Eighth = 240;
-constexpr int Rounding = 1;
-constexpr int FinestGrid = 15;
 constexpr int LongestQuickNote = 25;
 constexpr int FarAway = 4 * 480;
 constexpr int MostGraceNotes = 4; // but for cadenzas

@@ -7,6 +7,7 @@
 #include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <iterator>
@@ -37,10 +38,10 @@ using PlainChords = std::map<int, std::vector<PlainNote>>; // by their starts
 // Notes from earlier measures end at the barline.
 PlainChords TakeNotes(CUndoManager* undo, CTrackMeasure& measure)
 {
-    constexpr int Grid = 60;
+    constexpr int Grid = Places::ThirtySecond;
     const int index = measure.GetMeasureIndex(), length = measure.GetLength().ToUnits();
     const auto round = [](const CLocation& at) {
-        return (at.slice.ToUnits() + Grid / 2) / Grid * Grid;
+        return Places::RoundTo(at.slice.ToUnits(), Grid);
     };
     PlainChords chords;
     for (CEngraveNote* note :

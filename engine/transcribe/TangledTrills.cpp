@@ -3,6 +3,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <array>
@@ -17,7 +18,8 @@ namespace NE {
 
 namespace {
 
-constexpr int Eighth = 240, Sixteenth = 120, ThirtySecond = 60, FinestStep = 15;
+using Places::Eighth, Places::Sixteenth, Places::ThirtySecond, Places::FinestGrid;
+
 constexpr int LongestStroke = 120, Widest = 4; // ticks, semitones
 constexpr int Rounding = 4;
 constexpr std::size_t FewestStrokes = 5;
@@ -116,7 +118,7 @@ void CNoteClusterArray::WriteTangledTrill(const std::vector<Note*>& notes, int s
 
     const auto count = static_cast<int>(strokes.size());
     int step = ThirtySecond;
-    while (step * count > length && step > FinestStep)
+    while (step * count > length && step > FinestGrid)
         step /= 2;
     for (int i = 0; i < count; ++i)
         for (Note* note : notes) {

@@ -1,11 +1,11 @@
 #pragma once
+#include "engine/model/values/Slice.h"
 
-// The places at which notes are written, in ticks from a barline, for the steps that read music which
-// is played exactly.
+// The places at which notes are written, in ticks from a barline, for the steps of transcription.
 
 namespace NE::Places {
 
-constexpr int Quarter = 480;
+constexpr int Quarter = TicksPerQuarterNote;
 constexpr int Eighth = 240;
 constexpr int Sixteenth = 120;
 constexpr int ThirtySecond = 60;

@@ -293,10 +293,12 @@ int RoundDown(const CTrackMeasure& measure, int voice, int position)
 
 bool IsStray(const CTrackMeasure& measure, int voice, const CLocation& location)
 {
-    const int position = location.slice.ToUnits();
-    return location.measure == measure.GetMeasureIndex() &&
-           RoundDown(measure, voice, position) != position &&
-           !CGraceNoteGroups(measure).Find(location);
+    if (location.measure != measure.GetMeasureIndex())
+        return false;
+    const CTrackMeasureZone* zone = measure.FindZone(voice, location.slice);
+    const bool isOnGrid = zone && zone->IsTuplet() ? zone->IsOnTupletGrid(location.slice)
+                                                   : location.slice.IsOn128thNoteGrid();
+    return !isOnGrid && !CGraceNoteGroups(measure).Find(location);
 }
 
 }
