@@ -4,6 +4,7 @@
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
 #include "engine/model/SongFile.h"
+#include "platform/core/Folders.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/MessageBox.h"
@@ -17,10 +18,10 @@
 
 using namespace std::chrono_literals;
 
-static const QString CopyEnd = "-Recover.qsf";
+static const QString CopyEnd = RecoverEnd;
 static constexpr char UnreadableEnd[] = "-Recover (unreadable).qsf";
 // Marks are empty files with these ends behind the copy's whole name.
-static const QString MarkEnd = ".unsaved", DeclinedEnd = ".declined";
+static const QString MarkEnd = UnsavedEnd, DeclinedEnd = ".declined";
 
 static void OpenRecoverFolder(CBVApp& app) { app.OpenFileFrom(app.GetRecoverFolder()); }
 

@@ -426,7 +426,7 @@ std::string CBVApp::GetTemplatesFolder() const
     return FolderOr(Setting::Templates, QString::fromStdString(OwnFolder("Templates")));
 }
 
-std::string CBVApp::GetRecoverFolder() const { return OwnFolder("Recover"); }
+std::string CBVApp::GetRecoverFolder() const { return RecoverFolder(); }
 
 void CBVApp::OpenFileFrom(const std::string& folder)
 {

@@ -199,26 +199,92 @@ static void WriteBeside(const std::string& target, const struct stat* old, const
     fresh.ReplaceTarget();
 }
 
+// What a file held before it is written over. If that is broken off, the program offers the copy at its next
+// start, as it does with songs that were not saved.
+class CFormerContent
+{
+public:
+    explicit CFormerContent(const std::string& file)
+        : bytes(ReadFile(file)), copy(MarkFreeName(std::filesystem::path(file).stem().string()))
+    {
+        try {
+            WriteFile(copy, bytes.data(), bytes.size());
+        } catch (...) {
+            Delete();
+            throw;
+        }
+    }
+    void Delete()
+    {
+        unlink(copy.c_str());
+        unlink((copy + UnsavedEnd).c_str());
+    }
+
+    const std::vector<std::uint8_t> bytes;
+    const std::string copy;
+
+private:
+    // No copy of another file is written over, nor one that the user did not want to open.
+    static std::string MarkFreeName(const std::string& name)
+    {
+        constexpr int Longest =
+            60; // letters; each can take four bytes of the 255 that a name may have
+        const std::string start =
+            RecoverFolder() + "/" + std::string(FirstCharacters(name, Longest));
+        std::string free = start + RecoverEnd;
+        for (int number = 2;; ++number) {
+            if (access(free.c_str(), F_OK) != 0) {
+                const std::string mark = free + UnsavedEnd;
+                const Descriptor made(
+                    open(mark.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+                if (made.number >= 0)
+                    return free;
+                if (errno != EEXIST)
+                    Fail(mark);
+            }
+            free = start + " " + std::to_string(number) + RecoverEnd;
+        }
+    }
+};
+
+static void Overwrite(int file, const void* data, std::size_t size, const std::string& path)
+{
+    if (lseek(file, 0, SEEK_SET) != 0)
+        Fail(path);
+    WriteAll(file, data, size, path);
+    if (ftruncate(file, size) != 0 || fsync(file) != 0)
+        Fail(path);
+}
+
 // All that can fail for want of room fails before the first old byte is gone.
 static void WriteOver(const std::string& target, const void* data, std::size_t size)
 {
-    const std::vector<std::uint8_t> old = ReadFile(target);
-    const std::string copy =
-        DataFolder() + "/" + std::filesystem::path(target).filename().string() + ".old";
-    WriteFile(copy, old.data(), old.size());
-
-    Descriptor file(open(target.c_str(), O_WRONLY | O_CLOEXEC));
-    if (file.number < 0)
-        Fail(target);
-    if (const int error = size > old.size() ? posix_fallocate(file.number, 0, size) : 0) {
-        if (ftruncate(file.number, old.size()) == 0)
-            unlink(copy.c_str());
-        Fail(target, error);
+    CFormerContent former(target);
+    const std::vector<std::uint8_t>& old = former.bytes;
+    const Descriptor file(open(target.c_str(), O_WRONLY | O_CLOEXEC));
+    bool isAsBefore = true;
+    try {
+        if (file.number < 0)
+            Fail(target);
+        if (const int error = size > old.size() ? posix_fallocate(file.number, 0, size) : 0) {
+            isAsBefore = ftruncate(file.number, old.size()) == 0;
+            Fail(target, error);
+        }
+        isAsBefore = false;
+        Overwrite(file.number, data, size, target);
+    } catch (const CFileException& failure) {
+        try {
+            if (!isAsBefore)
+                Overwrite(file.number, old.data(), old.size(), target);
+        } catch (const CFileException&) {
+            throw CFileException(failure.cause, target,
+                                 failure.reason + ". What the file held before is now in " +
+                                     former.copy);
+        }
+        former.Delete();
+        throw;
     }
-    WriteAll(file.number, data, size, target);
-    if (ftruncate(file.number, size) != 0 || fsync(file.number) != 0 || !file.Close())
-        Fail(target);
-    unlink(copy.c_str());
+    former.Delete();
 }
 
 void WriteFile(const std::string& path, const void* data, std::size_t size, WriteSpeed speed)

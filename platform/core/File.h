@@ -29,8 +29,8 @@ std::string AbsolutePath(const std::string& path);
 
 // Whole files. A new file is written beside the old one, which is replaced only when the new one is
 // complete: after a failure the old one is as it was. If the folder takes no second file, or a new
-// file could not have the same owner and group, the old one is overwritten; until that is done, a
-// copy of it lies in the program's data folder.
+// file could not have the same owner and group, the old one is overwritten. If that fails, it gets its old
+// bytes back. Until one or the other is done, a copy of the old file lies in the folder for lost songs.
 std::vector<std::uint8_t> ReadFile(const std::string& path);
 enum class WriteSpeed {
     Safe, // returns when the bytes are on the disk: for what the user has made

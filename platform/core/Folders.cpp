@@ -41,6 +41,14 @@ std::string ConfigFolder() { return UserFolder("XDG_CONFIG_HOME", ".config", "co
 
 std::string DataFolder() { return UserFolder("XDG_DATA_HOME", ".local/share", "data"); }
 
+std::string RecoverFolder()
+{
+    const fs::path folder = fs::path(DataFolder()) / "Recover";
+    std::error_code failure;
+    fs::create_directories(folder, failure);
+    return folder.string();
+}
+
 std::string ProgramFolder()
 {
     std::error_code failure;

@@ -6,14 +6,31 @@
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 #include <thread>
 
 namespace fs = std::filesystem;
+
+// The disk fails at those of the next writes whose numbers stand here, from 1.
+static std::set<int> s_failing;
+
+extern "C" int fsync(int file)
+{
+    std::set<int> later;
+    for (int number : s_failing)
+        later.insert(number - 1);
+    s_failing = later;
+    if (!later.contains(0))
+        return static_cast<int>(syscall(SYS_fsync, file));
+    errno = EIO;
+    return -1;
+}
 
 namespace {
 
@@ -76,31 +93,78 @@ TEST_F(Files, AppearOnlyWhenComplete)
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2) << "something was left behind";
 }
 
-TEST_F(Files, AreWrittenOverWhereTheFolderTakesNoOther)
+// A file that anybody may write, in a folder that takes no new ones.
+class FilesOfAClosedFolder : public Files
 {
-    const std::string name(240, 'n'); // leaves no room for a longer one either
-    fs::permissions(folder, fs::perms::all);
-    fs::create_directories(Path("data"));
-    fs::permissions(Path("data"), fs::perms::all);
-    fs::create_directories(Path("closed"));
-    const std::string song = Path("closed/") + name;
-    Put(song, "the old song");
-    fs::permissions(song, fs::perms(0666));
-    fs::permissions(Path("closed"), fs::perms(0555));
-    const bool isRoot = geteuid() == 0; // who may write everywhere
-    if (isRoot) {
-        ASSERT_EQ(seteuid(65534), 0);
+protected:
+    FilesOfAClosedFolder()
+    {
+        fs::permissions(folder, fs::perms::all);
+        fs::create_directories(Path("data"));
+        fs::permissions(Path("data"), fs::perms::all);
+        fs::create_directories(Path("closed"));
+        Put(song, "the old song");
+        fs::permissions(song, fs::perms(0666));
+        fs::permissions(Path("closed"), fs::perms(0555));
+        if (isRoot) {
+            EXPECT_EQ(seteuid(65534), 0);
+        }
     }
+    ~FilesOfAClosedFolder() override
+    {
+        s_failing.clear();
+        if (isRoot) {
+            EXPECT_EQ(seteuid(0), 0);
+        }
+        fs::permissions(Path("closed"), fs::perms::all);
+    }
+    std::vector<std::string> Copies() const
+    {
+        std::vector<std::string> copies;
+        for (const auto& file : fs::directory_iterator(Path("data/Recover")))
+            copies.push_back(file.path().string());
+        std::sort(copies.begin(), copies.end());
+        return copies;
+    }
+
+    const bool isRoot = geteuid() == 0;                               // who may write everywhere
+    const std::string song = Path("closed/") + std::string(240, 'n'); // no room for a longer name
+};
+
+TEST_F(FilesOfAClosedFolder, AreWrittenOver)
+{
     for (std::string_view text : { "a longer new song", "short" }) {
         EXPECT_NO_THROW(Put(song, text));
         EXPECT_EQ(Text(song), text);
     }
     EXPECT_EQ(CauseOf([&] { Put(Path("closed/new"), ""); }), CFileException::AccessDenied);
-    if (isRoot) {
-        ASSERT_EQ(seteuid(0), 0);
+    EXPECT_EQ(Copies(), std::vector<std::string>()) << "of the old song";
+}
+
+TEST_F(FilesOfAClosedFolder, AreWholeAfterAFailure)
+{
+    constexpr int TheCopy = 1, TheNewSong = 2, TheOldSong = 3;
+    for (int failing : { TheCopy, TheNewSong }) {
+        s_failing = { failing };
+        EXPECT_EQ(CauseOf([&] { Put(song, "a longer new song"); }), CFileException::Other);
+        EXPECT_EQ(Text(song), "the old song");
+        EXPECT_EQ(Copies(), std::vector<std::string>());
     }
-    fs::permissions(Path("closed"), fs::perms::all);
-    EXPECT_TRUE(fs::is_empty(Path("data"))) << "the copy of the old song";
+
+    // The file is lost, its copy is not: not even when the next try fails as well.
+    std::vector<std::string> kept;
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        s_failing = { TheNewSong, TheOldSong };
+        try {
+            Put(song, "new " + std::to_string(attempt));
+            ADD_FAILURE() << "it was told as saved";
+        } catch (const CFileException& failure) {
+            kept.push_back(failure.reason.substr(failure.reason.find(folder)));
+        }
+    }
+    EXPECT_EQ(Text(kept[0]), "the old song");
+    EXPECT_NE(kept[0], kept[1]);
+    EXPECT_TRUE(fs::exists(kept[0] + UnsavedEnd)) << "the next start would not offer it";
 }
 
 TEST_F(Files, AreReadAndWrittenByteByByte)
