@@ -260,7 +260,13 @@ void CMidiDeviceConfigFrameWnd::Restore()
         this, "Restore", QDir::home().filePath(BackupName), BackupFilter);
     if (path.isEmpty())
         return;
-    auto backup = NE::CMidiDeviceConfigManager::Load(path.toStdString());
+    std::unique_ptr<NE::CMidiDeviceConfigManager> backup;
+    try {
+        backup = NE::CMidiDeviceConfigManager::Load(path.toStdString());
+    } catch (const CFileException& exception) {
+        AfxMessageBox("The backup cannot be read: " + std::string(exception.what()));
+        return;
+    }
     if (!backup || backup->GetConfigs().IsEmpty()) {
         AfxMessageBox("This file is no backup of a MIDI set-up.");
         return;

@@ -132,12 +132,16 @@ void CBookmarkFolder::WriteFile(const std::string& path) const
 
 void CBookmarkFolder::ReadFile(const std::string& path)
 {
+    std::vector<std::uint8_t> bytes;
+    try {
+        bytes = ::ReadFile(path);
+    } catch (const CFileException& failure) {
+        if (failure.cause != CFileException::NotFound)
+            throw;
+    }
     m_folders.clear();
     m_links.clear();
-    if (!std::filesystem::exists(path))
-        return;
     constexpr char EndOfFile = 0x1A;
-    const auto bytes = ::ReadFile(path);
     std::istringstream text(
         std::string(bytes.begin(), std::find(bytes.begin(), bytes.end(), EndOfFile)));
     std::vector<CBookmarkFolder*> open{ this }; // from the top to the one that links go to
@@ -183,8 +187,9 @@ bool RefreshBookmarks()
     const auto time = FileTime();
     if (time == s_readTime)
         return false;
-    s_readTime = time;
     Top().ReadFile(BookmarkPath());
+    s_readTime =
+        time; // not before: what could not be read would be lost with the next page that is kept
     return true;
 }
 

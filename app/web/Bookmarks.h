@@ -49,6 +49,7 @@ public:
 
     // A text file, as older programs have it: folders are "*name", "**name" and so on by their depth, links
     // "----address=title" below their folder. Without a file the folder is empty.
+    // One that cannot be read throws a CFileException, and leaves the folder as it was.
     void ReadFile(const std::string& path);
     void WriteFile(const std::string& path) const;
 

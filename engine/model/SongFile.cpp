@@ -237,21 +237,12 @@ std::vector<std::uint8_t> SongToBytes(CSong& song, int version)
     return ar.Take();
 }
 
-// Returns a name that no file has yet: "Waltz (unreadable).qsf", "Waltz (unreadable 2).qsf".
-static std::string ChoosePathBeside(const std::string& path)
-{
-    const std::string stem = std::filesystem::path(path).replace_extension().string();
-    std::string beside = stem + " (unreadable).qsf";
-    for (int number = 2; GetFileStamp(beside); ++number)
-        beside = stem + " (unreadable " + std::to_string(number) + ").qsf";
-    return beside;
-}
-
 bool SaveSongFile(CSong& song, const std::string& path, std::string& error)
 try {
     const std::vector<std::uint8_t> bytes = SongToBytes(song);
     if (std::string reason; !LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
-        const std::string beside = ChoosePathBeside(path);
+        const std::string beside =
+            NameForUnreadable(std::filesystem::path(path).replace_extension(".qsf").string());
         WriteFile(beside, bytes.data(), bytes.size());
         error = "The saved song would not open again. " + reason +
                 "\nNo file has been replaced. The song as it is now has been kept in " + beside +

@@ -2,6 +2,7 @@
 
 #include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/PlaybackSchedule.h"
+#include "platform/core/File.h"
 
 #include <utility>
 
@@ -12,7 +13,8 @@ enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, System = 0xF0
 
 CMidiSystem::CMidiSystem(std::string configFile)
     : m_file(std::move(configFile)),
-      m_manager(CMidiDeviceConfigManager::LoadOrCreate(m_file, true)),
+      m_manager(CMidiDeviceConfigManager::LoadOrCreate(m_file, true, m_complaint)),
+      m_isFileLeftAlone(!m_complaint.empty() && GetFileStamp(m_file)),
       m_commandWindow(RegisterWindow([this](unsigned, std::intptr_t pitch, std::intptr_t) {
           if (m_commands.run)
               m_commands.run(static_cast<int>(pitch));
@@ -65,7 +67,7 @@ void CMidiSystem::ChooseConfig()
 
 void CMidiSystem::SaveIfModified()
 {
-    if (m_manager->IsModified())
+    if (m_manager->IsModified() && !m_isFileLeftAlone)
         m_manager->SaveToFile(m_file);
 }
 

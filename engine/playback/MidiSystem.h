@@ -57,7 +57,9 @@ public:
     void ActivateConfig(CMidiDeviceConfig& config);
     // Replaces the set-up by another, such as a backup. No song may still point to a device.
     void TakeOver(std::unique_ptr<CMidiDeviceConfigManager> other);
-    // Throws a CFileException when the file cannot be written.
+    // Tells why the user's set-up was not taken from its file; empty if it was.
+    const std::string& GetComplaint() const { return m_complaint; }
+    // Throws a CFileException when the file cannot be written. One that could not be read is left alone.
     void SaveIfModified();
 
 private:
@@ -69,8 +71,10 @@ private:
     bool EndEcho(int key); // false: it did not sound
     void EndEchoes();
 
-    std::string m_file;
+    const std::string m_file;
+    std::string m_complaint;
     std::unique_ptr<CMidiDeviceConfigManager> m_manager;
+    const bool m_isFileLeftAlone;
     bool m_mustChoose = false;
     WindowHandle m_commandWindow;
 

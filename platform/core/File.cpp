@@ -303,6 +303,24 @@ void WriteFile(const std::string& path, const void* data, std::size_t size, Writ
     }
 }
 
+std::string NameForUnreadable(const std::string& path)
+{
+    const std::filesystem::path file(path);
+    const std::string start = (file.parent_path() / file.stem()).string() + " (unreadable";
+    std::string free = start + ")" + file.extension().string();
+    for (int number = 2; GetFileStamp(free); ++number)
+        free = start + " " + std::to_string(number) + ")" + file.extension().string();
+    return free;
+}
+
+std::string SetAsideUnreadable(const std::string& path)
+{
+    const std::string name = NameForUnreadable(path);
+    if (rename(path.c_str(), name.c_str()) != 0)
+        Fail(path);
+    return name;
+}
+
 std::optional<CFileStamp> GetFileStamp(const std::string& path)
 {
     struct stat status;

@@ -39,6 +39,11 @@ enum class WriteSpeed {
 void WriteFile(const std::string& path, const void* data, std::size_t size,
                WriteSpeed speed = WriteSpeed::Safe);
 
+// Returns a name beside the file that no other has yet: "Waltz (unreadable).qsf", "Waltz (unreadable 2).qsf".
+std::string NameForUnreadable(const std::string& path);
+// Gives the file such a name, so that a new one can take its place, and returns it.
+std::string SetAsideUnreadable(const std::string& path);
+
 // Tells whether a file is still the one that was read or written. None when there is no file.
 struct CFileStamp
 {

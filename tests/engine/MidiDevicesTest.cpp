@@ -1,5 +1,6 @@
 #include "engine/model/Song.h"
 #include "engine/model/tracks/TrackList.h"
+#include "engine/playback/MidiSystem.h"
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/RhythmStyle.h"
@@ -189,7 +190,9 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
     midi->SaveToFile(File);
     EXPECT_FALSE(midi->IsModified());
 
-    auto again = CMidiDeviceConfigManager::LoadOrCreate(File, true);
+    std::string complaint;
+    auto again = CMidiDeviceConfigManager::LoadOrCreate(File, true, complaint);
+    EXPECT_EQ(complaint, "");
     again->SelectConfigAtStartUp("Other");
     EXPECT_EQ(again->GetCurrentConfig()->GetName(), "Home");
     EXPECT_EQ(again->Report(), midi->Report());
@@ -221,11 +224,31 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
         auto damaged = bytes;
         damaged[i] ^= 0x81;
         WriteFile(File, damaged.data(), damaged.size());
-        CMidiDeviceConfigManager::LoadOrCreate(File, true)->SelectConfigAtStartUp("Home");
+        complaint.clear();
+        CMidiDeviceConfigManager::LoadOrCreate(File, true, complaint)
+            ->SelectConfigAtStartUp("Home");
+        if (complaint.empty())
+            continue;
+        const std::string kept = TemporaryPath("MidiDevicesTest (unreadable).cfg");
+        EXPECT_EQ(ReadFile(kept), damaged) << complaint;
+        std::filesystem::remove(kept);
     }
     midi->FindDevice("Keyboard")->SetSettings({ .bankSelect = 9 });
     midi->SaveToFile(File);
     EXPECT_FALSE(CMidiDeviceConfigManager::Load(File)) << "no song could be played with it";
+    std::filesystem::remove(File);
+}
+
+TEST(MidiDevices, KeepAFileThatCannotBeReadNow)
+{
+    CTestPorts ports;
+    std::filesystem::create_directory(File); // reading it fails, though it is there
+    std::string complaint;
+    EXPECT_TRUE(CMidiDeviceConfigManager::LoadOrCreate(File, true, complaint));
+    EXPECT_NE(complaint, "");
+    CMidiSystem midi(File);
+    midi.GetManager().MarkModified();
+    EXPECT_NO_THROW(midi.SaveIfModified()) << "it writes to the file";
     std::filesystem::remove(File);
 }
 

@@ -46,6 +46,8 @@ CPlayer::CPlayer() : m_midi(ConfigFile())
         return std::intptr_t{ 0 };
     });
     WatchForInstruments(m_watcher);
+    if (!m_midi.GetComplaint().empty())
+        QTimer::singleShot(0, &m_second, [this] { AfxMessageBox(m_midi.GetComplaint()); });
     if (m_midi.MustChooseConfig())
         QTimer::singleShot(0, &m_second, [] {
             if (CMainWindow* frame = GetProgram()->GetMainWindow())

@@ -114,13 +114,7 @@ void DeleteSeparately(const std::vector<CObject*>& objects)
 
 std::unique_ptr<CMidiDeviceConfigManager> CMidiDeviceConfigManager::Load(const std::string& path)
 {
-    std::vector<std::uint8_t> bytes;
-    try {
-        bytes = ReadFile(path);
-    } catch (const CFileException&) {
-        return nullptr;
-    }
-
+    const std::vector<std::uint8_t> bytes = ReadFile(path);
     CArchive archive(bytes.data(), bytes.size());
     CMidiDeviceConfigManager* manager = nullptr;
     bool whole = false;
@@ -155,9 +149,25 @@ std::unique_ptr<CMidiDeviceConfigManager> CMidiDeviceConfigManager::Load(const s
 }
 
 std::unique_ptr<CMidiDeviceConfigManager>
-CMidiDeviceConfigManager::LoadOrCreate(const std::string& path, bool detectInputs)
+CMidiDeviceConfigManager::LoadOrCreate(const std::string& path, bool detectInputs,
+                                       std::string& complaint)
 {
-    std::unique_ptr<CMidiDeviceConfigManager> manager = Load(path);
+    std::unique_ptr<CMidiDeviceConfigManager> manager;
+    try {
+        manager = Load(path);
+        if (!manager)
+            complaint = "The set-up of your MIDI instruments is damaged, or was saved by a newer "
+                        "version of "
+                        "the program. It has been kept as\n" +
+                        SetAsideUnreadable(path) +
+                        "\nUntil you restore it, the usual set-up is taken.";
+    } catch (const CFileException& failure) {
+        if (failure.cause != CFileException::NotFound)
+            complaint =
+                "The set-up of your MIDI instruments cannot be read now:\n" +
+                std::string(failure.what()) +
+                "\nThe usual set-up is taken until the program ends, and the file stays as it is.";
+    }
     if (!manager)
         manager = Create();
     manager->DetectPorts(detectInputs);

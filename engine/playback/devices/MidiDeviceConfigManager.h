@@ -20,10 +20,12 @@ public:
     void Serialize(CArchive& archive) override;
     CMidiDeviceConfigManager* GetManager() override { return this; }
 
-    // Null when there is no such file, or it is damaged.
+    // Null when the file is damaged or of a newer version. Throws a CFileException when it cannot be read.
     static std::unique_ptr<CMidiDeviceConfigManager> Load(const std::string& path);
-    static std::unique_ptr<CMidiDeviceConfigManager> LoadOrCreate(const std::string& path,
-                                                                  bool detectInputs);
+    // Creates a set-up where there is no file. So it does when the file cannot be taken; the complaint
+    // then tells why, and what became of the file. A damaged one gets another name.
+    static std::unique_ptr<CMidiDeviceConfigManager>
+    LoadOrCreate(const std::string& path, bool detectInputs, std::string& complaint);
     // Throws a CFileException when the file cannot be written; the old one then stays.
     void SaveToFile(const std::string& path);
     bool IsModified() const { return m_modified; }
