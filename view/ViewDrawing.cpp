@@ -336,10 +336,12 @@ void CBVView::paintEvent(QPaintEvent*)
     DrawStaffControls(painter);
     if (!GetCurrentPage())
         return;
+    const bool plays = GetProgram()->GetPlayerView() == this;
     if (GetProgram()->showsPlaybackPlace) {
         PaintStaffMarks(painter);
-        PaintPlaybackArrow(painter);
+        if (!plays) // it would hide the note that sounds
+            PaintPlaybackArrow(painter);
     }
-    if (Setting::ShowVerticalCursor && GetProgram()->GetPlayerView() == this)
+    if (Setting::ShowVerticalCursor && plays)
         PaintCursor(painter);
 }

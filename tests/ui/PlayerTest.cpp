@@ -76,6 +76,29 @@ TEST_F(Player, CursorFollowsTheMusicAndPlayingGoesOnFromThere)
     EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation());
 }
 
+TEST_F(Player, TheArrowAtThePlaceDoesNotCoverTheNoteThatSounds)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    const auto showsArrow = [&] {
+        const QImage image = view->viewport()->grab().toImage();
+        for (int y = 0; y < image.height(); ++y) {
+            for (int x = 0; x < image.width(); ++x) {
+                if (const QColor colour = image.pixelColor(x, y);
+                    colour.green() > colour.red() + 90)
+                    return true;
+            }
+        }
+        return false;
+    };
+    EXPECT_TRUE(showsArrow());
+    Run("StartOrEndPlayback");
+    EXPECT_FALSE(showsArrow());
+    Run("StartOrEndPlayback");
+    EXPECT_TRUE(showsArrow());
+}
+
 // Who plays the last part of a score that is higher than the window goes on seeing it.
 TEST_F(Player, TheStaffThatIsReadStaysInSight)
 {
