@@ -38,11 +38,22 @@ static std::set<const NE::CTrack*> GetAllTracks(const Part& part)
     return tracks;
 }
 
+static constexpr char AllStaves[] = "All Staves";
+
+// What it hides has no notes, or was written for another part and is heard only there.
+static bool ShowsWholeScore(const Part& part)
+{
+    const auto isMissing = [](const NE::CStaffDescription* staff) {
+        return staff->IsHidden() && staff->Plays() && staff->GetTrack()->ContainsNotes();
+    };
+    return std::none_of(part.GetStaves().begin(), part.GetStaves().end(), isMissing);
+}
+
 static std::string NameOf(const Part& part)
 {
     if (!part.GetName().empty())
         return part.GetName();
-    return part.GetVisibleTracks() == GetAllTracks(part) ? "All Staves" : "unnamed part";
+    return ShowsWholeScore(part) ? AllStaves : "unnamed part";
 }
 
 static void ChooseStaves(CBVView& view)
@@ -95,7 +106,7 @@ static void ShowAllStaves(CScoreEdit& edit)
     Part* whole = parts.FindArrangementForTracks(GetAllTracks(edit.part));
     if (!whole) {
         whole = edit.part.Duplicate(edit.undo, &parts);
-        whole->SetName(edit.undo, edit.part.GetName().empty() ? "" : "All Staves", true);
+        whole->SetName(edit.undo, edit.part.GetName().empty() ? "" : AllStaves, true);
         for (NE::CStaffDescription* staff : whole->GetStaves()) {
             if (!staff->IsConductor())
                 staff->SetHidden(edit.undo, false);
@@ -111,6 +122,17 @@ static void Show(CBVView& view, CUndoManager* undo, Part& part)
 {
     view.GetSong()->SetCurrentStaffArrangement(undo, &part);
     part.ApplyPlaybackSettingsToTracks(undo);
+}
+
+// Looks like the first part, which the others were made from, and not like the one that is shown.
+static void MakeWholeScore(CScoreEdit& edit)
+{
+    NE::CListStaffArrangement& parts = edit.song.GetStaffArrangements();
+    auto* whole = new Part(edit.undo, &parts);
+    whole->CopySettingsFrom(edit.undo, *parts.First());
+    whole->AddStavesForAllTracks(edit.undo, edit.song.GetTracks());
+    Show(edit.view, edit.undo, *whole);
+    ChooseStaffSize(edit.song);
 }
 
 static void SelectPart(CBVView& view)
@@ -133,11 +155,11 @@ static void SelectPart(CBVView& view)
     bool anyWhole = false;
     for (const Part* part : parts) {
         names.push_back(NameOf(*part));
-        anyWhole |= part->GetVisibleTracks() == GetAllTracks(*part);
+        anyWhole |= names.back() == AllStaves || part->GetVisibleTracks() == GetAllTracks(*part);
     }
     if (!anyWhole) {
         parts.push_back(nullptr); // made when it is wanted
-        names.push_back("All Staves");
+        names.push_back(AllStaves);
     }
     Part* chosen = view.GetStaffArrangement();
     CForm form("Select Part");
@@ -146,7 +168,7 @@ static void SelectPart(CBVView& view)
         return;
     view.Edit("Select Part", [&](CUndoManager* undo) {
         CScoreEdit edit(view, undo);
-        chosen ? Show(view, undo, *chosen) : ShowAllStaves(edit);
+        chosen ? Show(view, undo, *chosen) : MakeWholeScore(edit);
     });
     AskAboutNewStaves(view);
 }

@@ -157,6 +157,46 @@ TEST_F(StaffCommands, PartsArePreparedForSingersBeginnersAndPianists)
     }
 }
 
+// Not the part that is shown, with more staves.
+TEST_F(StaffCommands, TheWholeScoreCanBeHadBackFromAnyPart)
+{
+    OpenBand();
+    const auto choose = [&](const char* name) {
+        WhenAsked([&](QDialog& dialog) {
+            auto& list = *dialog.findChild<QListWidget*>();
+            const auto found = list.findItems(name, Qt::MatchExactly);
+            ASSERT_EQ(found.size(), 1) << name;
+            list.setCurrentItem(found[0]);
+            dialog.accept();
+        });
+        EXPECT_TRUE(view().SendCommand("SelectPart"));
+    };
+    const QImage picture = Picture();
+    NE::CStaffArrangement& score = *view().GetStaffArrangement();
+    view().GetSong()->GetTracks().AddTrack(nullptr, true, nullptr, false); // without notes
+    view().Edit("Add", [&](CUndoManager* undo) {
+        score.GetList()->SyncWithTracks(undo, view().GetSong()->GetTracks());
+        score.GetLastStaff()->SetHidden(undo, true);
+        score.ClearStaffReferences();
+    });
+    WhenAsked([](QDialog& dialog) {
+        Field<QComboBox>(dialog, "Part").setCurrentIndex(1); // Easy Notes
+        HandleAllEvents();
+        dialog.accept();
+    });
+    view().SendCommand("PrepareSingAlongPart");
+    choose("All Staves");
+    EXPECT_EQ(view().GetStaffArrangement(), &score);
+
+    view().Edit("Hide",
+                [&](CUndoManager* undo) { score.GetLastStaff(true)->SetHidden(undo, true); });
+    choose("Easy Notes");
+    choose("All Staves");
+    EXPECT_NE(view().GetStaffArrangement(), &score);
+    EXPECT_EQ(Staves().size(), 4u);
+    EXPECT_TRUE(Picture() == picture);
+}
+
 // Who has a part to sing from hears the others in the new key too.
 TEST_F(StaffCommands, AllStavesAreTransposedTogetherAlsoHiddenOnes)
 {

@@ -71,7 +71,7 @@ public:
     const CUndoableList<CStaffDescription>& GetStaves() const { return m_staves; }
     CStaffDescription* AddStaff(CUndoManager* undo, CTrack* track, bool after = true,
                                 CStaffDescription* neighbour = nullptr);
-    void AddStavesForAllTracks(CUndoManager* undo, CTrackList& tracks); // No command uses this.
+    void AddStavesForAllTracks(CUndoManager* undo, CTrackList& tracks);
     void RemoveStaff(CUndoManager* undo, CStaffDescription* staff);
     void RemoveAllStaves(CUndoManager* undo);
     // No command uses these two.
