@@ -15,6 +15,9 @@ struct CBoolSetting;
 // command names. In a narrow window whole groups are hidden, the least needed first.
 class CMainToolBar : public QToolBar
 {
+    // findChild tells it from other bars by that.
+    Q_OBJECT
+
 public:
     explicit CMainToolBar(CMainFrame& frame);
     // Shown if the user wants it, over a score and the start page; not over pages of text or the web.

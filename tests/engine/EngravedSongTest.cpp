@@ -12,6 +12,8 @@
 #include "engine/model/SongFile.h"
 #include "tests/engine/MusicText.h"
 
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 using namespace NE;

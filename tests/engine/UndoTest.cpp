@@ -1,6 +1,7 @@
 #include "Undo/src/UndoManager.h"
 #include "Undo/src/UndoableList.h"
 
+#include <algorithm>
 #include <random>
 #include <set>
 #include <sstream>

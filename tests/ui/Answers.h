@@ -24,8 +24,10 @@ inline void HandleAllEvents()
 template <class Control>
 Control& Field(QDialog& dialog, const char* label)
 {
-    for (Control* control : dialog.findChildren<Control*>()) {
-        if (control->accessibleName() == label)
+    // Not findChildren<Control*>, which takes only classes with Q_OBJECT.
+    for (QWidget* widget : dialog.findChildren<QWidget*>()) {
+        auto* control = dynamic_cast<Control*>(widget);
+        if (control && control->accessibleName() == label)
             return *control;
     }
     throw std::runtime_error(std::string("The dialog has no field ") + label);

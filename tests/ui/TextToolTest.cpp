@@ -29,9 +29,9 @@ protected:
     // Null while nothing is typed.
     CEditTextCtl* editor()
     {
-        for (auto* found : view().viewport()->findChildren<CEditTextCtl*>())
+        for (auto* found : view().viewport()->findChildren<QTextEdit*>())
             if (!found->isHidden())
-                return found;
+                return dynamic_cast<CEditTextCtl*>(found);
         return nullptr;
     }
     void Write(const char* text)
