@@ -143,6 +143,24 @@ TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
     EXPECT_EQ(Status(), "Ready");
 }
 
+TEST_F(NotesTool, HiddenRestsAreShownWhateverWasSelected)
+{
+    Play({ "72@0-480 74@960-1920" });
+    const auto isShown = [&] {
+        return view().GetStaffArrangement()->GetHiddenTypes().revealHiddenRests;
+    };
+    Select({ 72 });
+    Do("Rr");
+    EXPECT_TRUE(isShown());
+    Select({ 72 });
+    view().GetScore()->GetSelection().AddNotation(
+        *NE::CollectDescendents<NE::CRest>(*view().GetCurrentPage()).front());
+    view().OnSelectionChanged();
+    Do("Rh"); // the rest among them
+    EXPECT_EQ(view().GetSong()->GetUndoManager()->GetUndoCandidate()->GetDescription(),
+              "Hide Rest");
+}
+
 // It can be bowed or taken away at once, and the arrows lead on.
 TEST_F(NotesTool, NewTieIsSelected)
 {

@@ -227,6 +227,20 @@ void CPaletteMgr::GoUp()
         SwitchToPalette(way->parent);
 }
 
+// For a tool that adds nothing: what it does not edit would keep another tool current.
+static void DeselectOthers(const CTool& tool)
+{
+    if (!tool.GetView())
+        return;
+    const std::vector<const CRuntimeClass*> own = tool.GetSelectableClasses();
+    NE::CSelectedNotationList& selection = tool.GetSelection();
+    for (const NE::CNotation* object : selection.Collect<NE::CNotation>())
+        if (std::none_of(own.begin(), own.end(),
+                         [&](const CRuntimeClass* c) { return object->IsKindOf(*c); }))
+            selection.Remove(*object);
+    tool.GetView()->OnSelectionChanged();
+}
+
 // The tool of the palette becomes the one that adds. What is selected is taken over when it means
 // something to the tool, as notes do to accents; else the next click adds.
 bool CPaletteMgr::ApplyPaletteCommand(const CWay& way, bool typed)
@@ -243,9 +257,9 @@ bool CPaletteMgr::ApplyPaletteCommand(const CWay& way, bool typed)
         tools.selectionMode = way.mode;
         if (mouse.IsAddMode() && !tool.CanAdd())
             mouse.SetMode(CMouseModeMgr::Select);
-        else if (!mouse.IsAddMode() && !tools.ConvertSelection(way.mode) &&
-                 &tools.FindToolForSelection() != &tool && tool.CanAdd())
-            mouse.SetMode(CMouseModeMgr::Add);
+        if (!mouse.IsAddMode() && !tools.ConvertSelection(way.mode) &&
+            &tools.FindToolForSelection() != &tool)
+            tool.CanAdd() ? mouse.SetMode(CMouseModeMgr::Add) : DeselectOthers(tool);
     } else { // the tool that was left no longer says what a click means
         tools.selectionMode = way.mode;
         if (mouse.IsAddMode())
