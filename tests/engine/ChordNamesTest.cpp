@@ -289,8 +289,35 @@ TEST(ChordNames, AreReadAsTheyAreWritten)
     }
     for (const char* text : { "", "H", "C/", "Cmaj7sus", "[ __ ]", "C7 " })
         EXPECT_FALSE(ParseChordName(text)) << text;
-    EXPECT_EQ(CChordName::GetDisplayText("F#m\\maj7"), "F\\076mmaj7");
-    EXPECT_EQ(CChordName::GetDisplayText("Bbo/"), "B\\079\\108");
+}
+
+// Only chords have their signs; other texts stay as they are, on the page and when they are transposed.
+TEST(ChordNames, OtherTextsAreLeftAlone)
+{
+    const struct
+    {
+        const char *text, *shown, *higher; // by a tone
+    } cases[] = {
+        { "F#m\\maj7", "F\\076mmaj7", "G#m\\maj7" },
+        { "Bbo/", "B\\079\\108", "Co/" },
+        { "C/Eo7", "C/E\\1077", "D/F#o7" },
+        { "bbmaj9#11/D", "b\\079maj9\\07611/D", "Cmaj9#11/E" },
+        { "Dm7 G7b9", "Dm7 G7\\0799", "Em7 A7b9" },
+        { "no chord", "no chord", "no chord" },
+        { "Solo", "Solo", "Solo" },
+        { "Coda", "Coda", "Coda" },
+        { "Bass + drums", "Bass + drums", "Bass + drums" },
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(CChordName::GetDisplayText(c.text), c.shown);
+        EXPECT_EQ(TransposeChordName(c.text, 2), c.higher);
+        Music music("1c");
+        CConductor& conductor = *music.song.GetConductor();
+        auto* name = conductor.MakeMark<CEngraveChordName>(nullptr, CLocation());
+        name->SetText(nullptr, c.text);
+        conductor.Transpose(nullptr, 2, 0, 0);
+        EXPECT_EQ(name->GetText(), c.higher);
+    }
 }
 
 }

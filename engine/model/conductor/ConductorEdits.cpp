@@ -9,6 +9,7 @@
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/TieReConnect.h"
 #include "engine/model/tracks/TrackList.h"
+#include "engine/model/values/ChordSymbol.h"
 #include "engine/model/values/Error.h"
 
 #include <algorithm>
@@ -301,14 +302,15 @@ std::size_t TransposeNoteName(std::string& text, std::size_t at, int semitones, 
     return at + name.size();
 }
 
-// "C/Em7" is C minor seventh over E: the bass stands before the quality.
-std::string TransposeChordName(std::string text, int semitones, const CKeyDef& key)
+// The bass stands before the quality, as in "C/Em7", or at the end.
+std::string TransposeChordName(std::string_view name, int semitones, const CKeyDef& key)
 {
-    if (!text.empty() && text[0] >= 'a' && text[0] <= 'g')
+    std::string text(name);
+    if (text[0] >= 'a' && text[0] <= 'g')
         text[0] = static_cast<char>(text[0] - 'a' + 'A');
-    const std::size_t afterRoot = TransposeNoteName(text, 0, semitones, key);
-    if (afterRoot > 0 && afterRoot < text.size() && text[afterRoot] == '/')
-        TransposeNoteName(text, afterRoot + 1, semitones, key);
+    std::size_t behindNote = TransposeNoteName(text, 0, semitones, key);
+    while ((behindNote = text.find('/', behindNote)) != text.npos)
+        behindNote = TransposeNoteName(text, behindNote + 1, semitones, key);
     return text;
 }
 
@@ -328,8 +330,9 @@ void CConductor::Transpose(CUndoManager* undo, int semitones, int firstMeasure, 
     for (int i = firstMeasure; i <= lastMeasure; ++i)
         for (auto* slice = GetConductorMeasure(i)->GetFirstSlice(); slice; slice = slice->GetNext())
             if (auto* chord = slice->FindMark<CEngraveChordName>())
-                chord->SetText(undo,
-                               TransposeChordName(chord->GetText(), semitones, GetKeySignature(i)));
+                chord->SetText(undo, ChangeChordNames(chord->GetText(), [&](std::string_view name) {
+                                   return TransposeChordName(name, semitones, GetKeySignature(i));
+                               }));
     MarkMeasuresForEngravingInAllTracks(undo, firstMeasure, lastMeasure);
 }
 }

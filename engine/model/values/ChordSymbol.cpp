@@ -1,5 +1,6 @@
 #include "engine/model/values/ChordSymbol.h"
 
+#include <algorithm>
 #include <array>
 #include <cctype>
 #include <cstring>
@@ -172,6 +173,37 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
     return {};
 }
 
+// Players read more chords than ParseChordName does, as "Bbmaj9#11/D".
+static bool IsLikeChordName(std::string_view text)
+{
+    static constexpr std::string_view Parts[] = {
+        "maj", "min", "dim", "aug", "sus", "add", "alt", "omit", "no", "ma", "mi", "m",  "+",
+        "-",   "(",   ")",   ",",   "/",   "\\",  "0",   "1",    "2",  "3",  "4",  "5",  "6",
+        "7",   "8",   "9",   "#1",  "#4",  "#5",  "#9",  "b5",   "b6", "b9", "b1", "b3", "b7",
+    };
+    if (TakeNoteName(text, true).empty())
+        return false;
+    for (bool isBehindNote = true; !text.empty();) {
+        std::string_view bass = text.substr(1);
+        if (isBehindNote && text.front() == 'o') {
+            text.remove_prefix(1);
+            isBehindNote = false;
+        } else if (text.front() == '/' && !TakeNoteName(bass, false).empty()) {
+            text = bass;
+            isBehindNote = true;
+        } else {
+            const std::string next = Lower(text.substr(0, 4));
+            const auto* part = std::ranges::find_if(
+                Parts, [&](std::string_view one) { return next.starts_with(one); });
+            if (part == std::end(Parts))
+                return false;
+            text.remove_prefix(part->size());
+            isBehindNote = false;
+        }
+    }
+    return true;
+}
+
 static std::string TransposeNoteName(const std::string& name, int fifths)
 {
     static constexpr std::string_view Letters = "FCGDAEB";
@@ -187,20 +219,37 @@ static std::string TransposeNoteName(const std::string& name, int fifths)
     return letter + (place < 0 ? "b" : place >= 7 ? "#" : "");
 }
 
+std::string ChangeChordNames(const std::string& text,
+                             const std::function<std::string(std::string_view)>& change)
+{
+    std::string changed;
+    for (std::size_t i = 0; i < text.size();) {
+        if (text[i] == ' ') {
+            changed += text[i++];
+            continue;
+        }
+        const std::string_view word = std::string_view(text).substr(i, text.find(' ', i) - i);
+        changed += IsLikeChordName(word) ? change(word) : std::string(word);
+        i += word.size();
+    }
+    return changed;
+}
+
 std::string TransposeChordName(const std::string& text, int fifths)
 {
-    std::string moved;
-    std::string_view rest = text;
-    for (bool isRoot = true; !rest.empty(); isRoot = false) {
-        // The bass may also stand at the end, as in "C7/E"; "7/9" has none.
-        if (isRoot || moved.back() == '/')
-            if (const std::string name = TakeNoteName(rest, isRoot); !name.empty()) {
-                moved += TransposeNoteName(name, fifths);
-                continue;
-            }
-        moved += rest.front();
-        rest.remove_prefix(1);
-    }
-    return moved;
+    return ChangeChordNames(text, [fifths](std::string_view rest) {
+        std::string moved;
+        for (bool isRoot = true; !rest.empty(); isRoot = false) {
+            // The bass may also stand at the end, as in "C7/E"; "7/9" has none.
+            if (isRoot || moved.back() == '/')
+                if (const std::string name = TakeNoteName(rest, isRoot); !name.empty()) {
+                    moved += TransposeNoteName(name, fifths);
+                    continue;
+                }
+            moved += rest.front();
+            rest.remove_prefix(1);
+        }
+        return moved;
+    });
 }
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "engine/model/values/ChordNameDisplayOptions.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,7 +40,9 @@ struct ChordSymbol
 std::string FormatChordName(const ChordSymbol& chord, const CChordNameDisplayOptions& options);
 // Reads whatever the options may have made of a chord. None when anything is left over.
 std::optional<ChordSymbol> ParseChordName(std::string_view text);
-// Moves root and bass along the line of fifths: two up, "C/Em7" is "D/F#m7". What else the text says
-// may be anything.
+// Changes each word that can be read as a chord. What else the text says may be anything.
+std::string ChangeChordNames(const std::string& text,
+                             const std::function<std::string(std::string_view)>& change);
+// Moves root and bass along the line of fifths: two up, "C/Em7" is "D/F#m7".
 std::string TransposeChordName(const std::string& text, int fifths);
 }

@@ -9,6 +9,7 @@
 #include "engine/model/values/ChordSymbol.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace NE {
@@ -68,16 +69,17 @@ std::string CChordName::GetDisplayText(const std::string& text)
         { "\\ma", "ma" }, { "o/", "\\108" }, { "o", "\\107" }, { "#", "\\076" },
         { "b", "\\079" }, { "+", "\\111" },  { "-", "\\110" },
     };
-    std::string shown;
-    for (std::size_t i = 0; i < text.size();) {
-        const Symbol* found = nullptr;
-        for (const Symbol& symbol : symbols)
-            if (!found && text.compare(i, std::strlen(symbol.text), symbol.text) == 0)
-                found = &symbol;
-        shown += found ? found->glyph : std::string(1, text[i]);
-        i += found ? std::strlen(found->text) : 1;
-    }
-    return shown;
+    return ChangeChordNames(text, [](std::string_view name) {
+        std::string shown(1, name.front());
+        for (name.remove_prefix(1); !name.empty();) {
+            const auto* found = std::ranges::find_if(
+                symbols, [&](const Symbol& symbol) { return name.starts_with(symbol.text); });
+            const bool isSymbol = found != std::end(symbols);
+            shown += isSymbol ? found->glyph : std::string(1, name.front());
+            name.remove_prefix(isSymbol ? std::strlen(found->text) : 1);
+        }
+        return shown;
+    });
 }
 
 std::vector<CTextCell::Line> CChordName::GetLines() const
