@@ -143,16 +143,42 @@ void PlaceRestsOnOneLine(CMeasure& measure)
 
 namespace {
 
-// When both voices rest for the same time, one rest in the middle of the staff stands for both.
-void JoinEqualRests(const CChordCell& cell)
+// One rest stands for both: in the middle of the staff, or between the notes that are beamed with it.
+void JoinRests(CRest& upper, CRest& lower)
 {
-    CChord *upper = cell.GetChords()[UpperVoice], *lower = cell.GetChords()[LowerVoice];
-    if (!upper || !lower || !upper->IsRest() || !lower->IsRest() || upper->GetBeamNode() ||
-        lower->GetBeamNode() || upper->durationClass != lower->durationClass ||
-        upper->dots != lower->dots || upper->IsHidden() || lower->IsHidden())
+    const int middle = (upper.step + lower.step) / 2;
+    if (upper.GetBeamNode() || lower.GetBeamNode())
+        upper.step = lower.step = static_cast<std::int16_t>(middle - (middle % 2 == 0));
+    else
+        upper.step = static_cast<std::int16_t>(DefaultSteps[ValueIndex(upper)]);
+    lower.ModifyStateFlags(CNotation::HiddenByLayout, true);
+}
+
+// The upper one wholly above the lower one. A beam would have to move with its rest.
+void KeepApart(CRest& upper, CRest& lower)
+{
+    constexpr int Gap = 1; // in thirds of a step
+    const bool moveUpper = !upper.GetBeamNode() || lower.GetBeamNode();
+    const bool moveLower = !lower.GetBeamNode() || upper.GetBeamNode();
+    while (3 * upper.step + Reaches[ValueIndex(upper)].below + Gap >
+           3 * lower.step - Reaches[ValueIndex(lower)].above) {
+        if (moveUpper)
+            upper.step -= 2;
+        if (moveLower)
+            lower.step += 2;
+    }
+}
+
+void PlaceRestsOfBothVoices(const CChordCell& cell)
+{
+    CRest* upper = As<CRest>(cell.GetChords()[UpperVoice]);
+    CRest* lower = As<CRest>(cell.GetChords()[LowerVoice]);
+    if (!upper || !lower || upper->IsHidden() || lower->IsHidden())
         return;
-    static_cast<CRest*>(upper)->step = static_cast<std::int16_t>(DefaultSteps[ValueIndex(*upper)]);
-    lower->ModifyStateFlags(CNotation::HiddenByLayout, true);
+    if (upper->durationClass == lower->durationClass && upper->dots == lower->dots)
+        JoinRests(*upper, *lower);
+    else
+        KeepApart(*upper, *lower);
 }
 }
 
@@ -190,7 +216,7 @@ void PlaceRests(CMeasure& measure)
     for (CRestQueue& queue : queues)
         queue.SettleAlone();
     for (CChordCell* cell : ChordCells(measure))
-        JoinEqualRests(*cell);
+        PlaceRestsOfBothVoices(*cell);
 }
 
 void HideRests(CMeasure& measure, const CTrackMeasure& source, const CEngravingFilter& filter)

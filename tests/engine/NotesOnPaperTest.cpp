@@ -206,6 +206,32 @@ TEST(NotesOnPaper, TwoVoicesShareEqualRests)
     EXPECT_TRUE(lower.IsHidden());
 }
 
+// One stands for both, or each can be read by itself.
+TEST(NotesOnPaper, RestsOfTwoVoicesAreNeverOverEachOther)
+{
+    const struct
+    {
+        const char* notes;
+        std::size_t shown; // at the start
+    } cases[] = {
+        { "3(8r 8g 8f) // 3(8r 4a,)", 1 },
+        { "16r 16g 16f 16g 4g 2g // 16r 16a, 16g, 16a, 4a, 2a,", 1 },
+        { "3(8r 8g 8f) // 4r 4a, 2a,", 2 },
+        { "3(8r 8b, 8b,) // 16r 16g' 16f' 16g' 4g' 2g'", 2 }, // the voices cross
+    };
+    for (const auto& c : cases) {
+        Paper paper(c.notes);
+        std::vector<CRect> rests;
+        for (const CChord* chord : paper.Measure(0).FindChordCell(CSlice())->GetChords())
+            if (chord && !chord->IsHidden())
+                rests.push_back(paper.Of(*chord));
+        ASSERT_EQ(rests.size(), c.shown) << c.notes;
+        if (rests.size() == 2) {
+            EXPECT_LT(rests[0].bottom, rests[1].top) << c.notes;
+        }
+    }
+}
+
 TEST(NotesOnPaper, RestsStandOnTheOnlyLine)
 {
     Paper paper("4b 4r 2r");
