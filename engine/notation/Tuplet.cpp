@@ -5,6 +5,7 @@
 #include "engine/notation/ChordCell.h"
 #include "engine/notation/Measure.h"
 #include "engine/notation/StaffRow.h"
+#include "engine/notation/marks/Ornament.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -66,20 +67,31 @@ void CTuplet::ComputeBracket(CNotateDC& dc)
     const int side = m_above ? -1 : 1;
     const int staffEdge = m_above ? 0 : (m_measure.GetRow().GetLineCount() - 1) * 64;
 
-    // How far out a chord reaches; all stays outside the staff.
-    const auto edgeOf = [&](const CChord& chord) {
-        const auto extent =
-            chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
-        const int edge = m_above ? extent.top : extent.bottom;
-        return (edge - staffEdge) * side < 0 ? staffEdge : edge;
-    };
     const auto xOf = [&](const CChord& chord, int side) {
         return m_bracket
                    ? chord.GetCell().GetXInMeasure() + chord.xOffset + side * dc.NoteHeadRightHalf
                    : chord.GetStemX(dc);
     };
-    m_from = { xOf(first, -1), edgeOf(first) };
-    m_to = { xOf(last, 1), edgeOf(last) };
+    m_from.x = xOf(first, -1);
+    m_to.x = xOf(last, 1);
+    const int halfNumber = dc.GetMusicNumberRect(m_number).Width() / 2 + dc.NoteHeadThird;
+    // A number without a bracket also stands beside the sign of an ornament.
+    const auto isUnder = [&](const CChord& chord, const CRect& sign) {
+        const int middle = (m_from.x + m_to.x) / 2 - chord.GetCell().GetXInMeasure();
+        return m_bracket || (sign.left < middle + halfNumber && sign.right > middle - halfNumber);
+    };
+    // How far out a chord reaches; all stays outside the staff.
+    const auto edgeOf = [&](const CChord& chord) {
+        const auto extent =
+            chord.GetVerticalExtent(dc, { .articulation = true, .fingering = true });
+        int edge = m_above ? extent.top : extent.bottom;
+        const CRect sign = chord.GetOrnament() ? chord.GetOrnament()->GetRect(dc) : CRect();
+        if (!sign.IsEmpty() && isUnder(chord, sign))
+            edge = m_above ? std::min(edge, sign.top) : std::max(edge, sign.bottom);
+        return (edge - staffEdge) * side < 0 ? staffEdge : edge;
+    };
+    m_from.y = edgeOf(first);
+    m_to.y = edgeOf(last);
 
     // As gentle as a beam.
     constexpr int Steepest = 15, Flattest = 6, HighestRise = 64;

@@ -1,5 +1,7 @@
+#include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/System.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
@@ -15,6 +17,7 @@
 #include "engine/notation/Tie.h"
 #include "engine/notation/Tuplet.h"
 #include "engine/notation/marks/Articulation.h"
+#include "engine/notation/marks/Ornament.h"
 #include "tests/engine/Music.h"
 
 #include <gtest/gtest.h>
@@ -229,6 +232,38 @@ TEST(NotesOnPaper, RestsOfTwoVoicesAreNeverOverEachOther)
         if (rests.size() == 2) {
             EXPECT_LT(rests[0].bottom, rests[1].top) << c.notes;
         }
+    }
+}
+
+TEST(NotesOnPaper, SignsOfOrnamentsKeepClearOfTupletsAndBeams)
+{
+    using O = CEngraveOrnament;
+    const struct
+    {
+        const char* notes;
+        int at, type;
+        bool lower = false;
+    } cases[] = {
+        { "3(8e 8f 8g) 4e 2g", 160, O::Trill },
+        { "3(4e 4f 4g) 2g", 320, O::TurnAtNote },
+        { "2r 2r // 3(4e 4e 4e) 2g", 320, O::MordentUp, true },
+        { "4d''~ 8.d'' 32c'' 32d'' 2d // 2d' 2d", 0, O::TrillWithWavyLine },
+    };
+    for (const auto& c : cases) {
+        Paper paper(c.notes);
+        ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+            nullptr, *paper.track, CLocation(0, c.at), { .type = c.type, .lowerVoice = c.lower }))
+            << c.notes;
+        paper.LayOut();
+        const auto signs = CollectDescendents<COrnament>(*paper.score.GetPages().front());
+        ASSERT_FALSE(signs.empty()) << c.notes;
+        CRect sign = paper.Of(*signs.front());
+        for (const CTuplet* tuplet : paper.Measure(0).GetTuplets())
+            EXPECT_FALSE(sign.Intersects(paper.Of(*tuplet))) << c.notes;
+        if (c.type == O::TrillWithWavyLine)
+            sign.bottom = sign.Center().y; // the line
+        for (const CBeam* beam : paper.Measure(0).GetBeams())
+            EXPECT_FALSE(sign.Intersects(paper.Of(*beam))) << c.notes;
     }
 }
 

@@ -12,6 +12,7 @@
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
+#include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
 #include "engine/notation/VerticalMeasure.h"
 
@@ -23,6 +24,8 @@
 namespace NE {
 
 TRANSIENT_CLASS(COrnament, CNotationLinkedToEngrave)
+
+static constexpr int TrillSign = 179;
 
 COrnament::COrnament(CChord& chord, CEngraveOrnament& engrave) : m_chord(chord)
 {
@@ -55,6 +58,32 @@ int COrnament::GetEdge(CNotateDC& dc) const
     return below ? std::max({ extent.bottom + Gap, arc.bottom + Gap,
                               dc.StaffHeight - CNotateDC::OrnamentLimit })
                  : std::min({ extent.top - Gap, arc.top - Gap, int(CNotateDC::OrnamentLimit) });
+}
+
+// The line of a trill goes on, at half the height of the sign, over the notes behind its chord.
+int COrnament::GetEdgeUnderLine(CNotateDC& dc) const
+{
+    constexpr int Gap = 44;
+    const int lineHeight = dc.GetGlyphRect(0, 0, TrillSign).Height() / 2;
+    const bool below = m_chord.GetVoice() == LowerVoice;
+    const CStaffRow& row = m_chord.GetCell().GetMeasure()->GetRow();
+    const CVerticalMeasure* column = &m_chord.GetVerticalMeasure();
+    const CSystem* system = column->system;
+    const CLocation start = m_chord.GetCell().GetLocation();
+    const CLocation& end = GetEngraveOrnament()->GetEndLocation();
+    int edge = GetEdge(dc);
+    for (; column && column->system == system && CLocation(column->GetNumber()) < end;
+         column = column->GetNextVerticalMeasure())
+        if (const CMeasure* measure = row.FindMeasure(column->GetNumber()))
+            ForEachChord(*measure, [&](const CChord& chord) {
+                const CLocation at = chord.GetCell().GetLocation();
+                if (at <= start || at >= end || chord.IsHidden())
+                    return;
+                const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
+                edge = below ? std::max(edge, extent.bottom + Gap - lineHeight)
+                             : std::min(edge, extent.top - Gap + lineHeight);
+            });
+    return edge;
 }
 
 std::string COrnament::GetTypeName() const
@@ -156,13 +185,12 @@ bool COrnament::IsShown() const
 
 void COrnament::DrawTrill(CNotateDC& dc, int y, int length, AccidentalCode accidental) const
 {
-    constexpr int Sign = 179;
     const bool wave =
         GetEngraveOrnament()->GetOrnamentType() == CEngraveOrnament::TrillWithWavyLine;
     const int x = m_chord.xOffset - dc.NoteHeadWidth / 2;
     int shortest = dc.MinTrillWave;
     if (!IsContinuation())
-        shortest += dc.GetGlyphRect(0, 0, Sign).right + dc.NoteHeadThird;
+        shortest += dc.GetGlyphRect(0, 0, TrillSign).right + dc.NoteHeadThird;
     if (accidental != AccidentalNone)
         shortest += dc.NoteHeadWidth;
     dc.DrawTrill(x, y, accidental, std::max(length + dc.NoteHeadWidth / 2, shortest), wave,
@@ -194,7 +222,9 @@ void COrnament::DrawSign(CNotateDC& dc, int length) const
     const CEngraveOrnament* engrave = GetEngraveOrnament();
     if (!engrave || !m_chord.GetFirstNoteHead() || !IsShown())
         return;
-    const int type = engrave->GetOrnamentType(), edge = GetEdge(dc);
+    const int type = engrave->GetOrnamentType();
+    const bool hasLine = type == CEngraveOrnament::TrillWithWavyLine && length > 0;
+    const int edge = hasLine ? GetEdgeUnderLine(dc) : GetEdge(dc);
     if (type == CEngraveOrnament::ArpeggioUp || type == CEngraveOrnament::ArpeggioDown)
         DrawArpeggio(dc);
     else if (m_chord.GetVoice() == LowerVoice)

@@ -45,7 +45,8 @@ private:
     void DrawOver(CNotateDC& dc, int y, int length) const;
     void DrawTrill(CNotateDC& dc, int y, int length, AccidentalCode accidental) const;
     bool IsShown() const;
-    int GetEdge(CNotateDC& dc) const;   // of what it must stand beyond
+    int GetEdge(CNotateDC& dc) const; // of what it must stand beyond
+    int GetEdgeUnderLine(CNotateDC& dc) const;
     int GetLength(CNotateDC& dc) const; // from the chord to the ornament's end in this system
 
     CChord& m_chord;
