@@ -268,15 +268,15 @@ CPoint CSystem::GetHandlePosition(CNotateDC& dc, int handle) const
     return { -3 * dc.NoteHeadWidth - size.cx / 2, last ? last->GetBottom(dc) : 0 };
 }
 
-// Coils of half a staff's height, from the bottom upwards.
+// Coils of half a staff's height, from the bottom upwards, that hang between the outer staves.
 void CSystem::DrawSpanSpring(CNotateDC& dc) const
 {
     const CStaff *first = GetFirstVisibleStaff(), *last = FindLastVisibleStaff(*this);
     if (first == last)
         return;
     constexpr int Coil = 2 * 64;
-    const int bottom = last->GetBottom(dc);
-    const int span = GetStoredStaffSpan() ? GetStoredStaffSpan() : bottom - first->GetTop();
+    const int top = first->GetTop(), bottom = last->GetBottom(dc);
+    const int span = GetStoredStaffSpan() ? GetStoredStaffSpan() : bottom - top;
     const int coils = (span - 2 * Coil) / Coil;
     if (coils <= 0)
         return;
@@ -285,16 +285,20 @@ void CSystem::DrawSpanSpring(CNotateDC& dc) const
     int y = origin.y + bottom - (span - coils * Coil) / 2;
     std::vector<CPoint> path;
     for (int i = 0; i < coils; ++i, y -= Coil) {
-        const int top = y - 14 * Coil / 8;
-        path.insert(path.end(), { { x, y }, { x - bulge, y }, { x - bulge, top }, { x, top } });
+        const int end = y - 14 * Coil / 8;
+        path.insert(path.end(), { { x, y }, { x - bulge, y }, { x - bulge, end }, { x, end } });
         if (i + 1 < coils)
-            path.insert(path.end(), { { x + bulge, top }, { x + bulge, y - 7 * Coil / 8 } });
+            path.insert(path.end(), { { x + bulge, end }, { x + bulge, y - 7 * Coil / 8 } });
     }
     CDrawModeGuard guard(dc);
     dc.SetDrawMode(CNotateDC::Logical);
     dc.DC->SetViewportOrg({ dc.OriginX, dc.OriginY });
     dc.DC->SelectObject(CPen{ PS_SOLID, 1, IsSelected() ? RGB(0, 0, 255) : RGB(255, 0, 0) });
     dc.DC->PolyBezier(path);
+    const CPoint hook{ x, origin.y + top };
+    dc.DC->Line(hook, path.back());
+    dc.DC->Line(hook, { origin.x, hook.y });
+    dc.DC->Line({ x, origin.y + bottom }, path.front());
 }
 
 void CSystem::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int handle)
