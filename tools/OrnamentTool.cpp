@@ -149,28 +149,6 @@ void AddTo(CUndoManager* undo, NE::CTrack& track, const NE::CLocation& location,
         NE::Refuse(WhyNot());
 }
 
-bool COrnamentTool::Add(const CPlace& place)
-{
-    const NE::CChord* chord = place.FindChord();
-    if (!chord || chord->IsRest()) {
-        ShowStatus("Click a note that is to have the ornament.");
-        return false;
-    }
-    const NE::CNotationPtr handle(*chord);
-    const NE::CLocation location = chord->GetLocation();
-    const NE::CLocation end =
-        place.track.GetConductor()->OffsetLocationByTicks(location, chord->duration);
-    const int voice = chord->GetVoice();
-    const bool added = Edit(std::string("Add ") + kind.title, [&](CUndoManager* undo) {
-        AddTo(undo, place.track, location, end, voice, kind.type);
-    });
-    if (const auto* now = added ? handle.Get<NE::CChord>() : nullptr; now && now->GetOrnament())
-        Select({ now->GetOrnament() });
-    return true;
-}
-
-// -- Ornaments of selected notes --------------------------------------------------------------
-
 struct CRun
 {
     NE::CTrack* track;
@@ -203,6 +181,30 @@ std::vector<CRun> FindRuns(Notes notes, bool join)
     }
     return runs;
 }
+
+bool COrnamentTool::Add(const CPlace& place)
+{
+    const NE::CChord* chord = place.FindChord();
+    if (!chord || chord->IsRest()) {
+        ShowStatus("Click a note that is to have the ornament.");
+        return false;
+    }
+    Notes notes;
+    for (const NE::CNoteHead* head : NE::CChain(chord->GetFirstNoteHead()))
+        notes.push_back(head->GetEngraveNote()->GetFirstPieceOfEvent());
+    const CRun run = FindRuns(notes, false).back(); // a tied note has its ornament where it begins
+    const bool added = Edit(std::string("Add ") + kind.title, [&](CUndoManager* undo) {
+        AddTo(undo, *run.track, run.start, run.end, run.voice, kind.type);
+    });
+    const NE::CChord* now = added ? place.view.GetScore()->FindChord(run.track, run.start.measure,
+                                                                     run.start.slice, run.voice)
+                                  : nullptr;
+    if (now && now->GetOrnament())
+        Select({ now->GetOrnament() });
+    return true;
+}
+
+// -- Ornaments of selected notes --------------------------------------------------------------
 
 // With short notes among them, notes that follow each other are one ornament, written out.
 bool HasShortNote(const Notes& notes)

@@ -11,6 +11,7 @@
 #include "engine/notation/Tie.h"
 #include "engine/notation/marks/Articulation.h"
 #include "engine/notation/marks/FreeText.h"
+#include "engine/notation/marks/Ornament.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/frame/MouseModeMgr.h"
 #include "tools/frame/PaletteMgr.h"
@@ -92,6 +93,22 @@ TEST_F(Tools, AccentsAreAddedByClicksAndUndone)
     EXPECT_EQ(Signs(), "- - - - - ");
     view().SendCommand("Redo");
     EXPECT_EQ(Signs(), "- 3 - - - ");
+}
+
+TEST_F(Tools, AnOrnamentOfATiedNoteStandsWhereTheNoteBegins)
+{
+    Play({ "76@0-1920 79@1920-3840 60@960-2880" });
+    Type("O");
+    const auto chords = Chords();
+    const auto tied = std::ranges::find_if(chords, [](const NE::CChord* chord) {
+        return chord->GetVoice() == NE::LowerVoice && chord->GetMeasureNumber() == 1;
+    });
+    Click(*(*tied)->GetFirstNoteHead());
+    const auto signs = NE::CollectDescendents<NE::COrnament>(*view().GetCurrentPage());
+    ASSERT_FALSE(signs.empty()) << Status();
+    EXPECT_EQ(signs.front()->GetChord().GetLocation(), NE::CLocation(0, 960));
+    EXPECT_EQ(signs.front()->GetChord().GetFirstNoteHead()->GetPitch(), 60);
+    EXPECT_TRUE(signs.front()->IsSelected());
 }
 
 TEST_F(Tools, UndoAndRedoBringBackWhatStoodAroundTheScore)
