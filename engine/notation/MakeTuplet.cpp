@@ -3,6 +3,7 @@
 #include "engine/engrave/NoteEdits.h"
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/Tuplets.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackAttacks.h"
@@ -110,25 +111,6 @@ Span WidenToTuplets(Span span, const CTrackMeasure& measure, int voice)
     return span;
 }
 
-// A note that is not selected and ends inside the tuplet has to begin there too.
-Span WidenToHeldNotes(Span span, const CTrackMeasure& measure, const std::vector<Member>& members)
-{
-    const int voice = members.front().chord->GetVoice();
-    const CLocation start = measure.GetLocation(CSlice(span.start)),
-                    end = measure.GetLocation(CSlice(span.end));
-    for (const CEngraveNote* piece : CollectNotesInRange(*measure.GetTrack(), start, end)) {
-        const CEngraveNote* note = piece->GetFirstPieceOfEvent();
-        if (piece->GetVoice() != voice || note->GetLocation() >= start ||
-            note->GetNotatedEnd() <= start || note->GetNotatedEnd() >= end ||
-            std::ranges::count(members, note, &Member::note))
-            continue;
-        if (note->GetLocation().measure != start.measure)
-            RefuseGroup();
-        span.start = std::min(span.start, note->GetLocation().slice.ToUnits());
-    }
-    return span;
-}
-
 // Returns the shortest plain value around the span that keeps to the beats, or else the span itself if
 // that does, as a beat of 6/8.
 Span WidenToMeter(Span span, const CMeterDef& meter)
@@ -139,20 +121,46 @@ Span WidenToMeter(Span span, const CMeterDef& meter)
         if (start + length >= span.end && CSlice(start).FitsMetricGrid(length, meter))
             return { start, start + length };
     }
-    if (!CSlice(span.start).FitsMetricGrid(span.end - span.start, meter))
+    if (!CSlice(span.start).FitsMetricGrid(span.end - span.start, meter) ||
+        meter.IsIrregularSpan(CSlice(span.start), CSlice(span.end)))
         RefuseGroup();
     return span;
+}
+
+// Notes that are not selected keep their rhythm, except in tuplets that the selection has a part of.
+void CheckLeavesOthersAlone(const Span& span, const Span& ownTuplets, const CTrackMeasure& measure,
+                            const std::vector<Member>& members)
+{
+    const int voice = members.front().chord->GetVoice();
+    const CLocation start = measure.GetLocation(CSlice(span.start)),
+                    end = measure.GetLocation(CSlice(span.end));
+    std::set<CLocation> selected;
+    for (const Member& member : members)
+        if (member.note)
+            selected.insert(GetWrittenSpan(*member.note).start);
+    const CGraceNoteGroups graceNotes(measure); // these go along
+    for (const CEngraveNote* piece : CollectNotesInRange(*measure.GetTrack(), start, end)) {
+        const CWrittenSpan note = GetWrittenSpan(*piece->GetFirstPieceOfEvent());
+        const CTrackMeasureZone* zone = piece->GetZone();
+        const bool isInOwnTuplet = zone && zone->IsTuplet() &&
+                                   zone->GetStart().ToUnits() >= ownTuplets.start &&
+                                   zone->GetStart().ToUnits() < ownTuplets.end;
+        if (piece->GetVoice() == voice && !selected.contains(note.start) && !isInOwnTuplet &&
+            !graceNotes.IsGraceNote(*piece) && (note.start >= start || note.end < end))
+            RefuseGroup();
+    }
 }
 
 Span FindTupletSpan(const std::vector<Member>& members, const CTrackMeasure& measure)
 {
     const int voice = members.front().chord->GetVoice();
-    Span span = GetSelectedSpan(members, measure), before;
+    const Span ownTuplets = WidenToTuplets(GetSelectedSpan(members, measure), measure, voice);
+    Span span = ownTuplets, before;
     do {
         before = span;
-        span = WidenToTuplets(span, measure, voice);
-        span = WidenToMeter(WidenToHeldNotes(span, measure, members), measure.GetMeter());
+        span = WidenToTuplets(WidenToMeter(span, measure.GetMeter()), measure, voice);
     } while (span.start != before.start || span.end != before.end);
+    CheckLeavesOthersAlone(span, ownTuplets, measure, members);
     return span;
 }
 
