@@ -153,6 +153,71 @@ int GetWrittenLength(const CEngraveNote& note)
     return ornament ? ornament->GetSpanTicks() : note.GetNotatedDurationTicks(false);
 }
 
+// -- Two voices -----------------------------------------------------------------------------------
+namespace {
+
+struct CStretch
+{
+    CLocation start, end;
+    int lowest = 127, highest = 0;
+};
+
+void SetVoiceOfStretch(CUndoManager* undo, CTrack& track, const CStretch& stretch, int voice)
+{
+    int split = voice == LowerVoice ? stretch.highest : stretch.lowest;
+    // Ornaments are never in the lower voice.
+    int lowest = 127, highest = 0;
+    if (voice && GetOrnamentPitchRange(track, stretch.start, stretch.end, lowest, highest))
+        split = std::min(split, voice == LowerVoice ? lowest - 1 : lowest);
+    SetVoiceOfRange(track, undo, stretch.start, stretch.end, split, voice, true);
+    track.MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
+}
+
+// Where there are two voices, a longer note goes on in its own, and all that sounds there takes the
+// other one.
+void MakeRoomForVoice(CUndoManager* undo, const CEngraveNote& note, const CLocation& end)
+{
+    const int voice = note.GetLastPieceOfEvent()->GetVoice();
+    const int none = voice == LowerVoice ? -1 : 128;
+    CStretch stretch{ note.GetNotatedEnd(), end, none, none };
+    if (voice == SingleVoice || end <= stretch.start)
+        return;
+    for (const CEngraveNote* other : CollectNotesInRange(*note.GetTrack(), stretch.start, end))
+        stretch.end = std::max(stretch.end, GetWrittenSpan(*other).end);
+    SetVoiceOfStretch(undo, *note.GetTrack(), stretch, voice);
+}
+
+bool HasNotes(const CTrackMeasure& measure, const CSlice& start, const CSlice& end, int voice)
+{
+    for (const auto* slice = measure.FindFirstSliceAtOrAfter(start);
+         slice && slice->GetPosition() < end; slice = slice->GetNext())
+        if (slice->HasNoteInVoice(voice, false))
+            return true;
+    return false;
+}
+
+// Behind a shorter note its voice may have nothing left, and the other one is a single voice again.
+void GiveUpVoice(CUndoManager* undo, const CEngraveNote& note, const CLocation& formerEnd)
+{
+    const CTrack& track = *note.GetTrack();
+    const CLocation end = note.GetNotatedEnd();
+    if (note.GetVoice() == SingleVoice)
+        return;
+    for (CLocation from = end; from < formerEnd; from = CLocation(from.measure + 1)) {
+        CTrackMeasure* measure = track.FindTrackMeasure(from.measure);
+        const CSlice to = measure ? measure->GetVoiceSplitAt(from.slice).second : from.slice;
+        if (to <= from.slice || HasNotes(*measure, from.slice, to, note.GetVoice()))
+            continue;
+        const auto others = CollectNotesInRange(track, from, measure->GetLocation(to));
+        const bool isCut = std::ranges::any_of(others, [&](const CEngraveNote* other) {
+            return !from.slice.IsZero() && GetWrittenSpan(*other).start < from;
+        });
+        if (!isCut)
+            measure->CombineVoicesInRange(undo, from.slice, to, true);
+    }
+}
+}
+
 // -- Times ----------------------------------------------------------------------------------------
 
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks)
@@ -173,7 +238,10 @@ void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks)
     if (auto* record = note.GetSlice()->GetVoice(note.GetVoice());
         record && record->GetCollapsedTieLength())
         record->SetCollapsedTieLength(undo, 0);
+    MakeRoomForVoice(undo, note, end);
+    const CLocation formerEnd = note.GetNotatedEnd();
     note.SetNotatedDuration(undo, ticks, CEngraveNote::Release::Keep);
+    GiveUpVoice(undo, note, formerEnd);
 }
 
 CEngraveNote& MoveWrittenStart(CUndoManager* undo, CEngraveNote& note, const CLocation& start,
@@ -215,16 +283,6 @@ void MakeChord(CUndoManager* undo, const std::vector<CEngraveNote*>& notes, cons
 }
 
 // -- Voices that fall silent ----------------------------------------------------------------------
-
-static bool HasNotes(const CTrackMeasure& measure, const CSlice& start, const CSlice& end,
-                     int voice)
-{
-    for (const auto* slice = measure.FindFirstSliceAtOrAfter(start);
-         slice && slice->GetPosition() < end; slice = slice->GetNext())
-        if (slice->HasNoteInVoice(voice, false))
-            return true;
-    return false;
-}
 
 CTwoVoices::CTwoVoices(const std::vector<CEngraveNote*>& notes)
 {
@@ -543,12 +601,6 @@ void MoveNotesToTrack(CUndoManager* undo, const std::vector<CEngraveNote*>& sele
 // -- Voices ---------------------------------------------------------------------------------------
 namespace {
 
-struct CStretch
-{
-    CLocation start, end;
-    int lowest = 127, highest = 0;
-};
-
 bool CanBeOneVoice(const CTrack& track, const CStretch& stretch)
 {
     const auto notes = CollectNotesInRange(track, stretch.start, stretch.end);
@@ -606,13 +658,7 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
         if (voice == SingleVoice && !CanBeOneVoice(*track, stretch))
             Refuse("One voice has a triplet there and the other has not: they cannot be written as "
                    "one.");
-        int split = voice == LowerVoice ? stretch.highest : stretch.lowest;
-        // Ornaments are never in the lower voice.
-        int lowest = 127, highest = 0;
-        if (voice && GetOrnamentPitchRange(*track, stretch.start, stretch.end, lowest, highest))
-            split = std::min(split, voice == LowerVoice ? lowest - 1 : lowest);
-        SetVoiceOfRange(*track, undo, stretch.start, stretch.end, split, voice, true);
-        track->MarkMeasuresChanged(stretch.start.measure, stretch.end.measure);
+        SetVoiceOfStretch(undo, *track, stretch, voice);
     }
     if (voice != SingleVoice) {
         GiveTuplets(undo, tuplets, voice);

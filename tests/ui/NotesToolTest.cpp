@@ -505,6 +505,46 @@ TEST_F(NotesTool, ALongerNoteStopsAtItsOwnPitch)
     EXPECT_EQ(Notes(), "72@0+960 74@480+480 72@960+960");
 }
 
+// Made longer or shorter, it looks as if it had been played so.
+TEST_F(NotesTool, NotesOfAnyLengthStayInTheirVoice)
+{
+    const char* const quarters = "72@0-480 74@480-960 76@960-1440 77@1440-1920 ";
+    const struct
+    {
+        const char* others;
+        int pitch;
+        const char *shorter, *longer, *lengthen, *shorten;
+        int times = 1;
+    } cases[] = {
+        { quarters, 60, "60@0-960", "60@0-1440", ".", "0." },
+        { quarters, 60, "60@0-960", "60@0-1920", "11", "22" },
+        { quarters, 60, "60@0-960", "60@0-1440", "d+Right", "d+Left", 4 },
+        { "72@0-480 74@480-960 76@960-1920 ", 60, "60@0-960", "60@0-1440", ".", "0." },
+        { "72@0-480 74@480-960 ", 60, "60@0-960", "60@0-1440", ".", "0." },
+        { "72@0-480 74@480-960 55@960-1440 76@960-1440 ", 60, "60@0-960", "60@0-1440", ".", "0." },
+        { "60@0-480 62@480-960 64@960-1920 ", 76, "76@0-960", "76@0-1440", ".", "0." },
+        { "72@0-480 74@480-960 76@960-1920 77@1920-3840 ", 60, "60@0-960", "60@0-2880", "11.",
+          "220." },
+        { "72@0-480 74@480-960 76@960-1120 77@1120-1280 79@1280-1440 ", 60, "60@0-960", "60@0-1440",
+          ".", "0." },
+    };
+    const auto written = [&] { return NE::ToText(*view().GetScore(), &Hand(1)); };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.others) + c.lengthen);
+        Play({ std::string(c.others) + c.longer });
+        const std::string longer = written();
+        Play({ std::string(c.others) + c.shorter });
+        const std::string shorter = written();
+        Select({ c.pitch });
+        for (int i = 0; i < c.times; ++i)
+            Do(c.lengthen);
+        EXPECT_EQ(written(), longer);
+        for (int i = 0; i < c.times; ++i)
+            Do(c.shorten);
+        EXPECT_EQ(written(), shorter);
+    }
+}
+
 TEST_F(NotesTool, TupletTakesTheStretchThatHoldsTheSelection)
 {
     const char* const eighths = "72@0-240 74@240-480 76@480-720 60@960-1920";
