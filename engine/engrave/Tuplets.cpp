@@ -248,18 +248,19 @@ void CTrackMeasureZone::DivideTuplet(CUndoManager* undo)
     if (!IsTuplet())
         return;
     CTrackMeasure* measure = GetTrackMeasure();
-    const int half = (GetEnd().ToUnits() - m_start.ToUnits()) / 2;
+    const CSlice end = GetEnd();
+    const int half = (end.ToUnits() - m_start.ToUnits()) / 2;
     const CLocation middle = measure->GetLocation(m_start.AddUnits(half));
     const CTrack& track = *measure->GetTrack();
     const auto* ornament = FindEngraveOrnamentAt(track, middle, false, nullptr, m_voiceKind);
-    bool isCut =
-        ornament && ornament->GetStartLocation() < middle && middle < ornament->GetEndLocation();
-    for (const CEngraveNote* note :
-         CollectNotesInRange(track, measure->GetLocation(m_start), middle))
-        isCut |= note->GetZone() == this && note->GetNotatedEnd() > middle;
-    if (isCut)
-        Refuse("A note of the tuplet lasts across its middle.");
+    if (ornament && ornament->GetStartLocation() < middle && middle < ornament->GetEndLocation())
+        Refuse("An ornament of the tuplet lasts across its middle.");
+    constexpr int Shortest = 60;
+    if (half < Shortest)
+        Refuse("The notes of the tuplet are too short to be divided.");
     new CTrackMeasureZone(undo, measure, middle.slice, m_voiceKind, m_tupletKind);
+    // What lasts across the middle is tied there.
+    measure->RefreshRange(undo, m_start, end);
     measure->SetNeedsEngraving(undo);
 }
 

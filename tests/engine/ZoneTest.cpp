@@ -214,6 +214,8 @@ TEST(Tuplets, DivideAndCombine)
         measure.CombineTuplets(nullptr, measure.GetFirstZone(), measure.GetFirstZone()->GetNext()),
         CNotationException);
     EXPECT_EQ(GetLastWarning().number, 10220);
+    measure.SetZoneTuplet(nullptr, 0, 3, CSlice(960), CSlice(1020), false, false);
+    EXPECT_THROW(measure.FindZone(0, CSlice(960))->DivideTuplet(nullptr), CNotationException);
 }
 
 TEST(Tuplets, GoWhenNothingUsesThem)

@@ -131,16 +131,20 @@ TEST_F(NotesTool, WritesWhatIsTyped)
     }
 }
 
-TEST_F(NotesTool, TupletsAreDividedWhereNoNoteIsCut)
+// What lasts across the middle is tied there.
+TEST_F(NotesTool, TupletsAreDividedAndJoined)
 {
-    Play({ "72@0-160 74@160-320 76@320-480 77@480-640 79@640-800 81@800-960 60@960-1920" });
+    Play({ "72@0-160 74@160-320 76@320-480 77@480-1920" });
+    const MusicReader music(&Hand(1));
     Select({ 72 });
-    Do("dt");
-    EXPECT_EQ(Status(), "A note of the tuplet lasts across its middle.");
-    Do("jt");
-    EXPECT_EQ(Status(), "Ready");
-    Do("dt");
-    EXPECT_EQ(Status(), "Ready");
+    for (int i = 0; i < 2; ++i) {
+        Do("dt");
+        EXPECT_EQ(music.Zones(), "0x3 240x3 480");
+        EXPECT_EQ(music.Pieces(), "72@0 74@160 74@240~ 76@320 77@480");
+        Do("jt");
+        EXPECT_EQ(music.Zones(), "0x3 480");
+        EXPECT_EQ(music.Pieces(), "72@0 74@160 76@320 77@480");
+    }
 }
 
 TEST_F(NotesTool, HiddenRestsAreShownWhateverWasSelected)
