@@ -14,6 +14,7 @@
 #include "engine/notation/Score.h"
 #include "engine/notation/StaffRow.h"
 #include "engine/notation/Tie.h"
+#include "engine/notation/Tuplet.h"
 #include "engine/notation/VerticalMeasure.h"
 
 #include <algorithm>
@@ -72,17 +73,27 @@ int COrnament::GetEdgeUnderLine(CNotateDC& dc) const
     const CLocation start = m_chord.GetCell().GetLocation();
     const CLocation& end = GetEngraveOrnament()->GetEndLocation();
     int edge = GetEdge(dc);
+    const auto passOver = [&](const CSlice& at, int top, int bottom) {
+        const CLocation location(column->GetNumber(), at);
+        if (start < location && location < end)
+            edge = below ? std::max(edge, bottom + Gap - lineHeight)
+                         : std::min(edge, top - Gap + lineHeight);
+    };
     for (; column && column->system == system && CLocation(column->GetNumber()) < end;
-         column = column->GetNextVerticalMeasure())
-        if (const CMeasure* measure = row.FindMeasure(column->GetNumber()))
-            ForEachChord(*measure, [&](const CChord& chord) {
-                const CLocation at = chord.GetCell().GetLocation();
-                if (at <= start || at >= end || chord.IsHidden())
-                    return;
-                const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
-                edge = below ? std::max(edge, extent.bottom + Gap - lineHeight)
-                             : std::min(edge, extent.top - Gap + lineHeight);
-            });
+         column = column->GetNextVerticalMeasure()) {
+        const CMeasure* measure = row.FindMeasure(column->GetNumber());
+        if (!measure)
+            continue;
+        ForEachChord(*measure, [&](const CChord& chord) {
+            const auto extent = chord.GetVerticalExtent(dc, { .articulation = true });
+            if (!chord.IsHidden())
+                passOver(chord.GetSlice(), extent.top, extent.bottom);
+        });
+        for (const CTuplet* tuplet : measure->GetTuplets()) {
+            const CRect rect = tuplet->GetRect(dc);
+            passOver(tuplet->GetStart(), rect.top, rect.bottom);
+        }
+    }
     return edge;
 }
 
