@@ -7,7 +7,7 @@
 #include <utility>
 
 CUndoEntry& CUndoEntry::Make(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
-                             std::unique_ptr<CUndoData> data)
+                             std::unique_ptr<CUndoData>&& data)
 {
     void* const room = transaction.m_memory.Take(sizeof(CUndoEntry));
     return *new (room) CUndoEntry(kind, object, transaction, std::move(data));

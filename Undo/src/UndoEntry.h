@@ -12,8 +12,9 @@ struct CUndoEntry
 {
     enum Kind : char { Created, Deleted, Changed };
 
+    // The data stay with the caller when there is no memory for the entry.
     static CUndoEntry& Make(Kind kind, CUndoObj& object, CUndoTransaction& transaction,
-                            std::unique_ptr<CUndoData> data = nullptr);
+                            std::unique_ptr<CUndoData>&& data = nullptr);
     ~CUndoEntry(); // unlinks the entry from both lists
     void KeepFields(const std::vector<std::byte>& bytes);
     // Takes the change back, or repeats it.

@@ -28,9 +28,16 @@ void CUndoObj::RecordChange(CUndoManager* undo)
     CUndoTransaction& open = *undo->Innermost();
     if (m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->stateSaved)
         return;
-    CUndoEntry& entry = CUndoEntry::Make(CUndoEntry::Changed, *this, open, CreateSnapshot());
-    if (!entry.data)
-        entry.KeepFields(FieldsOf(*this));
+    std::unique_ptr<CUndoData> snapshot = CreateSnapshot();
+    const std::vector<std::byte>* fields = snapshot ? nullptr : &FieldsOf(*this);
+    // An entry without its state would destroy the object if memory ran out here and the edit was undone.
+    std::byte* const room = fields ? open.m_memory.Take(fields->size()) : nullptr;
+    CUndoEntry& entry = CUndoEntry::Make(CUndoEntry::Changed, *this, open, std::move(snapshot));
+    if (fields) {
+        entry.fields = room;
+        entry.room = fields->size();
+        entry.KeepFields(*fields);
+    }
     entry.isSnapshot = entry.stateSaved = true;
 }
 
@@ -40,8 +47,14 @@ void CUndoObj::RecordStep(CUndoManager* undo, std::unique_ptr<CUndoData> step)
         return;
     CUndoTransaction& open = *undo->Innermost();
     const bool madeHere = m_lastEntry && m_lastEntry->IsIn(open) && m_lastEntry->createdHere;
-    if (!madeHere)
+    if (madeHere)
+        return;
+    try {
         CUndoEntry::Make(CUndoEntry::Changed, *this, open, std::move(step));
+    } catch (const std::bad_alloc&) {
+        step->Apply(*this); // nothing else would take it back
+        throw;
+    }
 }
 
 void CUndoObj::DeleteUndoable(CUndoManager* undo)

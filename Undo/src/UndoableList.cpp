@@ -61,11 +61,14 @@ void CUndoableObArray::InsertAt(CUndoManager* undo, std::size_t index,
                                 std::vector<CObject*> elements)
 {
     index = std::min(index, Size());
+    std::unique_ptr<CUndoListStep> step;
+    if (undo && undo->IsOpen() && !elements.empty())
+        step = std::make_unique<CUndoListStep>(CUndoListStep::Inserted, index, elements.size(),
+                                               std::vector<CObject*>());
     m_elements.insert(m_elements.begin() + static_cast<std::ptrdiff_t>(index), elements.begin(),
                       elements.end());
-    if (undo && undo->IsOpen() && !elements.empty())
-        RecordStep(undo, std::make_unique<CUndoListStep>(CUndoListStep::Inserted, index,
-                                                         elements.size(), std::vector<CObject*>()));
+    if (step)
+        RecordStep(undo, std::move(step));
 }
 
 void CUndoableObArray::RemoveAt(CUndoManager* undo, std::size_t index, std::size_t count)
@@ -76,10 +79,13 @@ void CUndoableObArray::RemoveAt(CUndoManager* undo, std::size_t index, std::size
         return;
     const auto at = m_elements.begin() + static_cast<std::ptrdiff_t>(index);
     const auto end = at + static_cast<std::ptrdiff_t>(count);
+    std::unique_ptr<CUndoListStep> step;
     if (undo && undo->IsOpen())
-        RecordStep(undo, std::make_unique<CUndoListStep>(CUndoListStep::Removed, index, count,
-                                                         std::vector<CObject*>(at, end)));
+        step = std::make_unique<CUndoListStep>(CUndoListStep::Removed, index, count,
+                                               std::vector<CObject*>(at, end));
     m_elements.erase(at, end);
+    if (step)
+        RecordStep(undo, std::move(step));
 }
 
 bool CUndoableObArray::Remove(CUndoManager* undo, const CObject* element)

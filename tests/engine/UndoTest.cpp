@@ -262,6 +262,31 @@ TEST(Undo, KeepsWhatCanBeRedoneWhenNothingChanged)
 }
 
 // A song clears it when it goes, with all that belongs into it.
+TEST(Undo, TakesAnEditBackThatRanOutOfMemory)
+{
+    struct CLargeNode : CNode
+    {
+        void UndoFields(CUndoFields& fields) override
+        {
+            if (hasNoRoom)
+                throw std::bad_alloc();
+            CNode::UndoFields(fields);
+        }
+        bool hasNoRoom = false;
+    };
+    CUndoManager undo;
+    CNode first;
+    CLargeNode second;
+    undo.BeginTransaction("Edit");
+    first.Set(&undo, 7);
+    second.hasNoRoom = true;
+    EXPECT_THROW(second.Set(&undo, 7), std::bad_alloc);
+    second.hasNoRoom = false;
+    undo.AbortTransaction();
+    EXPECT_EQ(first.value, 0);
+    EXPECT_EQ(second.value, 0);
+}
+
 TEST(Undo, ForgetsALargeUndoneEditWithTheHistory)
 {
     constexpr int Large = 20000;
