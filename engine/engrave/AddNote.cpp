@@ -209,7 +209,7 @@ void MoveArticulation(CUndoManager* undo, const CPlaceInVoice& from, const CPlac
 }
 }
 
-// It is made again with its notes as long as they were.
+// Turns the ornament back into plain notes. Returns what is needed to make it again.
 std::optional<OrnamentRequest> TakeOrnament(CUndoManager* undo, CTrack& track,
                                             const CLocation& start, int voice)
 {

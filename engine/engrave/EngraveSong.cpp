@@ -314,7 +314,7 @@ void CEngraveRun::Finish()
 
 // ---- What is due --------------------------------------------------------------------------------
 
-// And what is written for the changed measures in those beside them.
+// Marks the changed measures as due, and those beside them that show something of them.
 void MarkDue(CStaffRow& row, const CMeasureMarks& changed)
 {
     CScore& score = row.GetScore();

@@ -497,7 +497,8 @@ bool CLayoutRun::AddSystem()
                                   GetSystemDistance(*previous, system.topSkyline, system.rect.left)
                             : system.topExtent;
     const int used = system.referenceY + bottom;
-    m_page->decidedUpTo = system.GetLastMeasureNumber() + 1; // which did not fit into it
+    // With the measure after it, which did not fit.
+    m_page->decidedUpTo = system.GetLastMeasureNumber() + 1;
     if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
         if (m_plan.empty() && system.GetLastMeasureNumber() < m_score.GetLastMeasureNumber())
             m_page->next = { m_next, system.GetLastMeasureNumber(), system.rect.left, bottom,

@@ -105,7 +105,7 @@ void CVoiceJoiner::CollectNotes(int start, int end)
     m_times.erase(std::unique(m_times.begin(), m_times.end()), m_times.end());
 }
 
-// Up to the next time there is one chord, or silence.
+// Returns whether one chord, or silence, fills the time up to the next one.
 bool CVoiceJoiner::MoveTogether(std::size_t time) const
 {
     const int start = m_times[time], end = m_times[time + 1];
@@ -130,7 +130,8 @@ bool CVoiceJoiner::IsOneVoice(std::size_t from, std::size_t to) const
     return !sounds(UpperVoice) || !sounds(LowerVoice);
 }
 
-// Then each keeps its stems, also where both play the same rhythm for a while.
+// Returns whether each voice is one of the merged staves. Then each keeps its stems, also where both play the
+// same rhythm for a while.
 bool CVoiceJoiner::AreVoicesStaves() const
 {
     return !m_staves.lower.empty() &&

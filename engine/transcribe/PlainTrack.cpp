@@ -165,7 +165,8 @@ bool CPlainTrack::CanBeGivenBack(const Ornament& taken, const Attacks& others) c
            GetOtherAttacks(*m_track, taken.start.measure, taken.end.measure, plain) == others;
 }
 
-// From the copy; the source stays as it is. Long trills and tremolos of recordings are found again.
+// Reduces the ornament to its plain notes, in the copy. Leaves a long one alone unless it is played as the
+// program would play it.
 void CPlainTrack::Take(const CEngraveOrnament& ornament)
 {
     const CConductor& conductor = *m_source.GetConductor();

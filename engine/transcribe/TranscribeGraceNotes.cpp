@@ -222,7 +222,7 @@ private:
     const std::vector<Attack> m_attacks;
 };
 
-// In one voice such a note would be cut into tied pieces.
+// Returns whether a note sounds on while another begins. In one voice it would be cut into tied pieces.
 bool HasNoteHeldOverAttack(const CTrack& track, const CLocation& start, const CLocation& end)
 {
     const CGraceNoteGroups groups(*track.FindTrackMeasure(start.measure));

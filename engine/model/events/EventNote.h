@@ -8,7 +8,7 @@ namespace NE {
 class CEngraveNote;
 class CEventNoteOff;
 
-// Scratch data of the transcription about a performed note, in ticks or milliseconds.
+// Times of a performed note, in ticks or milliseconds. No command uses this; transcription has its own notes.
 struct CWorkNote
 {
     int start = 0;
