@@ -70,16 +70,21 @@ void CRecordingContext::NoteOn(int tick, int pitch, int velocity)
         return;
 
     // Struck again while it sounds: the earlier note ends just before. One that had no time to sound
-    // was never heard.
+    // becomes one with the new note, as loud as the louder of them.
     OpenNote& open = m_open[static_cast<std::size_t>(pitch)];
     ++open.pending;
+    CEventNoteOn* twin = nullptr;
     if (open.note && open.note->GetStartTime() < tick - 1) {
         EndNote(*open.note, tick - 1, RetriggerReleaseVelocity);
     } else if (open.note) {
-        open.note->Delete(nullptr);
+        twin = open.note;
         --open.pending;
     } else if (open.ended && open.ended->GetStartTime() == tick) {
-        open.ended->Delete(nullptr);
+        twin = open.ended;
+    }
+    if (twin) {
+        velocity = std::max(velocity, twin->GetVelocity());
+        twin->Delete(nullptr);
     }
     open.ended = nullptr;
     open.note = new CEventNoteOn(nullptr, &Stream(), nullptr, m_track, pitch, tick, velocity);

@@ -5,6 +5,8 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/ConductorMeasure.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
 #include "engine/model/events/MidiFile.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
@@ -103,6 +105,25 @@ TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
         const MidiTrack notes = Performance({}).Track(FourNotes);
         track.insert(track.end(), notes.begin(), notes.end());
         EXPECT_EQ(WordsOf(*Open(WriteMidiTracks({ track }))->GetTracks().GetLastTrack()), c.words);
+    }
+}
+
+TEST(ImportMidi, TheLouderOfTwoAttacksOfOneKeyCounts)
+{
+    for (const bool overlap : { true, false }) {
+        const int firstRelease = overlap ? 480 : 0;
+        const auto song =
+            Open(WriteMidiTracks({ { MidiNoteOn(0, 0, 60, 123), MidiNoteOff(firstRelease, 0, 60),
+                                     MidiNoteOn(0, 0, 60, 55), MidiNoteOff(480, 0, 60),
+                                     MidiNoteOn(480, 0, 60, 40), MidiNoteOff(960, 0, 60) } }));
+        const auto* note =
+            song->GetTracks().GetLastTrack()->GetEventStream()->GetFirstOf<CEventNoteOn>();
+        ASSERT_TRUE(note);
+        EXPECT_EQ(note->GetVelocity(), 123);
+        EXPECT_EQ(note->GetEndTime(), 480);
+        note = note->GetNextOf<CEventNoteOn>();
+        ASSERT_TRUE(note);
+        EXPECT_EQ(note->GetVelocity(), 40);
     }
 }
 

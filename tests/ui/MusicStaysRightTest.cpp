@@ -82,6 +82,7 @@ Sound Listen(const std::string& path)
     {
         bool release = false;
         int attack = INT_MAX;
+        std::size_t note = 0;
     };
     Sound sound;
     for (const MidiTrack& track : ReadMidiTracks(ReadFile(path)).tracks) {
@@ -91,8 +92,12 @@ Sound Listen(const std::string& path)
             Later& later = keys[{ event->GetChannel(), event->data1 }];
             if (kind == MidiEvent::NoteOn && event->data2) {
                 sound.push_back({ event->data1, event->tick, event->tick, event->data2 });
-                sound.back().mayLack = !later.release || later.attack <= event->tick + 1;
+                if (later.attack <= event->tick + 1) // the louder of the two counts
+                    sound.back().mayLack = sound.back().anyVelocity =
+                        sound[later.note].anyVelocity = true;
+                sound.back().mayLack |= !later.release;
                 later.attack = event->tick;
+                later.note = sound.size() - 1;
             } else if (kind == MidiEvent::NoteOn || kind == MidiEvent::NoteOff) {
                 later.release = true;
             }
@@ -108,7 +113,7 @@ std::string Compare(Sound expected, const Sound& heard)
     for (const Note& note : heard)
         left.emplace(std::pair(note.pitch, note.attack), &note);
     const auto getFreedom = [](const Note& note) {
-        return std::tuple(note.mayLack, note.attackLeeway, note.anyRelease);
+        return std::tuple(note.mayLack, note.attackLeeway, note.anyRelease, note.anyVelocity);
     };
     std::stable_sort(expected.begin(), expected.end(),
                      [&](const Note& a, const Note& b) { return getFreedom(a) < getFreedom(b); });
