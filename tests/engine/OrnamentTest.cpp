@@ -857,4 +857,39 @@ TEST(GraceNotes, LeaveTheOtherVoiceWhereTheyMoveBeforeTheBeat)
     EXPECT_EQ(MusicReader(music.track).Notes(),
               "84@0+720/1 72@0+1920/2 86@720+120/1 88@840+120/1 89@960+960/1");
 }
+
+// They lead to the third measure, and nothing else goes along when the second one goes.
+TEST(GraceNotes, StayBeforeTheBeatWhenAMeasureIsRemoved)
+{
+    const struct
+    {
+        const char* what;
+        int start;
+        const char* notes;
+        const char* left;
+    } cases[] = {
+        { "a note of their voice is held over the barline", 1890,
+          "65@0+1920 60@1:960+1920 62@1:1890+30 76@2:0+960",
+          "65@0+1890 62@1890+30 76@1:0+960 60@1:0+960" },
+        { "a short note stands before them", 1800,
+          "65@0+1860 67@1860+60 60@1:0+1800 62@1:1800+60 64@1:1860+60 76@2:0+960",
+          "65@0+1860 67@1860+30 62@1890+15 64@1905+15 76@1:0+960" },
+        { "the other voice strikes a short note on the beat", 1890,
+          "74@0+1920/1 65@0+1920/2 74@1:0+1920/1 60@1:0+1890/2 62@1:1890+30/2 81@2:0+30/1 "
+          "83@2:30+930/1 64@2:0+960/2",
+          "74@0+1920/1 65@0+1890/2 62@1890+30/2 81@1:0+30/1 64@1:0+960/2 83@1:30+930/1" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        MusicText music;
+        for (int i = 0; std::string(c.notes).ends_with("/2") && i < 3; ++i)
+            music.Measure(i).SplitVoicesInRange(nullptr, CSlice(), music.Measure(i).GetLength(),
+                                                VoiceSplit{ 70 });
+        music.Write(c.notes);
+        ASSERT_TRUE(CreateGraceNoteGroup(*music.track, nullptr, CLocation(1, c.start), CLocation(2),
+                                         false, CEngraveGraceNoteGroup::AutomaticStem, true));
+        music.song.GetConductor()->DeleteMeasures(nullptr, 1, 1);
+        EXPECT_EQ(music.Notes(), c.left);
+    }
+}
 }

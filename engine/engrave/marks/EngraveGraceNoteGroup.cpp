@@ -9,6 +9,7 @@
 #include "platform/core/Archive.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 namespace NE {
@@ -171,8 +172,34 @@ CEngraveGraceNoteGroup::GetChordRole(const CLocation& location) const
 // ---- Changing the type --------------------------------------------------------------------------
 namespace {
 
+// Returns the main chord, or one that leads to it. What is struck with grace notes and held beyond their main
+// note is none of them.
+std::vector<CEngraveNote*> GetChordOfGroup(const CTrackMeasureSlice* slice, const CLocation& main,
+                                           bool lowerVoice)
+{
+    std::vector<CEngraveNote*> notes = GetAttacksInVoice(slice, lowerVoice);
+    const auto isHeld = [&](const CEngraveNote* note) { return note->GetNotatedEnd() > main; };
+    if (!std::ranges::all_of(notes, isHeld))
+        std::erase_if(notes, isHeld);
+    return notes;
+}
+
+// Returns how long before the tick the voice begins its last note, or the limit if that is less.
+int GetRoomBefore(const CTrack& track, int tick, int limit, bool lowerVoice)
+{
+    const CConductor& conductor = *track.GetConductor();
+    const auto* slice = track.GetSliceAtOrBefore(conductor.TicksToLocation(tick - 1));
+    for (; slice; slice = track.GetPrevSlice(slice)) {
+        const int room = tick - conductor.LocationToTicks(slice->GetLocation());
+        if (room >= limit || !GetAttacksInVoice(slice, lowerVoice).empty())
+            return std::min(room, limit);
+    }
+    return std::min(tick, limit);
+}
+
 // Returns the ticks at which the chords, the main one last, stand on the other side of the beat. They keep
-// their distances as far as the grid there allows: in a tuplet it is a quarter of a member.
+// their distances as far as the grid there allows: in a tuplet it is a quarter of a member. Before the beat
+// they share the time of the last note there where they would take it all.
 std::vector<int> PlaceAcrossBeat(const CTrack& track, const std::vector<int>& ticks, bool onBeat,
                                  bool lowerVoice)
 {
@@ -187,6 +214,14 @@ std::vector<int> PlaceAcrossBeat(const CTrack& track, const std::vector<int>& ti
     for (std::size_t i = 1; i < ticks.size(); ++i)
         places.push_back(places.back() +
                          std::max((ticks[i] - ticks[i - 1] + unit / 2) / unit, 1) * unit);
+    if (const int room =
+            onBeat ? INT_MAX : GetRoomBefore(track, beat, places.back() + 1, lowerVoice);
+        room <= places.back()) {
+        const int chords = static_cast<int>(places.size()) - 1;
+        const int step = std::max(room / (chords + 1) / unit * unit, unit);
+        for (int i = 1; i <= chords; ++i)
+            places[i] = i * step;
+    }
     const int first = onBeat ? beat : beat - places.back();
     for (int& place : places)
         place += first;
@@ -194,15 +229,14 @@ std::vector<int> PlaceAcrossBeat(const CTrack& track, const std::vector<int>& ti
 }
 }
 
-void CEngraveGraceNoteGroup::ConvertType(CUndoManager* undo, bool onBeat)
+void CEngraveGraceNoteGroup::ConvertTypeInVoice(CUndoManager* undo, bool onBeat, bool lower)
 {
     const CConductor& conductor = *GetConductor();
     const CLocation oldStart = GetStartLocation(), oldEnd = GetEndLocation();
-    const bool lower = IsInLowerVoice();
     std::vector<std::vector<CEngraveNote*>> chords;
     std::vector<int> ticks;
     for (const CTrackMeasureSlice* slice : GetSpanSlices())
-        if (auto notes = GetAttacksInVoice(slice, lower); !notes.empty()) {
+        if (auto notes = GetChordOfGroup(slice, oldEnd, lower); !notes.empty()) {
             chords.push_back(std::move(notes));
             ticks.push_back(conductor.LocationToTicks(slice->GetLocation()));
         }

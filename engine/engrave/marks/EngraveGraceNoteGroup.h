@@ -42,7 +42,12 @@ public:
 
     // The tool's "Convert Grace Note Type": the notes move, each written anew. The main note still
     // ends where it did, and its performance stays.
-    void ConvertType(CUndoManager* undo, bool onBeat);
+    void ConvertType(CUndoManager* undo, bool onBeat)
+    {
+        ConvertTypeInVoice(undo, onBeat, IsInLowerVoice());
+    }
+    // For a group whose notes are not told from others at present.
+    void ConvertTypeInVoice(CUndoManager* undo, bool onBeat, bool lowerVoice);
 
     // The group is in whichever voice its notes are: transcription parts the voices after the group is made.
     bool IsInLowerVoice() const override;

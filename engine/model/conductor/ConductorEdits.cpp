@@ -33,22 +33,30 @@ public:
             const CTrackMeasure* next = track->FindTrackMeasure(measure);
             const CTrackMeasureSlice* downbeat = next ? next->FindDownbeatSlice() : nullptr;
             CEngraveGraceNoteGroup* group = downbeat ? downbeat->FindGraceNoteGroup() : nullptr;
-            if (group && !group->IsOnBeat() && Convert(*group, true))
-                m_groups.push_back(group);
+            if (!group || group->IsOnBeat())
+                continue;
+            const Leading leading{ group, group->IsInLowerVoice() };
+            if (Convert(leading, true))
+                m_groups.push_back(leading);
         }
     }
     void PutBack()
     {
-        for (CEngraveGraceNoteGroup* group : m_groups)
-            if (group->GetStartLocation().measure > 0)
-                Convert(*group, false);
+        for (const Leading& leading : m_groups)
+            if (leading.group->GetStartLocation().measure > 0)
+                Convert(leading, false);
     }
 
 private:
-    bool Convert(CEngraveGraceNoteGroup& group, bool onBeat)
+    struct Leading
+    {
+        CEngraveGraceNoteGroup* group;
+        bool isInLowerVoice; // on the beat, a short note of the other voice may stand beside it
+    };
+    bool Convert(const Leading& leading, bool onBeat)
     try {
         CNestedEdit edit(m_undo, "Grace notes");
-        group.ConvertType(m_undo, onBeat);
+        leading.group->ConvertTypeInVoice(m_undo, onBeat, leading.isInLowerVoice);
         edit.Commit();
         return true;
     } catch (const CNotationException&) {
@@ -56,7 +64,7 @@ private:
     }
 
     CUndoManager* const m_undo;
-    std::vector<CEngraveGraceNoteGroup*> m_groups;
+    std::vector<Leading> m_groups;
 };
 
 }
