@@ -9,6 +9,7 @@
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace NE {
@@ -70,8 +71,28 @@ void CEventStream::Serialize(CArchive& ar)
     }
 }
 
+// Looking up and editing rely on the order, which a damaged file may lack.
+void CEventStream::PutInOrder()
+{
+    const auto isEarlier = [](const CEvent* a, const CEvent* b) { return a->m_tick < b->m_tick; };
+    std::vector<CEvent*> events;
+    for (CEvent* event = m_first; event; event = event->m_next)
+        events.push_back(event);
+    if (std::ranges::is_sorted(events, isEarlier))
+        return;
+    std::ranges::stable_sort(events, isEarlier);
+    m_first = m_last = nullptr;
+    for (CEvent* event : events) {
+        event->m_previous = m_last;
+        event->m_next = nullptr;
+        (m_last ? m_last->m_next : m_first) = event;
+        m_last = event;
+    }
+}
+
 void CEventStream::FinishLoading()
 {
+    PutInOrder();
     for (CEvent* event = m_first; event; event = event->m_next) {
         if (event->m_stream != this)
             RefuseFile();

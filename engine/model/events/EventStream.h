@@ -40,7 +40,8 @@ public:
     void Serialize(CArchive& archive) override;
     void OnUndoableDelete(CUndoManager* undo) override;
     void OnUndoStateChange(UndoneTo state) override;
-    // Once the whole file is read: mends half pairs of notes, throws when streams share events.
+    // Once the whole file is read: mends the order and half pairs of notes, throws when streams share
+    // events.
     void FinishLoading();
 
     CTrack* GetTrack() const { return m_track; }
@@ -134,6 +135,7 @@ public:
 private:
     friend class CEvent;
     friend class CShiftStep;
+    void PutInOrder();
     void Link(CUndoManager* undo, CEvent* event, CEvent* previous, CEvent* next);
     int LastTickOr(int tick) const { return tick || !m_last ? tick : m_last->GetTick(); }
     CEvent* CopyLaneEvent(CUndoManager* undo, const CEvent& event, int tick, const int* value);

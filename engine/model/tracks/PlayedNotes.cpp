@@ -159,7 +159,15 @@ void AdoptLooseNotes(CUndoManager* undo, const CTrack& track)
 
 void MendLoadedNotes(CTrack& track)
 {
+    // A note far behind the last barline is damage, and would make a MIDI file of the song endless.
+    constexpr int Leeway = 4 * CSlice::Whole;
+    const int latest = track.GetConductor()->GetEndTick() + Leeway;
     for (CEventNoteOn* note : GetAllNotes(track)) {
+        if (std::max(note->GetTick(), note->GetEndTime()) > latest) {
+            note->SetStartTime(nullptr, std::min(note->GetTick(), latest), true);
+            if (note->GetNoteOff())
+                note->SetNoteOffTime(nullptr, latest + 1);
+        }
         if (CEventNoteOff* release = note->GetNoteOff(); release && !note->IsBefore(*release))
             release->MoveTo(nullptr, note->GetTick() + 1);
         if (CEngraveNote* first = note->GetEngraveNote())

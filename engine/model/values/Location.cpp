@@ -49,6 +49,11 @@ void CLocation::Serialize(CArchive& ar)
     ar.UInt16(measure);
     ar.UInt16(slice.numerator);
     ar.UInt16(slice.denominator);
+    if (ar.IsLoading() && slice.IsRealPosition()) {
+        if (slice.denominator == 0 || CSlice::Whole % slice.denominator) // only in a damaged file
+            slice.denominator = CSlice::Whole;
+        slice.Normalize();
+    }
 }
 
 }

@@ -272,6 +272,11 @@ void CSlice::Serialize(CArchive& ar)
     ar.Int16(numerator);
     ar.Int16(denominator);
     ar.Int16(offset);
+    if (ar.IsLoading() && IsRealPosition()) {
+        if (denominator == 0 || Whole % denominator) // only in a damaged file
+            denominator = Whole;
+        Normalize();
+    }
 }
 
 }
