@@ -18,10 +18,8 @@
 
 namespace {
 
-constexpr int NoKind = NE::CEngraveArticulation::None;
-constexpr int Staccato = 0;
-constexpr int MediumAccent = 3;
-constexpr int Fermata = 9;
+using Accent = NE::CEngraveArticulation;
+constexpr int NoKind = Accent::None;
 
 enum Placement { AtStem = 0, AtNoteHead = 1 };
 
@@ -57,7 +55,7 @@ private:
     std::vector<NE::CChord*> GetChords() const;
     const std::vector<NE::CEngraveArticulation*>& GetArticulations() const;
 
-    int m_first = MediumAccent, m_second = NoKind;
+    int m_first = Accent::MediumAccent, m_second = NoKind;
     Placement m_placement = AtNoteHead;
     // Of the selected chords. Each button asks for them.
     mutable std::vector<NE::CEngraveArticulation*> m_known;
@@ -82,18 +80,18 @@ const auto Place = ToolChoices<CAccentTool, Placement>(&CAccentTool::ChoosePlace
 
 // clang-format off
 const CCommands commands = {
-    //   kind name             text                letters picture tip
-    Kind(0,  "Staccato",      "&Staccato",         ".",   "#163", "staccato (dot . )"),
-    Kind(1,  "LightAccent",   "&Light accent",     "v",   "#170", "light accent ( v )"),
-    Kind(2,  "Tenuto",        "&Tenuto",           "-",   "#164", "tenuto (dash - )"),
-    Kind(3,  "MediumAccent",  "&Medium accent",    ">",   "#169", "medium accent ( > )"),
-    Kind(4,  "StrongAccent",  "St&rong accent",    "^",   "#167", "strong accent ( ^ )"),
-    Kind(5,  "Harmonic",      "&Harmonic",         "",    "#172", "harmonic"),
-    Kind(6,  "SnapPizzicato", "Snap &pizzicato",   "+",   "#174", "snap pizzicato ( + )"),
-    Kind(7,  "DownBow",       "&Down bow",         "db",  "#175", "down bow (db)"),
-    Kind(8,  "UpBow",         "&Up bow",           "ub",  "#176", "up bow (ub)"),
-    Kind(9,  "Fermata",       "&Fermata",          "f",   "#165", "fermata (f)"),
-    Kind(10, "SquareFermata", "S&quare fermata",   "[ ]", "#177", "square fermata ( [ or ] )"),
+    //   kind                   name             text                letters picture tip
+    Kind(Accent::Staccato,      "Staccato",      "&Staccato",         ".",   "#163", "staccato (dot . )"),
+    Kind(Accent::LightAccent,   "LightAccent",   "&Light accent",     "v",   "#170", "light accent ( v )"),
+    Kind(Accent::Tenuto,        "Tenuto",        "&Tenuto",           "-",   "#164", "tenuto (dash - )"),
+    Kind(Accent::MediumAccent,  "MediumAccent",  "&Medium accent",    ">",   "#169", "medium accent ( > )"),
+    Kind(Accent::StrongAccent,  "StrongAccent",  "St&rong accent",    "^",   "#167", "strong accent ( ^ )"),
+    Kind(Accent::Harmonic,      "Harmonic",      "&Harmonic",         "",    "#172", "harmonic"),
+    Kind(Accent::SnapPizzicato, "SnapPizzicato", "Snap &pizzicato",   "+",   "#174", "snap pizzicato ( + )"),
+    Kind(Accent::DownBow,       "DownBow",       "&Down bow",         "db",  "#175", "down bow (db)"),
+    Kind(Accent::UpBow,         "UpBow",         "&Up bow",           "ub",  "#176", "up bow (ub)"),
+    Kind(Accent::Fermata,       "Fermata",       "&Fermata",          "f",   "#165", "fermata (f)"),
+    Kind(Accent::SquareFermata, "SquareFermata", "S&quare fermata",   "[ ]", "#177", "square fermata ( [ or ] )"),
 
     Place(AtNoteHead, "AccentAtNoteHead", "Place at &notehead", "n",
           "#71,11,19 -16.6,3,16.6,17 #163,14,25", "Place accent at notehead (n)"),
@@ -154,7 +152,10 @@ void AddKind(CUndoManager* undo, const NE::CChord& chord, int kind, int placemen
         ->AddKind(undo, kind, placement);
 }
 
-std::string NameOfAdding(int kind) { return kind == Fermata ? "Add Fermata" : "Add Accent"; }
+std::string NameOfAdding(int kind)
+{
+    return kind == Accent::Fermata ? "Add Fermata" : "Add Accent";
+}
 
 // A click adds up to two kinds. Of three, the one that does not fit into the order goes.
 void ChooseForAdding(int kind, int& first, int& second)
@@ -184,7 +185,7 @@ bool CAccentTool::Add(const CPlace& place)
         ShowStatus("Click a note that is to have the accent.");
         return false;
     }
-    if (chord->IsRest() && (m_first != Fermata || m_second != NoKind)) {
+    if (chord->IsRest() && (m_first != Accent::Fermata || m_second != NoKind)) {
         ShowStatus("Cannot add accent to rest");
         return false;
     }
@@ -217,7 +218,7 @@ void CAccentTool::ChooseKind(int kind)
                 present->RemoveKind(undo, kind);
                 if (present->GetFirstKind() == NoKind)
                     present->Delete(undo);
-            } else if (!remove && (!chord->IsRest() || kind == Fermata))
+            } else if (!remove && (!chord->IsRest() || kind == Accent::Fermata))
                 AddKind(undo, *chord, kind, present ? present->GetPlacement() : m_placement);
         }
     });
@@ -308,7 +309,7 @@ void CAccentTool::ReplaceNoteAndRestWithStaccato()
             if (!last)
                 continue;
             const NE::CLocation start = chord->GetLocation(), end = last->GetEndLocation();
-            AddKind(undo, *chord, Staccato, m_placement);
+            AddKind(undo, *chord, Accent::Staccato, m_placement);
             AdjustNotatedLengthsInRange(*chord->GetTrack(), undo, start, end, chord->GetVoice(),
                                         { .closeGaps = true, .maximumGap = INT_MAX });
         }

@@ -183,8 +183,6 @@ struct CPlaceOfGroup
 
 // -- Slurs and accents ------------------------------------------------------------------------
 
-constexpr int MediumAccent = 3;
-
 NE::CEngraveArticulation* FindAccent(const CPlaceOfGroup& group)
 {
     NE::CTrackMeasureSlice* slice = group.track->FindSlice(group.start);
@@ -202,7 +200,9 @@ void SetAccent(CUndoManager* undo, const CPlaceOfGroup& group, bool on)
     }
     NE::CTrackMeasureSlice& slice = *group.track->MakeSlice(undo, group.start);
     const int voice = group.GetVoiceAt(group.start);
-    slice.MakeVoice(undo, voice)->MakeArticulation(undo)->AddKind(undo, MediumAccent, 1);
+    slice.MakeVoice(undo, voice)
+        ->MakeArticulation(undo)
+        ->AddKind(undo, NE::CEngraveArticulation::MediumAccent, 1);
 }
 
 NE::CLocation GetSlurStart(const CPlaceOfGroup& group, const Type& type)

@@ -121,11 +121,10 @@ NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& pl
     if (!slur)
         NE::Refuse("Click a note that is followed by another: the slur joins the two.");
     if (m_way == AccentToNextNote) {
-        constexpr int MediumAccent = 3;
         place.track.MakeSlice(undo, chord->GetLocation())
             ->MakeVoice(undo, chord->GetVoice())
             ->MakeArticulation(undo)
-            ->AddKind(undo, MediumAccent, m_above);
+            ->AddKind(undo, NE::CEngraveArticulation::MediumAccent, m_above);
     }
     return slur->GetEngraveSlur();
 }

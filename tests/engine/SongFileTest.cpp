@@ -1,15 +1,23 @@
 #include "engine/model/SongFile.h"
-#include "engine/engrave/marks/Engrave.h"
+#include "engine/engrave/marks/EngraveArticulation.h"
+#include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveTextCell.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventComment.h"
+#include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventPassThrough.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/events/EventTempo.h"
 #include "engine/model/tracks/TrackList.h"
+#include "engine/transcribe/ImportMidi.h"
 #include "platform/core/Archive.h"
 #include "platform/core/File.h"
 #include "tests/engine/FullSong.h"
+#include "tests/engine/MarksSong.h"
 #include "tests/engine/UseSong.h"
 
+#include <climits>
 #include <map>
 #include <random>
 #include <set>
@@ -278,6 +286,64 @@ TEST(SongFile, PutsNothingAboveAMeasure)
     const SongPtr damaged = Load(SongToBytes(*song));
     ASSERT_TRUE(damaged);
     EXPECT_EQ(damaged->GetTracks()[1]->GetTrackMeasure(0)->GetParent(), nullptr);
+}
+
+// A newer program may have made it, or a byte may be damaged.
+TEST(SongFile, LosesOnlySignsWithValuesThatNobodyKnows)
+{
+    constexpr int Unknown = 77;
+    const auto song = MakeMarksSong();
+    for (CTrack* track : song->GetTracks()) {
+        track->GetTrackMeasure(1, nullptr, true)->SetClef(nullptr, ClefCode(Unknown));
+        for (auto* slice = track->GetFirstSlice(); slice; slice = track->GetNextSlice(slice)) {
+            for (CEngrave* mark : slice->GetMarks()) {
+                if (auto* dynamic = As<CEngraveDynamicMark>(mark))
+                    dynamic->SetType(nullptr, Unknown);
+                if (auto* text = As<CEngraveTextCell>(mark))
+                    text->SetFontIndex(nullptr, Unknown);
+            }
+            for (const int voice : AllVoices)
+                if (const auto* record = track->GetSliceVoice(slice->GetLocation(), voice);
+                    record && record->GetArticulation())
+                    record->GetArticulation()->SetKind(nullptr, Unknown, 1);
+        }
+    }
+    for (int i = 0; i < song->GetConductor()->GetMeasureCount(); ++i)
+        if (auto* barline = song->GetConductor()->GetConductorMeasure(i)->GetBarline())
+            barline->SetBarlineStyle(nullptr, Unknown);
+
+    const SongPtr opened = Load(SongToBytes(*song));
+    ASSERT_TRUE(opened);
+    CScore score(*opened);
+    EngraveSong(score, score.GetMeasuringDC());
+    score.StartLayout({ .pageView = true });
+    score.LayOutAll();
+    CPicture picture(40, 40);
+    CNotateDC dc(picture.DC(), score.GetMusicFontSize(), 64);
+    for (const auto& page : score.GetPages())
+        DrawObjectAndDescendents(*page, dc);
+}
+
+TEST(SongFile, PutsEventsInOrderAndWithinReach)
+{
+    const SongPtr song = MakeFullSong();
+    CEventStream& tempos = *song->GetConductor()->GetEventStream();
+    for (const int tick : { 480, 960, 1440 })
+        new CEventTempo(nullptr, &tempos, tick, 500000);
+    tempos.GetLast()->SetTime(nullptr, 100, false);
+    auto* note = song->GetTracks()[1]->GetEventStream()->GetFirstOf<CEventNoteOn>();
+    note->SetNoteOffTime(nullptr, INT_MAX);
+    note->GetNextOf<CEventNoteOn>()->SetTime(nullptr, INT_MAX, false);
+
+    const SongPtr opened = Load(SongToBytes(*song));
+    ASSERT_TRUE(opened);
+    for (const CEvent* event = opened->GetConductor()->GetEventStream()->GetFirst();
+         event->GetNext(); event = event->GetNext())
+        EXPECT_LE(event->GetTick(), event->GetNext()->GetTick());
+    bool tooManyTracks = false, karaoke = false;
+    CSong again({}, nullptr);
+    EXPECT_TRUE(ImportMidiFile(SaveSongAsMidiFile(*opened, tooManyTracks), again, nullptr, karaoke))
+        << GetLastWarning().text;
 }
 
 // Damage anywhere gives a message or a song that can be used, saved and closed.

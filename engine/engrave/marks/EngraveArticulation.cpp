@@ -3,6 +3,8 @@
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "platform/core/Archive.h"
 
+#include <utility>
+
 namespace NE {
 PERSISTENT_CLASS(CEngraveArticulation, CEngrave, 513)
 
@@ -88,10 +90,14 @@ void CEngraveArticulation::Serialize(CArchive& ar)
     // Until 476 the kinds 9 and 10 had the numbers 8 and 9.
     const int shift = ar.Before(477) ? 1 : 0;
     for (std::uint16_t* kind : { &m_firstKind, &m_secondKind }) {
-        std::uint16_t stored = *kind == 9 || *kind == 10 ? *kind - shift : *kind;
+        std::uint16_t stored = IsFermata(*kind) ? *kind - shift : *kind;
         ar.UInt16(stored);
         *kind = shift && (stored == 8 || stored == 9) ? stored + 1 : stored;
+        if (!IsKnown(*kind))
+            *kind = None;
     }
+    if (m_firstKind == None)
+        std::swap(m_firstKind, m_secondKind);
     ar.UInt16(m_placement);
     ar.Int16(m_xOffset);
     ar.Int16(m_yOffset);

@@ -12,7 +12,24 @@ class CEngraveArticulation : public CEngrave
     OBJECT_CLASS(CEngraveArticulation)
 
 public:
-    static constexpr int None = 99;
+    // Songs have these numbers. A new kind stands before KindCount; older programs leave it out.
+    enum Kind {
+        Staccato,
+        LightAccent,
+        Tenuto,
+        MediumAccent,
+        StrongAccent,
+        Harmonic,
+        SnapPizzicato,
+        DownBow,
+        UpBow,
+        Fermata,
+        SquareFermata,
+        KindCount,
+        None = 99
+    };
+    static constexpr bool IsKnown(int kind) { return kind >= 0 && kind < KindCount; }
+    static constexpr bool IsFermata(int kind) { return kind == Fermata || kind == SquareFermata; }
 
     explicit CEngraveArticulation(CUndoManager* undo = nullptr) : CEngrave(undo) {}
     CEngraveArticulation(CUndoManager* undo, CTrackMeasureSliceVoice* voice);

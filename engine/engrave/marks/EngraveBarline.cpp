@@ -44,6 +44,8 @@ void CEngraveBarline::Serialize(CArchive& ar)
 {
     CEngrave::Serialize(ar);
     ar.UInt16(m_style);
+    if (m_style > Invisible) // of a newer program
+        m_style = Single;
     if (ar.From(421)) {
         ar.UInt8(m_systemBreak);
         ar.UInt8(m_secondFlag);

@@ -11,12 +11,12 @@ class CEngraveDynamicMark : public CTrackMeasureSliceEngrave
     OBJECT_CLASS(CEngraveDynamicMark)
 
 public:
-    static constexpr int MezzoForte = 6;
+    static constexpr int MezzoForte = 6, TypeCount = 20;
 
     explicit CEngraveDynamicMark(CUndoManager* undo = nullptr) : CTrackMeasureSliceEngrave(undo) {}
     CEngraveDynamicMark(CUndoManager* undo, CTrackMeasureSlice* slice);
 
-    int GetType() const { return m_type; } // as CNotateDC::DrawDynamicMark counts them
+    int GetType() const { return m_type; } // from 1 on, as CNotateDC::DrawDynamicMark counts them
     void SetType(CUndoManager* undo, int type);
     // 0, 2, 4 and 5 stand below the notes, in growing distance; all others above.
     int GetPlacement() const { return m_placement; }

@@ -2,6 +2,7 @@
 
 #include "engine/layout/drawing/NotateDC.h"
 
+#include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/layout/drawing/PixelScope.h"
 #include "engine/model/EngineHost.h"
 #include "engine/model/values/Error.h"
@@ -331,9 +332,10 @@ int CNotateDC::GetArticulationGlyph(int kind, bool above)
         { 165, 166 }, // fermata
         { 177, 178 }, // square fermata
     };
+    static_assert(std::size(glyphs) == CEngraveArticulation::KindCount);
     if (kind == NoArticulation)
         return 0;
-    ENGINE_ASSERT(kind >= 0 && kind < static_cast<int>(std::size(glyphs)), "notatedc");
+    ENGINE_ASSERT(CEngraveArticulation::IsKnown(kind), "notatedc");
     return above ? glyphs[kind].above : glyphs[kind].below;
 }
 
@@ -343,8 +345,7 @@ void CNotateDC::DrawArticulation(int kind1, int kind2, bool above, int x, int y,
     if (IsHidden(state) || kind1 == NoArticulation)
         return;
     // What stands under a fermata keeps clear of its own dot.
-    constexpr int Fermata = 9;
-    const int gap = kind1 >= Fermata ? StaffSpace : GetArticulationGap();
+    const int gap = CEngraveArticulation::IsFermata(kind1) ? StaffSpace : GetArticulationGap();
     CPixelScope pixels(*this, GetStateColor(state));
     for (int kind : { above ? kind1 : kind2, above ? kind2 : kind1 }) {
         const int glyph = GetArticulationGlyph(kind, above);

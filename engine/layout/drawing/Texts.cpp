@@ -2,6 +2,7 @@
 
 #include "engine/layout/drawing/NotateDC.h"
 
+#include "engine/engrave/marks/EngraveDynamicMark.h"
 #include "engine/layout/drawing/PixelScope.h"
 #include "engine/model/parts/FontDescription.h"
 #include "engine/model/values/Error.h"
@@ -229,6 +230,7 @@ constexpr const char* dynamicMarks[] = {
     "",     "pppp", "ppp", "pp",  "p",  "mp", "mf",    "f",         "ff",  "fff",
     "ffff", "sp",   "sf",  "sfz", "fz", "fp", "cresc", "crescendo", "dim", "diminuendo",
 };
+static_assert(std::size(dynamicMarks) == CEngraveDynamicMark::TypeCount);
 constexpr int FirstDynamicWord = 16;
 
 }

@@ -27,10 +27,11 @@ void CSongFontManager::CreateDefaultFonts(CStaffArrangement& part)
 
 // ---- The table ----------------------------------------------------------------------------------
 
+// A damaged song may name a font that it lacks: that is the default font.
 const CFontDescription& CSongFontManager::GetFontDescription(int index) const
 {
-    ENGINE_ASSERT(index >= 0 && index < GetCount(), "Font");
-    return m_fonts[index]->description;
+    static const CFontDescription unset;
+    return index >= 0 && index < GetCount() ? m_fonts[index]->description : unset;
 }
 
 int CSongFontManager::FindOrAddFont(const CFontDescription& description, bool add, int first)
@@ -83,7 +84,7 @@ void CSongFontManager::SetRoleFont(CUndoManager* undo, CStaffArrangement& part, 
 
 CFontDescription CSongFontManager::ResolveFont(const CStaffArrangement& part, int index) const
 {
-    CFontDescription font = index == NoSuchFont ? CFontDescription() : GetFontDescription(index);
+    CFontDescription font = GetFontDescription(index);
     font.InheritUnsetFields(GetDefaultFontDescription(part));
     return font;
 }

@@ -580,6 +580,7 @@ void CTrackMeasure::Serialize(CArchive& ar)
     ar.Ref(conductorMeasure);
 
     ar.UInt16(m_start.clef);
+    m_start.clef = MendLoadedClef(m_start.clef);
     CKeyDef concert = GetConcertKey(), written = GetWrittenKey();
     concert.Serialize(ar);
     written.Serialize(ar);

@@ -14,11 +14,27 @@ CTrackMidMeasureClef::CTrackMidMeasureClef(CUndoManager* undo, const CSlice& pos
     measure->AddChild(undo, this);
 }
 
+ClefCode MendLoadedClef(ClefCode clef)
+{
+    switch (clef) {
+    case ClefNone:
+    case ClefPercussion:
+    case ClefBass:
+    case ClefTenor:
+    case ClefAlto:
+    case ClefTreble:
+    case ClefTreble8Up:
+    case ClefTreble8Down: return clef;
+    }
+    return ClefTreble;
+}
+
 void CTrackMidMeasureClef::Serialize(CArchive& archive)
 {
     CTrackPosition::Serialize(archive);
     m_position.Serialize(archive);
     archive.UInt16(m_clef);
+    m_clef = MendLoadedClef(m_clef);
     archive.Ref(m_next);
     archive.Ref(m_previous);
 }

@@ -4,6 +4,9 @@
 
 namespace NE {
 
+// Returns the clef that a song file names, or the treble clef for one that nobody knows.
+ClefCode MendLoadedClef(ClefCode clef);
+
 // A change of clef inside a measure. It sorts before everything else at its instant. The measure
 // keeps the list.
 class CTrackMidMeasureClef : public CTrackPosition

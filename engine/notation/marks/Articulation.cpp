@@ -22,8 +22,7 @@ namespace NE {
 TRANSIENT_CLASS(CArticulation, CNotationLinkedToEngrave)
 
 namespace {
-enum Kind { Fermata = 9, SquareFermata = 10 };
-bool IsFermata(int kind) { return kind == Fermata || kind == SquareFermata; }
+constexpr auto IsFermata = CEngraveArticulation::IsFermata;
 
 constexpr int StaffDistance = 32; // of fermatas
 }

@@ -139,6 +139,7 @@ bool CDynamicMark::GetKey(CNotationKey& key) const
 
 void CEngraveDynamicMark::CreateNotation(CUndoManager*, CScore* score)
 {
-    ShowMark<CDynamicMark>(*this, *score);
+    if (m_type > 0 && m_type < TypeCount) // newer programs may have others
+        ShowMark<CDynamicMark>(*this, *score);
 }
 }
