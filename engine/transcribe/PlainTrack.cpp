@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 #include <optional>
 #include <set>
 #include <utility>
@@ -58,6 +59,16 @@ CEventNoteOn* FindPlayedNote(const CTrack& track, int tick, int pitch)
         if (auto* on = As<CEventNoteOn>(event); on && on->GetPitch() == pitch)
             return on;
     return nullptr;
+}
+
+int CountPlayedNotes(const CTrack& track, int tick, int pitch)
+{
+    int count = 0;
+    for (auto* event = track.GetEventStream()->FindAt(tick); event && event->GetTick() == tick;
+         event = event->GetNext())
+        if (const auto* on = As<CEventNoteOn>(event); on && on->GetPitch() == pitch)
+            ++count;
+    return count;
 }
 
 CEngraveNote* FindNote(const CTrack& track, int tick, int pitch)
@@ -265,11 +276,25 @@ static std::optional<int> ChooseVoice(const CTrack& track, const std::vector<CEn
     return findOther(own != LowerVoice) ? std::nullopt : std::optional(GetOppositeVoice(own));
 }
 
+static std::vector<CEngraveNote*> GetWrittenNotes(const std::vector<CEventNoteOn*>& events)
+{
+    std::vector<CEngraveNote*> notes;
+    for (const CEventNoteOn* event : events)
+        notes.push_back(event->GetWrittenNote());
+    return notes;
+}
+
 static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>& plain,
                            const std::vector<CTrack::NewNote>& notes)
 {
     CTrack& track = *plain.front()->GetTrack();
+    const CLocation start = plain.front()->GetLocation(), end = plain.front()->GetNotatedEnd();
+    const int voice = plain.front()->GetVoice();
     CAtomicEdit edit(undo, "Keep Ornament");
+    // Transcription may have taken the plain note and one beside it for grace notes.
+    while (CEngraveOrnament* group = FindOverlappingEngraveOrnament(
+               track, start, end, false, &CEngraveGraceNoteGroup::Class, voice))
+        group->Delete(edit.Undo());
     std::vector<CEventNoteOn*> strokes; // that fell on the places of the plain notes
     for (CEngraveNote* note : plain) {
         for (CEventNoteOn* stroke : note->GetEventNoteOn()->GetUnwrittenNotes()) {
@@ -289,8 +314,9 @@ static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>&
 }
 
 // Where there is no room for the notes of an ornament, the plain notes are written alone and own the
-// others, so that all sounds as before.
-static void PlayUnwritten(CUndoManager* undo, const std::vector<CEventNoteOn*>& plain,
+// others, so that all sounds as before. A merged staff may play some of them already.
+static void PlayUnwritten(CUndoManager* undo, const CTrack& source,
+                          const std::vector<CEventNoteOn*>& plain,
                           const std::vector<CTrack::NewNote>& notes)
 {
     CTrack& track = *plain.front()->GetTrack();
@@ -305,7 +331,8 @@ static void PlayUnwritten(CUndoManager* undo, const std::vector<CEventNoteOn*>& 
             event->SetNoteOffTime(undo, *note.releaseTick);
             event->SetVelocity(undo, note.velocity);
             event->GetWrittenNote()->SetAsPerformedFlag(undo, true);
-        } else if (!FindPlayedNote(track, *note.attackTick, note.pitch)) { // by a merged staff
+        } else if (CountPlayedNotes(track, *note.attackTick, note.pitch) <
+                   CountPlayedNotes(source, *note.attackTick, note.pitch)) {
             track
                 .AddNoteEvents(undo, note.pitch, *note.attackTick, note.velocity, *note.releaseTick,
                                note.releaseVelocity)
@@ -318,14 +345,12 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
 {
     constexpr int SamePlace = 60; // ticks
     std::vector<CEventNoteOn*> events;
-    std::vector<CEngraveNote*> plain;
     for (const Played& played : ornament.plain)
-        if (CEventNoteOn* event = FindPlayedNote(track, played.tick, played.pitch)) {
+        if (CEventNoteOn* event = FindPlayedNote(track, played.tick, played.pitch))
             events.push_back(event);
-            plain.push_back(event->GetWrittenNote());
-        }
-    if (plain.empty())
+    if (events.empty())
         return;
+    std::vector<CEngraveNote*> plain = GetWrittenNotes(events);
     const CConductor& conductor = *track.GetConductor();
     const CLocation start = plain.front()->GetLocation();
     int moved = conductor.GetTicksBetween(ornament.start, start);
@@ -333,7 +358,7 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
     const auto getPlace = [&](const CLocation& before) {
         return moved ? conductor.OffsetLocationByTicks(before, moved) : before;
     };
-    const CLocation from = getPlace(ornament.start), to = getPlace(ornament.end);
+    CLocation from = getPlace(ornament.start), to = getPlace(ornament.end);
     const bool ofChord = IsOfChord(ornament.request.type);
     const auto voice = ChooseVoice(track, plain, from, to, ofChord);
     std::vector<CTrack::NewNote> notes;
@@ -351,9 +376,10 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
         }
     // One note of a rolled chord is no ornament, and a second stroke has no place of its own.
     const auto isStroke = [](const CEventNoteOn* event) { return event->GetOwner(); };
-    if (notes.size() == 1 || std::any_of(events.begin(), events.end(), isStroke) || !voice ||
-        !WriteInPlaceOf(m_undo, plain, notes))
-        return PlayUnwritten(m_undo, events, notes);
+    if (notes.size() == 1 || std::any_of(events.begin(), events.end(), isStroke) || !voice)
+        return PlayUnwritten(m_undo, m_source, events, notes);
+    if (!WriteInPlaceOf(m_undo, plain, notes))
+        return PlayUnwritten(m_undo, m_source, events, notes);
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == LowerVoice;
     AddOrnamentPerformance(m_undo, track, from, to, request);
@@ -371,6 +397,7 @@ void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
         start.measure == end.measure || (!group.onBeat && end == CLocation(start.measure + 1));
     if (!fits ||
         FindOverlappingEngraveOrnament(track, start, end, true, &CEngraveGraceNoteGroup::Class) ||
+        FindOverlappingEngraveOrnament(track, start, end, false) ||
         !CreateGraceNoteGroup(track, m_undo, start, end, group.onBeat, group.stemDirection,
                               group.slash))
         return;
