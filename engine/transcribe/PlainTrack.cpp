@@ -313,6 +313,51 @@ static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>&
     return true;
 }
 
+// Where the plain note has got another value, the notes of its ornament share it out. Returns nothing if it is
+// too short for them.
+static std::optional<std::vector<CTrack::NewNote>>
+FitInto(const CEngraveNote& plain, const std::vector<CTrack::NewNote>& notes)
+{
+    constexpr int PlacesInDivision = 4, Shortest = 15; // units
+    const CConductor& conductor = *plain.GetTrack()->GetConductor();
+    const CLocation start = plain.GetLocation(), end = plain.GetNotatedEnd();
+    const CTrackMeasureZone* zone = plain.GetZone();
+    const bool inTuplet = zone && zone->IsTuplet();
+    if (inTuplet &&
+        end > CLocation(start.measure, zone->GetEnd(), plain.GetTrackMeasure()->GetMeter()))
+        return {};
+    const int step =
+        inTuplet ? std::max(zone->GetTupletDivision() / PlacesInDivision, 1) : Shortest;
+
+    std::map<int, int> places; // from those that the notes had
+    for (const CTrack::NewNote& note : notes) {
+        const int tick = conductor.LocationToTicks(note.start);
+        places[tick] = places[tick + note.duration] = 0;
+    }
+    const int first = places.begin()->first, span = places.rbegin()->first - first;
+    const int steps = conductor.GetTicksBetween(start, end) / step;
+    int after = static_cast<int>(places.size()) - 1;
+    if (steps < after)
+        return {};
+    int next = 0;
+    for (auto& [tick, place] : places) {
+        place = std::clamp((tick - first) * steps / span, next, steps - after--);
+        next = place + 1;
+    }
+
+    std::vector<CTrack::NewNote> fitted = notes;
+    for (CTrack::NewNote& note : fitted) {
+        const int tick = conductor.LocationToTicks(note.start);
+        note.start = conductor.OffsetLocationByTicks(start, places[tick] * step);
+        note.duration = (places[tick + note.duration] - places[tick]) * step;
+        note.tupletKind = inTuplet ? zone->GetTupletKind() : 0;
+        note.tuplet.reset();
+        if (inTuplet)
+            note.tuplet = { zone->GetStart().ToUnits(), zone->GetEnd().ToUnits() };
+    }
+    return fitted;
+}
+
 // Where there is no room for the notes of an ornament, the plain notes are written alone and own the
 // others, so that all sounds as before. A merged staff may play some of them already.
 static void PlayUnwritten(CUndoManager* undo, const CTrack& source,
@@ -378,8 +423,14 @@ void CPlainTrack::GiveTo(CTrack& track, const Ornament& ornament) const
     const auto isStroke = [](const CEventNoteOn* event) { return event->GetOwner(); };
     if (notes.size() == 1 || std::any_of(events.begin(), events.end(), isStroke) || !voice)
         return PlayUnwritten(m_undo, m_source, events, notes);
-    if (!WriteInPlaceOf(m_undo, plain, notes))
-        return PlayUnwritten(m_undo, m_source, events, notes);
+    if (!WriteInPlaceOf(m_undo, plain, notes)) {
+        plain = GetWrittenNotes(events);
+        from = start;
+        to = plain.front()->GetNotatedEnd();
+        const auto fitted = FitInto(*plain.front(), notes);
+        if (!fitted || !WriteInPlaceOf(m_undo, plain, *fitted))
+            return PlayUnwritten(m_undo, m_source, events, notes);
+    }
     OrnamentRequest request = ornament.request;
     request.lowerVoice = voice == LowerVoice;
     AddOrnamentPerformance(m_undo, track, from, to, request);

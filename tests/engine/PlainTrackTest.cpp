@@ -1,5 +1,7 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
+#include "engine/model/events/EventNote.h"
+#include "engine/model/events/EventStream.h"
 #include "engine/transcribe/RhythmStyle.h"
 #include "engine/transcribe/TrackSplits.h"
 #include "engine/transcribe/Transcribe.h"
@@ -109,6 +111,35 @@ TEST(PlainTrack, OrnamentsAreWrittenOutWhereNoneAreWanted)
     options.trills = false;
     RetranscribeRange(nullptr, options, *music.track, CLocation(), CLocation(1));
     EXPECT_EQ(music.Text(music.track).find("turn"), std::string::npos);
+}
+
+// Without the trill's quick notes, the end of the measure is a triplet, in which these have no places.
+TEST(PlainTrack, ATrillKeepsItsSignWhenItsNoteGetsAnotherValue)
+{
+    Music music("4.g 64f# 64g 64f# 64g 64f# 64e 32f# | 16d 16e 16f# 16g "
+                "16a 16b 16a 16g",
+                CMeterDef(2, 4), 1, 2);
+    const int attacks[] = { 720, 752, 784, 816, 848, 880, 920 };
+    for (int i = 6; i >= 0; --i) {
+        CEngraveNote* note =
+            music.track->GetSliceAtLocation(CLocation(0, 720 + 30 * i))->GetFirstNote();
+        note->SetReleaseTick(nullptr, i < 6 ? attacks[i + 1] : 960);
+        note->SetAttackTick(nullptr, attacks[i]);
+    }
+    ASSERT_TRUE(AddOrnamentPerformance(nullptr, *music.track, CLocation(0, 720), CLocation(0, 870),
+                                       { .type = O::Trill }));
+    const auto getSound = [&] {
+        std::string sound;
+        for (auto* on = music.track->GetEventStream()->GetFirstOf<CEventNoteOn>(); on;
+             on = on->GetNextOf<CEventNoteOn>())
+            sound += std::to_string(on->GetPitch()) + '@' + std::to_string(on->GetTick()) + ' ';
+        return sound;
+    };
+    const std::string before = getSound();
+    RetranscribeRange(nullptr, CRhythmStyleOptions(), *music.track, CLocation(), CLocation(2));
+    music.Engrave();
+    EXPECT_EQ(music.Text(0), "4. G4 ^, 8 F4 ^[ tr t3, 32 E4 ^= t3, 32 F4 ^] t3");
+    EXPECT_EQ(getSound(), before);
 }
 
 }
