@@ -7,9 +7,6 @@
 #include <utility>
 
 namespace NE {
-namespace {
-enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, System = 0xF0 };
-}
 
 CMidiSystem::CMidiSystem(std::string configFile)
     : m_file(std::move(configFile)),
@@ -169,7 +166,7 @@ bool CMidiSystem::IsCommand(int pitch, bool on)
 void CMidiSystem::OnInput(std::uint32_t message, bool echo)
 {
     const int status = message & 0xF0, velocity = message >> 16 & 0x7F;
-    if (status == System)
+    if (status == SystemMessage)
         return;
     const std::lock_guard guard(m_inputLock);
     const bool isKey = status == NoteOn || status == NoteOff, down = status == NoteOn && velocity;

@@ -15,8 +15,6 @@
 namespace NE {
 namespace {
 
-enum Status { NoteOff = 0x80, NoteOn = 0x90 };
-
 // What the changes in the track have set by then.
 CNoteAudition::Sound SoundAt(const CTrack& track, const CLocation& location)
 {

@@ -27,7 +27,6 @@
 namespace NE {
 namespace {
 
-enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, PitchBend = 0xE0 };
 constexpr int AutomaticChannel = InstrumentSettings::AutomaticChannel;
 constexpr int CentredBend = 64;
 constexpr CPlaybackPerformer::Time Ahead = 10'000'000; // microseconds of music

@@ -16,7 +16,6 @@
 namespace NE {
 namespace {
 
-enum Status { NoteOff = 0x80, NoteOn = 0x90, ControlChange = 0xB0, PitchBend = 0xE0 };
 enum Controller { ResetAllControllers = 121, AllNotesOff = 123 };
 constexpr int TicksPerQuarter = 480;
 constexpr int Centre = 64, UsualVolume = 96;

@@ -29,6 +29,16 @@ protected:
     ~CPlaybackSchedule() = default;
 };
 
+// The first byte of a MIDI message, without its channel.
+enum MidiStatus {
+    NoteOff = 0x80,
+    NoteOn = 0x90,
+    ControlChange = 0xB0,
+    ProgramChange = 0xC0,
+    PitchBend = 0xE0,
+    SystemMessage = 0xF0
+};
+
 constexpr std::uint32_t ShortMessage(int status, int data1, int data2 = 0)
 {
     return static_cast<std::uint32_t>(status | (data1 & 127) << 8 | (data2 & 127) << 16);

@@ -18,7 +18,6 @@ constexpr char Source[] = "Mididev";
 constexpr char WithoutSysEx[] = "Microsoft GS Wavetable SW Synth";
 constexpr int CentredPan = 64;
 
-enum Status { NoteOff = 0x80, ControlChange = 0xB0, ProgramChange = 0xC0, PitchBend = 0xE0 };
 enum Control { AllControllersOff = 121, AllNotesOff = 123, Sostenuto = 66, SoftPedal = 67 };
 
 }
