@@ -328,13 +328,14 @@ bool CPlaybackContext::Finish(int tick)
 {
     const CConductor& conductor = *m_song.GetConductor();
     const int end = tick + m_options.hangoverTicks;
+    AddTempos(tick, tick + 1); // a song without measures has had none
     if (end > tick) {
         const int last = conductor.TicksToLocation(std::max(tick - 1, 0)).measure;
         const int length = std::max(conductor.GetMeter(last).GetMeasureLength(), 1);
         for (int start = conductor.LocationToTicks(CLocation(last)); start < end; start += length)
             AddBeats(last, start, tick, end, last);
-        Hand(end + m_offset);
     }
+    Hand(end + m_offset);
     m_performer.SetEnd(end + m_offset);
     return false;
 }

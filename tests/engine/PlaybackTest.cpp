@@ -438,6 +438,13 @@ TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
         << listener.Heard(true);
 }
 
+TEST_F(Playback, EndsAlsoWithoutAnyMusic)
+{
+    Music music("", CommonTime, 0, 0);
+    Play(music, listener, midi);
+    EXPECT_EQ(listener.Heard(), "");
+}
+
 TEST_F(Playback, GivesTracksTheirVolumeAndChannel)
 {
     Music music("1c", CommonTime, 0, 1);
