@@ -219,7 +219,14 @@ std::optional<int> CMidiDevice::FindFreeChannel(bool drums, bool fromLast) const
 std::optional<int> CMidiDevice::AllocateChannel(const CTrack* track, bool drums)
 {
     const std::lock_guard guard(m_lock);
-    const std::optional<int> channel = FindFreeChannel(drums);
+    std::optional<int> channel = FindFreeChannel(drums);
+    if (!channel) { // the user's own playing shares its one
+        for (Lending& lending : m_lending) {
+            if (lending.state == ReservedChannel)
+                lending = {};
+        }
+        channel = FindFreeChannel(drums);
+    }
     if (channel)
         SetChannelOwner(track, *channel, LentChannel);
     return channel;
