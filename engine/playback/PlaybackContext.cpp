@@ -162,10 +162,31 @@ void CPlaybackContext::AddPlayers()
                 ChooseChannels(m_players[i]);
         }
     }
+    const int tick = FindEndOfSetUp();
     for (const Player* player : ListPlayers()) {
         if (player->device)
-            SendSound(*player);
+            SendSound(*player, tick);
     }
+}
+
+// SysEx messages before the first note set the instruments up, and may give all channels a piano. Returns the
+// tick of the run behind which they do no harm to the tracks' sounds.
+int CPlaybackContext::FindEndOfSetUp()
+{
+    int firstNote = CConductor::SongEndTick, end = m_passStart;
+    for (const Player& player : m_players) {
+        if (const auto* note = player.track->GetEventStream()->GetFirstOf<CEventNoteOn>())
+            firstNote = std::min(firstNote, note->GetTick());
+    }
+    for (Player& player : m_players) {
+        if (!player.device || !player.device->GetSettings().sysEx.send)
+            continue;
+        for (const CEvent* event : FindSettings(player)) {
+            if (event->IsExactly(CEventSysEx::Class) && event->GetTick() <= firstNote)
+                end = std::max(end, event->GetTick());
+        }
+    }
+    return end;
 }
 
 // Returns the players of the tracks that the song still has. Those without notes come first: where
@@ -215,14 +236,16 @@ void CPlaybackContext::ChooseChannels(Player& player)
     }
 }
 
-void CPlaybackContext::SendSound(const Player& player)
+void CPlaybackContext::SendSound(const Player& player, int tick)
 {
     const InstrumentSettings& instrument = player.track->GetInstrument();
     const std::set<int> channels(player.channels.begin(), player.channels.end());
     for (const int channel : channels) {
-        if (channel >= 0 && channel < CMidiDevice::Channels)
-            player.device->SendBankSelectAndProgram(channel, instrument.bank, instrument.program,
-                                                    player.device->GetOutput());
+        if (channel < 0 || channel >= CMidiDevice::Channels)
+            continue;
+        for (const auto message :
+             player.device->MakeSoundMessages(channel, instrument.bank, instrument.program))
+            AddObject(CPlaybackObject::Message, player.track, tick).message = message;
     }
 }
 
@@ -447,12 +470,8 @@ void CPlaybackContext::ResetLaterSounds(const std::vector<Player*>& players)
     }
     for (const Player* player : players) {
         const int channel = player->channels[0];
-        if (!player->device || channel < 0 || !changed.contains({ player->device, channel }))
-            continue;
-        const InstrumentSettings& sound = player->track->GetInstrument();
-        for (const auto message :
-             player->device->MakeSoundMessages(channel, sound.bank, sound.program))
-            AddObject(CPlaybackObject::Message, player->track, m_passStart).message = message;
+        if (player->device && channel >= 0 && changed.contains({ player->device, channel }))
+            SendSound(*player, m_passStart);
     }
 }
 

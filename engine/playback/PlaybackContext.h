@@ -56,7 +56,8 @@ private:
     static std::vector<PlaybackTrack> ReadTracks(const CSong& song);
     void AddPlayers();
     void ChooseChannels(Player& player);
-    void SendSound(const Player& player);
+    int FindEndOfSetUp();
+    void SendSound(const Player& player, int tick);
     void PrepareCountIn();
     bool PrepareMeasure(); // false after the last one
     void PreparePass(int from, int to, int nextMeasure);

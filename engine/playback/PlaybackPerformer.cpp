@@ -61,8 +61,7 @@ CPlaybackPerformer::Time CPlaybackPerformer::Now()
 
 bool CPlaybackPerformer::Later::operator()(const CPlaybackObject& a, const CPlaybackObject& b) const
 {
-    const bool aFirst = a.kind <= CPlaybackObject::Release,
-               bFirst = b.kind <= CPlaybackObject::Release;
+    const bool aFirst = a.kind <= CPlaybackObject::SysEx, bFirst = b.kind <= CPlaybackObject::SysEx;
     if (a.tick != b.tick)
         return a.tick > b.tick;
     if (aFirst != bFirst)

@@ -21,7 +21,7 @@ class CMidiDevice;
 struct CPlaybackObject
 {
     // In the order in which they happen at one tick.
-    enum Kind : std::uint8_t { KeySwitch, Release, Message, SysEx, Click, Notice };
+    enum Kind : std::uint8_t { KeySwitch, Release, SysEx, Message, Click, Notice };
 
     int tick = 0;
     Kind kind = Message;

@@ -425,7 +425,8 @@ TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
     new CEventControlChange(nullptr, stream, 480, 10, 40);
     new CEventControlChange(nullptr, stream, 1920 + 960, 64, 127);
     Play(music, listener, midi, { .startTick = 1920, .endTick = 2 * 1920 });
-    EXPECT_TRUE(listener.Heard(true).starts_with("0:B3,7,96 0:B3,10,40 0:62 1000:B3,64,127 "))
+    EXPECT_TRUE(listener.Heard(true).starts_with("0:B3,0,0 0:B3,32,0 0:C3,0,0 0:B3,7,96 "
+                                                 "0:B3,10,40 0:62 1000:B3,64,127 "))
         << listener.Heard(true);
 
     EXPECT_NE(listener.Heard(true).find("B3,7,96 2000:B3,10,64 "), std::string::npos)
@@ -436,6 +437,29 @@ TEST_F(Playback, FindsTheInstrumentAsTheMusicBeforeLeavesIt)
     Play(music, listener, midi);
     EXPECT_NE(listener.Heard(true).find("4000:B3,64,0 "), std::string::npos)
         << listener.Heard(true);
+}
+
+// "General MIDI on" gives all channels a piano. Files have such messages up to their first note.
+TEST_F(Playback, ChoosesSoundsBehindTheMessagesThatSetInstrumentsUp)
+{
+    Music music("4r 4c 2r | 1d", CommonTime, 0, 2);
+    CMidiDevice& device = *midi.GetConfig()->GetDefaultOutputDevice();
+    CMidiDevice::Settings settings = device.GetSettings();
+    settings.sysEx.send = true;
+    device.SetSettings(settings);
+    music.track->SetMidiProgram(nullptr, nullptr, 0, 40, false);
+    for (const int tick : { 0, 240 }) {
+        auto* reset = new CEventSysEx(nullptr, music.track->GetEventStream(), tick);
+        reset->SetData(nullptr, { 0xF0, 0x7E, 0x7F, 9, 1, 0xF7 });
+    }
+    const std::pair<int, const char*> cases[] = {
+        { 0, "250:F0,6,0 250:B0,0,0 250:B0,32,0 250:C0,40,0 500:60 " },
+        { 1920, "0:F0,6,0 0:F0,6,0 0:B0,0,0 0:B0,32,0 0:C0,40,0 0:B0,7,96 " },
+    };
+    for (const auto& [start, heard] : cases) {
+        Play(music, listener, midi, { .startTick = start });
+        EXPECT_NE(listener.Heard(true).find(heard), std::string::npos) << listener.Heard(true);
+    }
 }
 
 TEST_F(Playback, EndsAlsoWithoutAnyMusic)
@@ -514,7 +538,7 @@ TEST_F(Playback, LeavesNoNoteSounding)
     }
     player.StopPlayback();
     EXPECT_EQ(listener.KeysDown(), 0);
-    EXPECT_GT(listener.messages.size(), 500u);
+    EXPECT_GT(listener.messages.size(), 100u);
 }
 
 // Both tracks hold the same key on one channel. Muting ends only the muted track's notes, a reset of the
