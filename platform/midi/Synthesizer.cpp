@@ -1,9 +1,12 @@
 #include "platform/midi/Synthesizer.h"
 
+#include "platform/midi/Limiter.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
@@ -17,7 +20,7 @@
 namespace {
 
 constexpr int SampleRate = 44100;
-constexpr double Gain = 0.6; // loud enough for a piano, without distortion in an orchestra
+constexpr double Gain = 1; // so that a piano alone can be heard well; loud bands are limited
 
 std::string FindSoundFont(const std::string& chosen)
 {
@@ -53,7 +56,8 @@ std::string FindSoundFont(const std::string& chosen)
     FUNCTION(fluid_synth_all_sounds_off)                                                           \
     FUNCTION(delete_fluid_audio_driver)                                                            \
     FUNCTION(new_fluid_audio_driver)                                                               \
-    FUNCTION(fluid_synth_write_s16)
+    FUNCTION(new_fluid_audio_driver2)                                                              \
+    FUNCTION(fluid_synth_write_float)
 
 // FluidSynth brings some forty other libraries with it. It is loaded when first an instrument opens, so
 // that a program which plays nothing starts without them.
@@ -146,11 +150,32 @@ public:
         if (synth)
             library.fluid_synth_all_sounds_off(synth, -1);
     }
+    // Makes the sound that follows, one channel in each array.
+    void Render(float* left, float* right, int count)
+    {
+        for (int i = 0; i < count; ++i, ++m_rendered) {
+            if (m_rendered == CLimiter::BlockSize) {
+                CLimiter::Block next{};
+                if (synth)
+                    library.fluid_synth_write_float(synth, CLimiter::BlockSize, next.data(), 0, 2,
+                                                    next.data(), 1, 2);
+                m_block = m_limiter.Process(next);
+                m_rendered = 0;
+            }
+            left[i] = m_block[2 * m_rendered];
+            right[i] = m_block[2 * m_rendered + 1];
+        }
+    }
 
     const Library& library = TheLibrary();
     fluid_settings_t* settings = nullptr;
     fluid_synth_t* synth = nullptr;
     bool hasSounds = false;
+
+private:
+    CLimiter m_limiter;
+    CLimiter::Block m_block{};
+    int m_rendered = CLimiter::BlockSize; // frames of m_block
 };
 
 std::atomic<const char*> s_problem = nullptr;
@@ -211,6 +236,8 @@ private:
             fluid->library.fluid_settings_setstr(fluid->settings, "audio.driver",
                                                  chosen.audioDriver.c_str());
         if (fluid->synth) // none without a sound card
+            m_driver = fluid->library.new_fluid_audio_driver2(fluid->settings, Render, fluid.get());
+        if (fluid->synth && !m_driver) // some drivers ask nobody but the library
             m_driver = fluid->library.new_fluid_audio_driver(fluid->settings, fluid->synth);
         s_problem = FindProblem(*fluid);
         s_isSilent = !m_driver;
@@ -219,6 +246,13 @@ private:
             fluid->Send(message);
         m_waiting.clear();
         m_fluid = std::move(fluid);
+    }
+
+    // Called by the sound card's driver.
+    static int Render(void* fluid, int count, int, float**, int, float** out)
+    {
+        static_cast<CFluid*>(fluid)->Render(out[0], out[1], count);
+        return FLUID_OK;
     }
 
     std::mutex m_lock;
@@ -281,12 +315,16 @@ struct CWaveRecorder::Synthesizer
     void Record(std::int64_t microseconds)
     {
         time += std::max<std::int64_t>(microseconds, 0);
+        constexpr float Loudest = 32767;
+        std::array<float, 1024> left, right;
         std::array<std::int16_t, 2 * 1024> samples{};
         for (const std::int64_t end = time * SampleRate / 1'000'000; frames < end;) {
             const int count = static_cast<int>(std::min<std::int64_t>(end - frames, 1024));
-            if (fluid.synth)
-                fluid.library.fluid_synth_write_s16(fluid.synth, count, samples.data(), 0, 2,
-                                                    samples.data(), 1, 2);
+            fluid.Render(left.data(), right.data(), count);
+            for (std::size_t i = 0; i < static_cast<std::size_t>(count); ++i) {
+                samples[2 * i] = static_cast<std::int16_t>(std::lround(left[i] * Loudest));
+                samples[2 * i + 1] = static_cast<std::int16_t>(std::lround(right[i] * Loudest));
+            }
             file.write(reinterpret_cast<const char*>(samples.data()), count * 4);
             frames += count;
         }

@@ -2,6 +2,7 @@
 #include "engine/playback/PlaybackContext.h"
 #include "engine/playback/devices/MidiDeviceConfigManager.h"
 #include "platform/core/File.h"
+#include "platform/midi/Limiter.h"
 #include "platform/midi/Synthesizer.h"
 #include "tests/TemporaryPath.h"
 #include "tests/engine/Music.h"
@@ -82,6 +83,27 @@ std::string Melody(const std::vector<double>& sound, double measure)
     return melody;
 }
 
+}
+
+// A loud second is turned down before it is distorted; soft music stays as it is, before and long after.
+TEST(Limiter, TurnsOnlyLoudMusicDown)
+{
+    CLimiter limiter;
+    float peaks[3] = {}; // of what comes out
+    for (const int part : { 0, 1, 2 }) {
+        for (int i = 0; i < 3000; ++i) {
+            CLimiter::Block block;
+            for (std::size_t at = 0; at < block.size(); ++at)
+                block[at] = (part == 1 ? 3.0F : 0.25F) * std::sin(0.03F * static_cast<float>(at));
+            for (const float sample : limiter.Process(block))
+                peaks[part] = i > 1 && (part < 2 || i > 2900)
+                                  ? std::max(peaks[part], std::abs(sample))
+                                  : peaks[part];
+        }
+    }
+    EXPECT_NEAR(peaks[0], 0.25F, 0.001F);
+    EXPECT_NEAR(peaks[1], 0.98F, 0.01F);
+    EXPECT_NEAR(peaks[2], 0.25F, 0.001F);
 }
 
 TEST(SoundFile, HasRepeatsAndEndingsInTheirOrder)
