@@ -99,6 +99,18 @@ TEST_F(Player, TheArrowAtThePlaceDoesNotCoverTheNoteThatSounds)
     EXPECT_TRUE(showsArrow());
 }
 
+TEST_F(Player, WhoStopsWhileItCountsInFindsTheStartWhereItWas)
+{
+    CBVView* view = OpenTune();
+    ASSERT_TRUE(view);
+    view->practice.pauseBefore = 0;
+    view->practice.SetRange(*view->GetSong(), NE::CLocation(1), {});
+    player().Practise(*view);
+    EXPECT_TRUE(WaitFor([&] { return view->GetPlaybackPosition() < NE::CLocation(1); }));
+    player().Stop();
+    EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation(1));
+}
+
 // Who plays the last part of a score that is higher than the window goes on seeing it.
 TEST_F(Player, TheStaffThatIsReadStaysInSight)
 {

@@ -249,6 +249,7 @@ bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick
 
     m_view = &view;
     UpdateTracks();
+    m_countedInTo = start;
     view.BeginFollowing(start);
     RestoreStatusPrompt();
     TellProblem();
@@ -291,14 +292,21 @@ void CPlayer::Stop()
 {
     StopPractice();
     m_midi.GetPlayer().StopPlayback();
-    m_view = nullptr;
+    LeaveView();
     ShowState();
+}
+
+void CPlayer::LeaveView()
+{
+    if (CBVView* view = std::exchange(m_view, nullptr))
+        view->viewport()->update(); // the line goes
 }
 
 void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
 {
     if (!IsPlaying() || m_view != &view || IsPractising())
         return view.SetPlaybackPosition(place);
+    m_countedInTo = place;
     view.BeginFollowing(place);
     NE::CSong& song = *view.GetSong();
     m_midi.GetPlayer().Seek(song.GetConductor()->LocationToTicks(place),
@@ -315,16 +323,19 @@ void CPlayer::OnHighlight(NE::CNotation& object, bool on)
 
 void CPlayer::OnBeat(int measure, int position, int nextMeasure)
 {
+    const NE::CLocation beat(measure, position);
+    if (m_countedInTo && beat >= *m_countedInTo)
+        m_countedInTo.reset();
     if (measure >= 0 && m_view)
-        m_view->FollowMeasure(NE::CLocation(measure, position), nextMeasure);
+        m_view->FollowMeasure(beat, nextMeasure);
     ShowState();
 }
 
 void CPlayer::OnPlaybackStopped(bool atEnd)
 {
     m_fast = false;
-    if (m_view)
-        m_view->viewport()->update(); // the line goes
+    if (m_view && m_countedInTo) // so that the next start is the same
+        m_view->FollowMeasure(*m_countedInTo, m_countedInTo->measure + 1);
     if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
         return WaitForLoop(m_view->practice.pauseBetween);
     StopPractice();
@@ -332,7 +343,7 @@ void CPlayer::OnPlaybackStopped(bool atEnd)
         auto* frame = dynamic_cast<CMDIChildWnd*>(m_view->GetParentFrame());
         QTimer::singleShot(0, frame, [frame] { frame->DestroyWindow(); });
     }
-    m_view = nullptr;
+    LeaveView();
     ShowState();
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "engine/model/values/Location.h"
 #include "engine/playback/MidiSystem.h"
 
 #include <QTimer>
@@ -79,6 +80,7 @@ private:
     void OnPlaybackStopped(bool atEnd) override;
     void OnNoChannel() override;
 
+    void LeaveView();
     void StopPractice();
     void WaitForLoop(int seconds);
     void ShowLoops(int countDown = 0) const;
@@ -95,6 +97,7 @@ private:
     bool m_knowsProblem = false;    // the user has been told that nothing can be heard
     bool m_knowsClosedPort = false; // the user has been told that an instrument does not answer
     CBVView* m_view = nullptr;
+    std::optional<NE::CLocation> m_countedInTo; // the chosen start, until the music gets there
     bool m_closesView = false;
     int m_tempoPercent = 100, m_volume = 50;
     bool m_fast = false;
