@@ -139,6 +139,8 @@ int CSaveMidiFile::ChooseChannel(const CTrack& track)
 {
     if (track.GetMidiChannel() != InstrumentSettings::AutomaticChannel)
         return track.GetMidiChannel();
+    if (track.IsPercussion())
+        return DrumChannel;
     for (std::size_t channel = 0; channel < 16; ++channel) {
         if (channel != DrumChannel && !m_usedChannels[channel]) {
             m_usedChannels[channel] = true;

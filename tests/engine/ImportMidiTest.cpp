@@ -467,3 +467,14 @@ TEST(ImportMidi, RandomMusicSoundsTheSameAfterItWasOpenedAndSaved)
 }
 
 }
+
+TEST(MidiFile, DrumsWithoutAChannelOfTheirOwnAreSavedAsDrums)
+{
+    const auto song = Open(Performance({ "38@0-480" }).File());
+    CTrack& drums = *song->GetTracks().GetLastTrack();
+    drums.SetMidiChannel(nullptr, InstrumentSettings::AutomaticChannel);
+    drums.SetPercussionStaff(nullptr, true, CTrack::NormalStaff, false, 60);
+    const std::vector<MidiTrack> saved = ReadMidiTracks(Save(*song)).tracks;
+    EXPECT_TRUE(std::any_of(saved.back().begin(), saved.back().end(),
+                            [](const MidiEvent& event) { return event.status == 0x99; }));
+}
